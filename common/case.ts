@@ -1,0 +1,337 @@
+/** The record of a case: its materials and their versions, the passages that answers cite, and what was made of them. */
+
+/** One exact version of one case file; written `corvelane-file:<fileId>:<versionId>` in texts and links. */
+export interface FileRef {
+  fileId: string;
+  versionId: string;
+}
+
+/** A reference whose missing version means the file's current one. */
+export type OpenFileRef = { fileId: string; versionId?: string };
+
+/** One passage of a document, the thing a citation points at. */
+export interface Anchor {
+  /** `<documentId>-<ordinal>` */
+  id: string;
+  documentId: string;
+  ordinal: number;
+  text: string;
+  label: string;
+  page?: number;
+}
+
+export type MaterialCategory = 'evidence' | 'reference' | 'template';
+
+export interface DocumentRecord {
+  id: string;
+  fileId?: string;
+  name: string;
+  sourcePath?: string;
+  hash: string;
+  format: string;
+  status: 'processing' | 'ready' | 'failed' | 'needs-ocr';
+  importedAt: string;
+  anchors: Anchor[];
+  error?: string;
+  category?: MaterialCategory;
+  batch?: string;
+}
+
+export type FactKind = 'record' | 'statement' | 'inference' | 'confirmed';
+
+export interface FactRecord {
+  id: string;
+  text: string;
+  kind: FactKind;
+  date?: string;
+  sources: string[];
+  history: { text: string; kind: FactKind; changedAt: string }[];
+}
+
+export type ArtifactKind = 'analysis' | 'timeline' | 'evidence' | 'questions' | 'draft';
+
+/** One version of a result; versions of one result share `fileId`. */
+export interface ArtifactRecord {
+  id: string;
+  fileId?: string;
+  parentId?: string;
+  kind: ArtifactKind;
+  title: string;
+  body: string;
+  status: 'draft' | 'reviewed';
+  createdAt: string;
+  reviewedAt?: string;
+  basedOnRevision: number;
+}
+
+export interface RunRecord {
+  id: string;
+  kind: 'analyze' | 'draft' | 'rewrite';
+  instruction: string;
+  status: 'running' | 'completed' | 'failed' | 'cancelled' | 'waiting';
+  startedAt: string;
+  finishedAt?: string;
+  error?: string;
+  sessionFile?: string;
+  events: { at: string; kind: string; text: string }[];
+}
+
+export type FileVersionOrigin = 'received' | 'external' | 'agent' | 'legacy' | 'restored';
+
+export interface FileVersion {
+  id: string;
+  /** Equal to `id`. */
+  documentId: string;
+  hash: string;
+  createdAt: string;
+  origin: FileVersionOrigin;
+  sources?: string[];
+  artifactId?: string;
+  /** Registered without replacing the working file, because somebody had changed that file. */
+  conflict?: boolean;
+  reviewedAt?: string;
+  reviewedRevision?: number;
+  deliveredAt?: string;
+  restoredFromVersionId?: string;
+}
+
+export type CaseFileRole = 'material' | 'workpaper' | 'document';
+
+export interface CaseFile {
+  id: string;
+  name: string;
+  relativePath?: string;
+  role: CaseFileRole;
+  category?: MaterialCategory;
+  source?: string;
+  batch?: string;
+  importedFrom?: string;
+  currentVersionId: string;
+  versions: FileVersion[];
+  missing?: boolean;
+  observed?: { size: number; mtimeMs: number; ctimeMs: number };
+}
+
+export interface WorkpaperRecord {
+  id: string;
+  kind: 'timeline' | 'evidence' | 'clause' | 'diligence' | 'question';
+  status: 'open' | 'received' | 'confirmed';
+  text: string;
+  notes: string;
+  sources: string[];
+  history: { text: string; notes: string; status: WorkpaperRecord['status']; at: string }[];
+}
+
+export type WorkpaperInput = Omit<WorkpaperRecord, 'id' | 'history'> & { id?: string };
+
+export interface HandoffRecord {
+  id: string;
+  createdAt: string;
+  files: FileRef[];
+}
+
+export interface ExecutionPolicy {
+  mode: 'yolo' | 'collaborative';
+  commandPermission: 'any' | 'read-only';
+  revision: number;
+  activeStage?: { id: string; title: string };
+  pendingStage?: { id: string; title: string; requestedBy: string; requestedAt: string };
+}
+
+export interface GraphPublication {
+  id: string;
+  fileId: string;
+  versionId: string;
+  relativePath: string;
+  expectedHash?: string;
+  status: 'pending' | 'synced' | 'conflict' | 'cancelled' | 'failed';
+  error?: string;
+}
+
+export interface Matter {
+  schemaVersion: 1;
+  id: string;
+  name: string;
+  position: string;
+  objective: string;
+  synthetic: boolean;
+  revision: number;
+  createdAt: string;
+  updatedAt: string;
+  documents: DocumentRecord[];
+  facts: FactRecord[];
+  artifacts: ArtifactRecord[];
+  runs: RunRecord[];
+  parties?: string;
+  projectPath?: string;
+  files?: CaseFile[];
+  workpapers?: WorkpaperRecord[];
+  handoffs?: HandoffRecord[];
+  executionPolicy?: ExecutionPolicy;
+  graphPublications?: GraphPublication[];
+}
+
+export interface MatterSummary {
+  id: string;
+  name: string;
+  position: string;
+  updatedAt: string;
+  documents: number;
+  artifacts: number;
+  synthetic: boolean;
+}
+
+export interface FilePreview {
+  file: CaseFile;
+  version: FileVersion;
+  document: DocumentRecord;
+  /** Base64. */
+  data: string;
+}
+
+export interface HistoricalReference {
+  matterId: string;
+  matterName: string;
+  fileName: string;
+  ref: FileRef;
+  anchor?: Anchor;
+}
+
+export interface SourcePreview {
+  document: DocumentRecord;
+  anchor: Anchor;
+  /** A data address of the page or image that holds the passage. */
+  preview?: string;
+}
+
+export interface EditFileResult {
+  fileId: string;
+  versionId: string;
+  conflict: boolean;
+  message: string;
+}
+
+export interface ProjectEntryMutation {
+  operation: 'create-file' | 'create-directory' | 'trash' | 'move';
+  path: string;
+  toPath?: string;
+}
+
+export interface ProjectEntryMovedEvent {
+  workspaceId: string;
+  matterId: string;
+  fromPath: string;
+  toPath: string;
+}
+
+export interface OrganizationChange {
+  id: string;
+  fileId: string;
+  versionId: string;
+  hash: string;
+  fromPath: string;
+  toPath: string;
+  stagingPath: string;
+  status: 'pending' | 'completed' | 'failed' | 'conflict';
+  published?: boolean;
+  error?: string;
+}
+
+export interface OrganizationTask {
+  id: string;
+  title: string;
+  sessionId?: string;
+  runId?: string;
+  origin: string;
+  createdAt: string;
+  completedAt?: string;
+  status: 'running' | 'completed' | 'partial' | 'failed' | 'cancelled';
+  changes: OrganizationChange[];
+  createdDirectories: string[];
+  gitBefore?: string;
+  gitAfter?: string;
+  undoOf?: string;
+}
+
+export interface FileHistoryEntry {
+  id: string;
+  fileId: string;
+  versionId: string;
+  at: string;
+  origin: string;
+  kind: 'created' | 'modified' | 'moved' | 'missing' | 'restored';
+  name: string;
+  path?: string;
+  fromPath?: string;
+  taskId?: string;
+  sessionId?: string;
+  gitCommit?: string;
+  restoredFromVersionId?: string;
+  graphCaseCommit?: number;
+}
+
+/** The history as a window sees it: what only the carrying-out of a task needs is left out. */
+export interface FileHistory {
+  entries: FileHistoryEntry[];
+  tasks: (Omit<OrganizationTask, 'createdDirectories' | 'runId' | 'origin' | 'changes'> & {
+    changes: Omit<OrganizationChange, 'hash' | 'versionId' | 'stagingPath' | 'published'>[];
+  })[];
+}
+
+export interface RestorePreview {
+  token: string;
+  kind: 'file' | 'task';
+  title: string;
+  expiresAt: string;
+  items: { fileId: string; name: string; fromPath?: string; toPath?: string; versionId?: string; conflict?: string }[];
+}
+
+export interface RestoreResult {
+  taskId?: string;
+  completedFileIds: string[];
+  conflicts: { fileId: string; message: string }[];
+}
+
+export interface AccountProfile {
+  id: string;
+  name: string;
+  email: string;
+  firmName: string;
+  quota: number;
+  used: number;
+  expiresAt: string;
+}
+
+export interface AccountSnapshot {
+  serviceUrl: string;
+  savedAccounts: readonly {
+    id: string;
+    user: AccountProfile;
+    status: 'ready' | 'signed-out' | 'expired';
+    lastUsedAt: number;
+  }[];
+  activeAccountId: string | null;
+  persistence: 'plaintext';
+  user: AccountProfile | null;
+  authorization: {
+    status: 'idle' | 'waiting' | 'exchanging' | 'success' | 'cancelled' | 'timeout' | 'error';
+    message?: string;
+  };
+  processingRegion: 'admin-provider' | 'provider-settings';
+}
+
+export interface LegalBootstrap {
+  account: AccountSnapshot;
+  matters: readonly MatterSummary[];
+}
+
+export interface GraphActivationStatus {
+  ownerId: string;
+  enabled: boolean;
+  needsRestart: boolean;
+  canEnable: boolean;
+  blockedReason?: string;
+  error?: string;
+  backupPath?: string;
+  migratedCases?: number;
+}

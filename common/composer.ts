@@ -1,0 +1,71 @@
+/** What the user is about to say: attachments, queued messages, and the requests that start or continue a thread. */
+
+export type ComposerAttachment = ComposerImageAttachment | ComposerFileAttachment;
+
+export interface ComposerImageAttachment {
+  id: string;
+  kind: 'image';
+  name: string;
+  mimeType: string;
+  /** Base64. */
+  data: string;
+}
+
+export interface ComposerFileAttachment {
+  id: string;
+  kind: 'file';
+  name: string;
+  mimeType: string;
+  fsPath: string;
+  sizeBytes?: number;
+}
+
+/** followUp waits for the run in progress to end, steer redirects it. */
+export type DeliveryMode = 'followUp' | 'steer';
+
+export interface QueuedComposerMessage {
+  id: string;
+  text: string;
+  mode: DeliveryMode;
+  attachments: readonly ComposerAttachment[];
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** Why the composer's draft last changed; a page decides by it whether its own typing stays. */
+export type ComposerDraftSyncSource =
+  | 'state'
+  | 'selection'
+  | 'persist'
+  | 'remote-persist'
+  | 'command'
+  | 'queued-message-edit'
+  | 'extension-editor-text';
+
+export interface SubmitComposerOptions {
+  deliverAs?: DeliveryMode;
+  allowCommands?: boolean;
+}
+
+export type ThreadEnvironmentKind = 'local' | 'worktree';
+
+export interface StartThreadInput {
+  rootWorkspaceId: string;
+  environment: ThreadEnvironmentKind;
+  prompt?: string;
+  attachments?: readonly ComposerAttachment[];
+  provider?: string;
+  modelId?: string;
+  thinkingLevel?: string;
+}
+
+export interface ForkThreadInput {
+  sourceWorkspaceId: string;
+  sourceSessionId: string;
+  rootWorkspaceId: string;
+  environment: ThreadEnvironmentKind;
+  sourceMessageId?: string;
+  sourceMessageIndex?: number;
+  userMessageIndex?: number;
+  position?: 'before' | 'after';
+}

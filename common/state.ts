@@ -1,0 +1,186 @@
+import type { ComposerAttachment, ComposerDraftSyncSource, QueuedComposerMessage } from './composer.ts';
+import type { CommandCompatibilityRecord, ExtensionUiState } from './extension-ui.ts';
+import type { OrchestrationChild } from './orchestration.ts';
+import type { ModelSettingsSnapshot, RuntimeSnapshot, SessionCommand, SessionConfig } from './runtime.ts';
+
+/** The address of one agent session. */
+export interface SessionRef {
+  workspaceId: string;
+  sessionId: string;
+}
+
+/** Keys every per-session table; the page builds the same text. */
+export function sessionKey(ref: SessionRef): string {
+  return `${ref.workspaceId}:${ref.sessionId}`;
+}
+
+export const appViews = ['threads', 'new-thread', 'skills', 'extensions', 'connections', 'settings'] as const;
+export type AppView = (typeof appViews)[number];
+
+export const themeModes = ['system', 'light', 'dark'] as const;
+export type ThemeMode = (typeof themeModes)[number];
+export type ResolvedTheme = 'light' | 'dark';
+
+export const themePresetIds = [
+  'default',
+  'catppuccin',
+  'tokyo-night',
+  'nord',
+  'dracula',
+  'gruvbox',
+  'github',
+  'vscode',
+] as const;
+export type ThemePresetId = (typeof themePresetIds)[number];
+
+export const appLanguages = ['en', 'zh-CN'] as const;
+export type AppLanguage = (typeof appLanguages)[number];
+
+export type ModelSettingsScopeMode = 'app-global' | 'per-repo';
+
+export interface NotificationPreferences {
+  backgroundCompletion: boolean;
+  backgroundFailure: boolean;
+  attentionNeeded: boolean;
+}
+
+export type StartupDiagnostic =
+  | { scope: 'application'; message: string }
+  | { scope: 'workspace'; message: string; workspacePath: string };
+
+/** "running", "idle" and "failed" are acted on; any other text of the runtime passes through. */
+export type SessionStatus = 'running' | 'idle' | 'failed' | (string & {});
+
+export interface SessionRecord {
+  id: string;
+  title: string;
+  updatedAt: string;
+  archivedAt?: string;
+  pinnedAt?: string;
+  lastViewedAt?: string;
+  runningSince?: string;
+  preview: string;
+  status: SessionStatus;
+  hasUnseenUpdate: boolean;
+  config?: SessionConfig;
+}
+
+export interface WorkspaceRecord {
+  id: string;
+  name: string;
+  path: string;
+  lastOpenedAt: string;
+  /** A worktree is a linked git worktree that another workspace owns. */
+  kind: 'primary' | 'worktree';
+  rootWorkspaceId?: string;
+  branchName?: string;
+  sessions: readonly SessionRecord[];
+}
+
+export interface WorktreeRecord {
+  id: string;
+  rootWorkspaceId: string;
+  /** Present when the worktree's folder is itself an open workspace. */
+  linkedWorkspaceId?: string;
+  name: string;
+  path: string;
+  status: 'ready' | 'missing';
+  branchName?: string;
+  updatedAt: string;
+}
+
+/** The one record that the main process publishes. It is replaced, never changed in place. */
+export interface DesktopAppState {
+  workspaces: readonly WorkspaceRecord[];
+  worktreesByWorkspace: Readonly<Record<string, readonly WorktreeRecord[]>>;
+  selectedWorkspaceId: string;
+  selectedSessionId: string;
+  activeView: AppView;
+  composerDraft: string;
+  composerDraftSyncSource: ComposerDraftSyncSource;
+  composerDraftSyncNonce: number;
+  composerAttachments: readonly ComposerAttachment[];
+  queuedComposerMessages: readonly QueuedComposerMessage[];
+  editingQueuedMessageId?: string;
+  runtimeByWorkspace: Readonly<Record<string, RuntimeSnapshot>>;
+  userRuntime?: RuntimeSnapshot;
+  sessionCommandsBySession: Readonly<Record<string, readonly SessionCommand[]>>;
+  sessionExtensionUiBySession: Readonly<Record<string, ExtensionUiState>>;
+  extensionCommandCompatibilityByWorkspace: Readonly<Record<string, readonly CommandCompatibilityRecord[]>>;
+  orchestrationChildren: readonly OrchestrationChild[];
+  notificationPreferences: NotificationPreferences;
+  language: AppLanguage;
+  integratedTerminalShell: string;
+  lastViewedAtBySession: Readonly<Record<string, string>>;
+  pinnedAtBySession: Readonly<Record<string, string>>;
+  pinnedSessionOrder: readonly string[];
+  workspaceOrder: readonly string[];
+  modelSettingsScopeMode: ModelSettingsScopeMode;
+  globalModelSettings: ModelSettingsSnapshot;
+  themeMode: ThemeMode;
+  themePresetId: ThemePresetId;
+  sidebarCollapsed: boolean;
+  enableTransparency: boolean;
+  configurationRevision?: string;
+  startupDiagnostics: readonly StartupDiagnostic[];
+  lastError?: string;
+  /** Rises with every change and every publication. */
+  revision: number;
+}
+
+export function createEmptyDesktopAppState(language: AppLanguage = 'en'): DesktopAppState {
+  return {
+    workspaces: [],
+    worktreesByWorkspace: {},
+    selectedWorkspaceId: '',
+    selectedSessionId: '',
+    activeView: 'threads',
+    composerDraft: '',
+    composerDraftSyncSource: 'state',
+    composerDraftSyncNonce: 0,
+    composerAttachments: [],
+    queuedComposerMessages: [],
+    runtimeByWorkspace: {},
+    sessionCommandsBySession: {},
+    sessionExtensionUiBySession: {},
+    extensionCommandCompatibilityByWorkspace: {},
+    orchestrationChildren: [],
+    notificationPreferences: { backgroundCompletion: true, backgroundFailure: true, attentionNeeded: true },
+    language,
+    integratedTerminalShell: '',
+    lastViewedAtBySession: {},
+    pinnedAtBySession: {},
+    pinnedSessionOrder: [],
+    workspaceOrder: [],
+    modelSettingsScopeMode: 'app-global',
+    globalModelSettings: { enabledModelPatterns: [] },
+    themeMode: 'system',
+    themePresetId: 'default',
+    sidebarCollapsed: false,
+    enableTransparency: false,
+    startupDiagnostics: [],
+    revision: 0,
+  };
+}
+
+export function getSelectedWorkspace(state: DesktopAppState): WorkspaceRecord | undefined {
+  return state.workspaces.find((workspace) => workspace.id === state.selectedWorkspaceId);
+}
+
+export function getSelectedSession(state: DesktopAppState): SessionRecord | undefined {
+  return getSelectedWorkspace(state)?.sessions.find((session) => session.id === state.selectedSessionId);
+}
+
+export function resolveAppLanguage(locale?: string): AppLanguage {
+  return locale?.toLowerCase().startsWith('zh') ? 'zh-CN' : 'en';
+}
+
+const isOneOf =
+  <T extends string>(values: readonly T[]) =>
+  (value: unknown): value is T =>
+    (values as readonly unknown[]).includes(value);
+
+export const isThemeMode = isOneOf(themeModes);
+export const isThemePresetId = isOneOf(themePresetIds);
+export const isAppLanguage = isOneOf(appLanguages);
+export const isAppView = isOneOf(appViews);

@@ -1,0 +1,195 @@
+/**
+ * Application windows, dialogs and system services as a program sees them. Nothing here knows which browser draws
+ * the windows; `createFakeShell` answers the same interface without one.
+ */
+
+export interface ShellOptions {
+  applicationName: string;
+  userDataDir: string;
+  /** The built page: the folder that is served at the application's fixed address, its entry being index.html. */
+  pageFolder: string;
+  /** A script that runs in every window before the page's own code; it finds its connection by `takeShellPort`. */
+  bridgeScript: string;
+  iconPath?: string;
+  language(): 'en' | 'zh-CN';
+  /** No window is ever shown; for tests and for machines without a display. */
+  headless?: boolean;
+  /** What the page may learn at once when it starts. */
+  pageConstants: Readonly<Record<string, unknown>>;
+}
+
+export type SecondInstanceListener = () => void;
+
+export interface QuitEvent {
+  /** Holds this request to quit; the program asks again when it is ready. */
+  preventDefault(): void;
+}
+
+export interface WindowOptions {
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  backgroundColor: string;
+  title: string;
+  focusable?: boolean;
+}
+
+export interface KeyPress {
+  key: string;
+  code: string;
+  shift: boolean;
+  control: boolean;
+  meta: boolean;
+  alt: boolean;
+}
+
+export interface WindowEvents {
+  focus: [];
+  blur: [];
+  show: [];
+  hide: [];
+  minimize: [];
+  restore: [];
+  /** The user wants the window closed; `preventDefault` keeps it open. */
+  close: [event: { preventDefault(): void }];
+  closed: [];
+}
+
+export interface ShellWindow {
+  /** Unique within the process; names the window's page too. */
+  readonly id: number;
+  readonly page: ShellPage;
+  on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): () => void;
+  isDestroyed(): boolean;
+  isFocused(): boolean;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  show(): void;
+  focus(): void;
+  minimize(): void;
+  restore(): void;
+  maximize(): void;
+  unmaximize(): void;
+  setBackgroundColor(color: string): void;
+  /** Asks the window to close, as its close button does. */
+  close(): void;
+  /** Closes it without asking. */
+  destroy(): void;
+}
+
+export interface PageEvents {
+  /** The page has loaded and its bridge is ready to receive. */
+  loaded: [];
+  /** The page's process is gone; the next load brings it back. */
+  crashed: [];
+  destroyed: [];
+}
+
+/** Where a message came from, as the browser tells it, never as the message claims. */
+export interface Sender {
+  readonly window: ShellWindow;
+  readonly frameAddress: string;
+  readonly isMainFrame: boolean;
+}
+
+export interface ShellPage {
+  readonly id: number;
+  readonly address: string;
+  on<Name extends keyof PageEvents>(name: Name, listener: (...args: PageEvents[Name]) => void): () => void;
+  isDestroyed(): boolean;
+  isCrashed(): boolean;
+  /** Sends a text to the bridge script; texts arrive in order. */
+  send(message: string): void;
+  reload(): void;
+}
+
+/** How the pages reach the program. One set of handlers serves all windows. */
+export interface PageMessageHandlers {
+  /** A text from a bridge script, in order. */
+  onMessage(sender: Sender, message: string): void;
+  /** A request for which the page waits: it must be answered without asking that page anything. */
+  onSyncMessage(sender: Sender, message: string): string | Promise<string>;
+  /**
+   * A key that the page is about to receive. The keys that the program takes are declared beforehand by
+   * `setKeyRules`, because the page can't wait for an answer.
+   */
+  onKey(window: ShellWindow, name: string, key: KeyPress): void;
+  /** An address that the page wanted to open or go to. */
+  onOutsideAddress(window: ShellWindow, address: string): void;
+}
+
+/** A key the program takes before the page sees it. Without `shift` both states match. */
+export interface KeyRule {
+  name: string;
+  key?: string;
+  code?: string;
+  shift?: boolean;
+}
+
+export interface FileDialogOptions {
+  title: string;
+  parent?: ShellWindow | undefined;
+  defaultPath?: string;
+}
+
+export interface Shell {
+  readonly windows: readonly ShellWindow[];
+  createWindow(options: WindowOptions): Promise<ShellWindow>;
+  setPageMessageHandlers(handlers: PageMessageHandlers): void;
+  /** Keys taken with the platform's modifier (Command on macOS, Control elsewhere). */
+  setKeyRules(rules: readonly KeyRule[]): void;
+  /** While set, every key of that page belongs to its terminal. */
+  setTerminalFocused(page: ShellPage, focused: boolean): void;
+  isApplicationAddress(address: string): boolean;
+
+  onSecondInstance(listener: SecondInstanceListener): void;
+  onAllWindowsClosed(listener: () => void): void;
+  onBeforeQuit(listener: (event: QuitEvent) => void): void;
+  /** The browser ended by itself: the windows are gone, the program isn't. */
+  onBrowserLost(listener: (message: string) => void): void;
+  quit(): void;
+  /** A successor starts when this process has ended. */
+  relaunch(): void;
+  exit(code: number): void;
+
+  chooseFolder(options: FileDialogOptions): Promise<string | undefined>;
+  chooseFiles(options: FileDialogOptions & { multiple: boolean; folders?: boolean }): Promise<string[]>;
+  chooseSavePath(options: FileDialogOptions & { extension?: string }): Promise<string | undefined>;
+  /** A message that stays until it is read; answers the index of the pressed button. */
+  showMessage(options: { parent?: ShellWindow | undefined; message: string; detail?: string; buttons?: readonly string[] }): Promise<number>;
+  /** Asks for one line of text; nothing when the user gives up. */
+  askText(options: { parent: ShellWindow; message: string; placeholder?: string }): Promise<string | undefined>;
+
+  openExternal(address: string): Promise<void>;
+  /** Opens with the system's default application; answers the system's error text, empty when it went well. */
+  openPath(path: string): Promise<string>;
+  revealInFolder(path: string): Promise<void>;
+  /** Fails rather than deletes. */
+  moveToTrash(path: string): Promise<void>;
+
+  prefersDarkColors(): boolean;
+  onSystemThemeChanged(listener: () => void): () => void;
+  setColorScheme(mode: 'system' | 'light' | 'dark'): void;
+
+  printToPdf(html: string): Promise<Uint8Array>;
+  showNotification(options: { title: string; body: string; onClick(): void }): { close(): void };
+}
+
+export interface StartedShell {
+  shell: Shell;
+  /** False when another instance runs already; it has been told, and this process should end. */
+  isFirstInstance: boolean;
+}
+
+export type StartShell = (options: ShellOptions) => Promise<StartedShell>;
+
+/** What the bridge script is given in the page, once: it takes it and nobody else finds it. */
+export interface ShellPort {
+  send(message: string): void;
+  sendSync(message: string): string;
+  onMessage(listener: (message: string) => void): void;
+  getPathForFile(file: Blob): Promise<string>;
+  readonly constants: Readonly<Record<string, unknown>>;
+}

@@ -1,0 +1,580 @@
+/** What a program that uses the driver sees. Times are ISO texts, every list is in display order. */
+
+export interface SessionRef {
+  workspaceId: string;
+  sessionId: string;
+}
+
+export interface WorkspaceRef {
+  workspaceId: string;
+  path: string;
+  displayName?: string;
+}
+
+export function sessionKey(ref: SessionRef): string {
+  return `${ref.workspaceId}:${ref.sessionId}`;
+}
+
+export interface CatalogWorkspace {
+  workspaceId: string;
+  path: string;
+  displayName: string;
+  lastOpenedAt: string;
+  sortOrder?: number;
+}
+
+export interface CatalogSession {
+  sessionRef: SessionRef;
+  workspaceId: string;
+  title: string;
+  updatedAt: string;
+  archivedAt?: string;
+  previewSnippet?: string;
+  status: string;
+}
+
+/** One checkout of a repository. */
+export interface WorktreeCatalogEntry {
+  /** The canonical path of the checkout. */
+  worktreeId: string;
+  /** The workspace that owns the repository's entries. */
+  workspaceId: string;
+  path: string;
+  displayName: string;
+  kind: 'primary' | 'linked';
+  status: 'ready' | 'missing';
+  headSha?: string;
+  branchName?: string;
+  createdAt: string;
+  updatedAt: string;
+  pinned?: boolean;
+}
+
+export interface WorktreeCatalog {
+  listWorktrees(workspaceId?: string): Promise<{ worktrees: WorktreeCatalogEntry[] }>;
+  replaceWorkspaceWorktrees(workspaceId: string, entries: readonly WorktreeCatalogEntry[]): Promise<void>;
+  upsertWorktree(entry: WorktreeCatalogEntry): Promise<void>;
+  getWorktree(worktreeId: string): Promise<WorktreeCatalogEntry | undefined>;
+}
+
+export interface SessionConfig {
+  provider?: string;
+  modelId?: string;
+  thinkingLevel?: string;
+}
+
+export type SessionAttachment =
+  | { kind: 'image'; data: string; mimeType: string; name?: string }
+  | { kind: 'file'; fsPath: string; mimeType: string; name: string; sizeBytes?: number };
+
+export interface SessionQueuedMessage {
+  id: string;
+  mode: 'followUp' | 'steer';
+  text: string;
+  attachments?: readonly SessionAttachment[];
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface SessionSnapshot {
+  ref: SessionRef;
+  status: string;
+  runningRunId?: string;
+  updatedAt: string;
+  title: string;
+  archivedAt?: string;
+  preview?: string;
+  config?: SessionConfig;
+  /** Always the whole queue: who receives a snapshot without it has an empty queue. */
+  queuedMessages?: readonly SessionQueuedMessage[];
+}
+
+export interface UserMessageInput {
+  text: string;
+  attachments?: readonly SessionAttachment[];
+}
+
+export type DriverTranscriptItem =
+  | {
+      kind: 'message';
+      id: string;
+      role: 'user' | 'assistant' | 'branchSummary' | 'compactionSummary';
+      text: string;
+      attachments?: readonly SessionAttachment[];
+      createdAt: string;
+    }
+  | {
+      kind: 'tool';
+      callId: string;
+      toolName: string;
+      status: 'running' | 'success' | 'error';
+      input?: unknown;
+      output?: unknown;
+      createdAt: string;
+    };
+
+export type ExtensionDialogRequest = { requestId: string; title: string; timeoutMs?: number } & (
+  | { kind: 'confirm'; message?: string }
+  | { kind: 'input' | 'editor'; placeholder?: string; initialValue?: string }
+  | { kind: 'select'; options: readonly string[] }
+);
+
+export interface ExtensionWidget {
+  key: string;
+  lines: readonly string[];
+  placement: 'aboveComposer' | 'belowComposer';
+}
+
+/** What an extension asks of the window that shows its session. */
+export type HostUiRequest =
+  | { kind: 'reset' }
+  | { kind: 'editorText'; text: string }
+  | { kind: 'notify'; message: string }
+  | { kind: 'status'; key: string; text?: string }
+  | { kind: 'widget'; key: string; lines?: readonly string[]; placement: ExtensionWidget['placement'] }
+  | { kind: 'title'; title: string }
+  | ExtensionDialogRequest;
+
+export type HostUiResponse = { requestId: string } & ({ cancelled: true } | { confirmed: true } | { value: string });
+
+export interface DriverExtensionUiState {
+  statuses: Map<string, string>;
+  widgets: Map<string, ExtensionWidget>;
+  title?: string;
+  editorText?: string;
+}
+
+export interface ExtensionCompatibilityIssue {
+  capability: string;
+  extensionPath?: string;
+  eventName?: string;
+  message: string;
+}
+
+export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
+  | { type: 'sessionOpened'; snapshot: SessionSnapshot }
+  | { type: 'sessionUpdated'; snapshot: SessionSnapshot }
+  | {
+      type: 'queuedMessageStarted';
+      message: { id: string; text: string; createdAt: string; attachments?: readonly SessionAttachment[] };
+    }
+  | { type: 'assistantDelta'; text: string }
+  | { type: 'toolStarted'; callId: string; toolName: string; input?: unknown }
+  | { type: 'toolUpdated'; callId: string; text?: string; progress?: number }
+  | { type: 'toolFinished'; callId: string; success: boolean; output?: unknown }
+  | { type: 'runCompleted'; snapshot: SessionSnapshot; runId?: string }
+  | { type: 'runFailed'; error: { message: string; code?: string } }
+  | { type: 'sessionClosed'; reason?: string }
+  | { type: 'hostUiRequest'; request: HostUiRequest }
+  | { type: 'extensionCompatibilityIssue'; issue: ExtensionCompatibilityIssue }
+);
+
+export type SessionEventListener = (event: SessionEvent) => void;
+
+export interface ResourceSourceInfo {
+  path?: string;
+  source: string;
+  scope: 'project' | 'user' | 'temporary';
+  origin: 'package' | 'top-level';
+  baseDir?: string;
+}
+
+export interface SessionCommand {
+  name: string;
+  description?: string;
+  source: string;
+  sourceInfo: ResourceSourceInfo & { path: string };
+}
+
+export interface ForkOptions {
+  targetWorkspace: WorkspaceRef;
+  sourceMessageId?: string;
+  sourceMessageIndex?: number;
+  userMessageIndex?: number;
+  position?: 'before' | 'after';
+}
+
+export interface SessionTreeNode {
+  id: string;
+  kind: string;
+  role?: string;
+  title: string;
+  preview?: string;
+  label?: string;
+  customType?: string;
+  children: readonly SessionTreeNode[];
+}
+
+export interface SessionTree {
+  roots: readonly SessionTreeNode[];
+  leafId?: string;
+}
+
+export interface SessionTreeNavigationResult {
+  cancelled?: boolean;
+  aborted?: boolean;
+  editorText?: string;
+}
+
+export interface ModelSettingsSnapshot {
+  defaultProvider?: string;
+  defaultModelId?: string;
+  defaultThinkingLevel?: string;
+  /** `<providerId>/<modelId>`; empty means every model. */
+  enabledModelPatterns: readonly string[];
+}
+
+export interface RuntimeProvider {
+  id: string;
+  name: string;
+  authType: 'oauth' | 'api_key' | 'none';
+  hasAuth: boolean;
+  authSource: 'oauth' | 'auth_file' | 'env' | 'external' | 'none';
+  oauthSupported: boolean;
+  apiKeySetupSupported: boolean;
+}
+
+export interface RuntimeModel {
+  providerId: string;
+  providerName: string;
+  modelId: string;
+  label: string;
+  available: boolean;
+  enabled?: boolean;
+  reasoning?: boolean;
+  supportsImages?: boolean;
+  thinkingLevels?: readonly string[];
+}
+
+export interface RuntimeSkill {
+  name: string;
+  displayName?: string;
+  description: string;
+  source: string;
+  sourceKind: 'builtin' | 'project' | 'user' | 'extension';
+  slashCommand: string;
+  filePath: string;
+  baseDir: string;
+  enabled: boolean;
+  disabledReason?: string;
+  shadowedBy?: string;
+  disableModelInvocation: boolean;
+  version?: string;
+  jurisdiction?: string;
+  dependencies?: readonly string[];
+  dependencyStatus?: 'ready' | 'missing';
+}
+
+export interface RuntimeExtension {
+  path: string;
+  displayName: string;
+  description?: string;
+  enabled: boolean;
+  commands: readonly string[];
+  tools: readonly string[];
+  flags: readonly string[];
+  shortcuts: readonly string[];
+  diagnostics: readonly { type: 'error' | 'warning'; message: string; path?: string }[];
+  sourceInfo: ResourceSourceInfo;
+}
+
+export interface RuntimeSnapshot {
+  workspace: WorkspaceRef;
+  settings: ModelSettingsSnapshot & { enableSkillCommands: boolean; configRevision?: string };
+  providers: readonly RuntimeProvider[];
+  models: readonly RuntimeModel[];
+  skills: readonly RuntimeSkill[];
+  extensions: readonly RuntimeExtension[];
+}
+
+export interface LoginCallbacks {
+  onAuth(request: { url: string; instructions?: string }): Promise<void>;
+  /** Rejects with "Login cancelled." when the user gives up. */
+  onPrompt(request: { message: string; placeholder?: string; allowEmpty?: boolean }): Promise<string>;
+}
+
+export interface CustomProviderModel {
+  id: string;
+  contextWindow?: number;
+}
+
+export interface CustomProviderInput {
+  providerId: string;
+  baseUrl: string;
+  apiKey?: string;
+  credentialAction: 'keep' | 'replace' | 'remove';
+  models: readonly CustomProviderModel[];
+}
+
+export interface CustomProviderEntry {
+  providerId: string;
+  baseUrl: string;
+  hasCredential: boolean;
+  authSource: RuntimeProvider['authSource'];
+  models: readonly CustomProviderModel[];
+}
+
+/** Settings, models, skills and extensions of one workspace, or of the user when the workspace is the configuration home. */
+export interface RuntimeSupervisor {
+  /** Cached: cheap enough to ask for on every rebuild. */
+  getRuntimeSnapshot(workspace: WorkspaceRef): Promise<RuntimeSnapshot>;
+  refreshRuntime(workspace: WorkspaceRef): Promise<RuntimeSnapshot>;
+  /** The user-level settings that apply where no project has its own. */
+  getModelSettings(userSettings: WorkspaceRef): Promise<ModelSettingsSnapshot>;
+
+  // Each of these writes its file and answers a new snapshot.
+  setDefaultModel(workspace: WorkspaceRef, model: { provider: string; modelId: string }): Promise<RuntimeSnapshot>;
+  setProjectDefaultModel(workspace: WorkspaceRef, model: { provider: string; modelId: string }): Promise<RuntimeSnapshot>;
+  setDefaultThinkingLevel(workspace: WorkspaceRef, level: string): Promise<RuntimeSnapshot>;
+  setProjectDefaultThinkingLevel(workspace: WorkspaceRef, level: string): Promise<RuntimeSnapshot>;
+  setScopedModelPatterns(workspace: WorkspaceRef, patterns: readonly string[]): Promise<RuntimeSnapshot>;
+  setProjectScopedModelPatterns(workspace: WorkspaceRef, patterns: readonly string[]): Promise<RuntimeSnapshot>;
+  setEnableSkillCommands(workspace: WorkspaceRef, enabled: boolean): Promise<RuntimeSnapshot>;
+  setSkillEnabled(workspace: WorkspaceRef, filePath: string, enabled: boolean): Promise<RuntimeSnapshot>;
+  setExtensionEnabled(workspace: WorkspaceRef, path: string, enabled: boolean): Promise<RuntimeSnapshot>;
+  login(workspace: WorkspaceRef, providerId: string, callbacks: LoginCallbacks): Promise<RuntimeSnapshot>;
+  logout(workspace: WorkspaceRef, providerId: string): Promise<RuntimeSnapshot>;
+  setProviderApiKey(workspace: WorkspaceRef, providerId: string, apiKey: string): Promise<RuntimeSnapshot>;
+  setCustomProvider(workspace: WorkspaceRef, input: CustomProviderInput): Promise<RuntimeSnapshot>;
+  deleteCustomProvider(workspace: WorkspaceRef, providerId: string): Promise<RuntimeSnapshot>;
+  listCustomProviders(): readonly CustomProviderEntry[];
+
+  /** For the one request that lists an endpoint's models. Never hand the answer to a page. */
+  resolveProviderApiKey(providerId: string): string | undefined;
+
+  getProjectTrust(workspace: WorkspaceRef): { trusted: boolean; requiresDecision: boolean };
+  setProjectTrust(workspace: WorkspaceRef, trusted: boolean): Promise<void>;
+}
+
+export type ConfigurationTable = { readonly [key: string]: unknown };
+
+export interface ConfigurationReading {
+  values: ConfigurationTable;
+  userValues: ConfigurationTable;
+  projectValues: ConfigurationTable;
+  revision: string;
+  diagnostics: readonly { severity: 'error' | 'warning'; message: string }[];
+}
+
+export interface ConfigurationLayer {
+  workspacePath?: string;
+  trusted?: boolean;
+}
+
+export interface ConfigurationStore {
+  readonly home: string;
+  read(layer?: ConfigurationLayer): ConfigurationReading;
+  /** A key given without a value is removed from the layer; an empty patch creates a missing file. */
+  patch(
+    scope: 'user' | 'project',
+    changes: ConfigurationTable,
+    options?: ConfigurationLayer & { expectedRevision?: string },
+  ): void;
+}
+
+/** Everything the application asks of the driver; `CorvelaneSdkDriver` is the real one. */
+export interface RuntimeDriver {
+  readonly runtimeSupervisor: RuntimeSupervisor;
+  readonly worktrees: WorktreeCatalog;
+
+  listWorkspaces(): Promise<CatalogWorkspace[]>;
+  /** All sessions, archived ones and those of folders that can't be reached included. */
+  listSessions(): Promise<CatalogSession[]>;
+  syncWorkspace(path: string, displayName?: string): Promise<{ workspace: WorkspaceRef; sessions: CatalogSession[] }>;
+  reconcileWorkspace(workspaceId: string): Promise<void>;
+  renameWorkspace(workspaceId: string, displayName: string): Promise<void>;
+  /** Ends the workspace's runs and forgets it; no file of the folder is touched. */
+  removeWorkspace(workspaceId: string): Promise<void>;
+
+  createSession(
+    workspace: WorkspaceRef,
+    options?: {
+      title?: string;
+      initialModel?: { provider: string; modelId: string };
+      initialThinkingLevel?: string;
+    },
+  ): Promise<SessionSnapshot>;
+  openSession(ref: SessionRef): Promise<SessionSnapshot>;
+  setSessionModel(ref: SessionRef, model: { provider: string; modelId: string }): Promise<void>;
+  setSessionThinkingLevel(ref: SessionRef, level: string): Promise<void>;
+  renameSession(ref: SessionRef, title: string): Promise<void>;
+  archiveSession(ref: SessionRef): Promise<void>;
+  unarchiveSession(ref: SessionRef): Promise<void>;
+  reloadSession(ref: SessionRef): Promise<void>;
+  compactSession(ref: SessionRef, customInstructions?: string): Promise<void>;
+  getSessionCommands(ref: SessionRef): Promise<SessionCommand[]>;
+  getSessionFilePath(ref: SessionRef): Promise<string | undefined>;
+  getSessionSchemaInfo(ref: SessionRef): Promise<{ writtenByNewerRuntime: boolean }>;
+  generateThreadTitle(
+    workspace: WorkspaceRef,
+    options: { prompt: string; signal?: AbortSignal; model?: { provider: string; modelId: string }; thinkingLevel?: string },
+  ): Promise<string | undefined>;
+
+  getTranscript(ref: SessionRef): Promise<DriverTranscriptItem[]>;
+  /** Resolves when the run has started; `completion` rejects when it fails. */
+  beginUserMessage(ref: SessionRef, message: UserMessageInput): Promise<{ completion: Promise<void> }>;
+  sendUserMessage(ref: SessionRef, message: UserMessageInput): Promise<void>;
+  replaceQueuedMessages(ref: SessionRef, messages: readonly SessionQueuedMessage[]): Promise<void>;
+  cancelCurrentRun(ref: SessionRef): Promise<void>;
+  respondToHostUiRequest(ref: SessionRef, response: HostUiResponse): Promise<void>;
+  subscribe(ref: SessionRef, listener: SessionEventListener): () => void;
+
+  validateForkSession(ref: SessionRef, options: ForkOptions): Promise<void>;
+  forkSession(ref: SessionRef, options: ForkOptions): Promise<{ snapshot: SessionSnapshot; selectedText?: string }>;
+  moveSession(ref: SessionRef, target: WorkspaceRef): Promise<{ ref: SessionRef; config?: SessionConfig }>;
+  finishSessionMove(source: SessionRef): Promise<void>;
+  recoverSessionMoves(): Promise<{ sourceRef: SessionRef; targetRef: SessionRef }[]>;
+  getSessionTree(ref: SessionRef): Promise<SessionTree>;
+  navigateSessionTree(
+    ref: SessionRef,
+    targetId: string,
+    options: { summarize: boolean; customInstructions?: string },
+  ): Promise<SessionTreeNavigationResult>;
+
+  /** Ends every run and closes every session. */
+  close(): Promise<void>;
+}
+
+// Extensions: one factory call per agent session.
+
+export interface ToolResult {
+  content: { type: 'text'; text: string }[];
+  details?: unknown;
+  /** True ends the agent's turn after this result. */
+  terminate?: boolean;
+}
+
+export interface ToolDefinition {
+  name: string;
+  label: string;
+  description: string;
+  promptSnippet?: string;
+  promptGuidelines?: readonly string[];
+  /** A plain JSON Schema object. */
+  parameters: Record<string, unknown>;
+  /** False hands the arguments over as the model sent them, for tools that read aliases. */
+  checkArguments?: boolean;
+  execute(
+    toolCallId: string,
+    params: unknown,
+    signal: AbortSignal,
+    onUpdate: (update: { text?: string; progress?: number }) => void,
+    context: ExtensionContext,
+  ): Promise<ToolResult>;
+}
+
+export interface ExtensionContext {
+  /** The session's working folder: exactly its workspace's path. */
+  readonly cwd: string;
+  readonly sessionId: string;
+  readonly sessionManager: { getSessionId(): string; getCwd(): string };
+  readonly hasUI: boolean;
+  readonly mode: string;
+  isIdle(): boolean;
+  isTrusted(): boolean;
+  hasPendingMessages(): boolean;
+  getContextUsage(): { tokens: number; contextWindow: number } | undefined;
+  getSystemPrompt(): string;
+  findModel(provider: string, modelId: string): RuntimeModel | undefined;
+  /** Absent while no run is going on. */
+  readonly signal: AbortSignal | undefined;
+  abort(): void;
+  shutdown(): void;
+  compact(customInstructions?: string): Promise<void>;
+  readonly ui: ExtensionUi;
+}
+
+export interface ExtensionUi {
+  confirm(title: string, message?: string, options?: { timeoutMs?: number }): Promise<boolean>;
+  input(title: string, options?: { placeholder?: string; initialValue?: string; timeoutMs?: number }): Promise<string | undefined>;
+  editor(title: string, options?: { initialValue?: string; timeoutMs?: number }): Promise<string | undefined>;
+  select(title: string, choices: readonly string[], options?: { timeoutMs?: number }): Promise<string | undefined>;
+  notify(message: string): void;
+  setStatus(key: string, text?: string): void;
+  setWidget(key: string, lines?: readonly string[], placement?: ExtensionWidget['placement']): void;
+  setTitle(title: string): void;
+  setEditorText(text: string): void;
+}
+
+export interface AgentMessage {
+  role: string;
+  content: readonly { type: string; [key: string]: unknown }[];
+}
+
+type Answer<T> = T | void | Promise<T | void>;
+
+/** When an extension is asked, and what its answer does. */
+export interface ExtensionHooks {
+  session_start(event: object, context: ExtensionContext): Answer<never>;
+  before_agent_start(event: { systemPrompt: string }, context: ExtensionContext): Answer<{ systemPrompt: string }>;
+  tool_call(
+    event: { toolCallId: string; toolName: string; input: unknown },
+    context: ExtensionContext,
+  ): Answer<{ block: true; reason: string }>;
+  tool_result(
+    event: { toolCallId: string; toolName: string; details?: unknown; content: ToolResult['content']; isError: boolean },
+    context: ExtensionContext,
+  ): Answer<{ isError: true }>;
+  message_end(event: { message: AgentMessage }, context: ExtensionContext): Answer<{ message: AgentMessage }>;
+  agent_end(event: object, context: ExtensionContext): Answer<never>;
+  session_shutdown(event: object, context: ExtensionContext): Answer<never>;
+}
+
+export interface ProviderModelConfig {
+  id: string;
+  name?: string;
+  reasoning?: boolean;
+  input?: readonly ('text' | 'image')[];
+  contextWindow?: number;
+  maxTokens?: number;
+  cost?: { input: number; output: number; cacheRead: number; cacheWrite: number };
+}
+
+export interface ProviderConfig {
+  baseUrl: string;
+  apiKey?: string;
+  headers?: Record<string, string>;
+  /** The wire form: a text that names the messages, responses or chat-completions form. */
+  api: string;
+  models: readonly ProviderModelConfig[];
+}
+
+export interface ExtensionApi {
+  on<Name extends keyof ExtensionHooks>(name: Name, handler: ExtensionHooks[Name]): void;
+  registerTool(tool: ToolDefinition): void;
+  registerCommand(
+    name: string,
+    command: { description?: string; handler(args: string, context: ExtensionContext): void | Promise<void> },
+  ): void;
+  getActiveTools(): string[];
+  setActiveTools(names: readonly string[]): void;
+  registerProvider(name: string, config: ProviderConfig): void;
+  /** False when the session can't find the model. */
+  setModel(model: { provider: string; modelId: string }): Promise<boolean>;
+  setThinkingLevel(level: string): void;
+}
+
+export type ExtensionFactory = (api: ExtensionApi) => void | Promise<void>;
+
+/** What `beforePrompt` is told about the session that is about to run. */
+export interface PromptedSession {
+  readonly sessionId: string;
+  readonly cwd: string;
+  registerProvider(name: string, config: ProviderConfig): void;
+  setModel(model: { provider: string; modelId: string }): Promise<boolean>;
+  setThinkingLevel(level: string): void;
+}
+
+export interface BuiltinSkill {
+  id: string;
+  name: string;
+  displayName?: string;
+  description: string;
+  filePath: string;
+  version?: string;
+  jurisdiction?: string;
+  dependencies?: readonly string[];
+}
+
+export type RunStatus = 'completed' | 'failed' | 'cancelled';
+export type EndOfRun = (status: RunStatus) => void | Promise<void>;

@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { defineConfig, type Plugin } from 'vite';
+
+const at = (path: string) => resolve(import.meta.dirname, path);
+// No hashes in names and no minifying: a rebuild must not delete the lazy parts that open windows still ask for,
+// and stack traces keep their names.
+const shared = { sourcemap: true, minify: false, emptyOutDir: false } as const;
+const names = { entryFileNames: '[name].js', chunkFileNames: '[name].js', assetFileNames: '[name][extname]' };
+
+/** Character maps, fonts and decoders that the PDF reader of the page fetches when a document needs them. */
+function pdfData(): Plugin {
+  return {
+    name: 'pdf-data',
+    applyToEnvironment: (environment) => environment.name === 'client',
+    async generateBundle() {
+      for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs']) {
+        const source = at(`node_modules/pdfjs-dist/${folder}`);
+        if (!existsSync(source)) continue;
+        for (const name of await readdir(source)) {
+          this.emitFile({ type: 'asset', fileName: `pdf/${folder}/${name}`, source: await readFile(`${source}/${name}`) });
+        }
+      }
+    },
+  };
+}
+
+/** Programs that run as their own process or thread, by the name their built file gets. */
+const nodeEntries = Object.fromEntries(
+  Object.entries({
+    main: 'main/main.ts',
+    'document-parser.worker': 'main/case/files/document-parser.worker.ts',
+    'git-history.worker': 'main/case/files/git-history.worker.ts',
+  }).flatMap(([name, path]) => (existsSync(at(path)) ? [[name, at(path)]] : [])),
+);
+
+export default defineConfig({
+  root: at('renderer'),
+  builder: {},
+  plugins: [pdfData()],
+  worker: { rolldownOptions: { output: names } },
+  environments: {
+    client: {
+      build: { ...shared, outDir: at('dist/renderer'), target: 'chrome130', rolldownOptions: { output: names } },
+    },
+    node: {
+      consumer: 'server',
+      build: {
+        ...shared,
+        outDir: at('dist'),
+        target: 'node20',
+        rolldownOptions: {
+          input: nodeEntries,
+          output: { entryFileNames: '[name].js', chunkFileNames: 'shared-[name].js' },
+        },
+      },
+    },
+    bridge: {
+      build: {
+        ...shared,
+        sourcemap: 'inline',
+        outDir: at('dist'),
+        target: 'chrome130',
+        rolldownOptions: { input: { bridge: at('bridge/inject.ts') }, output: { format: 'iife', entryFileNames: '[name].js' } },
+      },
+    },
+  },
+});

@@ -1,0 +1,58 @@
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import type { Reporter } from 'vitest/node';
+import { findBrowser } from './scripts/find-browser.mjs';
+
+/** The closing line that other programs read: how many tests passed, failed and were skipped. */
+const plainCount: Reporter = {
+  onTestRunEnd(modules) {
+    const count = { passed: 0, failed: 0, skipped: 0, pending: 0 };
+    for (const module of modules) for (const test of module.children.allTests()) count[test.result().state]++;
+    const line = `${count.passed} passed, ${count.failed} failed, ${count.skipped + count.pending} skipped`;
+    setImmediate(() => console.log(line));
+  },
+};
+
+export default defineConfig({
+  test: {
+    reporters: ['dot', plainCount],
+    deps: { interopDefault: false },
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'node',
+          include: ['{main,common,bridge,runtime-driver,desktop-shell,scripts}/**/*.test.ts'],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        extends: true,
+        // The whole built program in a real browser: few tests, each a thing a lawyer does.
+        test: {
+          name: 'program',
+          include: ['tests/**/*.test.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 60_000,
+          poolOptions: { forks: { maxForks: 4 } },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'page',
+          isolate: false,
+          include: ['renderer/**/*.test.{ts,tsx}'],
+          testTimeout: 20_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? 'chromium' } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+    ],
+  },
+});
