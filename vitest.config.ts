@@ -34,7 +34,7 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 60_000,
-          poolOptions: { forks: { maxForks: 4 } },
+          maxWorkers: 4,
         },
       },
       {
