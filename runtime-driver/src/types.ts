@@ -111,7 +111,9 @@ export type DriverTranscriptItem =
       input?: unknown;
       output?: unknown;
       createdAt: string;
-    };
+    }
+  /** How a run ended that gave no answer, so that a thread opened days later still says why. */
+  | { kind: 'activity'; id: string; label: string; tone?: 'error'; createdAt: string };
 
 export type ExtensionDialogRequest = { requestId: string; title: string; timeoutMs?: number } & (
   | { kind: 'confirm'; message?: string }
@@ -137,13 +139,6 @@ export type HostUiRequest =
 
 export type HostUiResponse = { requestId: string } & ({ cancelled: true } | { confirmed: true } | { value: string });
 
-export interface DriverExtensionUiState {
-  statuses: Map<string, string>;
-  widgets: Map<string, ExtensionWidget>;
-  title?: string;
-  editorText?: string;
-}
-
 export interface ExtensionCompatibilityIssue {
   capability: string;
   extensionPath?: string;
@@ -159,6 +154,8 @@ export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
       message: { id: string; text: string; createdAt: string; attachments?: readonly SessionAttachment[] };
     }
   | { type: 'assistantDelta'; text: string }
+  /** An extension changed the message that was just streamed: this is its whole text now. */
+  | { type: 'assistantReplaced'; text: string }
   | { type: 'toolStarted'; callId: string; toolName: string; input?: unknown }
   | { type: 'toolUpdated'; callId: string; text?: string; progress?: number }
   | { type: 'toolFinished'; callId: string; success: boolean; output?: unknown }
@@ -319,12 +316,17 @@ export interface RuntimeSupervisor {
   /** Cached: cheap enough to ask for on every rebuild. */
   getRuntimeSnapshot(workspace: WorkspaceRef): Promise<RuntimeSnapshot>;
   refreshRuntime(workspace: WorkspaceRef): Promise<RuntimeSnapshot>;
+  /** Tells when snapshots changed by themselves: a model server on this computer was started, a provider's list arrived. */
+  onChange?(listener: () => void): () => void;
   /** The user-level settings that apply where no project has its own. */
   getModelSettings(userSettings: WorkspaceRef): Promise<ModelSettingsSnapshot>;
 
   // Each of these writes its file and answers a new snapshot.
   setDefaultModel(workspace: WorkspaceRef, model: { provider: string; modelId: string }): Promise<RuntimeSnapshot>;
-  setProjectDefaultModel(workspace: WorkspaceRef, model: { provider: string; modelId: string }): Promise<RuntimeSnapshot>;
+  setProjectDefaultModel(
+    workspace: WorkspaceRef,
+    model: { provider: string; modelId: string },
+  ): Promise<RuntimeSnapshot>;
   setDefaultThinkingLevel(workspace: WorkspaceRef, level: string): Promise<RuntimeSnapshot>;
   setProjectDefaultThinkingLevel(workspace: WorkspaceRef, level: string): Promise<RuntimeSnapshot>;
   setScopedModelPatterns(workspace: WorkspaceRef, patterns: readonly string[]): Promise<RuntimeSnapshot>;
@@ -374,6 +376,9 @@ export interface ConfigurationStore {
 
 /** Everything the application asks of the driver; `CorvelaneSdkDriver` is the real one. */
 export interface RuntimeDriver {
+  readonly configStore: ConfigurationStore;
+  /** Throws while the credential file can't be read. */
+  readonly credentialStore: { read(): { readonly revision: string } };
   readonly runtimeSupervisor: RuntimeSupervisor;
   readonly worktrees: WorktreeCatalog;
 
@@ -407,7 +412,12 @@ export interface RuntimeDriver {
   getSessionSchemaInfo(ref: SessionRef): Promise<{ writtenByNewerRuntime: boolean }>;
   generateThreadTitle(
     workspace: WorkspaceRef,
-    options: { prompt: string; signal?: AbortSignal; model?: { provider: string; modelId: string }; thinkingLevel?: string },
+    options: {
+      prompt: string;
+      signal?: AbortSignal;
+      model?: { provider: string; modelId: string };
+      thinkingLevel?: string;
+    },
   ): Promise<string | undefined>;
 
   getTranscript(ref: SessionRef): Promise<DriverTranscriptItem[]>;
@@ -486,7 +496,10 @@ export interface ExtensionContext {
 
 export interface ExtensionUi {
   confirm(title: string, message?: string, options?: { timeoutMs?: number }): Promise<boolean>;
-  input(title: string, options?: { placeholder?: string; initialValue?: string; timeoutMs?: number }): Promise<string | undefined>;
+  input(
+    title: string,
+    options?: { placeholder?: string; initialValue?: string; timeoutMs?: number },
+  ): Promise<string | undefined>;
   editor(title: string, options?: { initialValue?: string; timeoutMs?: number }): Promise<string | undefined>;
   select(title: string, choices: readonly string[], options?: { timeoutMs?: number }): Promise<string | undefined>;
   notify(message: string): void;
@@ -512,7 +525,13 @@ export interface ExtensionHooks {
     context: ExtensionContext,
   ): Answer<{ block: true; reason: string }>;
   tool_result(
-    event: { toolCallId: string; toolName: string; details?: unknown; content: ToolResult['content']; isError: boolean },
+    event: {
+      toolCallId: string;
+      toolName: string;
+      details?: unknown;
+      content: ToolResult['content'];
+      isError: boolean;
+    },
     context: ExtensionContext,
   ): Answer<{ isError: true }>;
   message_end(event: { message: AgentMessage }, context: ExtensionContext): Answer<{ message: AgentMessage }>;

@@ -1,0 +1,431 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider';
+import type { Dialogs } from '../extensions/dialogs.ts';
+import { messageOf, SessionExtensions } from '../extensions/session-extensions.ts';
+import type { ExtensionHost } from '../extensions/session-extensions.ts';
+import { ModelError } from '../internal.ts';
+import type {
+  ExtensionResource,
+  ModelInfo,
+  ModelScope,
+  ModelSelection,
+  ModelSource,
+  ResolvedModel,
+  SessionResources,
+} from '../internal.ts';
+import { textOf } from '../sessions/entries.ts';
+import type { AssistantMessage, AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
+import type { Pictures } from '../sessions/pictures.ts';
+import type { SessionFile } from '../sessions/session-file.ts';
+import { nativeTools } from '../tools/native-tools.ts';
+import type {
+  ExtensionCompatibilityIssue,
+  ExtensionContext,
+  HostUiRequest,
+  ProviderConfig,
+  ToolDefinition,
+  WorkspaceRef,
+} from '../types.ts';
+import { completeParts, emptyAnswer, keptText, receiveAnswer } from './answer.ts';
+import type { ArrivingAnswer } from './answer.ts';
+import { contextOf, promptOf } from './conversation.ts';
+import { firstKept, summarize } from './summary.ts';
+import { buildSystemPrompt } from './system-prompt.ts';
+import { contextTokens } from './tokens.ts';
+import { orAborted, runToolCalls } from './tool-calls.ts';
+import type { ToolCall } from './tool-calls.ts';
+
+/** What happens in a session while it runs. */
+export type AgentEvent =
+  | { type: 'text'; text: string }
+  | { type: 'textReplaced'; text: string }
+  | { type: 'toolStarted'; call: ToolCall; input: unknown }
+  | { type: 'toolUpdated'; call: ToolCall; text?: string; progress?: number }
+  | { type: 'toolFinished'; result: ToolResultMessage }
+  | { type: 'messageEnd'; message: AssistantMessage }
+  | { type: 'hostUi'; request: HostUiRequest }
+  | { type: 'issue'; issue: ExtensionCompatibilityIssue }
+  | { type: 'configChanged' };
+
+export interface AgentSessionOptions {
+  workspace: WorkspaceRef;
+  file: SessionFile;
+  pictures: Pictures;
+  models: ModelSource;
+  resources: Pick<SessionResources, 'skills' | 'contextFiles' | 'trusted'>;
+  extensions: readonly ExtensionResource[];
+  dialogs: Dialogs;
+  /** Stands in place of the usual system prompt. */
+  systemPrompt?: string;
+  customTools?: readonly ToolDefinition[];
+  /** The tools to begin with; all there are when absent. */
+  activeTools?: readonly string[];
+  selection?: ModelSelection | undefined;
+  thinkingLevel?: string | undefined;
+  /** How often a request is repeated that failed for a reason that may pass. */
+  retries: number;
+  hasWindow: boolean;
+  emit: (event: AgentEvent) => void;
+  hasPendingMessages(): boolean;
+  /** Sums up the conversation while no run is going on. */
+  compact(customInstructions?: string): Promise<void>;
+  close(): void;
+}
+
+export type RunOutcome = { status: 'completed' | 'cancelled' } | { status: 'failed'; error: Error };
+
+/** Of a window, so much may be filled before older messages are summed up: estimates err by a fifth. */
+const FULL_WINDOW = 0.8;
+
+/** The agent of one session: its model, its tools, its extensions, and the loop that lets them work together. */
+export class AgentSession {
+  /** Providers that only this session knows. */
+  readonly providers = new Map<string, ProviderConfig>();
+  selection: ModelSelection | undefined;
+  thinkingLevel: string | undefined;
+  extensions!: SessionExtensions;
+  /** When the extensions have done what they do at the start, which may take a request over the network. */
+  started: Promise<void> = Promise.resolve();
+  /** The calls that are being carried out. */
+  readonly runningCalls = new Set<string>();
+  private arriving: ArrivingAnswer | undefined;
+  private readonly options: AgentSessionOptions;
+  private activeTools: readonly string[];
+  private systemPrompt = '';
+  private readonly current: { controller?: AbortController | undefined } = {};
+  private lastModel: ModelInfo | undefined;
+
+  private constructor(options: AgentSessionOptions) {
+    this.options = options;
+    this.selection = options.selection;
+    this.thinkingLevel = options.thinkingLevel;
+    this.activeTools = options.activeTools ?? [...nativeTools, ...(options.customTools ?? [])].map((tool) => tool.name);
+  }
+
+  static async load(options: AgentSessionOptions): Promise<AgentSession> {
+    const session = new AgentSession(options);
+    session.extensions = await SessionExtensions.load(options.extensions, session.createHost());
+    session.started = session.extensions.sessionStart();
+    return session;
+  }
+
+  get scope(): ModelScope {
+    return { workspace: this.options.workspace, providers: this.providers };
+  }
+
+  /** What has been said so far of an answer that is still arriving. */
+  get arrivingText(): string {
+    return this.arriving?.parts.map((part) => (part.type === 'text' ? part.text : '')).join('') ?? '';
+  }
+
+  resolveModel(): Promise<ResolvedModel> {
+    return this.options.models.resolve(this.selection, this.scope);
+  }
+
+  /** False when the session can't find the model. */
+  selectModel(selection: ModelSelection): boolean {
+    if (!this.options.models.find(selection, this.scope)) return false;
+    this.selection = selection;
+    this.options.emit({ type: 'configChanged' });
+    return true;
+  }
+
+  selectThinkingLevel(level: string): void {
+    this.thinkingLevel = level;
+    this.options.emit({ type: 'configChanged' });
+  }
+
+  /**
+   * Answers what stands at the end of the conversation. `takeMessages` appends what the user said meanwhile and tells
+   * whether there was anything.
+   */
+  async run(takeMessages: () => boolean, controller: AbortController): Promise<RunOutcome> {
+    const { signal } = controller;
+    this.current.controller = controller;
+    try {
+      await orAborted(this.started, signal);
+      const base = this.options.systemPrompt ?? this.defaultSystemPrompt();
+      this.systemPrompt = await orAborted(this.extensions.beforeAgentStart(base), signal);
+      await this.converse(takeMessages, signal);
+      return { status: 'completed' };
+    } catch (error) {
+      const failure = error instanceof Error ? error : new Error(String(error));
+      this.keepEnd(signal.aborted ? undefined : failure.message);
+      return signal.aborted ? { status: 'cancelled' } : { status: 'failed', error: failure };
+    } finally {
+      // Handlers tell by the run's signal whether it was cancelled.
+      await this.extensions.agentEnd();
+      this.current.controller = undefined;
+    }
+  }
+
+  private async converse(takeMessages: () => boolean, signal: AbortSignal): Promise<void> {
+    let hasSpoken = false;
+    for (;;) {
+      takeMessages();
+      const message = await this.answer(signal);
+      hasSpoken ||= textOf(message).trim() !== '';
+      const calls = message.content.filter((part) => part.type === 'toolCall');
+      if (calls.length > 0) {
+        if (await this.carryOut(calls, signal)) return;
+        signal.throwIfAborted();
+      } else if (!takeMessages()) {
+        if (!hasSpoken)
+          throw new Error('The model gave an empty answer. Send the message again, or choose another model.');
+        if (message.stopReason === 'length')
+          this.notify('The answer reached the length limit of the model. Write "go on" to get the rest.');
+        return;
+      }
+    }
+  }
+
+  /** One answer of the model, repeated where that may help, and kept in the session's file. */
+  private async answer(signal: AbortSignal): Promise<AssistantMessage> {
+    const { file, pictures, emit } = this.options;
+    let failures = 0;
+    let compacted = false;
+    for (;;) {
+      const model = await orAborted(this.resolveModel(), signal);
+      const tools = this.offeredTools();
+      const fixed = this.systemPrompt + JSON.stringify(tools);
+      let tokens = contextTokens(file.branch(), fixed);
+      if (!compacted && tokens > model.info.contextWindow * FULL_WINDOW) {
+        compacted = await this.shorten(model, signal);
+        tokens = contextTokens(file.branch(), fixed);
+      }
+      const arriving = emptyAnswer();
+      this.arriving = arriving;
+      this.lastModel = model.info;
+      let hasText = false;
+      try {
+        const request = {
+          prompt: promptOf(this.systemPrompt, contextOf(file.branch()), model.info, pictures),
+          tools,
+          sessionId: file.header.id,
+          signal,
+          maxOutputTokens: outputRoom(model, tokens),
+          ...(this.thinkingLevel === undefined ? {} : { thinkingLevel: this.thinkingLevel }),
+        };
+        await receiveAnswer(model, request, arriving, (text) => {
+          hasText = true;
+          emit({ type: 'text', text });
+        });
+        return await this.keepAnswer(arriving, model, signal);
+      } catch (error) {
+        const kind = error instanceof ModelError ? error.kind : undefined;
+        const mayRetry =
+          !signal.aborted &&
+          ((kind === 'temporary' && failures < this.options.retries) || (kind === 'tooLong' && !compacted));
+        if (!mayRetry) throw error;
+        // The next attempt begins anew, so what was shown of this one goes.
+        this.arriving = undefined;
+        if (hasText) emit({ type: 'textReplaced', text: '' });
+        if (kind === 'tooLong') {
+          compacted = await this.shorten(model, signal);
+          if (!compacted) throw error;
+        } else {
+          const wait = (error as ModelError).retryAfterMs ?? 2000 * 2 ** failures;
+          failures++;
+          this.notify(`${messageOf(error)} Trying again in ${Math.ceil(wait / 1000)} s.`);
+          await pause(wait, undefined, { signal });
+        }
+      }
+    }
+  }
+
+  private async keepAnswer(
+    arriving: ArrivingAnswer,
+    model: ResolvedModel,
+    signal: AbortSignal,
+  ): Promise<AssistantMessage> {
+    const known = this.knownCallIds();
+    const content = completeParts(arriving).map((part) => (part.type === 'toolCall' ? uniqueCall(part, known) : part));
+    const message = messageOfModel(model.info, {
+      content,
+      stopReason: arriving.stopReason,
+      ...(arriving.usage ? { usage: arriving.usage } : {}),
+    });
+    const announced = { role: 'assistant', content: message.content };
+    const answer = await orAborted(this.extensions.messageEnd(announced), signal);
+    const final = answer === announced ? message : { ...message, content: answer.content.filter(isAssistantPart) };
+    this.options.file.append({ type: 'message', message: final });
+    this.arriving = undefined;
+    const text = textOf(final);
+    if (text !== textOf(message)) this.options.emit({ type: 'textReplaced', text });
+    this.options.emit({ type: 'messageEnd', message: final });
+    return final;
+  }
+
+  /** How a run ended that gave no whole answer, with what there is of one: a thread opened days later still says why. */
+  private keepEnd(errorMessage: string | undefined): void {
+    const reason =
+      errorMessage === undefined ? { stopReason: 'aborted' as const } : { stopReason: 'error' as const, errorMessage };
+    const content = this.arriving ? keptText(this.arriving) : [];
+    this.arriving = undefined;
+    const message = messageOfModel(this.lastModel, { content, ...reason });
+    try {
+      this.options.file.append({ type: 'message', message });
+    } catch {
+      // The file can't be written: that is most likely why the run ended, and is being told.
+    }
+    this.options.emit({ type: 'messageEnd', message });
+  }
+
+  /** Some servers count their calls from zero in every answer; rows, results and retries are found by the id. */
+  private knownCallIds(): Set<string> {
+    const ids = new Set<string>();
+    for (const entry of this.options.file.entries) {
+      if (entry.type !== 'message' || entry.message.role !== 'assistant') continue;
+      for (const part of entry.message.content) if (part.type === 'toolCall') ids.add(part.id);
+    }
+    return ids;
+  }
+
+  /** True when a tool asked for the end of the turn. */
+  private async carryOut(calls: readonly ToolCall[], signal: AbortSignal): Promise<boolean> {
+    const { file, pictures, emit } = this.options;
+    for (const call of calls) this.runningCalls.add(call.id);
+    try {
+      const { ended } = await runToolCalls(calls, {
+        tools: this.toolsByName(),
+        extensions: this.extensions,
+        contextOf: (tool) => this.extensions.contextOf(tool),
+        pictures,
+        signal,
+        onStart: (call, input) => emit({ type: 'toolStarted', call, input }),
+        onUpdate: (call, update) => {
+          if (this.runningCalls.has(call.id)) emit({ type: 'toolUpdated', call, ...update });
+        },
+        onEnd: (call, result) => {
+          this.runningCalls.delete(call.id);
+          file.append({ type: 'message', message: result });
+          emit({ type: 'toolFinished', result });
+        },
+      });
+      return ended;
+    } finally {
+      this.runningCalls.clear();
+    }
+  }
+
+  /** Sums up the older part of the conversation. False when there is nothing to be gained. */
+  async shorten(model: ResolvedModel, signal: AbortSignal, customInstructions?: string): Promise<boolean> {
+    const { file } = this.options;
+    const branch = file.branch();
+    const context = contextOf(branch);
+    const kept = firstKept(context, model.info.contextWindow);
+    if (kept === undefined) return false;
+    this.notify('Summing up the earlier part of the conversation to make room.');
+    const tokensBefore = contextTokens(branch, this.systemPrompt);
+    const summary = await summarize(context.slice(0, kept), {
+      model,
+      sessionId: file.header.id,
+      signal,
+      customInstructions,
+    });
+    file.append({ type: 'compaction', summary, firstKeptId: context[kept]?.id ?? null, tokensBefore });
+    return true;
+  }
+
+  private notify(message: string): void {
+    this.options.emit({ type: 'hostUi', request: { kind: 'notify', message } });
+  }
+
+  private defaultSystemPrompt(): string {
+    const { workspace, resources } = this.options;
+    return buildSystemPrompt({
+      cwd: workspace.path,
+      tools: [...this.toolsByName().values()],
+      resources,
+      today: new Date(),
+    });
+  }
+
+  /** In a fixed order: a provider remembers the beginning of a request only while it stays the same. */
+  private toolsByName(): Map<string, ToolDefinition> {
+    const all = [...nativeTools, ...(this.options.customTools ?? []), ...this.extensions.tools.values()];
+    const byName = new Map(all.map((tool) => [tool.name, tool]));
+    const active = new Set(this.activeTools);
+    return new Map([...byName].filter(([name]) => active.has(name)));
+  }
+
+  private offeredTools(): LanguageModelV3FunctionTool[] {
+    return [...this.toolsByName().values()].map(({ name, description, parameters }) => ({
+      type: 'function',
+      name,
+      description,
+      inputSchema: parameters,
+      strict: false,
+    }));
+  }
+
+  private createHost(): ExtensionHost {
+    const { options } = this;
+    const { workspace, file } = options;
+    const { current } = this;
+    const context: Omit<ExtensionContext, 'ui'> = {
+      cwd: workspace.path,
+      sessionId: file.header.id,
+      sessionManager: { getSessionId: () => file.header.id, getCwd: () => workspace.path },
+      hasUI: options.hasWindow,
+      mode: options.hasWindow ? 'interactive' : 'json',
+      isIdle: () => this.current.controller === undefined,
+      isTrusted: () => options.resources.trusted,
+      hasPendingMessages: () => options.hasPendingMessages(),
+      getContextUsage: () =>
+        this.lastModel === undefined
+          ? undefined
+          : { tokens: contextTokens(file.branch(), this.systemPrompt), contextWindow: this.lastModel.contextWindow },
+      getSystemPrompt: () => this.systemPrompt || (options.systemPrompt ?? this.defaultSystemPrompt()),
+      findModel: (provider, modelId) => options.models.find({ provider, modelId }, this.scope),
+      get signal() {
+        return current.controller?.signal;
+      },
+      abort: () => this.current.controller?.abort(),
+      shutdown: () => options.close(),
+      compact: async (customInstructions) => {
+        if (this.current.controller)
+          await this.shorten(await this.resolveModel(), this.current.controller.signal, customInstructions);
+        else await options.compact(customInstructions);
+      },
+    };
+    return {
+      context,
+      dialogs: options.dialogs,
+      getActiveTools: () => [...this.activeTools],
+      setActiveTools: (names) => void (this.activeTools = [...new Set(names)]),
+      activateTool: (name) => void (this.activeTools = [...new Set([...this.activeTools, name])]),
+      registerProvider: (name, config) => void this.providers.set(name, config),
+      setModel: async (selection) => this.selectModel(selection),
+      setThinkingLevel: (level) => this.selectThinkingLevel(level),
+      send: (request) => options.emit({ type: 'hostUi', request }),
+      reportIssue: (issue) => options.emit({ type: 'issue', issue }),
+    };
+  }
+}
+
+function messageOfModel(
+  model: ModelInfo | undefined,
+  rest: Omit<AssistantMessage, 'role' | 'provider' | 'modelId'>,
+): AssistantMessage {
+  return { role: 'assistant', provider: model?.providerId ?? '', modelId: model?.modelId ?? '', ...rest };
+}
+
+/** Some servers refuse a request when what it holds and what it may answer exceed the window together. */
+function outputRoom(model: ResolvedModel, tokens: number): number {
+  const { contextWindow, maxOutputTokens } = model.info;
+  return Math.max(1000, Math.min(maxOutputTokens, Math.floor(contextWindow - tokens * 1.1)));
+}
+
+function uniqueCall(call: ToolCall, known: Set<string>): ToolCall {
+  let id = call.id || 'call';
+  for (let count = 2; known.has(id); count++) id = `${call.id || 'call'}_${count}`;
+  known.add(id);
+  return id === call.id ? call : { ...call, id };
+}
+
+function isAssistantPart(part: { type: string; [key: string]: unknown }): part is AssistantPart {
+  if (part.type === 'toolCall')
+    return typeof part['id'] === 'string' && typeof part['name'] === 'string' && typeof part['arguments'] === 'string';
+  return (part.type === 'text' || part.type === 'reasoning') && typeof part['text'] === 'string';
+}

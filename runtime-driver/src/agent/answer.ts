@@ -1,0 +1,95 @@
+import type { SharedV3ProviderMetadata } from '@ai-sdk/provider';
+import type { ModelRequest, ResolvedModel } from '../internal.ts';
+import type { AssistantMessage, AssistantPart, StopReason } from '../sessions/entries.ts';
+
+type SpokenPart = Extract<AssistantPart, { text: string }>;
+
+/** An answer while it arrives. What is there when the stream breaks can still be kept. */
+export interface ArrivingAnswer {
+  parts: AssistantPart[];
+  usage?: AssistantMessage['usage'];
+  stopReason: StopReason;
+}
+
+export function emptyAnswer(): ArrivingAnswer {
+  return { parts: [], stopReason: 'stop' };
+}
+
+export async function receiveAnswer(
+  model: ResolvedModel,
+  request: ModelRequest,
+  answer: ArrivingAnswer,
+  onText: (text: string) => void,
+): Promise<void> {
+  const open = new Map<string, SpokenPart>();
+  const start = (kind: 'text' | 'reasoning', id: string) => {
+    const part: SpokenPart = { type: kind, text: '' };
+    open.set(`${kind}:${id}`, part);
+    answer.parts.push(part);
+    return part;
+  };
+  const grow = (kind: 'text' | 'reasoning', id: string, delta: string) => {
+    const part = open.get(`${kind}:${id}`) ?? start(kind, id);
+    part.text += delta;
+  };
+  for await (const piece of model.stream(request)) {
+    switch (piece.type) {
+      case 'text-delta':
+        if (piece.delta) {
+          grow('text', piece.id, piece.delta);
+          onText(piece.delta);
+        }
+        break;
+      case 'reasoning-delta':
+        grow('reasoning', piece.id, piece.delta);
+        break;
+      case 'tool-call':
+        answer.parts.push({
+          type: 'toolCall',
+          id: piece.toolCallId,
+          name: piece.toolName,
+          arguments: piece.input,
+          ...extraOf(piece.providerMetadata),
+        });
+        break;
+      case 'finish': {
+        const { inputTokens, outputTokens } = piece.usage;
+        answer.stopReason = piece.finishReason.unified === 'length' ? 'length' : 'stop';
+        if (inputTokens.total !== undefined) {
+          answer.usage = {
+            input: inputTokens.total,
+            output: outputTokens.total ?? 0,
+            ...(inputTokens.cacheRead === undefined ? {} : { cacheRead: inputTokens.cacheRead }),
+            ...(inputTokens.cacheWrite === undefined ? {} : { cacheWrite: inputTokens.cacheWrite }),
+          };
+        }
+        break;
+      }
+      case 'text-start':
+      case 'reasoning-start':
+        start(piece.type === 'text-start' ? 'text' : 'reasoning', piece.id);
+        break;
+      default:
+    }
+    // Signatures come with any of a part's pieces, mostly the last one.
+    if ('id' in piece && 'providerMetadata' in piece && piece.providerMetadata) {
+      const part = open.get(`${piece.type.startsWith('reasoning') ? 'reasoning' : 'text'}:${piece.id}`);
+      if (part) Object.assign(part, extraOf({ ...part.extra, ...piece.providerMetadata }));
+    }
+  }
+  if (answer.parts.some((part) => part.type === 'toolCall')) answer.stopReason = 'toolUse';
+}
+
+function extraOf(metadata: SharedV3ProviderMetadata | undefined): { extra?: SharedV3ProviderMetadata } {
+  return metadata ? { extra: metadata } : {};
+}
+
+/** Of an answer that broke off only its text is worth keeping: half a call, or thoughts without what follows, would be refused later. */
+export function keptText(answer: ArrivingAnswer): AssistantPart[] {
+  return answer.parts.filter((part) => part.type === 'text' && part.text.trim() !== '');
+}
+
+/** Without what says nothing. Reasoning stays even when its text is hidden, because its signature counts. */
+export function completeParts(answer: ArrivingAnswer): AssistantPart[] {
+  return answer.parts.filter((part) => part.type !== 'text' || part.text !== '');
+}

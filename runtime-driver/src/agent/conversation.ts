@@ -1,0 +1,150 @@
+import type { LanguageModelV3Message, LanguageModelV3Prompt, LanguageModelV3ToolResultPart } from '@ai-sdk/provider';
+import type { ModelInfo } from '../internal.ts';
+import type {
+  AssistantMessage,
+  SessionEntry,
+  StoredAttachment,
+  ToolResultMessage,
+  UserMessage,
+} from '../sessions/entries.ts';
+import type { Pictures } from '../sessions/pictures.ts';
+import { UNFINISHED_CALL } from '../sessions/transcript.ts';
+
+type AssistantContent = Extract<LanguageModelV3Message, { role: 'assistant' }>['content'];
+type UserContent = Extract<LanguageModelV3Message, { role: 'user' }>['content'];
+
+/**
+ * What of a branch the model still reads: after a compaction its summary stands for all but the last messages.
+ * The summary comes first, where its content belongs.
+ */
+export function contextOf(branch: readonly SessionEntry[]): SessionEntry[] {
+  const at = branch.findLastIndex((entry) => entry.type === 'compaction');
+  const compaction = branch[at];
+  if (compaction?.type !== 'compaction') return [...branch];
+  const firstKept = branch.findIndex((entry) => entry.id === compaction.firstKeptId);
+  return [compaction, ...branch.slice(firstKept < 0 ? at : firstKept).filter((entry) => entry !== compaction)];
+}
+
+/** The conversation in the form the model packages take. */
+export function promptOf(
+  systemPrompt: string,
+  context: readonly SessionEntry[],
+  model: ModelInfo,
+  pictures: Pictures,
+): LanguageModelV3Prompt {
+  const results = new Map<string, ToolResultMessage>();
+  for (const entry of context) {
+    if (entry.type === 'message' && entry.message.role === 'toolResult')
+      results.set(entry.message.callId, entry.message);
+  }
+  const prompt: LanguageModelV3Prompt = [{ role: 'system', content: systemPrompt }];
+  for (const entry of context) {
+    if (entry.type === 'compaction') {
+      prompt.push(note(`The conversation so far, in summary:\n\n${entry.summary}`));
+    } else if (entry.type === 'branch_summary') {
+      prompt.push(
+        note(
+          `Summary of another course this conversation took before it was taken back to this point:\n\n${entry.summary}`,
+        ),
+      );
+    } else if (entry.type === 'message' && entry.message.role === 'user') {
+      prompt.push({ role: 'user', content: userContent(entry.message, model, pictures) });
+    } else if (entry.type === 'message' && entry.message.role === 'assistant') {
+      const { message } = entry;
+      const content = assistantContent(message, model);
+      if (content.length === 0) continue;
+      prompt.push({ role: 'assistant', content });
+      // Every call needs its result right behind it, whatever became of the run.
+      const answers = message.content.flatMap((part) =>
+        part.type === 'toolCall' ? [resultPart(part, results.get(part.id), model, pictures)] : [],
+      );
+      if (answers.length > 0) prompt.push({ role: 'tool', content: answers });
+    }
+  }
+  return prompt;
+}
+
+function note(text: string): LanguageModelV3Message {
+  return { role: 'user', content: [{ type: 'text', text }] };
+}
+
+function userContent(message: UserMessage, model: ModelInfo, pictures: Pictures): UserContent {
+  const attachments = message.attachments ?? [];
+  const files = attachments.flatMap((attachment) => (attachment.kind === 'file' ? [`- ${attachment.fsPath}`] : []));
+  const text = [message.expanded ?? message.text, files.length > 0 ? `Attached files:\n${files.join('\n')}` : '']
+    .filter(Boolean)
+    .join('\n\n');
+  return [...(text ? [{ type: 'text' as const, text }] : []), ...pictureParts(attachments, model, pictures)];
+}
+
+function pictureParts(attachments: readonly StoredAttachment[], model: ModelInfo, pictures: Pictures): UserContent {
+  const images = attachments.filter((attachment) => attachment.kind === 'image');
+  if (images.length === 0) return [];
+  if (!model.supportsImages)
+    return [
+      { type: 'text', text: `[${images.length} attached pictures that this model can't see. Say so if they matter.]` },
+    ];
+  return pictures.load(images).flatMap((image): UserContent => {
+    if (image.kind !== 'image') return [];
+    if (!image.data) return [{ type: 'text', text: '[A picture that is no longer there.]' }];
+    return [{ type: 'file', mediaType: image.mimeType, data: image.data }];
+  });
+}
+
+/** Reasoning and signatures are for the model that made them; another one refuses or misreads them. */
+function assistantContent(message: AssistantMessage, model: ModelInfo): AssistantContent {
+  const own = message.provider === model.providerId && message.modelId === model.modelId;
+  return message.content.flatMap((part): AssistantContent => {
+    const providerOptions = own && part.extra ? { providerOptions: part.extra } : {};
+    if (part.type === 'toolCall') {
+      return [
+        {
+          type: 'tool-call',
+          toolCallId: part.id,
+          toolName: part.name,
+          input: argumentsObject(part.arguments),
+          ...providerOptions,
+        },
+      ];
+    }
+    if (part.type === 'reasoning') return own ? [{ type: 'reasoning', text: part.text, ...providerOptions }] : [];
+    return part.text ? [{ type: 'text', text: part.text, ...providerOptions }] : [];
+  });
+}
+
+/** Providers take nothing but an object here, even where a model wrote something else. */
+function argumentsObject(text: string): unknown {
+  try {
+    const value: unknown = JSON.parse(text || '{}');
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : { arguments: value };
+  } catch {
+    return { arguments: text };
+  }
+}
+
+function resultPart(
+  call: { id: string; name: string },
+  result: ToolResultMessage | undefined,
+  model: ModelInfo,
+  pictures: Pictures,
+): LanguageModelV3ToolResultPart {
+  const part = { type: 'tool-result' as const, toolCallId: call.id, toolName: call.name };
+  const text = fitting(result?.output.content.map((piece) => piece.text).join('\n') ?? UNFINISHED_CALL, model);
+  if (!result || result.isError) return { ...part, output: { type: 'error-text', value: text || 'The call failed.' } };
+  const images = pictureParts(result.pictures ?? [], model, pictures);
+  if (images.length === 0) return { ...part, output: { type: 'text', value: text || '[No output.]' } };
+  const shown = images.map((image) =>
+    image.type === 'text'
+      ? { type: 'text' as const, text: image.text }
+      : { type: 'image-data' as const, data: String(image.data), mediaType: image.mediaType },
+  );
+  return { ...part, output: { type: 'content', value: [{ type: 'text', text }, ...shown] } };
+}
+
+/** One result that fills the window would end the conversation. */
+function fitting(text: string, model: ModelInfo): string {
+  const limit = model.contextWindow / 2;
+  return text.length <= limit
+    ? text
+    : `${text.slice(0, limit)}\n\n[Cut: this result is too long for this model. Ask for a smaller part.]`;
+}

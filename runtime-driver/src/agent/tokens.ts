@@ -1,0 +1,63 @@
+import { contextOf } from './conversation.ts';
+import type { AssistantMessage, MessageEntry, SessionEntry } from '../sessions/entries.ts';
+
+const PICTURE_TOKENS = 1500;
+
+/** Close enough for Chinese, English, tables and code; "length / 4" would give a third of the truth for Chinese. */
+export function estimateTokens(text: string): number {
+  let tokens = 0;
+  let letters = 0;
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    const isLetter = (code | 32) >= 97 && (code | 32) <= 122;
+    if (isLetter) {
+      letters++;
+      tokens += letters === 1 ? 1.1 : letters > 6 ? 0.1 : 0;
+      continue;
+    }
+    letters = 0;
+    if (code > 127) tokens += 0.75;
+    else if (code >= 48 && code <= 57) tokens += 0.8;
+    else if (code > 32) tokens += 0.7;
+  }
+  return Math.ceil(tokens);
+}
+
+export function estimateEntry(entry: SessionEntry): number {
+  if (entry.type === 'compaction' || entry.type === 'branch_summary') return estimateTokens(entry.summary);
+  return entry.type === 'message' ? estimateMessage(entry) : 0;
+}
+
+function estimateMessage({ message }: MessageEntry): number {
+  if (message.role === 'user') {
+    const pictures = message.attachments?.filter((attachment) => attachment.kind === 'image').length ?? 0;
+    return estimateTokens(message.expanded ?? message.text) + pictures * PICTURE_TOKENS + 4;
+  }
+  if (message.role === 'toolResult') {
+    const text = message.output.content.reduce((sum, part) => sum + estimateTokens(part.text), 0);
+    return text + (message.pictures?.length ?? 0) * PICTURE_TOKENS + 8;
+  }
+  return message.content.reduce(
+    (sum, part) => sum + estimateTokens(part.type === 'toolCall' ? part.arguments : part.text) + 4,
+    0,
+  );
+}
+
+/**
+ * What the next request will hold: the provider's own count of the last answer, and an estimate of what came since.
+ * `fixed` is what goes along with every request; a count from before a compaction says nothing any more.
+ */
+export function contextTokens(branch: readonly SessionEntry[], fixed: string): number {
+  const compaction = branch.findLastIndex((entry) => entry.type === 'compaction');
+  const answer = branch.findLastIndex((entry) => usageOf(entry) !== undefined);
+  const counted = answer > compaction ? usageOf(branch[answer]) : undefined;
+  const estimated = counted ? branch.slice(answer + 1) : contextOf(branch);
+  return (
+    (counted ? counted.input + counted.output : estimateTokens(fixed)) +
+    estimated.reduce((sum, entry) => sum + estimateEntry(entry), 0)
+  );
+}
+
+function usageOf(entry: SessionEntry | undefined): AssistantMessage['usage'] {
+  return entry?.type === 'message' && entry.message.role === 'assistant' ? entry.message.usage : undefined;
+}

@@ -1,0 +1,127 @@
+import { Validator } from '@cfworker/json-schema';
+import type { Schema } from '@cfworker/json-schema';
+import { messageOf } from '../extensions/session-extensions.ts';
+import type { SessionExtensions } from '../extensions/session-extensions.ts';
+import type { AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
+import type { Pictures } from '../sessions/pictures.ts';
+import { readArguments } from '../sessions/transcript.ts';
+import type { NativeTool, NativeToolResult } from '../tools/tool.ts';
+import type { ExtensionContext, ToolDefinition } from '../types.ts';
+
+export type ToolCall = Extract<AssistantPart, { type: 'toolCall' }>;
+
+export interface ToolCallSurroundings {
+  tools: ReadonlyMap<string, ToolDefinition>;
+  extensions: SessionExtensions;
+  contextOf(tool: ToolDefinition): ExtensionContext;
+  pictures: Pictures;
+  signal: AbortSignal;
+  onStart(call: ToolCall, input: unknown): void;
+  onUpdate(call: ToolCall, update: { text?: string; progress?: number }): void;
+  onEnd(call: ToolCall, result: ToolResultMessage): void;
+}
+
+export const ABORTED_CALL = 'Aborted by the user.';
+
+/**
+ * Carries out the calls of one answer and gives their results in the same order. Neighbouring calls that only look
+ * at files run side by side; everything else waits for its turn, because a later call may count on an earlier one.
+ * True in `ended` means that a tool asked for the end of the turn.
+ */
+export async function runToolCalls(
+  calls: readonly ToolCall[],
+  surroundings: ToolCallSurroundings,
+): Promise<{ results: ToolResultMessage[]; ended: boolean }> {
+  const results: ToolResultMessage[] = [];
+  for (let at = 0; at < calls.length;) {
+    let end = at + 1;
+    if (isReadOnly(calls[at], surroundings)) while (end < calls.length && isReadOnly(calls[end], surroundings)) end++;
+    results.push(...(await Promise.all(calls.slice(at, end).map((call) => runToolCall(call, surroundings)))));
+    at = end;
+  }
+  return { results, ended: results.some((result) => result.output.terminate === true) };
+}
+
+function isReadOnly(call: ToolCall | undefined, { tools }: ToolCallSurroundings): boolean {
+  const tool = tools.get(call?.name ?? '') as Partial<NativeTool> | undefined;
+  return tool?.readOnly === true;
+}
+
+async function runToolCall(call: ToolCall, surroundings: ToolCallSurroundings): Promise<ToolResultMessage> {
+  const { extensions, pictures, signal } = surroundings;
+  const input = readArguments(call.arguments);
+  surroundings.onStart(call, input);
+  let failed = false;
+  let output: NativeToolResult;
+  try {
+    if (signal.aborted) throw new Error(ABORTED_CALL);
+    output = await orAborted(execute(call, input, surroundings), signal);
+  } catch (error) {
+    failed = true;
+    output = { content: [{ type: 'text', text: signal.aborted ? ABORTED_CALL : messageOf(error) }] };
+  }
+  const { pictures: shown, ...plain } = output;
+  const event = { toolCallId: call.id, toolName: call.name, isError: failed, ...plain };
+  const isError = signal.aborted
+    ? failed
+    : await orAborted(extensions.countsAsFailed(event), signal).catch(() => failed);
+  const result: ToolResultMessage = {
+    role: 'toolResult',
+    callId: call.id,
+    toolName: call.name,
+    isError,
+    output: plain,
+    ...(shown ? { pictures: pictures.store(shown.map((picture) => ({ kind: 'image', ...picture }))) } : {}),
+  };
+  surroundings.onEnd(call, result);
+  return result;
+}
+
+async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSurroundings): Promise<NativeToolResult> {
+  const { tools, extensions, signal } = surroundings;
+  const tool = tools.get(call.name);
+  if (!tool)
+    throw new Error(`There is no tool "${call.name}". These can be used now: ${[...tools.keys()].join(', ')}.`);
+  if (tool.checkArguments !== false) checkArguments(tool, input);
+  const reason = await extensions.blockedBecause({ toolCallId: call.id, toolName: call.name, input });
+  if (reason !== undefined) throw new Error(reason);
+  signal.throwIfAborted();
+  const result = await tool.execute(
+    call.id,
+    input,
+    signal,
+    (update) => surroundings.onUpdate(call, update),
+    surroundings.contextOf(tool),
+  );
+  // An extension's tool may answer anything; what is stored must be readable later.
+  return { ...result, content: Array.isArray(result?.content) ? result.content : [] };
+}
+
+const validators = new WeakMap<object, Validator>();
+
+function checkArguments(tool: ToolDefinition, input: unknown): void {
+  if (typeof input === 'string')
+    throw new Error(`The arguments of ${tool.name} are no valid JSON. Send the call again.`);
+  let validator = validators.get(tool.parameters);
+  if (!validator) {
+    validator = new Validator(tool.parameters as Schema, '2020-12', false);
+    validators.set(tool.parameters, validator);
+  }
+  const { valid, errors } = validator.validate(input);
+  if (valid) return;
+  const problem = errors.at(-1);
+  const place = problem?.instanceLocation.replace(/^#\/?/, '') ?? '';
+  throw new Error(
+    `The arguments of ${tool.name} don't fit${place ? ` at "${place}"` : ''}: ${problem?.error ?? 'unknown reason'} Correct them and call it again.`,
+  );
+}
+
+/** Ends with the signal even when the work itself doesn't care about it. */
+export function orAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const onAbort = () => reject(signal.reason instanceof Error ? signal.reason : new Error(ABORTED_CALL));
+    signal.addEventListener('abort', onAbort, { once: true });
+    if (signal.aborted) onAbort();
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort));
+  });
+}

@@ -1,0 +1,133 @@
+import { statSync } from 'node:fs';
+import { withLockedFile } from './config/locked-file.ts';
+import type { CatalogWorkspace, SessionRef, WorktreeCatalog, WorktreeCatalogEntry } from './types.ts';
+
+/** What lists of threads need to know of a session without opening its file. */
+export interface SessionRecord {
+  sessionId: string;
+  workspaceId: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  archivedAt?: string;
+  previewSnippet?: string;
+  /** How the last run ended. "running" is never written: only a living process can say so. */
+  status: 'idle' | 'failed';
+  /** Size of the session's file when this was written: another size means that another process went on with it. */
+  fileSize: number;
+}
+
+/** A session on its way to another workspace; listed until the application has followed. */
+export interface SessionMove {
+  sourceRef: SessionRef;
+  targetRef: SessionRef;
+}
+
+export interface Catalog {
+  version: number;
+  workspaces: readonly CatalogWorkspace[];
+  sessions: readonly SessionRecord[];
+  worktrees: readonly WorktreeCatalogEntry[];
+  moves: readonly SessionMove[];
+}
+
+const EMPTY: Catalog = { version: 1, workspaces: [], sessions: [], worktrees: [], moves: [] };
+
+/** The list of workspaces, sessions and worktrees: one JSON file, replaced as a whole under a lock. */
+export class JsonCatalogStore {
+  readonly worktrees: WorktreeCatalog;
+  private readonly file: string;
+  private known: { catalog: Catalog; text: string; stamp: string } | undefined;
+
+  constructor(file: string) {
+    this.file = file;
+    this.worktrees = worktreesOf(this);
+  }
+
+  /** Cheap: the file is parsed again only after another process has changed it. */
+  read(): Catalog {
+    const stamp = this.stamp();
+    if (this.known?.stamp === stamp) return this.known.catalog;
+    let catalog = EMPTY;
+    if (stamp) {
+      withLockedFile(this.file, (text) => {
+        catalog = this.parse(text);
+        this.known = { catalog, text: text ?? '', stamp };
+        return {};
+      });
+    }
+    return catalog;
+  }
+
+  /** Writes what `change` makes of the current catalog; a catalog given back unchanged is not written. */
+  update(change: (catalog: Catalog) => Catalog): void {
+    let next: Catalog | undefined;
+    let text = '';
+    withLockedFile(this.file, (current) => {
+      const catalog = this.parse(current);
+      next = change(catalog);
+      if (next === catalog) {
+        text = current ?? '';
+        return {};
+      }
+      text = JSON.stringify(next, undefined, 1);
+      return { next: text };
+    });
+    if (next) this.known = { catalog: next, text, stamp: this.stamp() };
+  }
+
+  private parse(text: string | undefined): Catalog {
+    if (!text?.trim()) return EMPTY;
+    if (text === this.known?.text) return this.known.catalog;
+    try {
+      return { ...EMPTY, ...(JSON.parse(text) as Partial<Catalog>) };
+    } catch {
+      throw new Error(
+        `The list of projects can't be read: ${this.file} is damaged. Move that file away and add your folders again; their threads will come back.`,
+      );
+    }
+  }
+
+  private stamp(): string {
+    const stats = statSync(this.file, { throwIfNoEntry: false, bigint: true });
+    return stats ? `${stats.mtimeNs}:${stats.size}:${stats.ino}` : '';
+  }
+}
+
+function worktreesOf(store: JsonCatalogStore): WorktreeCatalog {
+  const copy = (entries: readonly WorktreeCatalogEntry[]) => entries.map((entry) => ({ ...entry }));
+  return {
+    listWorktrees: async (workspaceId) => {
+      const { worktrees } = store.read();
+      return {
+        worktrees: copy(
+          workspaceId === undefined ? worktrees : worktrees.filter((entry) => entry.workspaceId === workspaceId),
+        ),
+      };
+    },
+    // A checkout belongs to one workspace: whoever lists it last owns it.
+    replaceWorkspaceWorktrees: async (workspaceId, entries) =>
+      store.update((catalog) => {
+        const ids = new Set(entries.map((entry) => entry.worktreeId));
+        const others = catalog.worktrees.filter(
+          (entry) => entry.workspaceId !== workspaceId && !ids.has(entry.worktreeId),
+        );
+        const worktrees = [...others, ...copy(entries)];
+        return sameJson(worktrees, catalog.worktrees) ? catalog : { ...catalog, worktrees };
+      }),
+    upsertWorktree: async (entry) =>
+      store.update((catalog) => {
+        const at = catalog.worktrees.findIndex((other) => other.worktreeId === entry.worktreeId);
+        const worktrees = at < 0 ? [...catalog.worktrees, { ...entry }] : catalog.worktrees.with(at, { ...entry });
+        return { ...catalog, worktrees };
+      }),
+    getWorktree: async (worktreeId) => {
+      const entry = store.read().worktrees.find((other) => other.worktreeId === worktreeId);
+      return entry && { ...entry };
+    },
+  };
+}
+
+function sameJson(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
+}

@@ -1,0 +1,17 @@
+import { statSync } from 'node:fs';
+import { readText } from './locked-file.ts';
+
+/** Reads a file again only after it has changed; asking costs one look at its date. Nothing stands for no file. */
+export function createFileReader<Content>(path: string, parse: (text: string | undefined) => Content): () => Content {
+  let known: { stamp: string; content: Content } | undefined;
+  return () => {
+    const stamp = stampOf(path);
+    if (known?.stamp !== stamp) known = { stamp, content: parse(readText(path)) };
+    return known.content;
+  };
+}
+
+function stampOf(path: string): string {
+  const stats = statSync(path, { throwIfNoEntry: false, bigint: true });
+  return stats ? `${stats.mtimeNs}:${stats.size}:${stats.ino}` : '';
+}

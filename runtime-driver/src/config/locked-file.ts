@@ -1,0 +1,240 @@
+import { randomUUID } from 'node:crypto';
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  statSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { hostname } from 'node:os';
+import { dirname } from 'node:path';
+import { StoreConflictError } from './store-conflict.ts';
+
+export interface LockedFileOptions {
+  /** The file keeps the permissions it has, and a new one gets the usual ones. Otherwise only its owner may read it. */
+  shared?: boolean;
+}
+
+/** A lock is held for milliseconds: whoever is older stands still, and its file name is free again. */
+const ABANDONED_AFTER_MS = 10_000;
+/** A holder that was killed between making its lock and signing it. */
+const UNSIGNED_AFTER_MS = 2_000;
+
+const heldHere = new Set<string>();
+
+/**
+ * Changes a file that other processes change too. `update` gets its text (nothing when there is no file) and gives
+ * the next one; without `next` nothing is written. The text is replaced as a whole, and it is there when this returns.
+ * A throw of `update` writes nothing and reaches the caller.
+ */
+export function withLockedFile(
+  path: string,
+  update: (text: string | undefined) => { next?: string },
+  options: LockedFileOptions = {},
+): void {
+  const target = followLinks(path);
+  if (heldHere.has(target)) throw new Error(`${path} is being changed already.`);
+  const id = randomUUID();
+  inWords(path, () => takeLock(target, id));
+  heldHere.add(target);
+  try {
+    const { next } = update(readText(target));
+    if (next !== undefined) inWords(path, () => replaceText(target, next, id, options));
+  } finally {
+    heldHere.delete(target);
+    if (readLock(lockOf(target)) === signature(id)) removeFile(lockOf(target));
+  }
+}
+
+export function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+const lockOf = (target: string) => `${target}.lock`;
+const successorOf = (target: string, id: string) => `${target}.${id}.tmp`;
+const signature = (id: string) => JSON.stringify({ pid: process.pid, host: hostname(), id });
+
+const REASONS: Readonly<Record<string, string>> = {
+  EACCES: 'you have no right to write there',
+  EPERM: 'you have no right to write there',
+  EROFS: 'you have no right to write there',
+  ENOSPC: 'the disk is full',
+  EDQUOT: 'the disk is full',
+};
+
+/** These failures reach the user. */
+function inWords(path: string, write: () => void): void {
+  try {
+    write();
+  } catch (error) {
+    const code = codeOf(error);
+    if (!code) throw error;
+    throw new Error(`${path} can't be written: ${REASONS[code] ?? code}.`, { cause: error });
+  }
+}
+
+/** A settings file may be a link into a folder of its own: the link stays, what it points to is changed. */
+function followLinks(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+function takeLock(target: string, id: string): void {
+  for (let pause = 1; ; pause = Math.min(pause * 2, 25)) {
+    if (createSigned(lockOf(target), signature(id))) return;
+    if (!removeAbandoned(target)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+  }
+}
+
+/** A lock that is just being deleted can't be read on Windows; it counts as one that nobody has signed yet. */
+function readLock(lock: string): string | undefined {
+  try {
+    return readText(lock);
+  } catch {
+    return '';
+  }
+}
+
+/** False when the file exists already. */
+function createSigned(path: string, text: string): boolean {
+  let file: number;
+  try {
+    file = openSync(path, 'wx', 0o600);
+  } catch (error) {
+    // While a file is being deleted Windows refuses its name with one of the last two.
+    const code = codeOf(error);
+    if (code === 'EEXIST' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))) return false;
+    if (code !== 'ENOENT') throw error;
+    mkdirSync(dirname(path), { recursive: true });
+    return createSigned(path, text);
+  }
+  try {
+    writeFileSync(file, text);
+  } finally {
+    closeSync(file);
+  }
+  return true;
+}
+
+/**
+ * Frees a lock whose holder is gone. Only one waiter at a time may do so, and only after seeing the same dead holder
+ * again: else it could remove the lock that another waiter has just taken.
+ */
+function removeAbandoned(target: string): boolean {
+  const lock = lockOf(target);
+  const holder = readLock(lock);
+  if (holder === undefined) return true;
+  if (!isAbandoned(lock, holder)) return false;
+  const reaper = `${lock}.reap`;
+  if (!createSigned(reaper, '')) {
+    if (ageOf(reaper) > UNSIGNED_AFTER_MS) removeFile(reaper);
+    return false;
+  }
+  try {
+    if (readLock(lock) !== holder) return true;
+    const id = readSignature(holder)?.id;
+    // Without its half-written successor a holder that wakes up again fails instead of undoing what came after it.
+    if (id) removeFile(successorOf(target, id));
+    removeFile(lock);
+    return true;
+  } finally {
+    removeFile(reaper);
+  }
+}
+
+function isAbandoned(lock: string, text: string): boolean {
+  const age = ageOf(lock);
+  const holder = readSignature(text);
+  if (!holder) return age > UNSIGNED_AFTER_MS;
+  if (age > ABANDONED_AFTER_MS) return true;
+  if (holder.host !== hostname()) return false;
+  // Left by an earlier process whose number this one was given.
+  if (holder.pid === process.pid) return age > process.uptime() * 1000;
+  return !isAlive(holder.pid);
+}
+
+/** An answer of "not permitted" comes from a living process too. */
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return codeOf(error) === 'EPERM';
+  }
+}
+
+function readSignature(text: string): { pid: number; host: string; id: string } | undefined {
+  try {
+    return JSON.parse(text) as { pid: number; host: string; id: string };
+  } catch {
+    return undefined;
+  }
+}
+
+function ageOf(path: string): number {
+  try {
+    return Date.now() - statSync(path).mtimeMs;
+  } catch {
+    return 0;
+  }
+}
+
+function replaceText(target: string, text: string, id: string, { shared }: LockedFileOptions): void {
+  const successor = successorOf(target, id);
+  const mode = shared ? statSync(target, { throwIfNoEntry: false })?.mode : 0o600;
+  const file = openSync(successor, 'wx', shared ? 0o666 : 0o600);
+  try {
+    try {
+      if (mode !== undefined) fchmodSync(file, mode & 0o777);
+      writeFileSync(file, text);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    if (readLock(lockOf(target)) !== signature(id))
+      throw new StoreConflictError(`Another process has changed ${target} meanwhile. Try again.`);
+    rename(successor, target);
+  } catch (error) {
+    removeFile(successor);
+    throw error;
+  }
+}
+
+/** On Windows a reader or a virus scanner may have the old file open for a moment. */
+function rename(from: string, to: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (process.platform !== 'win32' || attempt === 20 || !['EPERM', 'EACCES', 'EBUSY'].includes(codeOf(error) ?? ''))
+        throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25);
+    }
+  }
+}
+
+function removeFile(path: string): void {
+  try {
+    unlinkSync(path);
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw error;
+  }
+}
+
+function codeOf(error: unknown): string | undefined {
+  return (error as NodeJS.ErrnoException | undefined)?.code;
+}

@@ -1,0 +1,25 @@
+import type { ExtensionFactory } from '../types.ts';
+import { messageOf } from './session-extensions.ts';
+
+/** What an extension would add to a session, found by letting it register with nothing behind it. */
+export async function describeExtension(
+  factory: ExtensionFactory,
+): Promise<{ commands: string[]; tools: string[]; error?: string }> {
+  const commands: string[] = [];
+  const tools: string[] = [];
+  try {
+    await factory({
+      on() {},
+      registerTool: (tool) => void tools.push(tool.name),
+      registerCommand: (name) => void commands.push(name.replace(/^\/+/, '')),
+      getActiveTools: () => [],
+      setActiveTools() {},
+      registerProvider() {},
+      setModel: () => Promise.resolve(false),
+      setThinkingLevel() {},
+    });
+    return { commands, tools };
+  } catch (error) {
+    return { commands, tools, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,178 @@
+import type {
+  JSONObject,
+  LanguageModelV3,
+  LanguageModelV3FunctionTool,
+  LanguageModelV3Message,
+  LanguageModelV3Prompt,
+  LanguageModelV3StreamPart,
+  LanguageModelV3ToolResultPart,
+  SharedV3ProviderOptions,
+} from '@ai-sdk/provider';
+import type { ModelRequest } from '../internal.ts';
+import { lostConnectionError, nonsenseError, toModelError } from './model-errors.ts';
+import { modelFetch } from './network.ts';
+import { checkOllamaWindow, isOllama } from './ollama.ts';
+import type { KnownModel } from './provider-table.ts';
+import type { Provider } from './provider.ts';
+import { nearestLevel, thinkingOptions } from './thinking.ts';
+
+/** One answer of a model, in whatever form its provider speaks. */
+export async function* streamAnswer(
+  provider: Provider,
+  model: KnownModel,
+  request: ModelRequest,
+): AsyncGenerator<LanguageModelV3StreamPart> {
+  const { signal } = request;
+  signal.throwIfAborted();
+  const wire = await createWire(provider, model);
+  const failed = { provider, modelId: model.id, prompt: request.prompt };
+  let said = false;
+  try {
+    if (isOllama(provider)) await checkOllamaWindow(provider.baseUrl, model.id, request.prompt, signal);
+    const { stream } = await wire.doStream({
+      prompt: promptFor(provider, request.prompt),
+      tools: toolsFor(provider, request.tools),
+      ...limitFor(provider, model, request),
+      providerOptions: optionsFor(provider, model, request),
+      abortSignal: signal,
+    });
+    for await (const part of stream as unknown as AsyncIterable<LanguageModelV3StreamPart>) {
+      if (part.type === 'error') throw toModelError(part.error, failed);
+      // An answer that was cut off ends like this in the responses form.
+      if (part.type === 'finish' && (part.finishReason.unified !== 'other' || part.finishReason.raw !== undefined)) {
+        yield part;
+        return;
+      }
+      if (part.type !== 'finish') yield part;
+      if (part.type !== 'stream-start' && part.type !== 'finish') said = true;
+    }
+  } catch (error) {
+    // An abort may surface as any error.
+    signal.throwIfAborted();
+    throw toModelError(error, failed);
+  }
+  signal.throwIfAborted();
+  throw said ? lostConnectionError(provider) : nonsenseError(provider);
+}
+
+/** The packages are loaded with the first question: start-up needs none of them. */
+async function createWire(provider: Provider, model: KnownModel): Promise<LanguageModelV3> {
+  const { baseUrl, form, headers = {} } = provider;
+  // Without a key of ours the packages would send one from the environment to this address.
+  const connection = { baseURL: baseUrl, apiKey: provider.key ?? '', headers, fetch: modelFetch };
+  switch (form) {
+    case 'chat': {
+      const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
+      const settings = { ...connection, name: optionsKeyOf(provider), includeUsage: true };
+      const transformRequestBody = (body: object) => withReasoningFields(model.id, body);
+      return createOpenAICompatible({ ...settings, transformRequestBody })(model.id);
+    }
+    case 'responses': {
+      const { createOpenAI } = await import('@ai-sdk/openai');
+      return createOpenAI(connection).responses(model.id);
+    }
+    case 'messages': {
+      const { createAnthropic } = await import('@ai-sdk/anthropic');
+      return createAnthropic({ ...connection, baseURL: withVersion(baseUrl) })(model.id);
+    }
+  }
+}
+
+/** Documented addresses of this form lack the version that the package expects. */
+function withVersion(baseUrl: string): string {
+  const address = baseUrl.replace(/\/+$/, '');
+  return /\/v\d+$/.test(address) ? address : `${address}/v1`;
+}
+
+/** The name under which a package looks for its options and leaves signatures. */
+function optionsKeyOf({ id, form }: Provider): string {
+  if (form === 'responses') return 'openai';
+  if (form === 'messages') return 'anthropic';
+  // Only under this name the signatures of tool calls are sent back.
+  return id === 'google' ? 'google' : 'model';
+}
+
+function optionsFor(
+  provider: Provider,
+  model: KnownModel,
+  { thinkingLevel, sessionId }: ModelRequest,
+): SharedV3ProviderOptions {
+  const { thinking } = model;
+  const level = thinking && thinkingLevel !== undefined ? nearestLevel(thinkingLevel, thinking.levels) : undefined;
+  const options: JSONObject = thinking && level !== undefined ? thinkingOptions(thinking.control, level) : {};
+  if (provider.form === 'responses') {
+    // Nothing of a case may be kept at the provider; reasoning comes back sealed instead.
+    Object.assign(options, {
+      store: false,
+      include: ['reasoning.encrypted_content'],
+      forceReasoning: thinking !== undefined,
+    });
+    if (provider.id === 'openai') options['promptCacheKey'] = sessionId;
+  }
+  if (provider.form === 'messages' && provider.id !== 'anthropic') options['toolStreaming'] = false;
+  return { [optionsKeyOf(provider)]: options };
+}
+
+/** A short answer may come after long thoughts, which count too. */
+const ROOM_FOR_THOUGHTS = 4_000;
+
+/** Only the messages form needs a limit. Elsewhere a guess could be refused, or cut a long draft short. */
+function limitFor(
+  { form }: Provider,
+  { maxOutputTokens }: KnownModel,
+  request: ModelRequest,
+): { maxOutputTokens?: number } {
+  const known = maxOutputTokens ?? (form === 'messages' ? 32_000 : undefined);
+  const limit = Math.min(known ?? Infinity, (request.maxOutputTokens ?? Infinity) + ROOM_FOR_THOUGHTS);
+  return Number.isFinite(limit) ? { maxOutputTokens: limit } : {};
+}
+
+const REMEMBERED: SharedV3ProviderOptions = { anthropic: { cacheControl: { type: 'ephemeral' } } };
+
+function toolsFor({ form }: Provider, tools: readonly LanguageModelV3FunctionTool[]): LanguageModelV3FunctionTool[] {
+  return tools.map((tool, index) => (form === 'messages' && index === tools.length - 1 ? remembered(tool) : tool));
+}
+
+function promptFor({ form }: Provider, prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
+  if (form === 'chat') return prompt.flatMap(withPicturesBehindResults);
+  if (form === 'responses') return prompt;
+  // Marks the ends of what stays the same from one question to the next.
+  return prompt.map((message, index) =>
+    message.role === 'system' || index === prompt.length - 1 ? remembered(message) : message,
+  );
+}
+
+function remembered<Part extends { providerOptions?: SharedV3ProviderOptions }>(part: Part): Part {
+  const { anthropic, ...others } = part.providerOptions ?? {};
+  return { ...part, providerOptions: { ...others, anthropic: { ...anthropic, ...REMEMBERED['anthropic'] } } };
+}
+
+/** In the chat form a picture inside a tool's result would be sent as a long text. */
+function withPicturesBehindResults(message: LanguageModelV3Message): LanguageModelV3Message[] {
+  if (message.role !== 'tool') return [message];
+  const pictures: Extract<LanguageModelV3Message, { role: 'user' }>['content'] = [];
+  const content = message.content.map((part) => {
+    if (part.type !== 'tool-result' || part.output.type !== 'content') return part;
+    const texts: string[] = [];
+    for (const piece of part.output.value) {
+      if (piece.type === 'text') texts.push(piece.text);
+      if (piece.type === 'image-data') pictures.push({ type: 'file', mediaType: piece.mediaType, data: piece.data });
+    }
+    return { ...part, output: { type: 'text', value: texts.join('\n') } } satisfies LanguageModelV3ToolResultPart;
+  });
+  const results: LanguageModelV3Message = { ...message, content };
+  if (pictures.length === 0) return [results];
+  return [results, { role: 'user', content: [{ type: 'text', text: 'The pictures of these results:' }, ...pictures] }];
+}
+
+/**
+ * These models refuse a tool call of their past without the thoughts that led to it, and the package leaves out empty
+ * ones (calls that another model made).
+ */
+function withReasoningFields(modelId: string, body: { messages?: unknown }): object {
+  if (!/deepseek|kimi/i.test(modelId) || !Array.isArray(body.messages)) return body;
+  const messages = (body.messages as Record<string, unknown>[]).map((message) =>
+    message['tool_calls'] ? { reasoning_content: '', ...message } : message,
+  );
+  return { ...body, messages };
+}

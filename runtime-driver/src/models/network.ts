@@ -1,0 +1,31 @@
+import type { Agent, EnvHttpProxyAgent, RequestInit as PatientRequest } from 'undici';
+
+/**
+ * A local server may read a long case for many minutes before its first word, so only the user's patience ends a
+ * request. Redirects aren't followed: the key would travel to wherever they lead.
+ */
+const PATIENT = { headersTimeout: 0, bodyTimeout: 0 } as const;
+let direct: Agent | undefined;
+let proxied: EnvHttpProxyAgent | undefined;
+
+/** Honours the firm's proxy from the environment, except for servers on this computer. */
+export const modelFetch: typeof globalThis.fetch = async (input, init) => {
+  const url = input instanceof Request ? input.url : String(input);
+  // Loaded with the first request: it takes longer than all else that start-up needs of this component.
+  const undici = await import('undici');
+  const dispatcher =
+    usesProxy() && !isLoopback(url)
+      ? (proxied ??= new undici.EnvHttpProxyAgent(PATIENT))
+      : (direct ??= new undici.Agent(PATIENT));
+  const response = await undici.fetch(url, { redirect: 'manual', ...init, dispatcher } as PatientRequest);
+  return response as unknown as Response;
+};
+
+function usesProxy(): boolean {
+  return ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY'].some((name) => Boolean(process.env[name]));
+}
+
+export function isLoopback(url: string): boolean {
+  const { hostname } = new URL(url);
+  return hostname === 'localhost' || hostname === '[::1]' || /^127\.\d+\.\d+\.\d+$/.test(hostname);
+}

@@ -1,0 +1,25 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { PromptResource } from '../internal.ts';
+import { readFrontMatter } from './front-matter.ts';
+
+/** Every Markdown file of the folder is a command with the file's name. */
+export async function findPrompts(folder: string, scope: 'project' | 'user'): Promise<PromptResource[]> {
+  const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.md')).toSorted();
+  const prompts = await Promise.all(
+    names.map(async (name): Promise<PromptResource | undefined> => {
+      const filePath = join(folder, name);
+      const text = await readFile(filePath, 'utf8').catch(() => undefined);
+      if (text === undefined) return undefined;
+      const { fields, body } = readFrontMatter(text);
+      return {
+        name: basename(name, '.md').replaceAll(/\s+/g, '-'),
+        ...(fields['description'] ? { description: fields['description'] } : {}),
+        filePath,
+        text: body.trim(),
+        sourceInfo: { path: filePath, source: scope, scope, origin: 'top-level', baseDir: folder },
+      };
+    }),
+  );
+  return prompts.filter((prompt) => prompt !== undefined);
+}

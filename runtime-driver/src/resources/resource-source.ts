@@ -1,0 +1,75 @@
+import type { ExtensionResource, ResourceSource, SessionResources } from '../internal.ts';
+import type { BuiltinSkill, RuntimeSkill, WorkspaceRef } from '../types.ts';
+import { withinTime } from './extensions.ts';
+import type { FoundExtension } from './extensions.ts';
+import { findResources } from './resource-files.ts';
+import { arrangeSkills } from './skills.ts';
+import type { ResourceSettings } from './skills.ts';
+
+export interface ResourceSourceOptions {
+  home: string;
+  builtinSkills: readonly BuiltinSkill[];
+  /** The application's own extensions: no session runs without them. */
+  ownExtensions: readonly FoundExtension[];
+  settingsOf: (workspace: WorkspaceRef) => ResourceSettings;
+}
+
+/** What a session gets to work with. */
+export function createResourceSource({
+  home,
+  builtinSkills,
+  ownExtensions,
+  settingsOf,
+}: ResourceSourceOptions): ResourceSource {
+  return {
+    load: async (workspace) => {
+      const found = await findResources(home, workspace, builtinSkills);
+      const settings = settingsOf(workspace);
+      const { trusted, enableSkillCommands, disabled } = settings;
+      const counts = (scope: string) => scope !== 'project' || trusted;
+      const problems: SessionResources['problems'][number][] = [];
+      const own = ownExtensions.map((extension) => loadExtension(extension, true));
+      const others = found.extensions
+        .filter(({ path, sourceInfo }) => counts(sourceInfo.scope) && !disabled.includes(path))
+        .map(async (extension) => {
+          try {
+            return await withinTime(loadExtension(extension, false));
+          } catch (error) {
+            problems.push({ path: extension.path, message: error instanceof Error ? error.message : String(error) });
+            return undefined;
+          }
+        });
+      const extensions = await Promise.all([...own, ...others]);
+      return {
+        skills: arrangeSkills(found.skills, settings)
+          .filter((skill) => skill.enabled)
+          .map(toResource),
+        prompts: found.prompts,
+        extensions: extensions.filter((extension) => extension !== undefined),
+        contextFiles: found.contextFiles.filter(({ scope }) => counts(scope)).map(({ path, text }) => ({ path, text })),
+        enableSkillCommands,
+        trusted,
+        problems,
+      };
+    },
+  };
+}
+
+async function loadExtension(extension: FoundExtension, required: boolean): Promise<ExtensionResource> {
+  const { path, displayName, sourceInfo } = extension;
+  return { path, displayName, sourceInfo, factory: await extension.load(), ...(required ? { required } : {}) };
+}
+
+function toResource(skill: RuntimeSkill): SessionResources['skills'][number] {
+  const { name, displayName, description, filePath, baseDir, disableModelInvocation, sourceKind } = skill;
+  const scope = sourceKind === 'project' ? 'project' : 'user';
+  return {
+    name,
+    ...(displayName === undefined ? {} : { displayName }),
+    description,
+    filePath,
+    baseDir,
+    disableModelInvocation,
+    sourceInfo: { path: filePath, source: sourceKind, scope, origin: 'top-level', baseDir },
+  };
+}

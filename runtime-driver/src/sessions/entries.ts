@@ -1,0 +1,111 @@
+import type { SharedV3ProviderOptions } from '@ai-sdk/provider';
+import type { SessionAttachment, ToolResult } from '../types.ts';
+
+/**
+ * A session's file: one header line, then one entry a line. Nothing is ever rewritten; a branch is only another
+ * `parentId`. The conversation goes from the leaf up to the root, and the leaf is the last entry written, unless a
+ * later "leaf" line names another.
+ */
+export const SESSION_FORMAT_VERSION = 1;
+
+export interface SessionHeader {
+  type: 'session';
+  version: number;
+  id: string;
+  cwd: string;
+  createdAt: string;
+}
+
+interface EntryPlace {
+  id: string;
+  parentId: string | null;
+  timestamp: string;
+}
+
+/** A picture as the file holds it: small ones in the line itself, others by the name of a file beside it. */
+export type StoredAttachment = SessionAttachment | { kind: 'image'; picture: string; mimeType: string; name?: string };
+
+export interface UserMessage {
+  role: 'user';
+  text: string;
+  attachments?: readonly StoredAttachment[];
+  /** What the model reads instead of `text`, when a command stood for something longer. */
+  expanded?: string;
+}
+
+/** `extra` is what the provider sent along (signatures); it goes back only to the model that made it. */
+export type AssistantPart =
+  | { type: 'text'; text: string; extra?: ProviderExtra }
+  | { type: 'reasoning'; text: string; extra?: ProviderExtra }
+  | { type: 'toolCall'; id: string; name: string; arguments: string; extra?: ProviderExtra };
+
+export type ProviderExtra = SharedV3ProviderOptions;
+
+export type StopReason = 'stop' | 'toolUse' | 'length' | 'error' | 'aborted';
+
+export interface AssistantMessage {
+  role: 'assistant';
+  provider: string;
+  modelId: string;
+  content: readonly AssistantPart[];
+  stopReason: StopReason;
+  errorMessage?: string;
+  usage?: { input: number; output: number; cacheRead?: number; cacheWrite?: number };
+}
+
+export interface ToolResultMessage {
+  role: 'toolResult';
+  callId: string;
+  toolName: string;
+  isError: boolean;
+  output: ToolResult;
+  /** What the model was given to look at. */
+  pictures?: readonly StoredAttachment[];
+}
+
+export type StoredMessage = UserMessage | AssistantMessage | ToolResultMessage;
+
+export type MessageEntry = EntryPlace & { type: 'message'; message: StoredMessage };
+export type CompactionEntry = EntryPlace & {
+  type: 'compaction';
+  summary: string;
+  firstKeptId: string | null;
+  tokensBefore: number;
+};
+export type BranchSummaryEntry = EntryPlace & { type: 'branch_summary'; summary: string; fromId: string };
+
+/** What forms the tree. */
+export type SessionEntry =
+  | MessageEntry
+  | CompactionEntry
+  | BranchSummaryEntry
+  | (EntryPlace & { type: 'model_change'; provider: string; modelId: string })
+  | (EntryPlace & { type: 'thinking_level_change'; level: string })
+  | (EntryPlace & { type: 'session_info'; title: string });
+
+/** Lines beside the tree: the last one of each kind holds. */
+export type SessionMark =
+  | { type: 'leaf'; target: string | null; timestamp: string }
+  | { type: 'queue'; messages: readonly StoredQueuedMessage[]; timestamp: string }
+  | { type: 'archive'; archivedAt: string | null; timestamp: string };
+
+export interface StoredQueuedMessage {
+  id: string;
+  mode: 'followUp' | 'steer';
+  text: string;
+  attachments?: readonly StoredAttachment[];
+  createdAt: string;
+  updatedAt: string;
+}
+
+export type SessionLine = SessionEntry | SessionMark;
+
+export function isMark(line: SessionLine): line is SessionMark {
+  return line.type === 'leaf' || line.type === 'queue' || line.type === 'archive';
+}
+
+export function textOf(message: AssistantMessage): string {
+  let text = '';
+  for (const part of message.content) if (part.type === 'text') text += part.text;
+  return text;
+}

@@ -1,0 +1,45 @@
+import type { ForkOptions } from '../types.ts';
+import type { SessionEntry } from './entries.ts';
+import { isListedMessage } from './transcript.ts';
+
+export interface ForkPoint {
+  /** What the new thread begins with. */
+  entries: SessionEntry[];
+  /** The prompt that the fork takes back, to be written anew. */
+  selectedText?: string;
+}
+
+/** Cuts a branch at a message. Throws when there is no such message. */
+export function forkPointOf(branch: readonly SessionEntry[], options: ForkOptions): ForkPoint {
+  const at = placeOf(branch, options);
+  const entry = branch[at];
+  if (!entry) throw new Error('The message to fork from is no longer part of this thread. Open the thread again.');
+  const position = options.position ?? (options.userMessageIndex === undefined ? 'after' : 'before');
+  if (position === 'before') {
+    const text = entry.type === 'message' && entry.message.role === 'user' ? entry.message.text : undefined;
+    return { entries: branch.slice(0, at), ...(text === undefined ? {} : { selectedText: text }) };
+  }
+  // The results of an answer's calls belong to it.
+  let end = at + 1;
+  while (isToolResult(branch[end])) end++;
+  return { entries: branch.slice(0, end) };
+}
+
+function placeOf(branch: readonly SessionEntry[], options: ForkOptions): number {
+  if (options.sourceMessageId !== undefined) return branch.findIndex((entry) => entry.id === options.sourceMessageId);
+  const isUserMessage = (entry: SessionEntry) => entry.type === 'message' && entry.message.role === 'user';
+  const counted = options.userMessageIndex === undefined ? isListedMessage : isUserMessage;
+  const index = options.userMessageIndex ?? options.sourceMessageIndex;
+  const places = branch.flatMap((entry, place) => (counted(entry) ? [place] : []));
+  return (index === undefined ? places.at(-1) : places[index]) ?? -1;
+}
+
+function isToolResult(entry: SessionEntry | undefined): boolean {
+  return entry?.type === 'message' && entry.message.role === 'toolResult';
+}
+
+/** "Lease (2)" for a fork of "Lease", "Lease (3)" for a fork of that. */
+export function forkTitle(title: string): string {
+  const numbered = /^(.*) \((\d+)\)$/.exec(title);
+  return numbered ? `${numbered[1]} (${Number(numbered[2]) + 1})` : `${title} (2)`;
+}

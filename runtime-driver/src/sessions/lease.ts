@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, unlinkSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { isAlive, withLockedFile } from '../config/locked-file.ts';
+
+/** Who has a session in hand. */
+export interface LeaseHolder {
+  surface: string;
+  pid: number;
+  hostname: string;
+}
+
+/** The value by which the command-line tool names itself. */
+export const CLI_SURFACE = 'cli';
+
+export class SessionLeasedError extends Error {
+  readonly code = 'SESSION_LEASED';
+  readonly holder: LeaseHolder;
+
+  constructor(holder: LeaseHolder) {
+    super(`This thread is in use by another process (pid ${holder.pid} on ${holder.hostname}).`);
+    this.name = 'SessionLeasedError';
+    this.holder = holder;
+  }
+}
+
+interface LeaseRecord extends LeaseHolder {
+  id: string;
+  /** Milliseconds; renewed while the holder lives. */
+  renewedAt: number;
+}
+
+const RENEW_EVERY_MS = 10_000;
+/** After so long without renewal a holder counts as gone, even if its pid is taken by someone else now. */
+const EXPIRES_AFTER_MS = 60_000;
+
+/** Leases of this process: a record with its pid but another id was left by an earlier process. */
+const heldHere = new Set<string>();
+
+class LeaseLost extends Error {}
+
+export interface Lease {
+  release(): void;
+}
+
+/**
+ * The right to write a session's file. It is held while a session runs or is changed, not while it is merely
+ * shown, so that the command line and the window can take turns. `onLost` is called when another process took over
+ * after this one had stood still for too long: nothing may be written from then on.
+ */
+export function takeLease(path: string, surface: string, onLost: () => void): Lease {
+  const id = randomUUID();
+  const file = `${path}.lease`;
+  let taken = false;
+  const renew = () =>
+    withLockedFile(file, (text) => {
+      const current = parseRecord(text);
+      if (taken && current?.id !== id) throw new LeaseLost();
+      if (current && current.id !== id && isHeld(current)) throw new SessionLeasedError(holderOf(current));
+      const record: LeaseRecord = { surface, pid: process.pid, hostname: hostname(), id, renewedAt: Date.now() };
+      return { next: JSON.stringify(record) };
+    });
+  renew();
+  taken = true;
+  heldHere.add(id);
+  const timer = setInterval(() => {
+    try {
+      renew();
+    } catch (error) {
+      // A full disk or a lock held for long is no loss; the next renewal tries again.
+      if (!(error instanceof LeaseLost)) return;
+      clearInterval(timer);
+      heldHere.delete(id);
+      onLost();
+    }
+  }, RENEW_EVERY_MS);
+  timer.unref();
+  return {
+    release() {
+      clearInterval(timer);
+      if (!heldHere.delete(id)) return;
+      withLockedFile(file, (text) => {
+        if (parseRecord(text)?.id === id) unlinkSync(file);
+        return {};
+      });
+    },
+  };
+}
+
+/** Throws when another process has the session in hand. */
+export function checkLease(path: string): void {
+  const file = `${path}.lease`;
+  if (!existsSync(file)) return;
+  withLockedFile(file, (text) => {
+    const current = parseRecord(text);
+    if (current && !heldHere.has(current.id) && isHeld(current)) throw new SessionLeasedError(holderOf(current));
+    return {};
+  });
+}
+
+function isHeld(record: LeaseRecord): boolean {
+  if (Date.now() - record.renewedAt > EXPIRES_AFTER_MS) return false;
+  if (record.hostname !== hostname()) return true;
+  if (record.pid === process.pid) return heldHere.has(record.id);
+  return isAlive(record.pid);
+}
+
+function holderOf({ surface, pid, hostname: host }: LeaseRecord): LeaseHolder {
+  return { surface, pid, hostname: host };
+}
+
+function parseRecord(text: string | undefined): LeaseRecord | undefined {
+  try {
+    const record = JSON.parse(text ?? '') as LeaseRecord;
+    return typeof record.id === 'string' && typeof record.renewedAt === 'number' ? record : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,250 @@
+import { randomUUID } from 'node:crypto';
+import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, writeSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isMark, SESSION_FORMAT_VERSION } from './entries.ts';
+import type { SessionEntry, SessionHeader, SessionLine, SessionMark, StoredQueuedMessage } from './entries.ts';
+
+type Unplaced<T> = T extends SessionEntry ? Omit<T, 'id' | 'parentId' | 'timestamp'> : never;
+type Untimed<T> = T extends SessionMark ? Omit<T, 'timestamp'> : never;
+
+/** So much is parsed in one go: about 20 ms, so that windows stay alive while a long thread is read. */
+const SLICE_BYTES = 3_000_000;
+
+/** One session's file with an index of what it says. Only the holder of the session's lease may append. */
+export class SessionFile {
+  path: string;
+  header: SessionHeader;
+  /** In the order they were written; entries of other branches are among them. */
+  entries: SessionEntry[] = [];
+  leafId: string | null = null;
+  title = '';
+  model: { provider: string; modelId: string } | undefined;
+  thinkingLevel: string | undefined;
+  archivedAt: string | undefined;
+  /** When something was last said. */
+  updatedAt: string;
+
+  private waiting: readonly StoredQueuedMessage[] = [];
+  private readonly byId = new Map<string, SessionEntry>();
+  private size = 0;
+  /** The file ends in the middle of a line, as after a crash: the next line must not be glued to it. */
+  private endsOpen = false;
+  private descriptor: number | undefined;
+  private reading: Promise<void> | undefined;
+  private lost = false;
+
+  private constructor(path: string, header: SessionHeader) {
+    this.path = path;
+    this.header = header;
+    this.updatedAt = header.createdAt;
+  }
+
+  /** `entries` is what the new session begins with: a whole branch of another one. */
+  static create(
+    path: string,
+    session: { id: string; cwd: string },
+    entries: readonly SessionEntry[] = [],
+  ): SessionFile {
+    const createdAt = new Date().toISOString();
+    const header: SessionHeader = { type: 'session', version: SESSION_FORMAT_VERSION, ...session, createdAt };
+    mkdirSync(dirname(path), { recursive: true });
+    const file = new SessionFile(path, header);
+    file.descriptor = openSync(path, 'ax', 0o600);
+    file.write(header, ...entries);
+    for (const entry of entries) file.index(entry);
+    return file;
+  }
+
+  static async open(path: string): Promise<SessionFile> {
+    const file = new SessionFile(path, { type: 'session', version: 0, id: '', cwd: '', createdAt: '' });
+    await file.refresh();
+    if (!file.header.id) throw new Error(`This file holds no thread: ${path}`);
+    return file;
+  }
+
+  get writtenByNewerRuntime(): boolean {
+    return this.header.version > SESSION_FORMAT_VERSION;
+  }
+
+  /** A message that was delivered just before a crash may still stand in the last list. */
+  get queue(): StoredQueuedMessage[] {
+    return this.waiting.filter((message) => !this.byId.has(message.id));
+  }
+
+  /** How many bytes of the file are known here. */
+  get knownSize(): number {
+    return this.size;
+  }
+
+  entry(id: string | null): SessionEntry | undefined {
+    return id === null ? undefined : this.byId.get(id);
+  }
+
+  /** The conversation that ends at `leafId`, oldest first. */
+  branch(leafId: string | null = this.leafId): SessionEntry[] {
+    const branch: SessionEntry[] = [];
+    for (let entry = this.entry(leafId); entry; entry = this.entry(entry.parentId)) {
+      branch.push(entry);
+      if (branch.length > this.entries.length) throw new Error(`The thread's file is damaged: ${this.path}`);
+    }
+    return branch.toReversed();
+  }
+
+  append(entry: Unplaced<SessionEntry>, id: string = randomUUID()): SessionEntry {
+    const placed = {
+      ...entry,
+      id: this.byId.has(id) ? randomUUID() : id,
+      parentId: this.leafId,
+      timestamp: new Date().toISOString(),
+    } as SessionEntry;
+    this.write(placed);
+    this.index(placed);
+    return placed;
+  }
+
+  mark(mark: Untimed<SessionMark>): void {
+    const line = { ...mark, timestamp: new Date().toISOString() } as SessionMark;
+    this.write(line);
+    this.index(line);
+  }
+
+  /** Makes sure that what was appended outlives a power cut. */
+  flush(): void {
+    if (this.descriptor !== undefined) fsyncSync(this.descriptor);
+  }
+
+  /** Another process writes the file now: from here on this one must not. */
+  lose(): void {
+    this.lost = true;
+    this.release();
+  }
+
+  /** This process has the right to write again; what the other one wrote comes with the next `refresh`. */
+  regain(): void {
+    this.lost = false;
+  }
+
+  /** Gives the file back to others; the next append opens it again. */
+  release(): void {
+    if (this.descriptor === undefined) return;
+    this.flush();
+    closeSync(this.descriptor);
+    this.descriptor = undefined;
+  }
+
+  /** Reads what another process wrote since. Not needed, and not done, while this process is writing. */
+  async refresh(): Promise<void> {
+    if (this.descriptor !== undefined) return;
+    this.reading ??= this.readOn().finally(() => (this.reading = undefined));
+    await this.reading;
+  }
+
+  private async readOn(): Promise<void> {
+    const handle = await open(this.path, 'r').catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') throw new Error(`The file of this thread is missing: ${this.path}`);
+      throw error;
+    });
+    try {
+      const { size } = await handle.stat();
+      if (size === this.size) return;
+      if (size < this.size) this.forget();
+      const start = this.size;
+      const bytes = Buffer.allocUnsafe(size - start);
+      let filled = 0;
+      while (filled < bytes.length) {
+        const { bytesRead } = await handle.read(bytes, filled, bytes.length - filled, start + filled);
+        if (bytesRead === 0) break;
+        filled += bytesRead;
+      }
+      await this.readLines(bytes.subarray(0, filled));
+    } finally {
+      await handle.close();
+    }
+  }
+
+  private async readLines(bytes: Buffer): Promise<void> {
+    let sliceEnd = SLICE_BYTES;
+    let from = 0;
+    while (from < bytes.length) {
+      const newline = bytes.indexOf(10, from);
+      const to = newline === -1 ? bytes.length : newline;
+      const line = parseLine(bytes.toString('utf8', from, to));
+      // A half line may still be on its way from a process that is writing: it is read again next time.
+      if (newline === -1 && !line) {
+        this.endsOpen = true;
+        return;
+      }
+      if (line) this.index(line);
+      this.endsOpen = newline === -1;
+      const next = newline === -1 ? to : newline + 1;
+      this.size += next - from;
+      from = next;
+      if (from > sliceEnd) {
+        sliceEnd = from + SLICE_BYTES;
+        await nextTurn();
+      }
+    }
+  }
+
+  private index(line: SessionLine | SessionHeader): void {
+    if (line.type === 'session') {
+      this.header = line;
+      this.updatedAt = line.createdAt;
+    } else if (isMark(line)) {
+      if (line.type === 'leaf') this.leafId = line.target;
+      else if (line.type === 'queue') this.waiting = line.messages;
+      else this.archivedAt = line.archivedAt ?? undefined;
+    } else if (line.id && !this.byId.has(line.id)) {
+      this.entries.push(line);
+      this.byId.set(line.id, line);
+      this.leafId = line.id;
+      if (line.type === 'message') this.updatedAt = line.timestamp;
+      else if (line.type === 'session_info') this.title = line.title;
+      else if (line.type === 'model_change') this.model = { provider: line.provider, modelId: line.modelId };
+      else if (line.type === 'thinking_level_change') this.thinkingLevel = line.level;
+    }
+  }
+
+  private forget(): void {
+    this.size = 0;
+    this.entries = [];
+    this.byId.clear();
+    this.leafId = null;
+    this.title = '';
+    this.model = undefined;
+    this.thinkingLevel = undefined;
+    this.archivedAt = undefined;
+    this.waiting = [];
+  }
+
+  private write(...lines: readonly (SessionLine | SessionHeader)[]): void {
+    if (this.lost) throw new Error('Another process has taken over this thread.');
+    if (this.descriptor === undefined) {
+      this.descriptor = openSync(this.path, 'a');
+      // Bytes beyond the last line that was understood are the torn end of a killed writer.
+      const { size } = fstatSync(this.descriptor);
+      if (size !== this.size) this.endsOpen = true;
+      this.size = size;
+    }
+    const bytes = Buffer.from(`${this.endsOpen ? '\n' : ''}${lines.map((line) => JSON.stringify(line)).join('\n')}\n`);
+    this.endsOpen = true;
+    let written = 0;
+    while (written < bytes.length) {
+      const step = writeSync(this.descriptor, bytes, written);
+      written += step;
+      this.size += step;
+    }
+    this.endsOpen = false;
+  }
+}
+
+function parseLine(text: string): SessionLine | SessionHeader | undefined {
+  try {
+    const line: unknown = JSON.parse(text);
+    return typeof line === 'object' && line !== null && 'type' in line ? (line as SessionLine) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,146 @@
+import type { DriverTranscriptItem, SessionTree, SessionTreeNode } from '../types.ts';
+import { textOf } from './entries.ts';
+import type { AssistantMessage, SessionEntry, ToolResultMessage } from './entries.ts';
+import type { Pictures } from './pictures.ts';
+
+/** What the model reads as the result of a call that a crash or an abort left without one. */
+export const UNFINISHED_CALL = 'This call was interrupted before it had a result.';
+
+/**
+ * A branch as the user reads it. `running` names the calls that are being carried out at this moment; any other call
+ * without a result was cut off.
+ */
+export function transcriptOf(
+  branch: readonly SessionEntry[],
+  pictures: Pictures,
+  running: ReadonlySet<string> = new Set(),
+): DriverTranscriptItem[] {
+  const results = new Map<string, ToolResultMessage>();
+  for (const entry of branch) {
+    if (entry.type === 'message' && entry.message.role === 'toolResult')
+      results.set(entry.message.callId, entry.message);
+  }
+  return branch.flatMap((entry): DriverTranscriptItem[] => {
+    const { id, timestamp: createdAt } = entry;
+    if (entry.type === 'compaction') {
+      return [{ kind: 'message', id, role: 'compactionSummary', text: entry.summary, createdAt }];
+    }
+    if (entry.type === 'branch_summary') {
+      return [{ kind: 'message', id, role: 'branchSummary', text: entry.summary, createdAt }];
+    }
+    if (entry.type !== 'message') return [];
+    const { message } = entry;
+    if (message.role === 'user') {
+      const attachments = message.attachments?.length ? { attachments: pictures.load(message.attachments) } : {};
+      return [{ kind: 'message', id, role: 'user', text: message.text, ...attachments, createdAt }];
+    }
+    return message.role === 'assistant' ? assistantItems(id, createdAt, message, results, running) : [];
+  });
+}
+
+/** Whether an entry is one of the messages that `transcriptOf` lists: places in a transcript are counted by them. */
+export function isListedMessage(entry: SessionEntry): boolean {
+  if (entry.type !== 'message') return entry.type === 'compaction' || entry.type === 'branch_summary';
+  const { message } = entry;
+  return message.role === 'user' || (message.role === 'assistant' && textOf(message).trim() !== '');
+}
+
+function assistantItems(
+  id: string,
+  createdAt: string,
+  message: AssistantMessage,
+  results: ReadonlyMap<string, ToolResultMessage>,
+  running: ReadonlySet<string>,
+): DriverTranscriptItem[] {
+  const items: DriverTranscriptItem[] = [];
+  const text = textOf(message);
+  if (text.trim()) items.push({ kind: 'message', id, role: 'assistant', text, createdAt });
+  for (const part of message.content) {
+    if (part.type !== 'toolCall') continue;
+    const result = results.get(part.id);
+    const status = result ? (result.isError ? 'error' : 'success') : running.has(part.id) ? 'running' : 'error';
+    items.push({
+      kind: 'tool',
+      callId: part.id,
+      toolName: part.name,
+      status,
+      input: readArguments(part.arguments),
+      ...(status === 'running'
+        ? {}
+        : { output: result?.output ?? { content: [{ type: 'text', text: UNFINISHED_CALL }] } }),
+      createdAt,
+    });
+  }
+  if (message.stopReason === 'error') {
+    const label = message.errorMessage ?? 'The model gave no answer.';
+    items.push({ kind: 'activity', id: `${id}:end`, label, tone: 'error', createdAt });
+  } else if (message.stopReason === 'aborted') {
+    items.push({ kind: 'activity', id: `${id}:end`, label: 'Stopped', createdAt });
+  }
+  return items;
+}
+
+/** The arguments of a call as the model wrote them: nearly always an object, else the text itself. */
+export function readArguments(text: string): unknown {
+  if (!text.trim()) return {};
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+export function treeOf(entries: readonly SessionEntry[], leafId: string | null): SessionTree {
+  const nodes = new Map<string, SessionTreeNode & { children: SessionTreeNode[] }>();
+  const roots: SessionTreeNode[] = [];
+  for (const entry of entries) {
+    const node = { id: entry.id, kind: entry.type, ...describe(entry), children: [] };
+    nodes.set(entry.id, node);
+    (entry.parentId === null ? roots : (nodes.get(entry.parentId)?.children ?? roots)).push(node);
+  }
+  return leafId === null ? { roots } : { roots, leafId };
+}
+
+function describe(entry: SessionEntry): { title: string; role?: string; preview?: string } {
+  switch (entry.type) {
+    case 'compaction':
+      return { title: 'Compaction', preview: oneLine(entry.summary) };
+    case 'branch_summary':
+      return { title: 'Branch summary', preview: oneLine(entry.summary) };
+    case 'model_change':
+      return { title: 'Model', preview: `${entry.provider}/${entry.modelId}` };
+    case 'thinking_level_change':
+      return { title: 'Thinking', preview: entry.level };
+    case 'session_info':
+      return { title: 'Title', preview: oneLine(entry.title) };
+    case 'message':
+      break;
+    default:
+      // A kind that only a newer version knows.
+      return { title: (entry as { type: string }).type };
+  }
+  const { message } = entry;
+  if (message.role === 'user') return { title: 'User', role: 'user', preview: oneLine(message.text) };
+  if (message.role === 'assistant') return { title: 'Assistant', role: 'assistant', preview: oneLine(textOf(message)) };
+  const text = message.output.content.map((part) => part.text).join(' ');
+  return { title: message.toolName, role: 'toolResult', preview: `[${message.toolName}] ${oneLine(text)}` };
+}
+
+/** The beginning of a text on one line, for lists. */
+export function oneLine(text: string, limit = 200): string {
+  const line = text
+    .slice(0, limit * 4)
+    .replace(/\s+/g, ' ')
+    .trim();
+  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
+}
+
+/** What a list of threads shows below the title: the last thing that was said. */
+export function previewOf(branch: readonly SessionEntry[]): string | undefined {
+  for (const entry of branch.toReversed()) {
+    if (entry.type !== 'message' || entry.message.role === 'toolResult') continue;
+    const text = oneLine(entry.message.role === 'user' ? entry.message.text : textOf(entry.message));
+    if (text) return text;
+  }
+  return undefined;
+}

@@ -1,0 +1,615 @@
+import { randomUUID } from 'node:crypto';
+import { AgentSession } from './agent/agent-session.ts';
+import type { AgentEvent, RunOutcome } from './agent/agent-session.ts';
+import { summarize } from './agent/summary.ts';
+import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
+import { Dialogs } from './extensions/dialogs.ts';
+import { messageOf } from './extensions/session-extensions.ts';
+import type { ModelSelection, ModelSource, ResourceSource, SessionResources } from './internal.ts';
+import type { StoredQueuedMessage } from './sessions/entries.ts';
+import { checkLease, takeLease } from './sessions/lease.ts';
+import type { Lease } from './sessions/lease.ts';
+import type { Pictures } from './sessions/pictures.ts';
+import type { SessionFile } from './sessions/session-file.ts';
+import { previewOf, transcriptOf } from './sessions/transcript.ts';
+import type {
+  DriverTranscriptItem,
+  EndOfRun,
+  HostUiRequest,
+  PromptedSession,
+  RunStatus,
+  SessionCommand,
+  SessionConfig,
+  SessionEvent,
+  SessionEventListener,
+  SessionQueuedMessage,
+  SessionRef,
+  SessionSnapshot,
+  SessionTreeNavigationResult,
+  UserMessageInput,
+  WorkspaceRef,
+} from './types.ts';
+
+/** What all threads of a driver have in common. */
+export interface ThreadSurroundings {
+  models: ModelSource;
+  resources: ResourceSource;
+  pictures: Pictures;
+  surface: string;
+  hasWindow: boolean;
+  beforePrompt(session: PromptedSession): Promise<void | EndOfRun>;
+  /** Called when what the list of threads says about this one is no longer true. */
+  onChange(thread: ThreadSession): void;
+}
+
+interface Run {
+  id: string;
+  controller: AbortController;
+  /** False while the run is prepared, and for upkeep that is no answer to anybody. */
+  announced: boolean;
+  completion: Promise<void>;
+}
+
+interface Latecomer {
+  /** Puts the message into the conversation. */
+  say: () => void;
+  accept: (begun: { completion: Promise<void> }) => void;
+  refuse: (error: unknown) => void;
+}
+
+type Unaddressed<T> = T extends SessionEvent ? Omit<T, 'sessionRef' | 'timestamp'> : never;
+
+/**
+ * One thread while this process has it open: its file, its agent, its queue and everybody who listens. At most one
+ * run goes on at a time; whatever arrives meanwhile joins it or waits for its end.
+ */
+export class ThreadSession {
+  ref: SessionRef;
+  workspace: WorkspaceRef;
+  file: SessionFile;
+  hasFailed: boolean;
+  private readonly surroundings: ThreadSurroundings;
+  private readonly listeners = new Set<SessionEventListener>();
+  private readonly dialogs: Dialogs;
+  private loading: Promise<{ agent: AgentSession; resources: SessionResources }> | undefined;
+  private agent: AgentSession | undefined;
+  private run: Run | undefined;
+  private latecomers: Latecomer[] = [];
+  private lease: Lease | undefined;
+  private leaseUsers = 0;
+  private reloadWaits = false;
+
+  constructor(
+    surroundings: ThreadSurroundings,
+    ref: SessionRef,
+    workspace: WorkspaceRef,
+    file: SessionFile,
+    hasFailed = false,
+  ) {
+    this.surroundings = surroundings;
+    this.ref = ref;
+    this.workspace = workspace;
+    this.file = file;
+    this.hasFailed = hasFailed;
+    this.dialogs = new Dialogs(
+      (request) => this.emit({ type: 'hostUiRequest', request }),
+      () => this.surroundings.hasWindow && this.listeners.size > 0,
+    );
+  }
+
+  get isRunning(): boolean {
+    return this.run?.announced === true;
+  }
+
+  /** The conversation as it stands, with what is being said at this moment. */
+  async transcript(): Promise<DriverTranscriptItem[]> {
+    await this.file.refresh();
+    const items = transcriptOf(this.file.branch(), this.surroundings.pictures, this.agent?.runningCalls);
+    const text = this.agent?.arrivingText;
+    if (!text?.trim()) return items;
+    return [
+      ...items,
+      { kind: 'message', id: `${this.run?.id}:arriving`, role: 'assistant', text, createdAt: new Date().toISOString() },
+    ];
+  }
+
+  get config(): SessionConfig {
+    const model = this.agent?.selection ?? this.file.model;
+    const thinkingLevel = this.agent?.thinkingLevel ?? this.file.thinkingLevel;
+    return {
+      ...(model ? { provider: model.provider, modelId: model.modelId } : {}),
+      ...(thinkingLevel ? { thinkingLevel } : {}),
+    };
+  }
+
+  snapshot(): SessionSnapshot {
+    const { file, run } = this;
+    const preview = previewOf(file.branch());
+    return {
+      ref: this.ref,
+      status: this.isRunning ? 'running' : this.hasFailed ? 'failed' : 'idle',
+      ...(run?.announced ? { runningRunId: run.id } : {}),
+      updatedAt: file.updatedAt,
+      title: file.title,
+      ...(file.archivedAt ? { archivedAt: file.archivedAt } : {}),
+      ...(preview ? { preview } : {}),
+      config: this.config,
+      queuedMessages: file.queue.map((message) => this.toQueuedMessage(message)),
+    };
+  }
+
+  subscribe(listener: SessionEventListener): () => void {
+    const own: SessionEventListener = (event) => listener(event);
+    this.listeners.add(own);
+    return () => void this.listeners.delete(own);
+  }
+
+  /** Makes the thread ready for commands and prompts. Throws when another process is at work in it. */
+  async open(): Promise<SessionSnapshot> {
+    if (this.leaseUsers === 0) {
+      checkLease(this.file.path);
+      await this.file.refresh();
+    }
+    const isNew = this.loading === undefined;
+    // What an extension can't do is told when the thread is used; reading it must stay possible.
+    await this.load().catch(() => {});
+    const snapshot = this.snapshot();
+    if (isNew) this.emit({ type: 'sessionOpened', snapshot });
+    return snapshot;
+  }
+
+  async commands(): Promise<SessionCommand[]> {
+    const { agent, resources } = await this.load();
+    return listCommands(resources, agent.extensions.commands.values());
+  }
+
+  /** Changes the file outside a run, for as long as no other process works with it. */
+  async change(write: () => void): Promise<void> {
+    await this.hold();
+    try {
+      write();
+      this.file.flush();
+    } finally {
+      this.letGo();
+    }
+    this.surroundings.onChange(this);
+    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+  }
+
+  async selectModel(model: ModelSelection): Promise<void> {
+    const { agent } = await this.load();
+    if (!this.surroundings.models.find(model, agent.scope)) {
+      throw new Error(
+        `The model ${model.provider}/${model.modelId} is not known. Choose another one, or set up its provider.`,
+      );
+    }
+    await this.change(() => {
+      agent.selection = model;
+      this.keepConfig(agent);
+    });
+  }
+
+  async selectThinkingLevel(level: string): Promise<void> {
+    const { agent } = await this.load();
+    await this.change(() => {
+      agent.thinkingLevel = level;
+      this.keepConfig(agent);
+    });
+  }
+
+  async beginUserMessage(message: UserMessageInput): Promise<{ completion: Promise<void> }> {
+    const { agent, resources } = await this.load();
+    const command = readCommand(message.text);
+    const extensionCommand = command && agent.extensions.commands.get(command.name);
+    if (extensionCommand) return { completion: observed(extensionCommand.run(command.args)) };
+    const expanded = await expandCommand(message.text, resources);
+    const say = () => this.appendUserMessage(message, expanded);
+    if (this.run) return new Promise((accept, refuse) => this.latecomers.push({ say, accept, refuse }));
+    return this.start(say);
+  }
+
+  async replaceQueue(messages: readonly SessionQueuedMessage[]): Promise<void> {
+    const before = new Map(this.file.queue.map((message) => [message.id, message.mode]));
+    await this.change(() =>
+      this.file.mark({ type: 'queue', messages: messages.map((message) => this.toStoredMessage(message)) }),
+    );
+    // The run that these were meant for may have ended while they were on their way.
+    const isNew = (message: SessionQueuedMessage) => before.get(message.id) !== message.mode;
+    if (!this.run && messages.some(isNew)) this.startQueued();
+  }
+
+  /** Ends what is going on; comes back when it has ended. */
+  async cancel(): Promise<void> {
+    const { run } = this;
+    if (!run) return;
+    run.controller.abort();
+    await run.completion.catch(() => {});
+  }
+
+  answerDialog(response: Parameters<Dialogs['answer']>[0]): void {
+    this.dialogs.answer(response);
+  }
+
+  /** Takes skills, prompts and extensions anew; during a run, as soon as it has ended. */
+  async reload(): Promise<void> {
+    if (this.run) {
+      this.reloadWaits = true;
+      return;
+    }
+    await this.unload();
+    this.emit({ type: 'hostUiRequest', request: { kind: 'reset' } });
+    await this.load();
+    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+  }
+
+  async compact(customInstructions?: string): Promise<void> {
+    await this.upkeep(async (agent, signal) => {
+      const done = await agent.shorten(await agent.resolveModel(), signal, customInstructions);
+      if (!done) throw new Error('This thread is still too short to be summed up.');
+    });
+  }
+
+  async navigate(
+    targetId: string,
+    options: { summarize: boolean; customInstructions?: string },
+  ): Promise<SessionTreeNavigationResult> {
+    let result: SessionTreeNavigationResult = {};
+    await this.upkeep(async (agent, signal) => {
+      const { file } = this;
+      const target = file.entry(targetId);
+      if (!target) throw new Error('This entry is no longer part of the thread. Open the tree again.');
+      const prompt = target.type === 'message' && target.message.role === 'user' ? target.message : undefined;
+      const leafId = prompt ? target.parentId : target.id;
+      const left = file.branch();
+      const kept = new Set(file.branch(leafId).map((entry) => entry.id));
+      const abandoned = left.filter((entry) => !kept.has(entry.id));
+      let summary: string | undefined;
+      if (options.summarize && abandoned.some((entry) => entry.type === 'message')) {
+        const model = await agent.resolveModel();
+        const { customInstructions } = options;
+        try {
+          summary = await summarize(abandoned, { model, sessionId: this.ref.sessionId, signal, customInstructions });
+        } catch (error) {
+          if (!signal.aborted) throw error;
+          result = { aborted: true };
+          return;
+        }
+      }
+      file.mark({ type: 'leaf', target: leafId });
+      if (summary !== undefined) file.append({ type: 'branch_summary', summary, fromId: left.at(-1)?.id ?? '' });
+      if (prompt) result = { editorText: prompt.text };
+    });
+    return result;
+  }
+
+  /** Ends the run, the extensions and every subscription's flow of events. */
+  async close(reason?: string): Promise<void> {
+    this.latecomers.splice(0).forEach(({ refuse }) => refuse(new Error('The thread was closed.')));
+    await this.cancel();
+    await this.unload();
+    this.file.release();
+    this.emit({ type: 'sessionClosed', ...(reason === undefined ? {} : { reason }) });
+  }
+
+  /** The thread goes on in another workspace; whoever listens hears of it under its new name. */
+  async relocate(move: () => Promise<{ ref: SessionRef; workspace: WorkspaceRef; path: string }>): Promise<void> {
+    if (this.run) throw new Error('Wait until the agent has finished before moving this thread.');
+    checkLease(this.file.path);
+    await this.unload();
+    this.file.release();
+    const { ref, workspace, path } = await move();
+    this.ref = ref;
+    this.workspace = workspace;
+    this.file.path = path;
+  }
+
+  private load(): Promise<{ agent: AgentSession; resources: SessionResources }> {
+    this.loading ??= this.loadAgent().catch((error: unknown) => {
+      this.loading = undefined;
+      throw error;
+    });
+    return this.loading;
+  }
+
+  private async loadAgent(): Promise<{ agent: AgentSession; resources: SessionResources }> {
+    const { models, resources: source, pictures, hasWindow } = this.surroundings;
+    const resources = await source.load(this.workspace);
+    const agent = await AgentSession.load({
+      workspace: this.workspace,
+      file: this.file,
+      pictures,
+      models,
+      resources,
+      extensions: resources.extensions,
+      dialogs: this.dialogs,
+      selection: this.agent?.selection ?? this.file.model,
+      thinkingLevel: this.agent?.thinkingLevel ?? this.file.thinkingLevel,
+      retries: 4,
+      hasWindow,
+      emit: (event) => this.pass(event),
+      hasPendingMessages: () => this.file.queue.length > 0 || this.latecomers.length > 0,
+      compact: (customInstructions) => this.compact(customInstructions),
+      close: () => void this.close().catch((error: unknown) => this.notify(messageOf(error))),
+    });
+    this.agent = agent;
+    for (const { message } of resources.problems) this.notify(message);
+    return { agent, resources };
+  }
+
+  private async unload(): Promise<void> {
+    this.dialogs.cancelAll();
+    const loaded = await this.loading?.catch(() => undefined);
+    this.loading = undefined;
+    await loaded?.agent.extensions.shutdown();
+  }
+
+  /** `say` puts the message that is to be answered into the file. */
+  private async start(say: () => void): Promise<{ completion: Promise<void> }> {
+    const run: Run = {
+      id: randomUUID(),
+      controller: new AbortController(),
+      announced: false,
+      completion: Promise.resolve(),
+    };
+    this.run = run;
+    let endOfRun: EndOfRun | undefined;
+    let agent: AgentSession;
+    try {
+      await this.hold();
+      try {
+        ({ agent } = await this.load());
+        await agent.started;
+        endOfRun = (await this.surroundings.beforePrompt(this.describe(agent))) ?? undefined;
+        this.keepConfig(agent);
+        say();
+        this.file.flush();
+      } catch (error) {
+        this.letGo();
+        await endOfRun?.('failed');
+        throw error;
+      }
+    } catch (error) {
+      this.run = undefined;
+      this.latecomers.splice(0).forEach(({ refuse }) => refuse(error));
+      throw error;
+    }
+    run.announced = true;
+    this.hasFailed = false;
+    this.surroundings.onChange(this);
+    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+    run.completion = observed(this.carryOn(run, agent, endOfRun));
+    return { completion: run.completion };
+  }
+
+  private async carryOn(run: Run, agent: AgentSession, endOfRun: EndOfRun | undefined): Promise<void> {
+    const outcome = await agent.run(() => this.takeMessages(run), run.controller);
+    // Called at once, before anybody can start the next run; its own end needs no waiting for.
+    const reported = (async () => endOfRun?.(statusOf(outcome)))().catch((error: unknown) =>
+      console.warn(`[runtime-driver] the end of a run could not be reported: ${messageOf(error)}`),
+    );
+    this.run = undefined;
+    this.hasFailed = outcome.status === 'failed';
+    try {
+      this.letGo();
+      this.surroundings.onChange(this);
+    } catch (error) {
+      // A full disk must not keep the end of the run from those who wait for it.
+      this.notify(`This thread could not be saved: ${messageOf(error)}`);
+    }
+    if (outcome.status === 'failed') this.emit({ type: 'runFailed', error: { message: outcome.error.message } });
+    else this.emit({ type: 'runCompleted', snapshot: this.snapshot(), runId: run.id });
+    void reported.then(() => this.goOn(outcome)).catch((error: unknown) => this.notify(messageOf(error)));
+    if (outcome.status === 'failed') throw outcome.error;
+  }
+
+  /** After a run: what had to wait for its end. A stopped or failed run leaves the queue to the user. */
+  private async goOn(outcome: RunOutcome): Promise<void> {
+    if (this.reloadWaits && !this.run) {
+      this.reloadWaits = false;
+      await this.reload();
+    }
+    if (this.run) return;
+    const latecomer = this.latecomers.shift();
+    if (latecomer) await this.start(latecomer.say).then(latecomer.accept, latecomer.refuse);
+    else if (outcome.status === 'completed') this.startQueued();
+  }
+
+  private startQueued(): void {
+    const { queue } = this.file;
+    const next = queue.find((message) => message.mode === 'steer') ?? queue[0];
+    if (!next) return;
+    this.start(() => this.deliver(next)).catch((error: unknown) => {
+      this.hasFailed = true;
+      this.surroundings.onChange(this);
+      this.emit({ type: 'runFailed', error: { message: messageOf(error) } });
+    });
+  }
+
+  /** Puts into the conversation what the user said during the run. */
+  private takeMessages(run: Run): boolean {
+    const latecomers = this.latecomers.splice(0);
+    for (const { say, accept } of latecomers) {
+      say();
+      accept({ completion: run.completion });
+    }
+    const steering = this.file.queue.filter((message) => message.mode === 'steer');
+    for (const message of steering) this.deliver(message);
+    if (steering.length > 0) this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+    return latecomers.length + steering.length > 0;
+  }
+
+  private deliver(message: StoredQueuedMessage): void {
+    const { id, text, attachments } = message;
+    this.file.append({ type: 'message', message: { role: 'user', text, ...(attachments ? { attachments } : {}) } }, id);
+    this.file.mark({ type: 'queue', messages: this.file.queue });
+    const { createdAt, attachments: shown } = this.toQueuedMessage(message);
+    this.emit({
+      type: 'queuedMessageStarted',
+      message: { id, text, createdAt, ...(shown ? { attachments: shown } : {}) },
+    });
+  }
+
+  private appendUserMessage({ text, attachments }: UserMessageInput, expanded?: string): void {
+    const stored = attachments?.length ? { attachments: this.surroundings.pictures.store(attachments) } : {};
+    this.file.append({
+      type: 'message',
+      message: { role: 'user', text, ...stored, ...(expanded === undefined ? {} : { expanded }) },
+    });
+  }
+
+  /** Work on the file that needs the model but answers nobody: no run for those who listen. */
+  private async upkeep(work: (agent: AgentSession, signal: AbortSignal) => Promise<void>): Promise<void> {
+    const { agent } = await this.load();
+    if (this.run) throw new Error('Wait until the agent has finished, or stop it first.');
+    const controller = new AbortController();
+    const done = (async () => {
+      await this.hold();
+      try {
+        await work(agent, controller.signal);
+      } finally {
+        this.letGo();
+      }
+    })();
+    const run: Run = { id: randomUUID(), controller, announced: false, completion: observed(done) };
+    this.run = run;
+    try {
+      await done;
+    } catch (error) {
+      throw controller.signal.aborted ? new Error('Stopped.') : error;
+    } finally {
+      this.run = undefined;
+      this.surroundings.onChange(this);
+      this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+      void this.goOn({ status: 'cancelled' }).catch((error: unknown) => this.notify(messageOf(error)));
+    }
+  }
+
+  private async hold(): Promise<void> {
+    if (this.leaseUsers === 0) {
+      this.lease = takeLease(this.file.path, this.surroundings.surface, () => {
+        this.file.lose();
+        this.run?.controller.abort();
+        this.notify('Another process has taken over this thread, so the work here was stopped.');
+      });
+      this.file.regain();
+    }
+    this.leaseUsers++;
+    try {
+      await this.file.refresh();
+    } catch (error) {
+      this.letGo();
+      throw error;
+    }
+  }
+
+  private letGo(): void {
+    if (--this.leaseUsers > 0) return;
+    this.file.release();
+    this.lease?.release();
+    this.lease = undefined;
+  }
+
+  private describe(agent: AgentSession): PromptedSession {
+    return {
+      sessionId: this.ref.sessionId,
+      cwd: this.workspace.path,
+      registerProvider: (name, config) => void agent.providers.set(name, config),
+      setModel: async (model) => agent.selectModel(model),
+      setThinkingLevel: (level) => agent.selectThinkingLevel(level),
+    };
+  }
+
+  private keepConfig(agent: AgentSession): void {
+    const { file } = this;
+    const { selection, thinkingLevel } = agent;
+    if (selection && (selection.provider !== file.model?.provider || selection.modelId !== file.model.modelId)) {
+      file.append({ type: 'model_change', provider: selection.provider, modelId: selection.modelId });
+    }
+    if (thinkingLevel !== undefined && thinkingLevel !== file.thinkingLevel) {
+      file.append({ type: 'thinking_level_change', level: thinkingLevel });
+    }
+  }
+
+  private pass(event: AgentEvent): void {
+    switch (event.type) {
+      case 'text':
+        this.emit({ type: 'assistantDelta', text: event.text });
+        break;
+      case 'textReplaced':
+        this.emit({ type: 'assistantReplaced', text: event.text });
+        break;
+      case 'toolStarted':
+        this.emit({ type: 'toolStarted', callId: event.call.id, toolName: event.call.name, input: event.input });
+        break;
+      case 'toolUpdated': {
+        const { text, progress } = event;
+        this.emit({
+          type: 'toolUpdated',
+          callId: event.call.id,
+          ...(text === undefined ? {} : { text }),
+          ...(progress === undefined ? {} : { progress }),
+        });
+        break;
+      }
+      case 'toolFinished':
+        this.emit({
+          type: 'toolFinished',
+          callId: event.result.callId,
+          success: !event.result.isError,
+          output: event.result.output,
+        });
+        break;
+      case 'hostUi':
+        this.emit({ type: 'hostUiRequest', request: event.request });
+        break;
+      case 'issue':
+        this.emit({ type: 'extensionCompatibilityIssue', issue: event.issue });
+        break;
+      case 'configChanged':
+        this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+        break;
+      case 'messageEnd':
+        break;
+    }
+  }
+
+  private notify(message: string): void {
+    const request: HostUiRequest = { kind: 'notify', message };
+    this.emit({ type: 'hostUiRequest', request });
+  }
+
+  private emit(event: Unaddressed<SessionEvent>): void {
+    const addressed = { ...event, sessionRef: this.ref, timestamp: new Date().toISOString() } as SessionEvent;
+    for (const listener of this.listeners) {
+      try {
+        listener(addressed);
+      } catch (error) {
+        console.error(`[runtime-driver] a listener failed at ${event.type}: ${messageOf(error)}`);
+      }
+    }
+  }
+
+  private toStoredMessage({ attachments, ...message }: SessionQueuedMessage): StoredQueuedMessage {
+    return {
+      ...message,
+      ...(attachments?.length ? { attachments: this.surroundings.pictures.store(attachments) } : {}),
+    };
+  }
+
+  private toQueuedMessage({ attachments, ...message }: StoredQueuedMessage): SessionQueuedMessage {
+    return {
+      ...message,
+      ...(attachments?.length ? { attachments: this.surroundings.pictures.load(attachments) } : {}),
+    };
+  }
+}
+
+function statusOf(outcome: RunOutcome): RunStatus {
+  return outcome.status;
+}
+
+/** A failure that nobody waits for has been reported as an event already. */
+function observed<T>(work: Promise<T>): Promise<T> {
+  work.catch(() => {});
+  return work;
+}

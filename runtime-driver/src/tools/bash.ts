@@ -1,0 +1,193 @@
+import { spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { isAlive } from '../config/locked-file.ts';
+import { shellFor } from './shell.ts';
+import { decodeText } from './text-encoding.ts';
+import { answer } from './tool.ts';
+import type { NativeTool } from './tool.ts';
+
+const DEFAULT_SECONDS = 120;
+const LONGEST_SECONDS = 3600;
+const SHOWN_BYTES = 30_000;
+const LARGEST_OUTPUT = 200_000_000;
+
+const shellName = process.platform === 'win32' ? 'PowerShell' : 'bash';
+
+export const bashTool: NativeTool = {
+  name: 'bash',
+  label: 'Run command',
+  readOnly: false,
+  description:
+    `Run a command in ${shellName}, in the project folder, and give its output. It ends after ${DEFAULT_SECONDS} seconds unless "timeout" says otherwise, ` +
+    'and everything it started ends with it. To read, search or change files use the other tools.',
+  promptSnippet: `bash: run a command (${shellName}).`,
+  promptGuidelines: [
+    'Never delete, move or overwrite case files with a command unless the user asked for exactly that.',
+  ],
+  parameters: {
+    type: 'object',
+    properties: {
+      command: { type: 'string', minLength: 1 },
+      timeout: {
+        type: 'integer',
+        minimum: 1,
+        maximum: LONGEST_SECONDS,
+        description: 'Seconds after which the command is ended.',
+      },
+    },
+    required: ['command'],
+  },
+  async execute(_id, params, signal, onUpdate, context) {
+    const { command, timeout = DEFAULT_SECONDS } = params as { command: string; timeout?: number };
+    const outcome = await runCommand(command, { cwd: context.cwd, seconds: timeout, signal, onUpdate });
+    const text = [outcome.text, ...outcome.notes].filter(Boolean).join('\n\n');
+    if (outcome.failed) throw new Error(text);
+    return answer(text || '[No output.]');
+  },
+};
+
+interface CommandOptions {
+  cwd: string;
+  seconds: number;
+  signal: AbortSignal;
+  onUpdate(update: { text: string }): void;
+}
+
+function runCommand(
+  command: string,
+  options: CommandOptions,
+): Promise<{ text: string; notes: string[]; failed: boolean }> {
+  return new Promise((resolve, reject) => {
+    const { program, options: shellOptions } = shellFor(command);
+    const child = spawn(program, shellOptions, {
+      cwd: options.cwd,
+      env: commandEnvironment(),
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    const output = collectOutput();
+    let ending: string | undefined;
+    const end = (reason: string) => {
+      ending ??= reason;
+      endFamily(child);
+    };
+    const onAbort = () => end('[Stopped by the user.]');
+    const timer = setTimeout(
+      () => end(`[Ended after ${options.seconds} seconds. A longer "timeout" gives it more time.]`),
+      options.seconds * 1000,
+    );
+    options.signal.addEventListener('abort', onAbort, { once: true });
+    if (options.signal.aborted) onAbort();
+
+    let told = 0;
+    const take = (part: Buffer) => {
+      output.add(part);
+      if (output.size > LARGEST_OUTPUT) end('[Ended: far too much output.]');
+      if (Date.now() - told < 250) return;
+      told = Date.now();
+      const line = part.toString('utf8').trim().split('\n').at(-1);
+      if (line) options.onUpdate({ text: line.slice(0, 200) });
+    };
+    child.stdout.on('data', take);
+    child.stderr.on('data', take);
+
+    const settle = (finish: () => void) => {
+      clearTimeout(timer);
+      options.signal.removeEventListener('abort', onAbort);
+      finish();
+    };
+    child.once('error', (error) =>
+      settle(() => reject(new Error(`${program} can't be started in ${options.cwd}: ${error.message}`))),
+    );
+    // Something left in the background would keep the output open for ever.
+    child.once('exit', () => setTimeout(() => endFamily(child), 200).unref());
+    child.once('close', (code) =>
+      settle(() => {
+        const { text, note } = output.finish();
+        const notes = [note, ending ?? (code ? `[Exit code ${code}.]` : undefined)].filter(
+          (line) => line !== undefined,
+        );
+        resolve({ text, notes, failed: ending !== undefined || code !== 0 });
+      }),
+    );
+  });
+}
+
+function endFamily(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).once(
+      'error',
+      () => child.kill(),
+    );
+    return;
+  }
+  try {
+    process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // All of them have ended already.
+  }
+}
+
+/** Model keys are for this program alone: a command's output goes to the model and onto the screen. */
+function commandEnvironment(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !/_API_KEY$/i.test(name)));
+}
+
+/** Keeps the end of the output, and all of it in a file when that is too much to show. */
+function collectOutput() {
+  let parts: Buffer[] = [];
+  let kept = 0;
+  let file: { path: string; descriptor: number } | undefined;
+  return {
+    size: 0,
+    add(part: Buffer) {
+      this.size += part.length;
+      kept += part.length;
+      parts.push(part);
+      if (!file && this.size > SHOWN_BYTES) {
+        const path = join(outputFolder(), `output-${randomUUID().slice(0, 8)}.txt`);
+        file = { path, descriptor: openSync(path, 'w', 0o600) };
+        for (const earlier of parts) writeSync(file.descriptor, earlier);
+      } else if (file) {
+        writeSync(file.descriptor, part);
+      }
+      while (parts[0] && kept - parts[0].length > SHOWN_BYTES) kept -= parts.shift()?.length ?? 0;
+    },
+    finish(): { text: string; note?: string } {
+      const bytes = Buffer.concat(parts);
+      parts = [];
+      if (!file) return { text: textOf(bytes) };
+      closeSync(file.descriptor);
+      const tail = bytes.subarray(Math.max(0, bytes.length - SHOWN_BYTES));
+      const text = textOf(tail.subarray(tail.indexOf(10) + 1));
+      return { text, note: `[Only the end of ${this.size} bytes. Everything is in ${file.path}: read or grep it.]` };
+    },
+  };
+}
+
+function textOf(bytes: Buffer): string {
+  return (decodeText(bytes)?.text ?? bytes.toString('utf8')).trimEnd();
+}
+
+let folder: string | undefined;
+
+/** May hold words of a case: readable by this user only, and gone when the program ends, or after a crash with the next one. */
+function outputFolder(): string {
+  if (!folder) {
+    const prefix = 'corvelane-output-';
+    for (const name of readdirSync(tmpdir())) {
+      const pid = Number(name.startsWith(prefix) ? name.slice(prefix.length).split('-')[0] : NaN);
+      if (pid > 0 && !isAlive(pid)) rmSync(join(tmpdir(), name), { recursive: true, force: true });
+    }
+    const made = mkdtempSync(join(tmpdir(), `${prefix}${process.pid}-`));
+    process.once('exit', () => rmSync(made, { recursive: true, force: true }));
+    folder = made;
+  }
+  return folder;
+}

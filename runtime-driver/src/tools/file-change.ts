@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto';
+import { chmodSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, dirname, extname, join } from 'node:path';
+import { createTwoFilesPatch, OMIT_HEADERS } from 'diff';
+import { documentKinds } from './read.ts';
+import { decodeText, encodeText } from './text-encoding.ts';
+import type { TextEncoding } from './text-encoding.ts';
+
+export interface TextFile {
+  /** With "\n" as the only line end. */
+  text: string;
+  encoding: TextEncoding;
+  lineEnd: '\n' | '\r\n';
+}
+
+export const newTextFile: TextFile = { text: '', encoding: 'utf-8', lineEnd: '\n' };
+
+export function readTextFile(path: string, shownPath: string): TextFile {
+  const decoded = decodeText(readFileSync(path));
+  if (!decoded) throw new Error(`${shownPath} is no text file; it can't be changed as text.`);
+  const lineEnd = decoded.text.includes('\r\n') ? '\r\n' : '\n';
+  return { text: decoded.text.replaceAll('\r\n', '\n'), encoding: decoded.encoding, lineEnd };
+}
+
+/**
+ * Puts a complete new file in the old one's place: whoever opens it meanwhile, and a crash at any moment, finds the
+ * old text or the new one. Reading and writing happen without a pause, so that two sessions can't undo each other.
+ */
+export function writeTextFile(path: string, file: TextFile): void {
+  mkdirSync(dirname(path), { recursive: true });
+  const existing = statSync(path, { throwIfNoEntry: false });
+  const target = existing ? realpathSync(path) : path;
+  const unfinished = join(dirname(target), `.${basename(target)}.${randomUUID().slice(0, 8)}.tmp`);
+  try {
+    const text = file.lineEnd === '\n' ? file.text : file.text.replaceAll('\n', '\r\n');
+    writeFileSync(unfinished, encodeText(text, file.encoding), { flush: true });
+    if (existing) chmodSync(unfinished, existing.mode);
+    renameSync(unfinished, target);
+  } catch (error) {
+    rmSync(unfinished, { force: true });
+    throw error;
+  }
+}
+
+/** A text under the name of a Word file opens nowhere, and would replace a document that does. */
+export function refuseDocument(path: string): void {
+  const kind = documentKinds[extname(path).toLowerCase()];
+  if (!kind) return;
+  throw new Error(
+    `${path} would be ${kind}, which can't be written as plain text. Use the case tools: save_result makes a document, ` +
+      'edit_case_file changes one. If this session has no such tools, write a Markdown or text file.',
+  );
+}
+
+export function unifiedDiff(path: string, before: string | undefined, after: string): string {
+  // The names are written here, because the package writes Chinese ones as octal codes.
+  const names = `--- ${before === undefined ? '/dev/null' : path}\n+++ ${path}\n`;
+  const options = { context: 3, timeout: 300, headerOptions: OMIT_HEADERS };
+  const hunks =
+    createTwoFilesPatch(path, path, before ?? '', after, undefined, undefined, options) ??
+    wholeChange(before ?? '', after);
+  return hunks && names + hunks;
+}
+
+/** For two long texts with little in common: working out the smallest change would take minutes. */
+function wholeChange(before: string, after: string): string {
+  const removed = before.split('\n');
+  const added = after.split('\n');
+  const lines = [...removed.map((line) => `-${line}`), ...added.map((line) => `+${line}`)];
+  return [`@@ -1,${removed.length} +1,${added.length} @@`, ...lines, ''].join('\n');
+}

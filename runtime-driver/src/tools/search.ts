@@ -1,0 +1,230 @@
+import { spawn } from 'node:child_process';
+import { readdir, stat } from 'node:fs/promises';
+import { isAbsolute, join, relative } from 'node:path';
+import { decodeText } from './text-encoding.ts';
+import { answer, fileProblem, resolvePath } from './tool.ts';
+import type { NativeTool } from './tool.ts';
+
+const MATCH_LIMIT = 200;
+const FILE_LIMIT = 500;
+/** Of a long line, so much is shown around the match. */
+const SHOWN_BEFORE = 120;
+const SHOWN_AFTER = 280;
+/** Hidden and ignored files may be evidence too; only git's own store never is. */
+const ALL_FILES = ['--no-config', '--no-ignore', '--hidden', '-g', '!.git'];
+
+export const grepTool: NativeTool = {
+  name: 'grep',
+  label: 'Search text',
+  readOnly: true,
+  description:
+    'Search the text files of a folder for a regular expression. Gives "file:line: text". Chinese text is found in UTF-8 and GB18030 files. ' +
+    'PDF, Word and Excel files are not searched: use the case tools for them.',
+  promptSnippet: 'grep: search the contents of text files.',
+  parameters: {
+    type: 'object',
+    properties: {
+      pattern: { type: 'string', minLength: 1, description: 'Regular expression to look for.' },
+      path: { type: 'string', description: 'Folder or file to search; the project folder when absent.' },
+      glob: { type: 'string', description: 'Only files whose name fits, for example "*.txt".' },
+      literal: { type: 'boolean', description: 'Take the pattern as plain text.' },
+      ignore_case: { type: 'boolean', description: 'Small and capital letters count as the same.' },
+      context: { type: 'integer', minimum: 0, maximum: 20, description: 'Lines to show around each match.' },
+    },
+    required: ['pattern'],
+  },
+  async execute(_id, params, signal, _onUpdate, context) {
+    const input = params as {
+      pattern: string;
+      path?: string;
+      glob?: string;
+      literal?: boolean;
+      ignore_case?: boolean;
+      context?: number;
+    };
+    const folder = resolvePath(context.cwd, input.path ?? '.');
+    await stat(folder).catch((error: unknown) => {
+      throw fileProblem(error, input.path ?? folder);
+    });
+    const options = [
+      ...ALL_FILES,
+      ...['-nH', '--null', '--no-heading', '--color=never', '--column'],
+      ...(input.glob ? ['--glob-case-insensitive', '-g', input.glob] : []),
+      ...(input.literal ? ['-F'] : []),
+      ...(input.ignore_case ? ['-i'] : []),
+      ...(input.context ? ['-C', String(input.context)] : []),
+    ];
+    const search = (encoding: string[]) => runRipgrep([...options, ...encoding, '--', input.pattern, folder], signal);
+    // The program looks for the pattern's bytes: Chinese text in an old encoding is found only when told which.
+    const chinese = /[^\0-\x7f]/.test(input.pattern);
+    const [first, second] = await Promise.all([search([]), chinese ? search(['-E', 'gb18030']) : undefined]);
+    const lines = new Map<string, string>();
+    for (const line of [...first.lines, ...(second?.lines ?? [])]) {
+      const match = readMatch(line, context.cwd);
+      if (match && !lines.has(match.place)) lines.set(match.place, match.text);
+    }
+    if (lines.size === 0) {
+      if (first.problem) throw new Error(`The search failed: ${first.problem}`);
+      return answer(
+        `Nothing found for ${input.pattern}. Only text files were searched; PDF, Word and Excel files need the case tools.`,
+      );
+    }
+    const cut =
+      first.cut || second?.cut
+        ? `\n\n[Only the first ${MATCH_LIMIT} matches. Narrow the pattern, the path or the glob to see others.]`
+        : '';
+    return answer([...lines].map(([place, text]) => `${place} ${text}`).join('\n') + cut);
+  },
+};
+
+function readMatch(line: Buffer, cwd: string): { place: string; text: string } | undefined {
+  const end = line.indexOf(0);
+  if (end < 0) return undefined;
+  const file = shownPath(cwd, line.toString('utf8', 0, end));
+  const rest = line.subarray(end + 1);
+  const head = /^(\d+)([:-])(?:(\d+):)?/.exec(rest.toString('latin1', 0, 40));
+  if (!head) return undefined;
+  const body = rest.subarray(head[0].length);
+  const text = toText(body).trimEnd();
+  const at = head[3] ? toText(body.subarray(0, Number(head[3]) - 1)).length : 0;
+  const from = Math.max(0, at - SHOWN_BEFORE);
+  const to = at + SHOWN_AFTER;
+  const shown = `${from > 0 ? '…' : ''}${text.slice(from, to)}${to < text.length ? '…' : ''}`;
+  return { place: `${file}:${head[1]}${head[2]}`, text: shown };
+}
+
+function toText(bytes: Buffer): string {
+  return decodeText(bytes)?.text ?? bytes.toString('utf8');
+}
+
+export const findTool: NativeTool = {
+  name: 'find',
+  label: 'Find files',
+  readOnly: true,
+  description:
+    'Find files by name in a folder and all folders below it, for example "*.pdf", "**/evidence/*.txt", or a part of a name. ' +
+    'Small and capital letters count as the same.',
+  promptSnippet: 'find: find files by name.',
+  parameters: {
+    type: 'object',
+    properties: {
+      pattern: { type: 'string', minLength: 1, description: 'Pattern or part of the file name.' },
+      path: { type: 'string', description: 'Folder to search; the project folder when absent.' },
+    },
+    required: ['pattern'],
+  },
+  async execute(_id, params, signal, _onUpdate, context) {
+    const { pattern, path } = params as { pattern: string; path?: string };
+    const folder = resolvePath(context.cwd, path ?? '.');
+    await stat(folder).catch((error: unknown) => {
+      throw fileProblem(error, path ?? folder);
+    });
+    const glob = /[*?[{/]/.test(pattern) ? pattern : `*${pattern}*`;
+    const { lines, problem } = await runRipgrep(
+      ['--files', ...ALL_FILES, '--glob-case-insensitive', '-g', glob],
+      signal,
+      folder,
+      100_000,
+    );
+    const files = lines.map((line) => shownPath(context.cwd, join(folder, line.toString('utf8')))).toSorted(byName);
+    if (files.length === 0) return answer(problem ? `The search failed: ${problem}` : `No file fits ${pattern}.`);
+    const rest = files.length - FILE_LIMIT;
+    return answer(
+      files.slice(0, FILE_LIMIT).join('\n') +
+        (rest > 0 ? `\n\n[${rest} more files. Narrow the pattern or the path.]` : ''),
+    );
+  },
+};
+
+export const lsTool: NativeTool = {
+  name: 'ls',
+  label: 'List folder',
+  readOnly: true,
+  description: 'List what a folder holds, with sizes. Folders end with "/".',
+  promptSnippet: 'ls: list a folder.',
+  parameters: {
+    type: 'object',
+    properties: { path: { type: 'string', description: 'Folder to list; the project folder when absent.' } },
+  },
+  async execute(_id, params, _signal, _onUpdate, context) {
+    const { path = '.' } = params as { path?: string };
+    const folder = resolvePath(context.cwd, path);
+    const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+      throw fileProblem(error, path);
+    });
+    if (entries.length === 0) return answer('[The folder is empty.]');
+    const sorted = entries.toSorted(
+      (one, other) => Number(other.isDirectory()) - Number(one.isDirectory()) || byName(one.name, other.name),
+    );
+    const lines = await Promise.all(
+      sorted.slice(0, FILE_LIMIT).map(async (entry) => {
+        if (entry.isDirectory()) return `${entry.name}/`;
+        const stats = await stat(join(folder, entry.name)).catch(() => undefined);
+        return stats ? `${entry.name}  (${shownSize(stats.size)})` : `${entry.name}  (not readable)`;
+      }),
+    );
+    const rest = entries.length - FILE_LIMIT;
+    return answer(lines.join('\n') + (rest > 0 ? `\n\n[${rest} more entries. Use find with a pattern.]` : ''));
+  },
+};
+
+/** "Exhibit 2" before "Exhibit 10". */
+const byName = new Intl.Collator(undefined, { numeric: true }).compare;
+
+function shownPath(cwd: string, path: string): string {
+  const inside = relative(cwd, path);
+  return inside.startsWith('..') || isAbsolute(inside) ? path : inside;
+}
+
+function shownSize(bytes: number): string {
+  return bytes < 1000
+    ? `${bytes} bytes`
+    : bytes < 1_000_000
+      ? `${Math.round(bytes / 1000)} KB`
+      : `${(bytes / 1_000_000).toFixed(1)} MB`;
+}
+
+interface SearchOutput {
+  lines: Buffer[];
+  cut: boolean;
+  problem?: string;
+}
+
+async function runRipgrep(
+  options: readonly string[],
+  signal: AbortSignal,
+  cwd?: string,
+  limit = MATCH_LIMIT,
+): Promise<SearchOutput> {
+  const { rgPath } = await import('@vscode/ripgrep');
+  return new Promise((resolve, reject) => {
+    const program = spawn(rgPath, options, {
+      signal,
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      ...(cwd ? { cwd } : {}),
+    });
+    const lines: Buffer[] = [];
+    let open: Buffer[] = [];
+    let problem = '';
+    let cut = false;
+    program.stderr.on('data', (part: Buffer) => (problem += problem.length < 2000 ? part.toString('utf8') : ''));
+    program.stdout.on('data', (part: Buffer) => {
+      let from = 0;
+      for (let to = part.indexOf(10); to >= 0 && !cut; to = part.indexOf(10, from)) {
+        lines.push(Buffer.concat([...open, part.subarray(from, to)]));
+        open = [];
+        from = to + 1;
+        cut = lines.length >= limit;
+      }
+      if (cut) program.kill();
+      else if (from < part.length) open.push(part.subarray(from));
+    });
+    program.once('error', reject);
+    program.once('close', () => {
+      // The program names unreadable files among its results; they matter only when there is nothing else.
+      const complaint = problem.trim().split('\n').slice(0, 5).join(' ');
+      resolve({ lines, cut, ...(complaint && lines.length === 0 ? { problem: complaint } : {}) });
+    });
+  });
+}

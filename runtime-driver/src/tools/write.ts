@@ -1,0 +1,38 @@
+import { existsSync } from 'node:fs';
+import { newTextFile, readTextFile, refuseDocument, unifiedDiff, writeTextFile } from './file-change.ts';
+import { answer, fileProblem, resolvePath } from './tool.ts';
+import type { NativeTool } from './tool.ts';
+
+export const writeTool: NativeTool = {
+  name: 'write',
+  label: 'Write',
+  readOnly: false,
+  description:
+    'Write a text file as a whole: a new one, or in place of an existing one, whose encoding is kept. ' +
+    'Missing folders are made. To change part of a file use edit. Word and PDF documents are made with the case tools.',
+  promptSnippet: 'write: write a new text file, or replace one as a whole.',
+  parameters: {
+    type: 'object',
+    properties: {
+      path: { type: 'string', description: 'File to write, relative to the project folder or absolute.' },
+      content: { type: 'string', description: 'The whole text of the file.' },
+    },
+    required: ['path', 'content'],
+  },
+  async execute(_id, params, _signal, _onUpdate, context) {
+    const { path, content } = params as { path: string; content: string };
+    refuseDocument(path);
+    const file = resolvePath(context.cwd, path);
+    try {
+      const old = existsSync(file) ? readTextFile(file, path) : undefined;
+      const text = content.replaceAll('\r\n', '\n');
+      writeTextFile(file, { ...(old ?? newTextFile), text });
+      const lines = text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
+      return answer(`${old ? 'Replaced' : 'Wrote'} ${path} (${lines} ${lines === 1 ? 'line' : 'lines'}).`, {
+        diff: unifiedDiff(path, old?.text, text),
+      });
+    } catch (error) {
+      throw (error as NodeJS.ErrnoException).code ? fileProblem(error, path) : error;
+    }
+  },
+};
