@@ -1,5 +1,15 @@
 /** The record of a case: its materials and their versions, the passages that answers cite, and what was made of them. */
 
+/** Who changes a case: carried by every change and kept in the case's history. */
+export interface Actor {
+  kind: 'human' | 'agent' | 'system';
+  id: string;
+  /** The owner of the cases that the actor works on. */
+  accountId?: string;
+  /** The thread or run an agent acts in. */
+  sessionId?: string;
+}
+
 /** One exact version of one case file; written `corvelane-file:<fileId>:<versionId>` in texts and links. */
 export interface FileRef {
   fileId: string;
@@ -31,7 +41,8 @@ export interface DocumentRecord {
   format: string;
   status: 'processing' | 'ready' | 'failed' | 'needs-ocr';
   importedAt: string;
-  anchors: Anchor[];
+  /** Never changed, only replaced as a whole: all copies of the record share the list. */
+  anchors: readonly Anchor[];
   error?: string;
   category?: MaterialCategory;
   batch?: string;

@@ -1,0 +1,52 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { probeCustomProviderModels } from './custom-providers.ts';
+import { createTestStore } from './testing/start-store.ts';
+
+/** An endpoint that answers as its path says. */
+async function startEndpoint() {
+  const requests: (string | undefined)[] = [];
+  const answers: Record<string, [status: number, body: string]> = {
+    '/v1/models': [200, '{"data": [{"id": "a"}, {"id": ""}, "b", {}]}'],
+    '/empty/models': [200, '{}'],
+    '/closed/models': [401, ''],
+  };
+  const server = createServer((request, response) => {
+    requests.push(request.headers.authorization);
+    const [status, body] = answers[request.url ?? ''] ?? [404, ''];
+    response.writeHead(status).end(body);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => new Promise<void>((resolve) => server.close(() => resolve())));
+  return { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, requests };
+}
+
+test('an endpoint’s models are listed, and every failure is told', async () => {
+  const { store } = await createTestStore();
+  const { address } = await startEndpoint();
+  const probe = (baseUrl: string) => probeCustomProviderModels(store, { baseUrl });
+  expect(await probe(` ${address}/v1// `)).toEqual({ ok: true, models: ['a'] });
+  expect(await probe(`${address}/empty`)).toEqual({
+    ok: false,
+    error: `Response from ${address}/empty/models is missing a "data" array`,
+  });
+  expect(await probe(`${address}/closed`)).toEqual({
+    ok: false,
+    error: `401 Unauthorized from ${address}/closed/models`,
+  });
+  expect(await probe('file:///etc')).toEqual({ ok: false, error: 'Base URL must start with http:// or https://' });
+  expect(await probe('http://127.0.0.1:1')).toMatchObject({ ok: false });
+});
+
+test('a kept key is sent without being typed, a removed one is not', async () => {
+  const { store, driver } = await createTestStore();
+  const { address, requests } = await startEndpoint();
+  vi.spyOn(driver.runtimeSupervisor, 'resolveProviderApiKey').mockReturnValue('stored');
+  const input = { baseUrl: `${address}/v1`, apiKey: ' typed ' };
+  await probeCustomProviderModels(store, { ...input, providerId: 'p' });
+  await probeCustomProviderModels(store, { ...input, providerId: 'p', credentialAction: 'replace' });
+  await probeCustomProviderModels(store, { ...input, providerId: 'p', credentialAction: 'remove' });
+  await probeCustomProviderModels(store, input);
+  expect(requests).toEqual(['Bearer stored', 'Bearer typed', undefined, 'Bearer typed']);
+});

@@ -1,0 +1,94 @@
+import type {
+  CustomProviderEntry,
+  CustomProviderInput,
+  CustomProviderModel,
+  ProviderProbeInput,
+  ProviderProbeResult,
+} from '../../common/runtime.ts';
+import type { DesktopAppState } from '../../common/state.ts';
+import { isManagedMode } from './managed-mode.ts';
+import { changeProvider } from './providers.ts';
+import type { DesktopAppStore } from './store.ts';
+import { filledText, isRecord, listOf } from './value-readers.ts';
+
+const PROBE_TIMEOUT_MS = 5000;
+
+export async function listCustomProviders(store: DesktopAppStore): Promise<readonly CustomProviderEntry[]> {
+  if (isManagedMode()) return [];
+  await store.initialize();
+  return store.driver.runtimeSupervisor.listCustomProviders();
+}
+
+export function setCustomProvider(
+  store: DesktopAppStore,
+  workspaceId: string,
+  input: CustomProviderInput,
+): Promise<DesktopAppState> {
+  // Field by field: a page decides nothing else about the configuration file.
+  const { providerId, baseUrl, apiKey, credentialAction, models } = input;
+  const provider: CustomProviderInput = {
+    providerId,
+    baseUrl,
+    ...(apiKey === undefined ? {} : { apiKey }),
+    credentialAction,
+    models: models.map(({ id, contextWindow }): CustomProviderModel =>
+      contextWindow === undefined ? { id } : { id, contextWindow },
+    ),
+  };
+  return changeProvider(
+    store,
+    workspaceId,
+    (supervisor, workspace) => supervisor.setCustomProvider(workspace, provider),
+    { allWorkspaces: true },
+  );
+}
+
+export function deleteCustomProvider(
+  store: DesktopAppStore,
+  workspaceId: string,
+  providerId: string,
+): Promise<DesktopAppState> {
+  return changeProvider(
+    store,
+    workspaceId,
+    (supervisor, workspace) => supervisor.deleteCustomProvider(workspace, providerId),
+    { allWorkspaces: true },
+  );
+}
+
+/** Asks an endpoint which models it has, before it is saved. Every failure is an answer. */
+export async function probeCustomProviderModels(
+  store: DesktopAppStore,
+  input: ProviderProbeInput,
+): Promise<ProviderProbeResult> {
+  const baseUrl = input.baseUrl.trim();
+  if (!isHttpAddress(baseUrl)) return { ok: false, error: 'Base URL must start with http:// or https://' };
+  const target = `${baseUrl.replace(/\/+$/, '')}/models`;
+  const key = probeKey(store, input);
+  const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
+  try {
+    const response = await fetch(target, { signal, headers: key ? { authorization: `Bearer ${key}` } : {} });
+    if (!response.ok) return { ok: false, error: `${response.status} ${response.statusText} from ${target}` };
+    const body: unknown = await response.json();
+    const models = isRecord(body)
+      ? listOf(body['data'], (entry) => (isRecord(entry) ? filledText(entry['id']) : undefined))
+      : undefined;
+    return models ? { ok: true, models } : { ok: false, error: `Response from ${target} is missing a "data" array` };
+  } catch (error) {
+    if (signal.aborted) return { ok: false, error: `Timed out after 5s contacting ${target}` };
+    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+function probeKey(store: DesktopAppStore, input: ProviderProbeInput): string | undefined {
+  const { apiKey, providerId, credentialAction = 'keep' } = input;
+  if (credentialAction === 'remove') return undefined;
+  if (credentialAction === 'keep' && providerId) {
+    return store.driver.runtimeSupervisor.resolveProviderApiKey(providerId);
+  }
+  return apiKey?.trim();
+}
+
+function isHttpAddress(address: string): boolean {
+  return URL.canParse(address) && /^https?:\/\//i.test(address);
+}

@@ -1,0 +1,178 @@
+import type { ExtensionDialogRequest, ExtensionUiState } from '../../common/extension-ui.ts';
+import type { DesktopAppState, SessionRef } from '../../common/state.ts';
+import { sessionKey } from '../../common/state.ts';
+import type { HostUiRequest, HostUiResponse } from '../../runtime-driver/src/types.ts';
+import { changed } from './changed.ts';
+import { longestTimeoutMs } from './longest-timeout.ts';
+import type { DesktopAppStore } from './store.ts';
+
+/** Applies what an extension asks of the window that shows its session; the caller publishes. */
+export function applyHostUiRequest(store: DesktopAppStore, session: SessionRef, request: HostUiRequest): void {
+  const key = sessionKey(session);
+  const states = store.sessionState.extensionUiBySession;
+  if (request.kind === 'reset') {
+    clearDialogTimeouts(store, session);
+    states.delete(key);
+    return;
+  }
+  states.set(key, withRequest(states.get(key) ?? emptyState, request));
+  if (request.kind === 'editorText') setDraft(store, session, request.text);
+  if ('requestId' in request) scheduleDialogTimeout(store, session, request);
+}
+
+const emptyState: ExtensionUiState = { statuses: [], widgets: [], pendingDialogs: [] };
+
+function withRequest(state: ExtensionUiState, request: Exclude<HostUiRequest, { kind: 'reset' }>): ExtensionUiState {
+  switch (request.kind) {
+    case 'notify':
+      return state;
+    case 'title':
+      return changed(state, { title: request.title || undefined });
+    case 'editorText':
+      return changed(state, { editorText: request.text || undefined });
+    case 'status': {
+      const { key, text } = request;
+      return { ...state, statuses: withEntry(state.statuses, key, text === undefined ? undefined : { key, text }) };
+    }
+    case 'widget': {
+      const { key, lines, placement } = request;
+      return { ...state, widgets: withEntry(state.widgets, key, lines && { key, lines, placement }) };
+    }
+    case 'confirm':
+    case 'input':
+    case 'editor':
+    case 'select':
+      // A question that is asked again takes the place of the first and waits behind the others.
+      return { ...state, pendingDialogs: [...withoutDialog(state.pendingDialogs, request.requestId), request] };
+  }
+}
+
+function withEntry<Entry extends { key: string }>(
+  entries: readonly Entry[],
+  key: string,
+  entry: Entry | undefined,
+): readonly Entry[] {
+  const index = entries.findIndex((other) => other.key === key);
+  if (!entry) return index < 0 ? entries : entries.toSpliced(index, 1);
+  return index < 0 ? [...entries, entry] : entries.with(index, entry);
+}
+
+function withoutDialog(
+  dialogs: readonly ExtensionDialogRequest[],
+  requestId: string,
+): readonly ExtensionDialogRequest[] {
+  return dialogs.filter((dialog) => dialog.requestId !== requestId);
+}
+
+/** The text reaches the windows that show the session, whichever it is. */
+function setDraft(store: DesktopAppStore, session: SessionRef, text: string): void {
+  store.resolveComposerDraft(session.workspaceId, session.sessionId, text);
+  store.composerDraftSyncTarget = session;
+  store.changeState({
+    ...(store.isSelectedSession(session) ? { composerDraft: text } : {}),
+    composerDraftSyncSource: 'extension-editor-text',
+    composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
+  });
+}
+
+/** Passes a window's answer on. Not queued: a command that holds the request queue may wait for it. */
+export async function respondToHostUiRequest(
+  store: DesktopAppStore,
+  session: SessionRef,
+  response: HostUiResponse,
+): Promise<DesktopAppState> {
+  await store.initialize();
+  removePendingDialog(store, session, response.requestId);
+  return store.withErrorHandling(async () => {
+    await store.driver.respondToHostUiRequest(session, response);
+    return store.refreshState({ clearLastError: true });
+  });
+}
+
+/** Answers a session's questions with "cancelled", unless another window still shows it. */
+export async function cancelPendingDialogsForSession(
+  store: DesktopAppStore,
+  session: SessionRef,
+  options: { force?: boolean } = {},
+): Promise<void> {
+  if (!options.force && store.shouldKeepSessionDialogs(session)) return;
+  const states = store.sessionState.extensionUiBySession;
+  const state = states.get(sessionKey(session));
+  if (!state || state.pendingDialogs.length === 0) return;
+  states.set(sessionKey(session), { ...state, pendingDialogs: [] });
+  clearDialogTimeouts(store, session);
+  publishExtensionUi(store, session);
+  await Promise.all(
+    state.pendingDialogs.map(({ requestId }) =>
+      store.driver.respondToHostUiRequest(session, { requestId, cancelled: true }),
+    ),
+  );
+}
+
+/** After a window closed: nobody can answer what no window shows. */
+export async function cancelPendingDialogsWithoutVisibleWindow(
+  store: DesktopAppStore,
+  isShown: (session: SessionRef) => boolean,
+): Promise<void> {
+  await store.initialize();
+  const sessions = store.state.workspaces.flatMap((workspace) =>
+    workspace.sessions.map((session) => ({ workspaceId: workspace.id, sessionId: session.id })),
+  );
+  const unseen = sessions.filter((session) => hasPendingDialogs(store, session) && !isShown(session));
+  await Promise.all(unseen.map((session) => cancelPendingDialogsForSession(store, session, { force: true })));
+}
+
+export function hasPendingDialogs(store: DesktopAppStore, session: SessionRef): boolean {
+  return Boolean(store.sessionState.extensionUiBySession.get(sessionKey(session))?.pendingDialogs.length);
+}
+
+/** Before the session's extensions start anew; the driver settles their questions itself. */
+export function clearExtensionUiForSession(store: DesktopAppStore, session: SessionRef): void {
+  if (!store.sessionState.extensionUiBySession.delete(sessionKey(session))) return;
+  clearDialogTimeouts(store, session);
+  store.state = store.syncDerivedSessionState(store.state, session);
+}
+
+function removePendingDialog(store: DesktopAppStore, session: SessionRef, requestId: string): void {
+  clearDialogTimeout(store, dialogTimeoutKey(session, requestId));
+  const states = store.sessionState.extensionUiBySession;
+  const state = states.get(sessionKey(session));
+  const pendingDialogs = withoutDialog(state?.pendingDialogs ?? [], requestId);
+  if (!state || pendingDialogs.length === state.pendingDialogs.length) return;
+  states.set(sessionKey(session), { ...state, pendingDialogs });
+  publishExtensionUi(store, session);
+}
+
+function publishExtensionUi(store: DesktopAppStore, session: SessionRef): void {
+  store.changeState({});
+  store.state = store.syncDerivedSessionState(store.state, session);
+  store.emit();
+}
+
+/** The driver keeps the same limit and answers the extension itself; here only the question disappears. */
+function scheduleDialogTimeout(store: DesktopAppStore, session: SessionRef, request: ExtensionDialogRequest): void {
+  const key = dialogTimeoutKey(session, request.requestId);
+  clearDialogTimeout(store, key);
+  if (request.timeoutMs === undefined) return;
+  const timer = setTimeout(
+    () => removePendingDialog(store, session, request.requestId),
+    Math.min(request.timeoutMs, longestTimeoutMs),
+  );
+  store.extensionDialogTimeoutTimers.set(key, timer.unref());
+}
+
+export function clearDialogTimeouts(store: DesktopAppStore, session: SessionRef): void {
+  const prefix = dialogTimeoutKey(session, '');
+  for (const key of store.extensionDialogTimeoutTimers.keys()) {
+    if (key.startsWith(prefix)) clearDialogTimeout(store, key);
+  }
+}
+
+function clearDialogTimeout(store: DesktopAppStore, key: string): void {
+  clearTimeout(store.extensionDialogTimeoutTimers.get(key));
+  store.extensionDialogTimeoutTimers.delete(key);
+}
+
+function dialogTimeoutKey(session: SessionRef, requestId: string): string {
+  return `${sessionKey(session)}:${requestId}`;
+}

@@ -1,0 +1,78 @@
+import { mkdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { createTestStore } from './testing/start-store.ts';
+
+async function startWithProject() {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder, { workspaceId: 'w' });
+  const session = driver.addSession('w', { id: 's' });
+  await mkdir(join(folder, '.corvelane'));
+  await mkdir(join(folder, 'home'));
+  await store.selectSessionFast(session);
+  /** A window comes to the front; answers what was read anew. */
+  const activate = async () => {
+    const reload = vi.spyOn(store, 'reloadConfiguration');
+    const read = vi.spyOn(driver, 'getTranscript');
+    store.handleWindowActivation();
+    await Promise.all(store.externalChangeQueues.values());
+    const outcome = { configuration: reload.mock.calls.length, transcript: read.mock.calls.length };
+    reload.mockRestore();
+    read.mockRestore();
+    return outcome;
+  };
+  return { store, driver, folder, session, activate };
+}
+
+test('the configuration is read anew when a file of it came, changed or went, and only then', async () => {
+  const { store, folder, activate } = await startWithProject();
+  const file = join(folder, '.corvelane', 'config.toml');
+  const counts = [(await activate()).configuration];
+  await writeFile(file, '');
+  counts.push((await activate()).configuration, (await activate()).configuration);
+  await utimes(file, 1, 1);
+  counts.push((await activate()).configuration);
+  await rm(file);
+  counts.push((await activate()).configuration, (await activate()).configuration);
+  await writeFile(join(folder, 'home', 'auth.json'), '');
+  await store.recordSettingsSelfWrite();
+  counts.push((await activate()).configuration);
+  expect(counts).toEqual([0, 1, 0, 1, 1, 0, 0]);
+});
+
+test('a thread that another program continued is read anew, unless it runs here', async () => {
+  const { store, driver, folder, session, activate } = await startWithProject();
+  const file = join(folder, 's.jsonl');
+  driver.getSessionFilePath = async () => file;
+  await writeFile(file, 'one');
+  await store.reloadTranscriptFromDriver(session);
+  const counts = [(await activate()).transcript];
+  await writeFile(file, 'one two');
+  counts.push((await activate()).transcript, (await activate()).transcript);
+  await driver.beginUserMessage(session, { text: 'Go' });
+  await vi.waitFor(() => expect(store.sessionState.runningSinceBySession.size).toBe(1));
+  await writeFile(file, 'one two three');
+  counts.push((await activate()).transcript);
+  driver.endRun(session);
+  await vi.waitFor(() => expect(store.sessionEventQueues.size).toBe(0));
+  counts.push((await activate()).transcript);
+  expect(counts).toEqual([0, 1, 0, 0, 0]);
+});
+
+test('reconciles of one project follow each other, also after one that failed', async () => {
+  const { store, driver } = await startWithProject();
+  const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const order: string[] = [];
+  driver.reconcileWorkspace = async () => {
+    order.push('begin');
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    order.push('end');
+    if (order.length === 2) throw new Error('disk');
+  };
+  store.handleWindowActivation();
+  store.handleWindowActivation();
+  await vi.waitFor(() => expect(store.externalChangeQueues.size).toBe(0));
+  expect(order).toEqual(['begin', 'end', 'begin', 'end']);
+  expect(report).toHaveBeenCalledOnce();
+  report.mockRestore();
+});

@@ -1,0 +1,2 @@
+/** A timer with a longer delay fires at once. */
+export const longestTimeoutMs = 2 ** 31 - 1;

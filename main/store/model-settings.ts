@@ -1,0 +1,234 @@
+import type { ModelSettingsSnapshot, RuntimeSnapshot } from '../../common/runtime.ts';
+import type { DesktopAppState, SessionRef, WorkspaceRecord } from '../../common/state.ts';
+import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
+import type {
+  CatalogWorkspace,
+  RuntimeSupervisor,
+  WorkspaceRef,
+  WorktreeCatalogEntry,
+} from '../../runtime-driver/src/types.ts';
+import * as threads from '../threads/index.ts';
+import { changed } from './changed.ts';
+import { isManagedMode, managedModelsError } from './managed-mode.ts';
+import { withRuntimeUpdate } from './runtime-updates.ts';
+import type { DesktopAppStore } from './store.ts';
+import { resolveWorkspaceRoots } from './workspace-records.ts';
+
+export interface CreateSessionOptions {
+  initialModel?: { provider: string; modelId: string };
+  initialThinkingLevel?: string;
+}
+
+export function setDefaultModel(
+  store: DesktopAppStore,
+  workspaceId: string,
+  provider: string,
+  modelId: string,
+): Promise<DesktopAppState> {
+  const model = { provider, modelId };
+  return setModelDefault(store, workspaceId, {
+    everywhere: (supervisor, workspace) => supervisor.setDefaultModel(workspace, model),
+    inProject: (supervisor, workspace) => supervisor.setProjectDefaultModel(workspace, model),
+  });
+}
+
+export function setDefaultThinkingLevel(
+  store: DesktopAppStore,
+  workspaceId: string,
+  level: string,
+): Promise<DesktopAppState> {
+  return setModelDefault(store, workspaceId, {
+    everywhere: (supervisor, workspace) => supervisor.setDefaultThinkingLevel(workspace, level),
+    inProject: (supervisor, workspace) => supervisor.setProjectDefaultThinkingLevel(workspace, level),
+  });
+}
+
+export function setScopedModelPatterns(
+  store: DesktopAppStore,
+  workspaceId: string,
+  patterns: readonly string[],
+): Promise<DesktopAppState> {
+  return setModelDefault(store, workspaceId, {
+    everywhere: (supervisor, workspace) => supervisor.setScopedModelPatterns(workspace, patterns),
+    inProject: (supervisor, workspace) => supervisor.setProjectScopedModelPatterns(workspace, patterns),
+  });
+}
+
+type Setter = (supervisor: RuntimeSupervisor, workspace: WorkspaceRef) => Promise<RuntimeSnapshot>;
+
+/** Writes a default where the user keeps them: for the whole application, or for the workspace's repository. */
+async function setModelDefault(
+  store: DesktopAppStore,
+  workspaceId: string,
+  setters: { everywhere: Setter; inProject: Setter },
+): Promise<DesktopAppState> {
+  await store.initialize();
+  if (isManagedMode()) return store.withError(managedModelsError());
+  const ownerId = resolveModelSettingsWorkspaceId(store, workspaceId);
+  if (!workspaceId || store.state.modelSettingsScopeMode === 'app-global') {
+    return withRuntimeUpdate(store, ownerId, setters.everywhere);
+  }
+  return withRuntimeUpdate(store, ownerId, setters.inProject, { refreshCommands: false });
+}
+
+/** The workspace whose model settings apply to this one. */
+export function resolveModelSettingsWorkspaceId({ state }: DesktopAppStore, workspaceId: string): string {
+  if (state.modelSettingsScopeMode === 'app-global') return workspaceId;
+  return resolveRepoWorkspaceId(state.workspaces, workspaceId) ?? workspaceId;
+}
+
+export async function setSessionModel(
+  store: DesktopAppStore,
+  session: SessionRef,
+  provider: string,
+  modelId: string,
+): Promise<DesktopAppState> {
+  if (isManagedMode()) return store.withError(managedModelsError());
+  return threads.setSessionModel(store, session, provider, modelId);
+}
+
+export async function setSessionThinkingLevel(
+  store: DesktopAppStore,
+  session: SessionRef,
+  level: string,
+): Promise<DesktopAppState> {
+  if (isManagedMode()) return store.withError(managedModelsError());
+  return threads.setSessionThinkingLevel(store, session, level);
+}
+
+export async function loadEffectiveModelSettingsForWorkspace(
+  store: DesktopAppStore,
+  workspaceId: string,
+): Promise<ModelSettingsSnapshot | undefined> {
+  const owner = store.workspaceRefFromState(resolveModelSettingsWorkspaceId(store, workspaceId));
+  return owner && (await store.driver.runtimeSupervisor.getRuntimeSnapshot(owner)).settings;
+}
+
+export async function buildCreateSessionOptions(
+  store: DesktopAppStore,
+  workspaceId: string,
+): Promise<CreateSessionOptions | undefined> {
+  const settings = await loadEffectiveModelSettingsForWorkspace(store, workspaceId);
+  if (!settings) return undefined;
+  const { defaultProvider: provider, defaultModelId: modelId, defaultThinkingLevel: level } = settings;
+  return {
+    ...(provider && modelId ? { initialModel: { provider, modelId } } : {}),
+    ...(level ? { initialThinkingLevel: level } : {}),
+  };
+}
+
+/** The settings of repositories by their owner; absent while one set serves the whole application. */
+type SettingsByOwner = ReadonlyMap<string, ModelSettingsSnapshot>;
+
+export interface LoadedModelSettings {
+  globalModelSettings: ModelSettingsSnapshot;
+  settingsByOwner: SettingsByOwner | undefined;
+}
+
+export async function loadModelSettings(
+  store: DesktopAppStore,
+  workspaces: readonly CatalogWorkspace[],
+  worktrees: readonly WorktreeCatalogEntry[],
+): Promise<LoadedModelSettings> {
+  const globalModelSettings = await store.driver.runtimeSupervisor.getModelSettings(store.userSettingsWorkspace());
+  if (store.state.modelSettingsScopeMode === 'app-global') return { globalModelSettings, settingsByOwner: undefined };
+  const roots = resolveWorkspaceRoots(workspaces, worktrees);
+  const members = workspaces.map(({ workspaceId, path, displayName }) => {
+    const rootWorkspaceId = roots.get(workspaceId);
+    return { id: workspaceId, path, name: displayName, ...(rootWorkspaceId ? { rootWorkspaceId } : {}) };
+  });
+  return { globalModelSettings, settingsByOwner: await loadSettingsByOwner(store, members) };
+}
+
+type SettingsMember = Pick<WorkspaceRecord, 'id' | 'path' | 'name' | 'rootWorkspaceId'>;
+
+async function loadSettingsByOwner(
+  store: DesktopAppStore,
+  workspaces: readonly SettingsMember[],
+): Promise<SettingsByOwner> {
+  const ownerIds = new Set(workspaces.map(({ id }) => resolveRepoWorkspaceId(workspaces, id)));
+  const owners = workspaces.filter(({ id }) => ownerIds.has(id));
+  const entries = await Promise.all(
+    owners.map(async ({ id, path, name }) => {
+      const workspace = { workspaceId: id, path, displayName: name };
+      return [id, (await store.driver.runtimeSupervisor.getRuntimeSnapshot(workspace)).settings] as const;
+    }),
+  );
+  return new Map(entries);
+}
+
+/** The runtimes as they apply: each with the model settings of its repository's owner. */
+export function serializeEffectiveRuntimeState(
+  { runtimeByWorkspace }: DesktopAppStore,
+  workspaces: readonly WorkspaceRecord[],
+  settingsByOwner: SettingsByOwner | undefined,
+): Record<string, RuntimeSnapshot> {
+  const runtimes = Object.fromEntries(runtimeByWorkspace);
+  if (!settingsByOwner) return runtimes;
+  for (const { id } of workspaces) {
+    const ownerId = resolveRepoWorkspaceId(workspaces, id) ?? id;
+    const runtime = runtimeByWorkspace.get(id);
+    const settings = settingsByOwner.get(ownerId);
+    if (!runtime || !settings) continue;
+    const owner = ownerId === id ? undefined : runtimeByWorkspace.get(ownerId);
+    const effective = applyModelSettingsSnapshot(runtime, settings);
+    runtimes[id] = owner ? { ...effective, models: withEnabledFlagsOf(owner, runtime) } : effective;
+  }
+  return runtimes;
+}
+
+function withEnabledFlagsOf(owner: RuntimeSnapshot, runtime: RuntimeSnapshot): RuntimeSnapshot['models'] {
+  const enabled = new Map(owner.models.map((model) => [modelPattern(model), model.enabled]));
+  return runtime.models.map((model) => ({ ...model, enabled: enabled.get(modelPattern(model)) ?? false }));
+}
+
+export async function serializeRuntimeStateForCurrentWorkspaces(
+  store: DesktopAppStore,
+): Promise<Record<string, RuntimeSnapshot>> {
+  const isPerRepo = store.state.modelSettingsScopeMode === 'per-repo';
+  const settingsByOwner = isPerRepo ? await loadSettingsByOwner(store, store.state.workspaces) : undefined;
+  return serializeEffectiveRuntimeState(store, store.state.workspaces, settingsByOwner);
+}
+
+function applyModelSettingsSnapshot(runtime: RuntimeSnapshot, settings: ModelSettingsSnapshot): RuntimeSnapshot {
+  return {
+    ...runtime,
+    settings: changed(runtime.settings, {
+      defaultProvider: settings.defaultProvider || undefined,
+      defaultModelId: settings.defaultModelId || undefined,
+      defaultThinkingLevel: settings.defaultThinkingLevel || undefined,
+      enabledModelPatterns: settings.enabledModelPatterns,
+    }),
+  };
+}
+
+/**
+ * A provider that was just connected brings its models into the list of enabled ones. An empty list stays empty: it
+ * means every model.
+ */
+export async function autoEnableModelsForConnectedProvider(
+  store: DesktopAppStore,
+  ownerId: string,
+  providerId: string,
+  runtime: RuntimeSnapshot,
+): Promise<void> {
+  const { enabledModelPatterns } = runtime.settings;
+  const added = runtime.models.filter((model) => model.providerId === providerId && model.available).map(modelPattern);
+  const patterns = mergeEnabledModelPatterns(enabledModelPatterns, added);
+  const owner = store.workspaceRefFromState(ownerId);
+  if (!owner || enabledModelPatterns.length === 0 || patterns.length === enabledModelPatterns.length) return;
+  const { runtimeSupervisor } = store.driver;
+  const updated =
+    store.state.modelSettingsScopeMode === 'app-global'
+      ? await runtimeSupervisor.setScopedModelPatterns(owner, patterns)
+      : await runtimeSupervisor.setProjectScopedModelPatterns(owner, patterns);
+  store.runtimeByWorkspace.set(ownerId, updated);
+}
+
+function mergeEnabledModelPatterns(existing: readonly string[], added: readonly string[]): string[] {
+  return [...existing, ...new Set(added.filter((pattern) => !existing.includes(pattern)))];
+}
+
+function modelPattern({ providerId, modelId }: { providerId: string; modelId: string }): string {
+  return `${providerId}/${modelId}`;
+}

@@ -1,0 +1,155 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { OrchestrationChild } from '../../common/orchestration.ts';
+import { FakeDriver } from './testing/fake-driver.ts';
+import { createTestStore, temporaryFolder } from './testing/start-store.ts';
+import { readPersistedUiState } from './ui-state-file.ts';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+const childOf = (changes: object): object => ({
+  id: 'c',
+  parentWorkspaceId: 'w',
+  parentSessionId: 's',
+  title: 'Search',
+  goal: 'Find the lease',
+  createdAt: '1',
+  updatedAt: '2',
+  ...changes,
+});
+
+async function readBack(contents: unknown) {
+  const path = join(await temporaryFolder(), 'ui-state.json');
+  await writeFile(path, JSON.stringify(contents));
+  return readPersistedUiState(path);
+}
+
+test.each([[[]], [null], [3]])('a file that holds %j is empty', async (contents) => {
+  expect(await readBack(contents)).toEqual({});
+});
+
+test('a bad member is left out and spoils no other, whatever the version', async () => {
+  const compatibility = { extensionPath: '/x', message: '', capability: '', updatedAt: '', status: 'supported' };
+  const contents = {
+    version: 99,
+    selectedSessionId: 3,
+    activeView: 'elsewhere',
+    composerDraftsBySession: { a: 'Dear', '': 'x', b: '', c: 4 },
+    pinnedSessionOrder: ['a', 5],
+    workspaceOrder: 'w',
+    sidebarCollapsed: true,
+    extensionCommandCompatibilityByWorkspace: {
+      w: [{ ...compatibility, commandName: 'run', extra: 1 }, { ...compatibility }],
+      v: [{}],
+    },
+  };
+  expect(await readBack(contents)).toEqual({
+    composerDraft: '',
+    composerDraftsBySession: { a: 'Dear' },
+    pinnedSessionOrder: ['a'],
+    sidebarCollapsed: true,
+    extensionCommandCompatibilityByWorkspace: { w: [{ ...compatibility, commandName: 'run' }] },
+  });
+});
+
+test('child threads come back as far as their file makes sense', async () => {
+  const message = { id: 'm', role: 'child', text: 'Found', createdAt: '1' };
+  const evidence = { id: 'e', kind: 'command', source: 'command', status: 'passed', title: 't', createdAt: '1' };
+  const loop = { id: 'l', status: 'monitoring', gate: 'continue', iterationCount: 0, lastCheckedAt: '1', reason: 'r' };
+  const { orchestrationChildren } = await readBack({
+    orchestrationChildren: [
+      childOf({
+        status: 'asleep',
+        transcript: [...Array.from({ length: 50 }, (_, index) => ({ ...message, text: `${index}` })), { id: 'x' }],
+        evidence: Array.from({ length: 100 }, (_, index) => ({ ...evidence, id: `${index}`, childThreadId: 'other' })),
+        supervisionLoop: { ...loop, intervalMs: 60_000 },
+      }),
+      childOf({ id: 'd', supervisionLoop: { ...loop, intervalMs: 0 } }),
+      childOf({ goal: '' }),
+    ],
+  });
+  const [first, second, ...others] = orchestrationChildren ?? [];
+  expect(first).toMatchObject({ status: 'running', childWorkspaceId: 'w', latestTranscript: '49' });
+  expect(first?.transcript.map(({ text }) => text)).toEqual(Array.from({ length: 40 }, (_, index) => `${index + 10}`));
+  expect([first?.evidence.length, first?.evidence.at(-1)?.id, first?.evidence[0]?.childThreadId]).toEqual([
+    80,
+    '79',
+    'c',
+  ]);
+  expect(first?.supervisionLoop).toMatchObject({ iterationCount: 0, lastChildStatus: 'running' });
+  expect(second).toMatchObject({ latestTranscript: 'Find the lease' });
+  expect(second).not.toHaveProperty('supervisionLoop');
+  expect(others).toEqual([]);
+});
+
+test('what is saved is what the next start begins with', async () => {
+  const folder = await temporaryFolder();
+  const driver = new FakeDriver(join(folder, 'home'));
+  driver.addWorkspace(folder, { workspaceId: 'w' });
+  const session = driver.addSession('w', { id: 's' });
+  const first = await createTestStore({ userDataDir: folder, driver });
+  await first.store.selectSessionFast(session);
+  await first.store.setSessionPinned(session, true);
+  await first.store.setActiveView('skills');
+  await first.store.setSidebarCollapsed(true);
+  first.store.sessionState.composerDraftsBySession.set('w:s', 'Dear');
+  const file = { id: 'a', kind: 'file', name: 'a', mimeType: 'm', fsPath: '/a' } as const;
+  await first.store.persistComposerAttachments('w:s', [file]);
+  first.store.changeState({
+    orchestrationChildren: [childOf({ childSessionId: 's', transcript: [], evidence: [] }) as OrchestrationChild],
+  });
+  await first.store.flushPersistence();
+
+  const second = await createTestStore({ userDataDir: folder, driver });
+  await second.store.initialize();
+  await vi.waitFor(() => expect(second.store.state.composerAttachments).toEqual([file]));
+  expect(second.store.state).toMatchObject({
+    activeView: 'skills',
+    sidebarCollapsed: true,
+    composerDraft: 'Dear',
+    pinnedSessionOrder: ['w:s'],
+    orchestrationChildren: [{ id: 'c', goal: 'Find the lease' }],
+  });
+});
+
+test('attachments of an early file move into files of their own', async () => {
+  const folder = await temporaryFolder();
+  const driver = new FakeDriver(join(folder, 'home'));
+  driver.addWorkspace(folder, { workspaceId: 'w' });
+  driver.addSession('w', { id: 's' });
+  const image = { id: 'i', name: 'a.png', mimeType: 'image/png', data: 'AA==' };
+  const contents = { composerAttachmentsBySession: { 'w:s': [image, { id: 'x' }] } };
+  await writeFile(join(folder, 'ui-state.json'), JSON.stringify(contents));
+  const { store } = await createTestStore({ userDataDir: folder, driver });
+  await store.initialize();
+  expect(await store.attachmentStore.read('w:s')).toEqual([{ ...image, kind: 'image' }]);
+  expect(await readFile(join(folder, 'ui-state.json'), 'utf8')).not.toContain('a.png');
+});
+
+test('a draft is saved although another thread streams without pause', async () => {
+  const { store, folder } = await createTestStore();
+  await store.initialize();
+  store.sessionState.composerDraftsBySession.set('w:s', 'Dear');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  for (let elapsed = 0; elapsed < 2500; elapsed += 100) {
+    store.schedulePersistUiState();
+    vi.advanceTimersByTime(100);
+  }
+  vi.useRealTimers();
+  await vi.waitFor(async () => expect(await readFile(join(folder, 'ui-state.json'), 'utf8')).toContain('Dear'));
+});
+
+test('a write that failed is made again, though nothing changed', async () => {
+  const { store, folder } = await createTestStore();
+  await store.initialize();
+  store.changeState({ sidebarCollapsed: true });
+  const path = store.uiStateFilePath;
+  Object.assign(store, { uiStateFilePath: join(folder, 'ui-state.json', 'below-a-file') });
+  await expect(store.persistUiState()).rejects.toThrow();
+  Object.assign(store, { uiStateFilePath: path });
+  await store.persistUiState();
+  expect(await readFile(path, 'utf8')).toContain('"sidebarCollapsed": true');
+});

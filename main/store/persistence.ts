@@ -1,0 +1,145 @@
+import type { ComposerAttachment } from '../../common/composer.ts';
+import { toPersistedOrchestrationChildren } from '../threads/index.ts';
+import { writeFileAtomicQueued } from './atomic-json.ts';
+import { changed } from './changed.ts';
+import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
+import { cloneComposerAttachments } from './composer-conversions.ts';
+import { reconcilePinnedSessionOrder } from './pinned-order.ts';
+import type { DesktopAppStore } from './store.ts';
+import { type PersistedUiState, serializeUiState, type UiStatePayload } from './ui-state-file.ts';
+import { present } from './value-readers.ts';
+
+/** The longest that a change waits to be saved, and so the most that is lost when the program is killed. */
+const SAVE_DELAY_MS = 250;
+
+/** Writes the UI state file, and only when it would change. */
+export class UiStateWriter {
+  private text: string | undefined;
+  private written: Promise<void> = Promise.resolve();
+  private timer: NodeJS.Timeout | undefined;
+
+  /** The contents are taken now. A write that was planned for later is done with this one. */
+  save(path: string, payload: UiStatePayload): Promise<void> {
+    this.cancelTimer();
+    const text = serializeUiState(payload);
+    if (text !== this.text) {
+      this.text = text;
+      this.written = writeFileAtomicQueued(path, text).catch((error: unknown) => {
+        if (this.text === text) this.text = undefined;
+        throw error;
+      });
+    }
+    return this.written;
+  }
+
+  /**
+   * Calls `save` soon. Further calls don't put it off: a thread that streams for minutes must not keep what the user
+   * types meanwhile from being saved.
+   */
+  schedule(save: () => Promise<void>): void {
+    this.timer ??= setTimeout(() => {
+      this.timer = undefined;
+      save().catch((error: unknown) => console.error('[app-store] failed to save the UI state', error));
+    }, SAVE_DELAY_MS);
+  }
+
+  private cancelTimer(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+  }
+}
+
+export function persistUiState(store: DesktopAppStore): Promise<void> {
+  return store.uiStateWriter.save(store.uiStateFilePath, uiStatePayload(store));
+}
+
+export function schedulePersistUiState(store: DesktopAppStore): void {
+  store.uiStateWriter.schedule(() => persistUiState(store));
+}
+
+/** The attachments first: a UI state without them would lose them, they without it lose nothing. */
+export async function persistComposerAttachments(
+  store: DesktopAppStore,
+  key: string,
+  attachments: readonly ComposerAttachment[],
+): Promise<void> {
+  await store.attachmentStore.write(key, cloneComposerAttachments(attachments));
+  await persistUiState(store);
+}
+
+function uiStatePayload(store: DesktopAppStore): UiStatePayload {
+  const { state, sessionState } = store;
+  return present({
+    selectedWorkspaceId: state.selectedWorkspaceId || undefined,
+    selectedSessionId: state.selectedSessionId || undefined,
+    activeView: state.activeView,
+    composerDraft: state.composerDraft || undefined,
+    composerDraftsBySession: Object.fromEntries(sessionState.composerDraftsBySession),
+    extensionCommandCompatibilityByWorkspace: serializeCompatibilityByWorkspace(
+      store.extensionCommandCompatibilityByWorkspace,
+    ),
+    lastViewedAtBySession: Object.fromEntries(sessionState.lastViewedAtBySession),
+    pinnedAtBySession: Object.fromEntries(sessionState.pinnedAtBySession),
+    pinnedSessionOrder: filled(sessionState.pinnedSessionOrder),
+    workspaceOrder: filled(state.workspaceOrder),
+    sidebarCollapsed: state.sidebarCollapsed || undefined,
+    orchestrationChildren: toPersistedOrchestrationChildren(state.orchestrationChildren),
+  });
+}
+
+function filled<Entry>(list: readonly Entry[]): readonly Entry[] | undefined {
+  return list.length > 0 ? list : undefined;
+}
+
+/** Puts what was remembered into the state and the tables, before the first rebuild. */
+export function restorePersistedUiState(store: DesktopAppStore, persisted: PersistedUiState): void {
+  const { state, sessionState } = store;
+  const drafts = new Map(Object.entries(persisted.composerDraftsBySession ?? {}));
+  const { selectedWorkspaceId, selectedSessionId, composerDraft } = persisted;
+  if (selectedWorkspaceId && selectedSessionId && composerDraft) {
+    // The draft of the thread that was selected, and of no other: it may be gone by now.
+    const key = `${selectedWorkspaceId}:${selectedSessionId}`;
+    if (!drafts.has(key)) drafts.set(key, composerDraft);
+  }
+  refill(sessionState.composerDraftsBySession, drafts);
+  refill(sessionState.lastViewedAtBySession, Object.entries(persisted.lastViewedAtBySession ?? {}));
+  refill(sessionState.pinnedAtBySession, Object.entries(persisted.pinnedAtBySession ?? {}));
+  sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(
+    sessionState.pinnedAtBySession,
+    persisted.pinnedSessionOrder ?? [],
+  );
+  refill(
+    store.extensionCommandCompatibilityByWorkspace,
+    restoreCompatibilityByWorkspace(persisted.extensionCommandCompatibilityByWorkspace ?? {}),
+  );
+  store.state = changed(state, {
+    selectedWorkspaceId: selectedWorkspaceId ?? state.selectedWorkspaceId,
+    selectedSessionId: selectedSessionId ?? state.selectedSessionId,
+    activeView: persisted.activeView ?? state.activeView,
+    composerDraft: composerDraft ?? state.composerDraft,
+    sidebarCollapsed: persisted.sidebarCollapsed ?? state.sidebarCollapsed,
+    lastViewedAtBySession: persisted.lastViewedAtBySession ?? {},
+    pinnedAtBySession: persisted.pinnedAtBySession ?? {},
+    pinnedSessionOrder: sessionState.pinnedSessionOrder,
+    workspaceOrder: persisted.workspaceOrder ?? [],
+    orchestrationChildren: persisted.orchestrationChildren ?? [],
+  });
+}
+
+function refill<Key, Value>(table: Map<Key, Value>, entries: Iterable<readonly [Key, Value]>): void {
+  table.clear();
+  for (const [key, value] of entries) table.set(key, value);
+}
+
+/** Early versions kept attachments in the UI state file; the next write leaves them out. */
+export async function migrateLegacyPersistence(store: DesktopAppStore, persisted: PersistedUiState): Promise<void> {
+  const entries = Object.entries(persisted.composerAttachmentsBySession ?? {});
+  await Promise.all(
+    entries.map(async ([key, stored]) => {
+      const attachments = cloneComposerAttachments(stored);
+      if (attachments.length === 0) return;
+      store.sessionState.composerAttachmentsBySession.set(key, attachments);
+      await store.attachmentStore.write(key, attachments);
+    }),
+  );
+}

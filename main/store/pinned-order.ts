@@ -1,0 +1,9 @@
+/** Every pinned session once: those of the preferred order first, then the others, the newest pin first. */
+export function reconcilePinnedSessionOrder(
+  pinnedAtBySession: ReadonlyMap<string, string>,
+  preferredOrder: readonly string[],
+): string[] {
+  const others = [...pinnedAtBySession].toSorted(([, left], [, right]) => (left < right ? 1 : left > right ? -1 : 0));
+  const kept = preferredOrder.filter((key) => pinnedAtBySession.has(key));
+  return [...new Set([...kept, ...others.map(([key]) => key)])];
+}

@@ -1,0 +1,82 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { OrchestrationChild } from '../../common/orchestration.ts';
+import { describeStoreError } from './errors.ts';
+import { createTestStore } from './testing/start-store.ts';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+test('a new listener gets the state once, and every revision is above all before', async () => {
+  const { store } = await createTestStore();
+  await store.initialize();
+  const revisions: number[] = [];
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  store.subscribe(() => {
+    throw new Error('a window that fails');
+  });
+  const unsubscribe = store.subscribe((state) => revisions.push(state.revision));
+  await vi.waitFor(() => expect(revisions).toHaveLength(1));
+  store.state = { ...store.state, revision: 1 };
+  store.emit();
+  store.emit();
+  unsubscribe();
+  store.emit();
+  const [first = 0, second = 0, third = 0, ...others] = revisions;
+  expect([second > first, third > second, others]).toEqual([true, true, []]);
+});
+
+test.each([
+  [
+    { code: 'SESSION_LEASED', holder: { surface: 'desktop', pid: 1, hostname: 'h' } },
+    /in another Corvelane instance \(pid 1 on host h\)\./,
+  ],
+  [{ code: 'SESSION_LEASED' }, /^This session is currently open in another program\./],
+  [new Error('Plain'), /^Plain$/],
+  ['text', /^text$/],
+])('%j is shown as %s', (error, sentence) => {
+  expect(describeStoreError(error)).toMatch(sentence);
+});
+
+test('an error is shown although the disk is full', async () => {
+  const { store } = await createTestStore();
+  await store.initialize();
+  const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  vi.spyOn(store, 'persistUiState').mockRejectedValueOnce(new Error('ENOSPC'));
+  expect((await store.withError(new Error('First'))).lastError).toBe('First');
+  expect(report).toHaveBeenCalledOnce();
+});
+
+test('a window learns that a newer version wrote its thread, which is asked once', async () => {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder);
+  const session = driver.addSession(folder);
+  const ask = vi.spyOn(driver, 'getSessionSchemaInfo').mockResolvedValue({ writtenByNewerRuntime: true });
+  await store.selectSessionFast(session);
+  const notices: unknown[] = [];
+  store.subscribeToSelectedTranscript((transcript) => notices.push(transcript?.schemaInfo));
+  await vi.waitFor(() => expect(notices.at(-1)).toEqual({ writtenByNewerRuntime: true }));
+  expect(ask).toHaveBeenCalledOnce();
+});
+
+test('one timer waits for the child thread that is due first, however far that is', async () => {
+  const { store } = await createTestStore();
+  await store.initialize();
+  const tick = vi.spyOn(store, 'initialize');
+  const dueIn = (ms: number) => {
+    const nextRunAt = new Date(Date.now() + ms).toISOString();
+    const child = { id: 'c', transcript: [], evidence: [], supervisionLoop: { status: 'monitoring', nextRunAt } };
+    return child as unknown as OrchestrationChild;
+  };
+  store.changeState({ orchestrationChildren: [dueIn(2 ** 33), dueIn(2 ** 32)] });
+  store.scheduleOrchestrationSupervision();
+  const timer = store.orchestrationSupervisionTimer;
+  store.scheduleOrchestrationSupervision();
+  // A delay that a timer can't hold would fire at once, and again and again.
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(store.orchestrationSupervisionTimer).toBe(timer);
+  expect(tick).not.toHaveBeenCalled();
+  store.changeState({ orchestrationChildren: [] });
+  store.scheduleOrchestrationSupervision();
+  expect(store.orchestrationSupervisionTimer).toBeUndefined();
+});

@@ -1,0 +1,134 @@
+import { mkdir } from 'node:fs/promises';
+import { expect, test, vi } from 'vitest';
+import { sessionKey } from '../../common/state.ts';
+import { createTestStore } from './testing/start-store.ts';
+
+/** Holds the next catalog reading open, as a slow disk would. */
+function holdCatalog(driver: { listSessions: () => Promise<unknown> }) {
+  const list = driver.listSessions.bind(driver);
+  let release: () => void = () => undefined;
+  const held = new Promise<void>((resolve) => (release = resolve));
+  driver.listSessions = async () => {
+    driver.listSessions = list;
+    const sessions = await list();
+    await held;
+    return sessions;
+  };
+  return () => release();
+}
+
+test('a thread that another process holds hides no project and tells its own error', async () => {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder);
+  const leased = driver.addSession(folder, { title: 'Leased', status: 'running' });
+  const other = driver.addSession(folder, { title: 'Free', status: 'running' });
+  const open = driver.openSession.bind(driver);
+  driver.openSession = async (ref) => {
+    if (ref.sessionId !== leased.sessionId) return open(ref);
+    throw Object.assign(new Error('leased'), {
+      code: 'SESSION_LEASED',
+      holder: { surface: 'cli', pid: 7, hostname: 'desk' },
+    });
+  };
+  await store.initialize();
+  const sentence =
+    'This session is currently open in the agent CLI (pid 7 on host desk). Close it there or wait a few minutes before continuing here.';
+
+  const free = await store.refreshState({ selectedWorkspaceId: folder, selectedSessionId: other.sessionId });
+  expect(free).toMatchObject({ selectedSessionId: other.sessionId, workspaces: [{ sessions: [{}, {}] }] });
+  expect(free.lastError).toBeUndefined();
+  const own = await store.refreshState({ selectedSessionId: leased.sessionId, clearLastError: true });
+  expect(own).toMatchObject({ selectedSessionId: leased.sessionId, lastError: sentence });
+});
+
+test('what is kept for a thread that is created or moved during a rebuild stays', async () => {
+  const { store, driver, folder } = await createTestStore();
+  await mkdir(`${folder}/target`);
+  const target = driver.addWorkspace(`${folder}/target`);
+  const source = driver.addWorkspace(folder);
+  const moving = driver.addSession(source.workspaceId);
+  const gone = driver.addSession(source.workspaceId);
+  await store.initialize();
+  const { composerDraftsBySession: drafts, composerAttachmentsBySession: attachments } = store.sessionState;
+  const file = { id: 'a', kind: 'file', name: 'a.pdf', mimeType: 'application/pdf', fsPath: '/a.pdf' } as const;
+  for (const session of [moving, gone]) {
+    drafts.set(sessionKey(session), 'Dear');
+    await store.persistComposerAttachments(sessionKey(session), [file]);
+  }
+  driver.sessions.delete(sessionKey(gone));
+  const { ref: moved } = await driver.moveSession(moving, target);
+
+  const release = holdCatalog(driver);
+  const rebuild = store.refreshState();
+  await vi.waitFor(() => expect(store.refreshStateDepth).toBe(1));
+  const created = driver.addSession(source.workspaceId);
+  drafts.set(sessionKey(created), 'New');
+  attachments.set(sessionKey(created), [file]);
+  await store.persistComposerAttachments(sessionKey(created), [file]);
+  release();
+  await rebuild;
+  await store.migrateMovedSessionState(moving, moved);
+  await store.refreshState();
+
+  expect(Object.fromEntries(drafts)).toEqual({ [sessionKey(moved)]: 'Dear', [sessionKey(created)]: 'New' });
+  expect((await store.attachmentStore.listKeys()).toSorted()).toEqual(
+    [sessionKey(moved), sessionKey(created)].toSorted(),
+  );
+});
+
+test('a selection and the end of a run during a rebuild are not undone by it', async () => {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder);
+  const first = driver.addSession(folder);
+  const second = driver.addSession(folder);
+  await store.selectSessionFast(first);
+  await driver.beginUserMessage(first, { text: 'Go' });
+  await vi.waitFor(() => expect(store.findSessionRecord(first)?.status).toBe('running'));
+
+  const release = holdCatalog(driver);
+  const rebuild = store.refreshState();
+  await store.selectSessionFast(second);
+  driver.endRun(first);
+  await vi.waitFor(() => expect(store.findSessionRecord(first)?.status).toBe('idle'));
+  release();
+  const state = await rebuild;
+  expect(state.selectedSessionId).toBe(second.sessionId);
+  expect(store.findSessionRecord(first)?.status).toBe('idle');
+});
+
+test('rebuilds run one after the other, and a failed one fails its caller only', async () => {
+  const { store, driver } = await createTestStore();
+  await store.initialize();
+  const depths: number[] = [];
+  const list = driver.listWorkspaces.bind(driver);
+  driver.listWorkspaces = async () => {
+    depths.push(store.refreshStateDepth);
+    if (depths.length === 1) throw new Error('catalog is broken');
+    return list();
+  };
+  const [first, second] = await Promise.allSettled([store.refreshState(), store.refreshState()]);
+  expect([first.status, second.status]).toEqual(['rejected', 'fulfilled']);
+  expect(new Set(depths)).toEqual(new Set([1]));
+});
+
+test('a rebuild that finds nothing new changes nothing but the revision', async () => {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder);
+  driver.addSession(folder);
+  await store.initialize();
+  const before = await store.refreshState();
+  const after = await store.refreshState();
+  const fields = Object.keys(after) as (keyof typeof after)[];
+  expect(fields.filter((field) => after[field] !== before[field])).toEqual(['revision']);
+});
+
+test('the configuration revision tells of an unreadable credential file', async () => {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder);
+  driver.credentialStore = {
+    read: () => {
+      throw new Error('no access');
+    },
+  };
+  expect((await store.getState()).configurationRevision).toBe('configuration-0:invalid:');
+});

@@ -1,0 +1,264 @@
+import type { ComposerDraftSyncSource } from '../../common/composer.ts';
+import { type AppView, type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { hydrateOrchestrationChildren, projectOrchestrationChildren, syncAndListWorktrees } from '../threads/index.ts';
+import { changed } from './changed.ts';
+import { pruneCompatibilityForRuntimeSnapshot, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
+import { describeStoreError } from './errors.ts';
+import { type LoadedModelSettings, loadModelSettings, serializeEffectiveRuntimeState } from './model-settings.ts';
+import { reconcilePinnedSessionOrder } from './pinned-order.ts';
+import { followPreferences } from './preferences.ts';
+import { markSelectedSessionViewedIfVisible } from './read-marks.ts';
+import { reuseUnchanged } from './reuse-unchanged.ts';
+import type { DesktopAppStore } from './store.ts';
+import {
+  buildWorkspaceRecords,
+  buildWorktreeRecords,
+  type Catalog,
+  resolveSelectedSessionIdFromCatalog,
+  resolveSelectedWorkspaceIdFromCatalog,
+} from './workspace-records.ts';
+
+export interface RefreshStateOptions {
+  /** The selection to aim at; absent: the state's. An empty text takes the first. */
+  selectedWorkspaceId?: string;
+  selectedSessionId?: string;
+  /**
+   * Becomes the draft of the session the rebuild lands on, and an empty text deletes that session's draft: so only
+   * for a session whose draft this is.
+   */
+  composerDraft?: string;
+  composerDraftSyncSource?: ComposerDraftSyncSource;
+  /** Forgets the selected session's error. */
+  clearLastError?: boolean;
+  activeView?: AppView;
+  /** Look at the worktree folders themselves, not only at the catalog. */
+  refreshWorktrees?: boolean;
+  /** Each of these is done unless it is false. */
+  hydrateSelectedSession?: boolean;
+  markSelectedSessionViewed?: boolean;
+  persistState?: boolean;
+  emitState?: boolean;
+  publishSelectedTranscript?: boolean;
+}
+
+/** Builds the state anew from the driver's catalog, after every rebuild asked for before. */
+export function refreshState(store: DesktopAppStore, options: RefreshStateOptions = {}): Promise<DesktopAppState> {
+  const rebuild = store.refreshStateQueue.then(async () => {
+    store.refreshStateDepth += 1;
+    try {
+      return await rebuildState(store, options);
+    } finally {
+      store.refreshStateDepth -= 1;
+    }
+  });
+  store.refreshStateQueue = rebuild.catch(() => undefined);
+  return rebuild;
+}
+
+async function rebuildState(store: DesktopAppStore, options: RefreshStateOptions): Promise<DesktopAppState> {
+  const previousSelection = store.currentSelectedSessionKey();
+  const { worktrees, problem } = await prepareRebuild(store, options);
+
+  // Asked again: a run may have ended while all that was loaded, and its event won't come a second time.
+  const { workspaces, sessions } = await listCatalog(store);
+  const modelSettings = await loadModelSettings(store, workspaces, worktrees);
+  // From here to the new state nothing waits.
+  store.state = builtState(store, { workspaces, sessions, worktrees }, modelSettings, options, problem);
+
+  await hydrateOrchestrationChildren(store);
+  store.state = { ...store.state, orchestrationChildren: projectOrchestrationChildren(store) };
+  store.scheduleOrchestrationSupervision();
+  if (options.markSelectedSessionViewed !== false) markSelectedSessionViewedIfVisible(store);
+  if (options.persistState !== false) await store.persistUiState();
+  const result = options.emitState === false ? store.state : store.emit();
+  if (options.publishSelectedTranscript !== false && store.currentSelectedSessionKey() !== previousSelection) {
+    store.publishSelectedTranscript();
+  }
+  return result;
+}
+
+/** Loads what the new state needs. Answers the first problem that concerns the user and didn't end the rebuild. */
+async function prepareRebuild(
+  store: DesktopAppStore,
+  options: RefreshStateOptions,
+): Promise<{ worktrees: readonly WorktreeCatalogEntry[]; problem: string | undefined }> {
+  const problems: unknown[] = [];
+  followPreferences(store);
+  await loadUserRuntime(store).catch((error: unknown) => problems.push(error));
+
+  const heldKeys = store.sessionState.allSessionKeys();
+  const { workspaces, sessions } = await listCatalog(store);
+  const worktrees = options.refreshWorktrees
+    ? await syncAndListWorktrees(store, workspaces)
+    : (await store.driver.worktrees.listWorktrees()).worktrees;
+  await pruneSessions(store, sessions, heldKeys);
+  pruneWorkspaces(store, workspaces);
+
+  const { workspaceId, sessionId } = resolveSelection(store, options, workspaces, sessions);
+  // Before anything is opened: what fails from here on is news.
+  store.resolveSelectedSessionError(workspaceId, sessionId, options.clearLastError);
+  await followRunningSessions(store, sessions);
+  if (workspaceId && sessionId && options.hydrateSelectedSession !== false) {
+    await prepareSelectedSession(store, { workspaceId, sessionId });
+  }
+  await loadRuntimes(store, workspaces, workspaceId).catch((error: unknown) => problems.push(error));
+  return { worktrees, problem: problems.length > 0 ? describeStoreError(problems[0]) : undefined };
+}
+
+async function listCatalog(store: DesktopAppStore): Promise<Omit<Catalog, 'worktrees'>> {
+  const [workspaces, sessions] = await Promise.all([store.driver.listWorkspaces(), store.driver.listSessions()]);
+  return { workspaces, sessions };
+}
+
+/** Without a wish of the caller it is the selection of this moment: the user may choose while a rebuild runs. */
+function resolveSelection(
+  { state }: DesktopAppStore,
+  options: RefreshStateOptions,
+  workspaces: readonly CatalogWorkspace[],
+  sessions: readonly CatalogSession[],
+): SessionRef {
+  const preferredWorkspaceId = options.selectedWorkspaceId ?? state.selectedWorkspaceId;
+  const preferredSessionId = options.selectedSessionId ?? state.selectedSessionId;
+  const workspaceId = resolveSelectedWorkspaceIdFromCatalog(preferredWorkspaceId, workspaces);
+  return { workspaceId, sessionId: resolveSelectedSessionIdFromCatalog(workspaceId, preferredSessionId, sessions) };
+}
+
+function builtState(
+  store: DesktopAppStore,
+  catalog: Catalog,
+  { globalModelSettings, settingsByOwner }: LoadedModelSettings,
+  options: RefreshStateOptions,
+  problem: string | undefined,
+): DesktopAppState {
+  const { state, sessionState } = store;
+  const { workspaceId, sessionId } = resolveSelection(store, options, catalog.workspaces, catalog.sessions);
+  const sync = store.resolveComposerDraftSync(workspaceId, sessionId, options);
+  sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(
+    sessionState.pinnedAtBySession,
+    sessionState.pinnedSessionOrder,
+  );
+  const workspaces = buildWorkspaceRecords(catalog, sessionState);
+  const runtimeByWorkspace = serializeEffectiveRuntimeState(store, workspaces, settingsByOwner);
+  return changed(state, {
+    ...reuseUnchanged(state, {
+      workspaces,
+      worktreesByWorkspace: buildWorktreeRecords(catalog.workspaces, catalog.worktrees),
+      runtimeByWorkspace,
+      sessionCommandsBySession: Object.fromEntries(sessionState.sessionCommandsBySession),
+      sessionExtensionUiBySession: Object.fromEntries(sessionState.extensionUiBySession),
+      extensionCommandCompatibilityByWorkspace: serializeCompatibilityByWorkspace(
+        store.extensionCommandCompatibilityByWorkspace,
+      ),
+      lastViewedAtBySession: Object.fromEntries(sessionState.lastViewedAtBySession),
+      pinnedAtBySession: Object.fromEntries(sessionState.pinnedAtBySession),
+      pinnedSessionOrder: sessionState.pinnedSessionOrder,
+      globalModelSettings,
+    }),
+    selectedWorkspaceId: workspaceId,
+    selectedSessionId: sessionId,
+    activeView: options.activeView ?? state.activeView,
+    configurationRevision: compositeRevision(store, runtimeByWorkspace),
+    composerDraft: store.resolveComposerDraft(workspaceId, sessionId, options.composerDraft),
+    composerDraftSyncSource: sync.source,
+    composerDraftSyncNonce: sync.nonce,
+    composerAttachments: store.resolveComposerAttachments(workspaceId, sessionId),
+    queuedComposerMessages: store.resolveQueuedComposerMessages(workspaceId, sessionId),
+    editingQueuedMessageId: store.resolveEditingQueuedMessageId(workspaceId, sessionId),
+    lastError: store.resolveSelectedSessionError(workspaceId, sessionId) ?? problem,
+    revision: state.revision + 1,
+  });
+}
+
+async function loadUserRuntime(store: DesktopAppStore): Promise<void> {
+  const userRuntime = await store.driver.runtimeSupervisor.getRuntimeSnapshot(store.userSettingsWorkspace());
+  store.state = { ...store.state, userRuntime: reuseUnchanged(store.state.userRuntime, userRuntime) };
+}
+
+/**
+ * Forgets the sessions that the catalog no longer has. Only what was held before the catalog was asked: a session
+ * created since is missing from the list, not gone. A session listed under another workspace is about to be moved
+ * there with all that is kept for it.
+ */
+async function pruneSessions(
+  store: DesktopAppStore,
+  sessions: readonly CatalogSession[],
+  heldKeys: ReadonlySet<string>,
+): Promise<void> {
+  const { sessionState, attachmentStore, sessionSchemaInfoCache } = store;
+  const activeKeys = new Set(sessions.map((session) => sessionKey(session.sessionRef)));
+  const activeIds = new Set(sessions.map((session) => session.sessionRef.sessionId));
+  const isGone = (key: string) => !activeKeys.has(key) && !activeIds.has(key.slice(key.lastIndexOf(':') + 1));
+
+  const hasDroppedSaved = sessionState.prune([...heldKeys].filter(isGone));
+  if (hasDroppedSaved) store.schedulePersistUiState();
+  for (const key of sessionSchemaInfoCache.keys()) if (isGone(key)) sessionSchemaInfoCache.delete(key);
+
+  const storedKeys = await attachmentStore.listKeys(activeKeys);
+  const keptKeys = sessionState.allSessionKeys();
+  const leftovers = storedKeys.filter((key) => isGone(key) && !keptKeys.has(key));
+  await Promise.all(leftovers.map((key) => attachmentStore.remove(key)));
+}
+
+function pruneWorkspaces(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): void {
+  const ids = new Set(workspaces.map((workspace) => workspace.workspaceId));
+  for (const table of [store.runtimeByWorkspace, store.extensionCommandCompatibilityByWorkspace]) {
+    for (const id of table.keys()) if (!ids.has(id)) table.delete(id);
+  }
+}
+
+/** A session that another process holds keeps its error for itself; the others are shown all the same. */
+async function followRunningSessions(store: DesktopAppStore, sessions: readonly CatalogSession[]): Promise<void> {
+  for (const { status, sessionRef } of sessions) {
+    if (status !== 'running') continue;
+    await store.ensureSessionSubscription(sessionRef).catch((error: unknown) => recordError(store, sessionRef, error));
+  }
+}
+
+async function prepareSelectedSession(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  try {
+    await store.ensureSessionReady(session);
+    await store.ensureComposerAttachmentsLoaded(session);
+  } catch (error) {
+    recordError(store, session, error);
+  }
+}
+
+function recordError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
+  store.sessionState.sessionErrorsBySession.set(sessionKey(session), describeStoreError(error));
+}
+
+/** Fails only for the selected workspace; the others are tried again by the next rebuild. */
+async function loadRuntimes(
+  store: DesktopAppStore,
+  workspaces: readonly CatalogWorkspace[],
+  selectedWorkspaceId: string,
+): Promise<void> {
+  const missing = workspaces.filter(({ workspaceId }) => !store.runtimeByWorkspace.has(workspaceId));
+  const outcomes = await Promise.allSettled(
+    missing.map(({ workspaceId }) => store.ensureRuntimeLoaded(workspaceId, workspaces)),
+  );
+  for (const runtime of store.runtimeByWorkspace.values()) {
+    pruneCompatibilityForRuntimeSnapshot(store.extensionCommandCompatibilityByWorkspace, runtime);
+  }
+  for (const [index, outcome] of outcomes.entries()) {
+    if (outcome.status === 'fulfilled') continue;
+    if (missing[index]?.workspaceId === selectedWorkspaceId) throw outcome.reason;
+    const path = missing[index]?.path ?? 'unknown workspace';
+    console.warn(`[corvelane] Failed to preload runtime for ${path}: ${describeStoreError(outcome.reason)}`);
+  }
+}
+
+/** Changes whenever a page has to read the configuration anew. */
+function compositeRevision(store: DesktopAppStore, runtimeByWorkspace: DesktopAppState['runtimeByWorkspace']): string {
+  const runtimes = Object.values(runtimeByWorkspace).map((runtime) => runtime.settings.configRevision ?? '');
+  return [store.driver.configStore.read().revision, credentialRevision(store), ...runtimes].join(':');
+}
+
+function credentialRevision(store: DesktopAppStore): string {
+  try {
+    return store.driver.credentialStore.read().revision;
+  } catch {
+    return 'invalid';
+  }
+}

@@ -1,0 +1,49 @@
+/**
+ * `next`, in which every part that equals its counterpart in `previous` is that counterpart. A rebuild makes all
+ * records anew; windows are sent what is not identical to what they have.
+ */
+export function reuseUnchanged<Value>(previous: unknown, next: Value): Value {
+  return reuse(previous, next) as Value;
+}
+
+function reuse(previous: unknown, next: unknown): unknown {
+  if (previous === next || !isObject(previous) || !isObject(next)) return next;
+  if (Array.isArray(next)) return Array.isArray(previous) ? reuseItems(previous, next) : next;
+  if (Array.isArray(previous)) return next;
+  return reuseFields(previous, next);
+}
+
+function reuseItems(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
+  let byId: Map<unknown, unknown> | undefined;
+  /** Lists are reordered and grow at the front, so a record is looked for by its id. */
+  const counterpart = (item: unknown, index: number): unknown => {
+    const id = idOf(item);
+    if (id === undefined || idOf(previous[index]) === id) return previous[index];
+    byId ??= new Map(previous.map((other) => [idOf(other), other]));
+    return byId.get(id);
+  };
+  const items = next.map((item, index) => reuse(counterpart(item, index), item));
+  return items.length === previous.length && items.every((item, index) => item === previous[index]) ? previous : items;
+}
+
+function reuseFields(previous: Fields, next: Fields): Fields {
+  const names = Object.keys(next);
+  let same = names.length === Object.keys(previous).length;
+  const copy: Fields = {};
+  for (const name of names) {
+    const value = reuse(previous[name], next[name]);
+    copy[name] = value;
+    if (value !== previous[name] || (value === undefined && !(name in previous))) same = false;
+  }
+  return same ? previous : copy;
+}
+
+type Fields = Record<string, unknown>;
+
+function isObject(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null;
+}
+
+function idOf(value: unknown): unknown {
+  return isObject(value) ? value['id'] : undefined;
+}

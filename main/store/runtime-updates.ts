@@ -1,0 +1,117 @@
+import type { RuntimeSnapshot } from '../../common/runtime.ts';
+import type { DesktopAppState } from '../../common/state.ts';
+import type { RuntimeSupervisor, WorkspaceRef } from '../../runtime-driver/src/types.ts';
+import { describeStoreError } from './errors.ts';
+import type { DesktopAppStore } from './store.ts';
+
+export type RuntimeSetter = (supervisor: RuntimeSupervisor, workspace: WorkspaceRef) => Promise<RuntimeSnapshot>;
+
+interface RuntimeUpdateOptions {
+  /** Sessions take up changed skills and extensions only when they start anew. */
+  reloadSessions?: boolean;
+  /** The change concerns every workspace. */
+  allWorkspaces?: boolean;
+  /** False for a change that touches no slash command. */
+  refreshCommands?: boolean;
+}
+
+/** Changes a setting of the runtime and shows what follows from it. An empty id means the user's own settings. */
+export async function withRuntimeUpdate(
+  store: DesktopAppStore,
+  workspaceId: string,
+  set: RuntimeSetter,
+  { reloadSessions = false, allWorkspaces = false, refreshCommands = true }: RuntimeUpdateOptions = {},
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const workspace = settingsWorkspace(store, workspaceId);
+    const runtime = await set(store.driver.runtimeSupervisor, workspace);
+    await store.recordSettingsSelfWrite();
+    if (workspaceId) store.runtimeByWorkspace.set(workspaceId, runtime);
+    else store.state = { ...store.state, userRuntime: runtime };
+    if (allWorkspaces || !workspaceId) await refreshOtherRuntimes(store, workspaceId);
+
+    const allIds = store.state.workspaces.map((record) => record.id);
+    const touched = allWorkspaces ? allIds : workspaceId ? [workspaceId] : [];
+    if (reloadSessions) for (const id of touched) await store.reloadSessionsForWorkspace(id);
+    if (refreshCommands && allWorkspaces) await refreshCommandsEverywhere(store);
+    else if (refreshCommands && workspaceId) await store.refreshSessionCommandsForWorkspace(workspaceId);
+    return store.refreshState({ clearLastError: true });
+  });
+}
+
+/** The workspace of the state, or the user's own settings for an empty id. */
+export function settingsWorkspace(store: DesktopAppStore, workspaceId: string): WorkspaceRef {
+  const workspace = workspaceId ? store.workspaceRefFromState(workspaceId) : store.userSettingsWorkspace();
+  if (!workspace) throw new Error(`Unknown workspace: ${workspaceId}`);
+  return workspace;
+}
+
+/** A workspace whose runtime can't be read keeps the one it has. */
+async function refreshOtherRuntimes(store: DesktopAppStore, updatedId: string): Promise<void> {
+  await inEveryWorkspace(store, 'refresh the runtime', async (id) => {
+    const workspace = store.workspaceRefFromState(id);
+    if (!workspace || id === updatedId) return;
+    store.runtimeByWorkspace.set(id, await store.driver.runtimeSupervisor.refreshRuntime(workspace));
+  });
+}
+
+async function refreshCommandsEverywhere(store: DesktopAppStore): Promise<void> {
+  await inEveryWorkspace(store, 'refresh the session commands', (id) => store.refreshSessionCommandsForWorkspace(id));
+}
+
+/** Side by side; what fails is told and stops nothing. */
+async function inEveryWorkspace(
+  store: DesktopAppStore,
+  task: string,
+  run: (workspaceId: string) => Promise<void>,
+): Promise<void> {
+  await Promise.all(
+    store.state.workspaces.map(({ id, path }) =>
+      run(id).catch((error: unknown) => {
+        console.warn(`[corvelane] Failed to ${task} for ${path}: ${describeStoreError(error)}`);
+      }),
+    ),
+  );
+}
+
+export function setEnableSkillCommands(
+  store: DesktopAppStore,
+  workspaceId: string,
+  enabled: boolean,
+): Promise<DesktopAppState> {
+  return withRuntimeUpdate(
+    store,
+    workspaceId,
+    (supervisor, workspace) => supervisor.setEnableSkillCommands(workspace, enabled),
+    { reloadSessions: true },
+  );
+}
+
+export function setSkillEnabled(
+  store: DesktopAppStore,
+  workspaceId: string,
+  filePath: string,
+  enabled: boolean,
+): Promise<DesktopAppState> {
+  return withRuntimeUpdate(
+    store,
+    workspaceId,
+    (supervisor, workspace) => supervisor.setSkillEnabled(workspace, filePath, enabled),
+    { reloadSessions: true, allWorkspaces: true },
+  );
+}
+
+export function setExtensionEnabled(
+  store: DesktopAppStore,
+  workspaceId: string,
+  path: string,
+  enabled: boolean,
+): Promise<DesktopAppState> {
+  return withRuntimeUpdate(
+    store,
+    workspaceId,
+    (supervisor, workspace) => supervisor.setExtensionEnabled(workspace, path, enabled),
+    { reloadSessions: true },
+  );
+}

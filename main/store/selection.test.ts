@@ -1,0 +1,147 @@
+import { expect, test, vi } from 'vitest';
+import type { DesktopAppState } from '../../common/state.ts';
+import { sessionKey } from '../../common/state.ts';
+import { createTestStore } from './testing/start-store.ts';
+
+async function startWithThreads() {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder, { workspaceId: 'w' });
+  const [first, second] = [driver.addSession('w', { id: 'a' }), driver.addSession('w', { id: 'b' })];
+  await store.initialize();
+  return { store, driver, first, second };
+}
+
+test('a thread is shown before it is loaded, and one that loads late changes nothing', async () => {
+  const { store, driver, first, second } = await startWithThreads();
+  await store.selectSessionFast(first);
+  store.sessionState.loadedTranscriptKeys.delete(sessionKey(second));
+  const read = driver.getTranscript.bind(driver);
+  let finish: () => void = () => undefined;
+  const slow = new Promise<void>((resolve) => (finish = resolve));
+  driver.getTranscript = async (ref) => {
+    await slow;
+    return read(ref);
+  };
+  const states: DesktopAppState[] = [];
+  store.listeners.add((state) => states.push(state));
+  const selecting = store.selectSessionFast(second);
+  await vi.waitFor(() => expect(states.at(-1)?.selectedSessionId).toBe('b'));
+  await store.selectSessionFast(first);
+  const revision = store.state.revision;
+  finish();
+  expect((await selecting).selectedSessionId).toBe('a');
+  expect(store.state.revision).toBe(revision);
+  expect(store.sessionState.loadedTranscriptKeys.has(sessionKey(second))).toBe(true);
+});
+
+test('a thread that can’t be opened shows its timeline and the reason', async () => {
+  const { store, driver, second } = await startWithThreads();
+  driver.session(second).transcript.push({ kind: 'message', id: 'm', role: 'user', text: 'Hi', createdAt: '' });
+  driver.openSession = async () => {
+    throw new Error('no access');
+  };
+  expect(await store.selectSessionFast(second)).toMatchObject({ selectedSessionId: 'b', lastError: 'no access' });
+  expect((await store.getSelectedTranscript())?.transcript).toHaveLength(1);
+});
+
+test('a window sees its own thread’s draft, queue and error, and falls back when its thread is gone', async () => {
+  const { store, driver, first, second } = await startWithThreads();
+  await store.selectSessionFast(first);
+  store.sessionState.composerDraftsBySession.set('w:b', 'Dear');
+  store.sessionState.sessionErrorsBySession.set('w:b', 'failed');
+  const view = { selectedWorkspaceId: 'w', selectedSessionId: 'b' };
+  const shown = store.projectStateForView(view, store.state, { ...view, selectedSessionId: 'a' });
+  expect(shown).toMatchObject({
+    selectedSessionId: 'b',
+    composerDraft: 'Dear',
+    lastError: 'failed',
+    composerDraftSyncSource: 'selection',
+  });
+  expect(shown.composerDraftSyncNonce).toBeGreaterThan(store.state.composerDraftSyncNonce);
+  expect(store.projectStateForView(view)).toMatchObject({
+    composerDraftSyncSource: 'state',
+    composerDraftSyncNonce: store.state.composerDraftSyncNonce,
+  });
+  expect(store.projectStateForView({ selectedWorkspaceId: 'gone', selectedSessionId: 'gone' })).toMatchObject({
+    selectedSessionId: first.sessionId,
+  });
+
+  // An extension writes into a thread that the store does not show.
+  await store.emitTestSessionEvent({
+    type: 'hostUiRequest',
+    sessionRef: second,
+    timestamp: '',
+    request: { kind: 'editorText', text: 'From an extension' },
+  });
+  const sources = ['a', 'b'].map((selectedSessionId) => {
+    const state = store.projectStateForView({ selectedWorkspaceId: 'w', selectedSessionId });
+    return [state.composerDraft, state.composerDraftSyncSource];
+  });
+  expect(sources).toEqual([
+    ['', 'state'],
+    ['From an extension', 'extension-editor-text'],
+  ]);
+  expect(driver.calls.filter(([name]) => name === 'respondToHostUiRequest')).toEqual([]);
+});
+
+test('read marks reach the last activity, move forward only and cost no news when nothing changes', async () => {
+  const { store, driver, first } = await startWithThreads();
+  const future = '2999-01-01T00:00:00.000Z';
+  driver.session(first).record = { ...driver.session(first).record, updatedAt: future };
+  await store.refreshState();
+  const state = await store.markSessionRead(first);
+  expect(store.findSessionRecord(first)).toMatchObject({ lastViewedAt: future, hasUnseenUpdate: false });
+  expect(await store.markSessionRead(first)).toBe(state);
+  const unknown = await store.markSessionRead({ workspaceId: 'w', sessionId: 'x' });
+  expect(unknown.lastError).toBe('Unknown session: w:x');
+});
+
+test('pins keep their time and order, and archived threads take none', async () => {
+  const { store, driver, first, second } = await startWithThreads();
+  await store.setSessionPinned(first, true);
+  const pinned = await store.setSessionPinned(second, true);
+  expect(pinned.pinnedSessionOrder).toEqual(['w:b', 'w:a']);
+  expect(await store.setSessionPinned(second, true)).toBe(pinned);
+  expect((await store.reorderPinnedSessions(['x', 'w:a'])).pinnedSessionOrder).toEqual(['w:a', 'w:b']);
+  expect((await store.setSessionPinned(first, false)).pinnedSessionOrder).toEqual(['w:b']);
+  await driver.archiveSession(first);
+  await store.refreshState();
+  expect((await store.setSessionPinned(first, true)).lastError).toBe('Cannot pin archived session: w:a');
+});
+
+test('a move in the session tree loads the new branch; a cancelled one changes nothing', async () => {
+  const { store, driver, second } = await startWithThreads();
+  driver.navigation = { cancelled: true };
+  const before = store.state;
+  expect(await store.navigateSessionTree(second, 'entry', { summarize: false })).toEqual({
+    state: before,
+    result: { cancelled: true },
+  });
+  driver.navigation = { editorText: 'Again' };
+  driver.session(second).transcript = [{ kind: 'message', id: 'm', role: 'user', text: 'Hi', createdAt: '' }];
+  const { state, result } = await store.navigateSessionTree(second, 'entry', { summarize: false });
+  expect([state.selectedSessionId, result.editorText]).toEqual(['b', 'Again']);
+  expect((await store.getSelectedTranscript())?.transcript).toMatchObject([{ text: 'Hi' }]);
+  driver.navigateSessionTree = async () => {
+    throw new Error('busy');
+  };
+  await expect(store.navigateSessionTree(second, 'entry', { summarize: false })).rejects.toThrow('busy');
+});
+
+test('what happens to a thread while it is loaded stays, and its waiting messages are shown', async () => {
+  const { store, driver, first, second } = await startWithThreads();
+  await store.selectSessionFast(first);
+  const message = { id: 'q', mode: 'followUp', text: 'Then', createdAt: '', updatedAt: '' } as const;
+  driver.session(second).queue = [message];
+  const open = driver.openSession.bind(driver);
+  driver.openSession = async (ref) => {
+    driver.openSession = open;
+    const snapshot = await open(ref);
+    await driver.renameSession(ref, 'Renamed meanwhile');
+    await store.refreshState();
+    return snapshot;
+  };
+  const state = await store.selectSessionFast(second);
+  expect(store.findSessionRecord(second)?.title).toBe('Renamed meanwhile');
+  expect(state.queuedComposerMessages).toMatchObject([{ text: 'Then' }]);
+});

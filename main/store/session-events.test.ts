@@ -1,0 +1,148 @@
+import { readFile } from 'node:fs/promises';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { SessionRef } from '../../common/state.ts';
+import { sessionKey } from '../../common/state.ts';
+import type { SessionEvent } from '../../runtime-driver/src/types.ts';
+import { createTestStore } from './testing/start-store.ts';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+const timestamp = '2026-01-01T00:00:00.000Z';
+const delta = (sessionRef: SessionRef, text: string): SessionEvent => ({
+  type: 'assistantDelta',
+  sessionRef,
+  timestamp,
+  text,
+});
+
+/** Two threads of one project, the first selected. */
+async function startWithTwoThreads() {
+  const { store, driver, folder } = await createTestStore();
+  driver.addWorkspace(folder);
+  const [shown, other] = [driver.addSession(folder), driver.addSession(folder)];
+  await store.selectSessionFast(other);
+  await store.selectSessionFast(shown);
+  const rows = (session: SessionRef) =>
+    (store.sessionState.transcriptCache.get(sessionKey(session)) ?? []).map((row) =>
+      row.kind === 'message' ? row.text : 'label' in row ? row.label : '',
+    );
+  return { store, driver, folder, shown, other, rows };
+}
+
+test('an event that can’t be applied is published all the same, and the next one is applied', async () => {
+  const { store, driver, shown, rows } = await startWithTwoThreads();
+  const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const order: string[] = [];
+  store.subscribeToSessionEvents(async (event) => {
+    order.push(`${event.type} begins`);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    order.push(`${event.type} ends`);
+  });
+  store.subscribeToSessionEvents(() => {
+    throw new Error('listener');
+  });
+  vi.spyOn(store, 'findSessionRecord').mockImplementationOnce(() => {
+    throw new Error('broken');
+  });
+  driver.emit(delta(shown, 'lost'));
+  driver.emit({ type: 'toolStarted', sessionRef: shown, timestamp, callId: 'c', toolName: 'read' });
+  await vi.waitFor(() => expect(order).toHaveLength(4));
+  expect(order).toEqual(['assistantDelta begins', 'assistantDelta ends', 'toolStarted begins', 'toolStarted ends']);
+  expect(rows(shown)).toEqual(['Read a file']);
+  expect(report).toHaveBeenCalledWith(
+    expect.stringContaining('failed to apply session event assistantDelta'),
+    expect.anything(),
+  );
+});
+
+test('a failed run shows its error only with its own thread', async () => {
+  const { store, driver, shown, other } = await startWithTwoThreads();
+  const seen: (string | undefined)[] = [];
+  for (const session of [other, shown]) {
+    await driver.beginUserMessage(session, { text: 'Go' });
+    driver.endRun(session, `no answer for ${session === other ? 'other' : 'shown'}`);
+    await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('failed'));
+    await store.sessionEventQueues.get(sessionKey(session));
+    seen.push(store.state.lastError);
+  }
+  expect(seen).toEqual([undefined, 'no answer for shown']);
+  await driver.beginUserMessage(shown, { text: 'Again' });
+  driver.endRun(shown);
+  await vi.waitFor(() => expect(store.state.lastError).toBeUndefined());
+});
+
+test('the end of a run is applied and saved although its commands can’t be read', async () => {
+  const { store, driver, folder, shown, rows } = await startWithTwoThreads();
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  await driver.beginUserMessage(shown, { text: 'Go' });
+  store.sessionState.composerDraftsBySession.set(sessionKey(shown), 'Next');
+  driver.getSessionCommands = async () => {
+    throw new Error('no commands');
+  };
+  driver.endRun(shown);
+  await vi.waitFor(() => expect(rows(shown)).toEqual(['Worked for 1s']));
+  await store.sessionEventQueues.get(sessionKey(shown));
+  expect(await readFile(`${folder}/ui-state.json`, 'utf8')).toContain('"Next"');
+});
+
+test('a closed thread keeps its timeline and loses what lived with the driver’s session', async () => {
+  const { store, driver, shown } = await startWithTwoThreads();
+  const message = { id: 'q', mode: 'followUp', text: 'Then', createdAt: timestamp, updatedAt: timestamp } as const;
+  await driver.replaceQueuedMessages(shown, [message]);
+  await vi.waitFor(() => expect(store.state.queuedComposerMessages).toHaveLength(1));
+  store.setQueuedComposerEditState(shown, { messageId: 'q', restoreDraft: '', restoreAttachments: [] });
+  driver.emit({ type: 'sessionClosed', sessionRef: shown, timestamp });
+  await vi.waitFor(() => expect(store.state.queuedComposerMessages).toEqual([]));
+  expect(store.state.editingQueuedMessageId).toBeUndefined();
+  expect(store.sessionState.sessionSubscriptions.has(sessionKey(shown))).toBe(false);
+  expect(store.state.sessionCommandsBySession).not.toHaveProperty(sessionKey(shown));
+});
+
+test('a thread that another program started appears; a tool of an unknown thread rebuilds nothing', async () => {
+  const { store, driver, folder } = await startWithTwoThreads();
+  const session = driver.addSession(folder, { title: 'From outside' });
+  const rebuild = vi.spyOn(store, 'refreshState');
+  await store.emitTestSessionEvent({ type: 'toolStarted', sessionRef: session, timestamp, callId: 'c', toolName: 'x' });
+  expect(rebuild).not.toHaveBeenCalled();
+  const snapshot = driver.snapshot(session);
+  await store.emitTestSessionEvent({ type: 'sessionOpened', sessionRef: session, timestamp, snapshot });
+  expect(store.findSessionRecord(session)?.title).toBe('From outside');
+});
+
+test('the selection follows a thread whose events arrive under a new key', async () => {
+  const { store, driver, folder, shown } = await startWithTwoThreads();
+  const target = driver.addWorkspace(`${folder}/target`);
+  const unsubscribe = store.sessionState.sessionSubscriptions.get(sessionKey(shown));
+  const { ref: moved } = await driver.moveSession(shown, target);
+  // The driver reports under the listener it was given.
+  const oldKey = sessionKey(shown);
+  const snapshot = driver.snapshot(moved);
+  const listeners = driver as unknown as { listeners: Map<string, Set<(event: SessionEvent) => void>> };
+  for (const listener of listeners.listeners.get(oldKey) ?? []) {
+    listener({ type: 'sessionUpdated', sessionRef: moved, timestamp, snapshot });
+  }
+  await vi.waitFor(() => expect(store.selectedSessionRef()).toEqual(moved));
+  expect(store.sessionState.sessionSubscriptions.get(sessionKey(moved))).toBe(unsubscribe);
+});
+
+test('a running thread that is shown for the first time keeps the answer that is being written', async () => {
+  const { store, driver, folder, shown, rows } = await startWithTwoThreads();
+  const session = driver.addSession(folder);
+  await driver.beginUserMessage(session, { text: 'Go' });
+  await store.refreshState();
+  const report = (event: SessionEvent) => store.emitTestSessionEvent(event);
+  await report({ type: 'sessionUpdated', sessionRef: session, timestamp, snapshot: driver.snapshot(session) });
+  await report(delta(session, 'The lease '));
+  const read = driver.getTranscript.bind(driver);
+  driver.getTranscript = async (ref) => {
+    const transcript = await read(ref);
+    await report(delta(session, 'ends '));
+    return transcript;
+  };
+  await store.selectSessionFast(session);
+  await report(delta(session, 'in May.'));
+  expect(rows(session)).toEqual(['Go', 'Working…', 'The lease ends in May.']);
+  expect(rows(shown)).toEqual([]);
+});

@@ -1,0 +1,204 @@
+import type { SessionRef } from '../../common/state.ts';
+import { sessionKey } from '../../common/state.ts';
+import type { SessionEvent } from '../../runtime-driver/src/types.ts';
+import {
+  handleOrchestrationThreadToolResult,
+  hasOrchestrationChildSession,
+  hasOrchestrationParentSession,
+  projectOrchestrationChildrenForSession,
+} from '../threads/index.ts';
+import { reportExtensionCompatibilityIssue } from './command-compatibility.ts';
+import { applyHostUiRequest, clearDialogTimeouts } from './extension-ui.ts';
+import { recordSelectedTranscriptFileStat } from './focus-reconcile.ts';
+import { markSessionViewedIfActivelyViewed } from './read-marks.ts';
+import { applyFastSessionSelection, startSelectedSessionHydration, syncDerivedSessionState } from './selection.ts';
+import { refreshSessionCommandsCoalesced } from './session-commands.ts';
+import type { DesktopAppStore } from './store.ts';
+import { appendAssistantDelta, applySessionEventState, applyTimelineEvent } from './timeline.ts';
+
+/** The session was opened before: the driver reports on open sessions only. */
+export function ensureSessionSubscribed(store: DesktopAppStore, session: SessionRef): void {
+  const { sessionSubscriptions } = store.sessionState;
+  const key = sessionKey(session);
+  if (sessionSubscriptions.has(key)) return;
+  const unsubscribe = store.driver.subscribe(session, (event) => enqueueSessionEvent(store, event, key));
+  sessionSubscriptions.set(key, unsubscribe);
+}
+
+/**
+ * Events of one subscription are applied one after the other. The queue keeps the key that the session had when it
+ * was subscribed, so a moved session keeps its order.
+ */
+function enqueueSessionEvent(store: DesktopAppStore, event: SessionEvent, subscriptionKey: string): void {
+  const queues = store.sessionEventQueues;
+  const tail = (queues.get(subscriptionKey) ?? Promise.resolve())
+    .then(() => handleSessionEvent(store, event, subscriptionKey))
+    .catch((error: unknown) => {
+      console.error(`[app-store] session event queue error for ${subscriptionKey}`, error);
+    })
+    .finally(() => {
+      if (queues.get(subscriptionKey) === tail) queues.delete(subscriptionKey);
+    });
+  queues.set(subscriptionKey, tail);
+}
+
+/** Whatever fails in an event, the windows learn how things stand and the next event is applied. */
+export async function handleSessionEvent(
+  store: DesktopAppStore,
+  event: SessionEvent,
+  subscriptionKey: string = sessionKey(event.sessionRef),
+): Promise<void> {
+  const key = sessionKey(event.sessionRef);
+  migrateSubscriptionKey(store, subscriptionKey, key);
+  try {
+    await applySessionEvent(store, event, subscriptionKey);
+  } catch (error) {
+    console.error(`[app-store] failed to apply session event ${event.type} for ${key}`, error);
+  }
+  const state = store.emit();
+  store.publishSelectedTranscriptFor(event.sessionRef);
+  await store.emitSessionEvent(event, state);
+}
+
+async function applySessionEvent(store: DesktopAppStore, event: SessionEvent, subscriptionKey: string): Promise<void> {
+  const { sessionRef: session } = event;
+  const { sessionState } = store;
+  // The user is looking at a session that has just moved: the selection goes with it.
+  const isFollowed = subscriptionKey !== sessionKey(session) && store.currentSelectedSessionKey() === subscriptionKey;
+  const isRebuilt = !store.findSessionRecord(session) && (await showUnknownSession(store, event, isFollowed));
+
+  await applyByType(store, event);
+  applyTimelineEvent(sessionState, event);
+  store.state = applySessionEventState(store.state, event, sessionState, sessionState.lastViewedAtBySession);
+  if (event.type === 'toolFinished') await handleOrchestrationThreadToolResult(store, event);
+  markSessionViewedIfActivelyViewed(store, session);
+  store.state = syncDerivedSessionState(store, store.state, session);
+  updateOrchestration(store, session);
+
+  if (isFollowed && event.type !== 'sessionClosed') {
+    applyFastSessionSelection(store, session);
+    if (!isRebuilt) startSelectedSessionHydration(store, session);
+  }
+  if (event.type === 'runCompleted' || event.type === 'runFailed') {
+    // This run wrote the thread's file: coming back to the window must not take that for another program's work.
+    await recordSelectedTranscriptFileStat(store, session);
+  }
+  await saveAfter(store, event);
+}
+
+/** A session that another program started, or that was opened a moment ago. True when the state was rebuilt. */
+async function showUnknownSession(store: DesktopAppStore, event: SessionEvent, isFollowed: boolean): Promise<boolean> {
+  const isTelling = ['sessionOpened', 'sessionUpdated', 'runCompleted', 'hostUiRequest'].includes(event.type);
+  if (!isTelling) return false;
+  const { workspaceId, sessionId } = event.sessionRef;
+  if (store.refreshStateDepth > 0) {
+    console.warn(
+      `[app-store] ${event.type} for unknown session ${sessionKey(event.sessionRef)} skipped reload (refreshStateDepth=${store.refreshStateDepth}); event state not applied`,
+    );
+    return false;
+  }
+  const selection = isFollowed ? { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } : {};
+  try {
+    await store.refreshState({ ...selection, clearLastError: true });
+    return true;
+  } catch (error) {
+    console.error(`[app-store] failed to show the new session ${sessionKey(event.sessionRef)}`, error);
+    return false;
+  }
+}
+
+async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise<void> {
+  const { sessionRef: session } = event;
+  const { sessionState } = store;
+  const key = sessionKey(session);
+  switch (event.type) {
+    case 'sessionOpened':
+    case 'sessionUpdated':
+    case 'runCompleted': {
+      const { config, queuedMessages, status } = event.snapshot;
+      store.updateSessionConfig(session, config);
+      store.updateQueuedComposerMessages(session, queuedMessages);
+      if (event.type === 'runCompleted') store.clearSessionError(session);
+      if (event.type !== 'sessionUpdated') await refreshCommands(store, session);
+      else if (status !== 'running') refreshSessionCommandsCoalesced(store, session);
+      break;
+    }
+    case 'assistantDelta':
+      appendAssistantDelta(sessionState, session, event.text);
+      break;
+    case 'runFailed':
+      sessionState.sessionErrorsBySession.set(key, event.error.message);
+      await refreshCommands(store, session);
+      break;
+    case 'sessionClosed':
+      forgetLiveState(store, session);
+      break;
+    case 'hostUiRequest':
+      applyHostUiRequest(store, session, event.request);
+      break;
+    case 'extensionCompatibilityIssue':
+      reportExtensionCompatibilityIssue(store, session, event.issue, event.timestamp);
+      break;
+    case 'assistantReplaced':
+    case 'queuedMessageStarted':
+    case 'toolStarted':
+    case 'toolUpdated':
+    case 'toolFinished':
+      break;
+  }
+}
+
+/** An unreadable command list must not cost the event that ends a run. */
+async function refreshCommands(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  await store.refreshSessionCommands(session).catch((error: unknown) => {
+    console.error(`[app-store] failed to read the commands of ${sessionKey(session)}`, error);
+  });
+}
+
+/** What a session has only while the driver holds it open. */
+function forgetLiveState(store: DesktopAppStore, session: SessionRef): void {
+  const { sessionState } = store;
+  const key = sessionKey(session);
+  clearDialogTimeouts(store, session);
+  store.clearPendingAutoTitle(session);
+  store.clearSessionError(session);
+  sessionState.extensionUiBySession.delete(key);
+  sessionState.sessionCommandsBySession.delete(key);
+  sessionState.queuedComposerMessagesBySession.delete(key);
+  sessionState.queuedComposerEditsBySession.delete(key);
+  store.pendingRuntimeCommandsBySession.delete(key);
+  store.reportedCompatibilityIssuesBySession.delete(key);
+  sessionState.sessionSubscriptions.get(key)?.();
+  sessionState.sessionSubscriptions.delete(key);
+}
+
+function updateOrchestration(store: DesktopAppStore, session: SessionRef): void {
+  const children = store.state.orchestrationChildren;
+  if (!hasOrchestrationChildSession(children, session) && !hasOrchestrationParentSession(children, session)) return;
+  store.state = { ...store.state, orchestrationChildren: projectOrchestrationChildrenForSession(store, session) };
+  store.scheduleOrchestrationSupervision();
+}
+
+async function saveAfter(store: DesktopAppStore, event: SessionEvent): Promise<void> {
+  switch (event.type) {
+    case 'runCompleted':
+    case 'runFailed':
+    case 'sessionClosed':
+      await store.persistUiState();
+      break;
+    case 'hostUiRequest':
+      break;
+    default:
+      store.schedulePersistUiState();
+  }
+}
+
+/** The driver goes on reporting under the listener it was given, whatever the session's key is by now. */
+function migrateSubscriptionKey(store: DesktopAppStore, sourceKey: string, targetKey: string): void {
+  const { sessionSubscriptions } = store.sessionState;
+  const unsubscribe = sessionSubscriptions.get(sourceKey);
+  if (sourceKey === targetKey || !unsubscribe) return;
+  sessionSubscriptions.delete(sourceKey);
+  if (sessionSubscriptions.has(targetKey)) unsubscribe();
+  else sessionSubscriptions.set(targetKey, unsubscribe);
+}

@@ -1,0 +1,87 @@
+import type { SessionRef } from '../../common/state.ts';
+import { sessionKey } from '../../common/state.ts';
+import type { CatalogWorkspace } from '../../runtime-driver/src/types.ts';
+import { cloneComposerAttachments } from './composer-conversions.ts';
+import { resourceConfigurationSignature, workspaceRefFromState } from './configuration.ts';
+import { recordSelectedTranscriptFileStat, seedSettingsMtimeBaseline } from './focus-reconcile.ts';
+import { reuseUnchanged } from './reuse-unchanged.ts';
+import type { DesktopAppStore } from './store.ts';
+import { timelineFromDriverTranscript } from './timeline.ts';
+
+/** Loads all that a session needs to be shown and used. */
+export async function ensureSessionReady(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  await ensureTranscriptLoaded(store, session);
+  await ensureSessionSubscription(store, session);
+  await store.refreshSessionCommands(session);
+}
+
+/** Opens and follows a session, without showing it. */
+export async function ensureSessionSubscription(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  const { sessionSubscriptions } = store.sessionState;
+  if (sessionSubscriptions.has(sessionKey(session))) return;
+  const snapshot = await store.driver.openSession(session);
+  // Another caller may have been faster, and events have told more since.
+  if (sessionSubscriptions.has(sessionKey(session))) return;
+  store.updateSessionConfig(session, snapshot.config);
+  store.updateQueuedComposerMessages(session, snapshot.queuedMessages);
+  store.ensureSessionSubscribed(session);
+}
+
+/** Events keep a loaded timeline current, so it is read once. */
+export async function ensureTranscriptLoaded(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  if (!store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) await loadTranscript(store, session);
+}
+
+export async function reloadTranscriptFromDriver(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  await loadTranscript(store, session);
+  store.publishSelectedTranscriptFor(session);
+}
+
+async function loadTranscript(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  const { loadedTranscriptKeys, transcriptCache } = store.sessionState;
+  const key = sessionKey(session);
+  const before = transcriptCache.get(key) ?? [];
+  const rowsBefore = new Set(before.map((row) => row.id));
+  for (const id of liveRowIds(store, key)) rowsBefore.delete(id);
+  const stored = timelineFromDriverTranscript(await store.driver.getTranscript(session));
+
+  // The driver keeps a message when it is complete: the one being written, and what was said meanwhile, is only here.
+  const current = transcriptCache.get(key) ?? [];
+  const storedRows = new Set(stored.map((row) => row.id));
+  const newest = current.filter((row) => !rowsBefore.has(row.id) && !storedRows.has(row.id));
+  transcriptCache.set(key, reuseUnchanged(current, [...stored, ...newest]));
+  loadedTranscriptKeys.add(key);
+  await recordSelectedTranscriptFileStat(store, session);
+}
+
+function liveRowIds({ sessionState }: DesktopAppStore, key: string): string[] {
+  const { activeAssistantMessageBySession, activeWorkingActivityBySession } = sessionState;
+  const ids = [activeAssistantMessageBySession.get(key), activeWorkingActivityBySession.get(key)];
+  return ids.filter((id) => id !== undefined);
+}
+
+/** Before attachments are added to a session, or the stored ones would be overwritten. */
+export async function ensureComposerAttachmentsLoaded(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  const table = store.sessionState.composerAttachmentsBySession;
+  const key = sessionKey(session);
+  if (table.has(key)) return;
+  const stored = await store.attachmentStore.read(key);
+  const attachments = Array.isArray(stored) ? cloneComposerAttachments(stored) : [];
+  if (attachments.length > 0 && !table.has(key)) table.set(key, attachments);
+}
+
+export async function ensureRuntimeLoaded(
+  store: DesktopAppStore,
+  workspaceId: string,
+  catalog: readonly CatalogWorkspace[] = [],
+): Promise<void> {
+  if (store.runtimeByWorkspace.has(workspaceId)) return;
+  const workspace =
+    workspaceRefFromState(store.state, workspaceId) ?? catalog.find((entry) => entry.workspaceId === workspaceId);
+  if (!workspace) return;
+  const { path, displayName } = workspace;
+  const ref = { workspaceId, path, ...(displayName === undefined ? {} : { displayName }) };
+  store.runtimeByWorkspace.set(workspaceId, await store.driver.runtimeSupervisor.getRuntimeSnapshot(ref));
+  store.resourceConfigurationSignatures.set(workspaceId, resourceConfigurationSignature(store, ref));
+  await seedSettingsMtimeBaseline(store, path);
+}

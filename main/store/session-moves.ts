@@ -1,0 +1,57 @@
+import type { OrchestrationChild } from '../../common/orchestration.ts';
+import type { SessionRef } from '../../common/state.ts';
+import { sessionKey } from '../../common/state.ts';
+import type { DesktopAppStore } from './store.ts';
+
+/** Before the driver moves a session: nothing of it may still be under way. */
+export async function prepareSessionMove(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  store.clearPendingAutoTitle(session);
+  await store.sessionEventQueues.get(sessionKey(session));
+  await store.persistUiState();
+}
+
+/**
+ * Gives a moved session its draft, attachments, marks and place under its new key. The old attachment file goes last:
+ * wherever this is interrupted, the next start finds the attachments.
+ */
+export async function migrateMovedSessionState(
+  store: DesktopAppStore,
+  source: SessionRef,
+  target: SessionRef,
+): Promise<void> {
+  const { sessionState } = store;
+  const sourceKey = sessionKey(source);
+  const targetKey = sessionKey(target);
+  await store.ensureComposerAttachmentsLoaded(source);
+  const attachments = sessionState.composerAttachmentsBySession.get(sourceKey);
+  if (attachments) {
+    // In memory first: a rebuild that runs meanwhile takes files of unknown sessions for leftovers.
+    sessionState.composerAttachmentsBySession.set(targetKey, attachments);
+    await store.attachmentStore.write(targetKey, attachments);
+  }
+  sessionState.moveSession(sourceKey, targetKey);
+  store.selectedTranscriptFileStats.delete(sourceKey);
+  store.sessionSchemaInfoCache.delete(sourceKey);
+  store.restoredSelectedSessionKeysAwaitingSelection.delete(sourceKey);
+  store.reportedCompatibilityIssuesBySession.delete(sourceKey);
+  const selection = store.isSelectedSession(source)
+    ? { selectedWorkspaceId: target.workspaceId, selectedSessionId: target.sessionId }
+    : {};
+  store.changeState({
+    ...selection,
+    orchestrationChildren: store.state.orchestrationChildren.map((child) => withMovedSession(child, source, target)),
+  });
+  await store.persistUiState();
+  await store.attachmentStore.remove(sourceKey);
+}
+
+function withMovedSession(child: OrchestrationChild, source: SessionRef, target: SessionRef): OrchestrationChild {
+  const isParent = child.parentWorkspaceId === source.workspaceId && child.parentSessionId === source.sessionId;
+  const isChild = child.childWorkspaceId === source.workspaceId && child.childSessionId === source.sessionId;
+  if (!isParent && !isChild) return child;
+  return {
+    ...child,
+    ...(isParent ? { parentWorkspaceId: target.workspaceId, parentSessionId: target.sessionId } : {}),
+    ...(isChild ? { childWorkspaceId: target.workspaceId, childSessionId: target.sessionId } : {}),
+  };
+}

@@ -1,0 +1,129 @@
+import { stat } from 'node:fs/promises';
+import type { StartupDiagnostic } from '../../common/state.ts';
+import { sessionKey } from '../../common/state.ts';
+import { reconcileWorktrees, syncAndListWorktrees } from '../threads/index.ts';
+import { enqueueWorkspaceReconcile } from './focus-reconcile.ts';
+import { watchConfigurationFiles } from './configuration-watch.ts';
+import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
+import { followPreferences } from './preferences.ts';
+import { importDesktopPreferences } from './preferences-import.ts';
+import { reuseUnchanged } from './reuse-unchanged.ts';
+import { startSelectedSessionHydration } from './selection.ts';
+import { migrateMovedSessionState } from './session-moves.ts';
+import type { DesktopAppStore } from './store.ts';
+import { type PersistedUiState, readPersistedUiState } from './ui-state-file.ts';
+
+/** Brings the application to where the user left it. Whatever fails is told in the state; it never fails itself. */
+export async function startUp(store: DesktopAppStore): Promise<void> {
+  const diagnostics: StartupDiagnostic[] = [];
+  const persisted = await readPersistedUiState(store.uiStateFilePath);
+  try {
+    restorePersistedUiState(store, persisted);
+    await importDesktopPreferences(store.driver.configStore, store.userDataDir, persisted);
+    followPreferences(store);
+  } catch (error) {
+    console.warn('[app-store] ignoring malformed persisted UI state', error);
+    const message = `Persisted UI state could not be fully restored: ${textOf(error)}`;
+    diagnostics.push({ scope: 'application', message });
+  }
+  try {
+    await migrateLegacyPersistence(store, persisted);
+  } catch (error) {
+    console.warn('[app-store] ignoring malformed legacy UI state', error);
+    const message = `Legacy UI state could not be fully migrated: ${textOf(error)}`;
+    diagnostics.push({ scope: 'application', message });
+  }
+  try {
+    await showFirstState(store, persisted, diagnostics);
+  } catch (error) {
+    console.error('[app-store] startup recovery failed', error);
+    diagnostics.push({ scope: 'application', message: textOf(error) });
+    store.changeState({ startupDiagnostics: diagnostics, lastError: textOf(error) });
+    store.emit();
+  }
+  watchConfigurationFiles(store);
+}
+
+async function showFirstState(
+  store: DesktopAppStore,
+  persisted: PersistedUiState,
+  diagnostics: StartupDiagnostic[],
+): Promise<void> {
+  diagnostics.push(...(await recoverSessionMoves(store)), ...(await openWorkspaces(store)));
+  // No draft is given: the table holds each thread's own, and the thread of the last selection may be gone.
+  await store.refreshState({
+    clearLastError: true,
+    hydrateSelectedSession: false,
+    markSelectedSessionViewed: false,
+  });
+  // Git is asked for every project, which takes a while; until then the worktrees of the last run are shown.
+  enqueueWorkspaceReconcile(store, '__worktrees__', () => refreshWorktrees(store));
+  const selected = store.selectedSessionRef();
+  if (selected && persisted.selectedWorkspaceId && persisted.selectedSessionId) {
+    store.restoredSelectedSessionKeysAwaitingSelection.add(sessionKey(selected));
+  }
+  startSelectedSessionHydration(store, selected, { markViewed: false });
+  if (diagnostics.length > 0) {
+    store.changeState({ startupDiagnostics: [...diagnostics] });
+    store.emit();
+  }
+}
+
+async function refreshWorktrees(store: DesktopAppStore): Promise<void> {
+  const { driver } = store;
+  const { worktrees: known } = await driver.worktrees.listWorktrees();
+  const current = await syncAndListWorktrees(store, await driver.listWorkspaces());
+  if (reuseUnchanged(known, current) !== known) {
+    await store.refreshState({ hydrateSelectedSession: false, markSelectedSessionViewed: false });
+  }
+  await reconcileWorktrees(store);
+}
+
+/**
+ * Moves that an earlier run left half done: the driver has its half, the application's half follows. One that fails is
+ * tried again by the next start.
+ */
+async function recoverSessionMoves(store: DesktopAppStore): Promise<StartupDiagnostic[]> {
+  const diagnostics: StartupDiagnostic[] = [];
+  for (const { sourceRef, targetRef } of await store.driver.recoverSessionMoves()) {
+    try {
+      await migrateMovedSessionState(store, sourceRef, targetRef);
+      await store.driver.finishSessionMove(sourceRef);
+    } catch (error) {
+      console.error(`[app-store] failed to complete the move of ${sessionKey(sourceRef)}`, error);
+      diagnostics.push({ scope: 'application', message: textOf(error) });
+    }
+  }
+  return diagnostics;
+}
+
+async function openWorkspaces(store: DesktopAppStore): Promise<StartupDiagnostic[]> {
+  const known = new Map(
+    (await store.driver.listWorkspaces()).map((workspace) => [workspace.path, workspace.displayName]),
+  );
+  const named = store.initialWorkspacePaths.map((path) => path.trim()).filter(Boolean);
+  const paths = [...new Set([...named, ...known.keys()])];
+  const outcomes = await Promise.all(paths.map((path) => openWorkspace(store, path, known.get(path))));
+  return outcomes.filter((outcome) => outcome !== undefined);
+}
+
+/** Answers what is wrong with a folder that can't be opened. */
+async function openWorkspace(
+  store: DesktopAppStore,
+  path: string,
+  displayName: string | undefined,
+): Promise<StartupDiagnostic | undefined> {
+  try {
+    if (!(await stat(path)).isDirectory()) throw new Error('Path is not a directory.');
+    await store.driver.syncWorkspace(path, displayName);
+    return undefined;
+  } catch (error) {
+    const message = textOf(error);
+    console.warn(`[app-store] workspace unavailable during startup: ${path}: ${message}`);
+    return { scope: 'workspace', workspacePath: path, message };
+  }
+}
+
+function textOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

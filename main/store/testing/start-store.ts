@@ -1,0 +1,33 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { DesktopAppStore, type DesktopAppStoreOptions } from '../store.ts';
+import { FakeDriver } from './fake-driver.ts';
+
+/** A folder that lasts as long as the test. */
+export async function temporaryFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-store-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
+  return folder;
+}
+
+/** A store over a fake driver, not started yet. */
+export async function createTestStore(
+  options: Partial<DesktopAppStoreOptions> & { driver?: FakeDriver } = {},
+): Promise<{ store: DesktopAppStore; driver: FakeDriver; folder: string }> {
+  const folder = options.userDataDir ?? (await temporaryFolder());
+  const driver = options.driver ?? new FakeDriver(join(folder, 'home'));
+  const store = new DesktopAppStore({ initialWorkspacePaths: [], ...options, userDataDir: folder, driver });
+  onTestFinished(async () => {
+    await settled(store);
+    await store.flushPersistence();
+  });
+  return { store, driver, folder };
+}
+
+/** Waits for what the store began by itself: after its start it looks at the worktrees of every project. */
+export async function settled(store: DesktopAppStore): Promise<void> {
+  await store.initialize();
+  await Promise.all(store.externalChangeQueues.values());
+}

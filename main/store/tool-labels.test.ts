@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { detailFromOutput, formatElapsedDuration, summaryLabel, toolLabel, truncate } from './tool-labels.ts';
+
+test.each([
+  ['Read', { path: 'notes/a.md' }, 'Read notes/a.md'],
+  ['read', undefined, 'Read a file'],
+  ['grep', { query: 'x' }, 'Ran grep: x'],
+  ['web_search', {}, 'Searched with web_search'],
+  ['ls', { path: ' ', url: 'b' }, 'Explored b'],
+  ['list_threads', { query: 'x' }, 'Listed threads'],
+  ['read_thread', { title: 'Appeal' }, 'Read thread: Appeal'],
+  ['create_child_thread', undefined, 'Started child thread'],
+  ['bash', 'curl https://example.org', 'Searched curl https://example.org'],
+])('%s with %j is "%s"', (name, input, label) => {
+  expect(toolLabel(name, input)).toBe(label);
+});
+
+test.each([
+  [{ content: [{ type: 'text', text: 'a\nb' }, { type: 'image' }], message: ' ' }, 'a b'],
+  [{ stderr: 'broken', content: [] }, 'broken'],
+  [{ pages: 2 }, '{"pages":2}'],
+  ['done', 'done'],
+  [undefined, undefined],
+])('the result %j reads "%s"', (output, detail) => {
+  expect(detailFromOutput(output)).toBe(detail);
+});
+
+test.each([
+  [400, '1s'],
+  [59_600, '1m'],
+  [61_000, '1m 1s'],
+  [3_600_000, '60m'],
+  [-5, '1s'],
+])('%i ms are %s', (elapsed, label) => {
+  const start = new Date(1_000_000_000);
+  expect(formatElapsedDuration(start.toISOString(), new Date(+start + elapsed).toISOString())).toBe(label);
+});
+
+test('long lines are cut to exactly the limit', () => {
+  expect(truncate(`a \n\t${'b'.repeat(200)}`, 80)).toBe(`a ${'b'.repeat(77)}…`);
+  expect(truncate('b'.repeat(80), 80)).toHaveLength(80);
+});
+
+test('a run is summed up by what it explored, else by its tools', () => {
+  const run = { startedAt: '', toolCount: 4, searchCount: 1, fileCount: 3 };
+  expect(summaryLabel(run)).toBe('Explored 3 files, 1 search');
+  expect(summaryLabel({ ...run, searchCount: 0, fileCount: 0, toolCount: 1 })).toBe('Used 1 tool');
+  expect(summaryLabel({ ...run, searchCount: 0, fileCount: 0, toolCount: 0 })).toBeUndefined();
+});

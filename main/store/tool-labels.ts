@@ -1,0 +1,123 @@
+import type { TranscriptItem } from '../../common/transcript.ts';
+
+/** What one run did so far. */
+export interface RunMetrics {
+  startedAt: string;
+  toolCount: number;
+  searchCount: number;
+  fileCount: number;
+}
+
+const threadToolLabels = new Map([
+  ['create_child_thread', 'Started child thread'],
+  ['read_thread', 'Read thread'],
+  ['send_message_to_thread', 'Sent message to thread'],
+]);
+
+/** One line that tells what a tool call does. */
+export function toolLabel(toolName: string, input: unknown): string {
+  const detail = inputLabel(input);
+  const threadLabel = threadToolLabels.get(toolName);
+  if (threadLabel) return detail ? `${threadLabel}: ${detail}` : threadLabel;
+  if (toolName === 'list_threads') return 'Listed threads';
+  if (looksLikeSearch(toolName, input)) return detail ? `Searched ${detail}` : `Searched with ${toolName}`;
+  if (looksLikeFileExplore(toolName, input)) {
+    if (toolName.toLowerCase() === 'read') return detail ? `Read ${detail}` : 'Read a file';
+    return detail ? `Explored ${detail}` : `Explored files with ${toolName}`;
+  }
+  return detail ? `Ran ${toolName}: ${detail}` : `Ran ${toolName}`;
+}
+
+const tellingFields = ['path', 'filePath', 'query', 'q', 'url', 'command', 'text', 'prompt', 'title', 'app'];
+
+function inputLabel(input: unknown): string | undefined {
+  if (typeof input === 'string') return truncate(input, 80);
+  const text = firstText(input, tellingFields);
+  return text === undefined ? undefined : truncate(text, 80);
+}
+
+export function looksLikeSearch(toolName: string, input: unknown): boolean {
+  return /search/i.test(toolName) || (typeof input === 'string' && /https?:\/\/|site:|query|search/i.test(input));
+}
+
+export function looksLikeFileExplore(toolName: string, input: unknown): boolean {
+  return /read|glob|ls|list|open/i.test(toolName) || (typeof input === 'string' && /\/|\.md|\.ts|file/i.test(input));
+}
+
+/** What a tool's result says, in one line. */
+export function detailFromOutput(output: unknown): string | undefined {
+  if (output === undefined || output === null) return undefined;
+  const message = firstText(output, ['error', 'message', 'stderr']);
+  if (message !== undefined) return truncate(message);
+  const text = contentText(output);
+  if (text) return truncate(text);
+  return truncate(typeof output === 'string' ? output : (JSON.stringify(output) ?? ''));
+}
+
+function contentText(output: unknown): string {
+  if (!isRecord(output) || !Array.isArray(output['content'])) return '';
+  const texts = output['content'].flatMap((part: unknown) =>
+    isRecord(part) && part['type'] === 'text' && typeof part['text'] === 'string' ? [part['text']] : [],
+  );
+  return texts.join('\n').trim();
+}
+
+/** A share of the whole becomes a percentage; a greater value is a count. */
+export function progressLabel(progress: number | undefined): string | undefined {
+  if (progress === undefined) return undefined;
+  return progress <= 1 ? `${Math.round(progress * 100)}%` : String(progress);
+}
+
+/** Nothing when the run only talked. */
+export function summaryLabel({ fileCount, searchCount, toolCount }: RunMetrics): string | undefined {
+  const parts = [
+    ...(fileCount > 0 ? [`Explored ${fileCount} ${fileCount === 1 ? 'file' : 'files'}`] : []),
+    ...(searchCount > 0 ? [`${searchCount} ${searchCount === 1 ? 'search' : 'searches'}`] : []),
+  ];
+  if (parts.length > 0) return parts.join(', ');
+  return toolCount > 0 ? `Used ${toolCount} ${toolCount === 1 ? 'tool' : 'tools'}` : undefined;
+}
+
+/** What the last failed tool of the run said. */
+export function latestErrorToolDetail(transcript: readonly TranscriptItem[], runStartedAt: string): string | undefined {
+  const hasStart = !Number.isNaN(Date.parse(runStartedAt));
+  for (const item of transcript.toReversed()) {
+    if (hasStart && item.createdAt < runStartedAt) return undefined;
+    if (item.kind === 'tool' && item.status === 'error' && item.detail) return item.detail;
+  }
+  return undefined;
+}
+
+/** A message that says only "failed" gives way to what the tool said. */
+export function clearerRunFailureLabel(message: string, toolDetail: string | undefined): string {
+  const saysNothing = ['terminated', 'failed', 'error', 'run failed'].includes(message.trim().toLowerCase());
+  return saysNothing && toolDetail ? toolDetail : message;
+}
+
+export function workedForLabel(startedAt: string, endedAt: string): string {
+  return `Worked for ${formatElapsedDuration(startedAt, endedAt)}`;
+}
+
+export function formatElapsedDuration(startedAt: string, endedAt: string): string {
+  const elapsedMs = Date.parse(endedAt) - Date.parse(startedAt);
+  const seconds = Math.max(1, Math.round(Math.max(0, elapsedMs || 0) / 1000));
+  if (seconds < 60) return `${seconds}s`;
+  const rest = seconds % 60;
+  return rest === 0 ? `${seconds / 60}m` : `${Math.floor(seconds / 60)}m ${rest}s`;
+}
+
+/** One line of at most `limit` characters. */
+export function truncate(text: string, limit = 160): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length <= limit ? line : `${line.slice(0, limit - 1)}…`;
+}
+
+function firstText(value: unknown, fields: readonly string[]): string | undefined {
+  if (!isRecord(value)) return undefined;
+  const texts = fields.map((field) => value[field]);
+  return texts.find((text): text is string => typeof text === 'string' && text.trim() !== '');
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

@@ -1,0 +1,146 @@
+import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
+import type { OrchestrationChild } from '../../common/orchestration.ts';
+import type { ModelSettingsSnapshot } from '../../common/runtime.ts';
+import {
+  type AppLanguage,
+  appLanguages,
+  type AppView,
+  appViews,
+  type ModelSettingsScopeMode,
+  type NotificationPreferences,
+  type ThemeMode,
+  themeModes,
+  type ThemePresetId,
+  themePresetIds,
+} from '../../common/state.ts';
+import { readJsonWithBackup } from './atomic-json.ts';
+import { readPersistedChild } from './persisted-child.ts';
+import { isRecord, listOf, oneOf, present, text, textRecord, texts } from './value-readers.ts';
+
+const VERSION = 16;
+
+/** What is remembered between runs; an absent member keeps the initial value. */
+export interface UiStatePayload {
+  selectedWorkspaceId?: string;
+  selectedSessionId?: string;
+  activeView?: AppView;
+  composerDraft?: string;
+  composerDraftsBySession?: Record<string, string>;
+  extensionCommandCompatibilityByWorkspace?: Record<string, readonly CommandCompatibilityRecord[]>;
+  lastViewedAtBySession?: Record<string, string>;
+  pinnedAtBySession?: Record<string, string>;
+  pinnedSessionOrder?: readonly string[];
+  workspaceOrder?: readonly string[];
+  sidebarCollapsed?: boolean;
+  orchestrationChildren?: readonly OrchestrationChild[];
+}
+
+/** With what earlier versions kept here: preferences now live in the configuration, attachments in files of their own. */
+export interface PersistedUiState extends UiStatePayload {
+  notificationPreferences?: Partial<NotificationPreferences>;
+  language?: AppLanguage;
+  integratedTerminalShell?: string;
+  modelSettingsScopeMode?: ModelSettingsScopeMode;
+  appGlobalModelSettings?: ModelSettingsSnapshot;
+  enableTransparency?: boolean;
+  themeMode?: ThemeMode;
+  themePresetId?: ThemePresetId;
+  composerAttachmentsBySession?: Record<string, readonly unknown[]>;
+}
+
+export function serializeUiState(payload: UiStatePayload): string {
+  return `${JSON.stringify({ ...payload, version: VERSION }, undefined, 2)}\n`;
+}
+
+/** Reads a file of any version member by member: one bad member never spoils the others. Never fails. */
+export async function readPersistedUiState(path: string): Promise<PersistedUiState> {
+  const { value, corrupted, recovered } = await readJsonWithBackup(path);
+  if (corrupted) {
+    const outcome = recovered ? 'recovered from backup' : 'no usable backup, starting from empty state';
+    console.error(`[app-store] corrupt ui-state at ${path} — ${outcome}`);
+  }
+  if (!isRecord(value)) return {};
+  return present({
+    selectedWorkspaceId: text(value['selectedWorkspaceId']),
+    selectedSessionId: text(value['selectedSessionId']),
+    activeView: oneOf(appViews, value['activeView']),
+    composerDraft: text(value['composerDraft']) ?? '',
+    composerDraftsBySession: textRecord(value['composerDraftsBySession']),
+    extensionCommandCompatibilityByWorkspace: recordOfLists(
+      value['extensionCommandCompatibilityByWorkspace'],
+      readCompatibilityRecord,
+    ),
+    lastViewedAtBySession: textRecord(value['lastViewedAtBySession']),
+    pinnedAtBySession: textRecord(value['pinnedAtBySession']),
+    pinnedSessionOrder: texts(value['pinnedSessionOrder']),
+    workspaceOrder: texts(value['workspaceOrder']),
+    sidebarCollapsed: flag(value['sidebarCollapsed']),
+    orchestrationChildren: listOf(value['orchestrationChildren'], readPersistedChild),
+    ...readFormerMembers(value),
+  });
+}
+
+function readFormerMembers(value: Record<string, unknown>): PersistedUiState {
+  return present({
+    notificationPreferences: readNotificationPreferences(value['notificationPreferences']),
+    language: oneOf(appLanguages, value['language']),
+    integratedTerminalShell: text(value['integratedTerminalShell']),
+    modelSettingsScopeMode: oneOf(['per-repo', 'app-global'], value['modelSettingsScopeMode']),
+    appGlobalModelSettings: readModelSettings(value['appGlobalModelSettings']),
+    enableTransparency: flag(value['enableTransparency']),
+    themeMode: oneOf(themeModes, value['themeMode']),
+    themePresetId: oneOf(themePresetIds, value['themePresetId']),
+    composerAttachmentsBySession: recordOfLists(value['composerAttachmentsBySession'], (entry) =>
+      isRecord(entry) ? entry : undefined,
+    ),
+  });
+}
+
+function readNotificationPreferences(value: unknown): Partial<NotificationPreferences> | undefined {
+  if (!isRecord(value)) return undefined;
+  const preferences = present({
+    backgroundCompletion: flag(value['backgroundCompletion']),
+    backgroundFailure: flag(value['backgroundFailure']),
+    attentionNeeded: flag(value['attentionNeeded']),
+  });
+  return Object.keys(preferences).length > 0 ? preferences : undefined;
+}
+
+function readModelSettings(value: unknown): ModelSettingsSnapshot | undefined {
+  if (!isRecord(value)) return undefined;
+  return present({
+    defaultProvider: text(value['defaultProvider']),
+    defaultModelId: text(value['defaultModelId']),
+    defaultThinkingLevel: text(value['defaultThinkingLevel']),
+    enabledModelPatterns: texts(value['enabledModelPatterns']) ?? [],
+  });
+}
+
+function readCompatibilityRecord(value: unknown): CommandCompatibilityRecord | undefined {
+  if (!isRecord(value)) return undefined;
+  const { commandName, extensionPath, status, message, capability, updatedAt } = value;
+  const hasTexts =
+    typeof commandName === 'string' &&
+    typeof extensionPath === 'string' &&
+    typeof message === 'string' &&
+    typeof capability === 'string' &&
+    typeof updatedAt === 'string';
+  if (!hasTexts || (status !== 'supported' && status !== 'terminal-only')) return undefined;
+  return { commandName, extensionPath, status, message, capability, updatedAt };
+}
+
+/** The lists of an object, without entries that can't be read and without lists that are then empty. */
+function recordOfLists<Entry>(
+  value: unknown,
+  read: (entry: unknown) => Entry | undefined,
+): Record<string, Entry[]> | undefined {
+  if (!isRecord(value)) return undefined;
+  const lists = Object.entries(value)
+    .map(([key, entries]) => [key, listOf(entries, read) ?? []] as const)
+    .filter(([key, entries]) => key !== '' && entries.length > 0);
+  return lists.length > 0 ? Object.fromEntries(lists) : undefined;
+}
+
+function flag(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined;
+}
