@@ -1,0 +1,88 @@
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { CorvelaneSdkDriver, JsonCatalogStore } from '../../runtime-driver/src/index.ts';
+import { partsFor } from '../../runtime-driver/src/testing/test-driver.ts';
+import { type ModelAnswer, startModelServer } from '../../tests/support/model-server.ts';
+import { DesktopAppStore } from '../store/store.ts';
+import { FakeConfigStore, FakeSupervisor } from '../store/testing/fake-driver.ts';
+import { createStoreBackedOrchestrationRuntimeBridge } from './orchestration-bridge.ts';
+import { createOrchestrationRuntimeExtension } from './orchestration-tools.ts';
+import { messagesOf, timelineOf } from './testing/open-store.ts';
+
+/** The store over real agents, whose model says what the test tells it to. */
+async function openStoreWithAgents() {
+  const home = await mkdtemp(join(tmpdir(), 'corvelane-agents-'));
+  const project = join(home, '案件');
+  await mkdir(project);
+  const server = await startModelServer();
+  const bridge = createStoreBackedOrchestrationRuntimeBridge(() => store);
+  const factory = createOrchestrationRuntimeExtension(bridge);
+  const sourceInfo = { source: 'app', scope: 'user', origin: 'top-level' } as const;
+  const extensions = [{ path: 'threads', displayName: 'Threads', factory, required: true, sourceInfo }];
+  const driver = new CorvelaneSdkDriver(
+    {
+      catalogStorage: new JsonCatalogStore(join(home, 'catalogs.json')),
+      configStore: new FakeConfigStore(join(home, 'home')) as never,
+      credentialStore: { read: () => ({ revision: '1' }) } as never,
+      builtinSkills: [],
+      builtinSkillSettingsPath: join(home, 'builtin-skills.json'),
+      managedModels: false,
+    },
+    { ...partsFor(server, 'chat', { extensions }), supervisor: new FakeSupervisor() },
+  );
+  const store = new DesktopAppStore({ driver, userDataDir: join(home, 'data'), initialWorkspacePaths: [project] });
+  onTestFinished(async () => {
+    await driver.close();
+    await store.flushPersistence();
+    await server.close();
+    await rm(home, { recursive: true, force: true, maxRetries: 3 });
+  });
+  await store.initialize();
+  return { store, server };
+}
+
+test('an agent starts child threads; two answer, one fails, and everybody is told so', async () => {
+  const { store, server } = await openStoreWithAgents();
+  const prompts = ['查找判例', '核对证据', '联系法院'];
+  const answers: Record<string, ModelAnswer> = {
+    查找判例: 'Found three.',
+    核对证据: { pieces: ['All is ', { wait: 50 }, 'there.'] },
+    联系法院: { status: 400, error: 'Model overloaded' },
+  };
+  server.respond(({ messages, tools }) => {
+    if (tools.length === 0) return 'Delegation';
+    const task = messages.find((message) => message.role === 'user')?.text ?? '';
+    if (answers[task]) return answers[task];
+    const prompt = prompts[messages.filter((message) => message.role === 'tool').length];
+    return prompt ? { pieces: [{ tool: 'create_child_thread', arguments: { prompt } }] } : 'All are started.';
+  });
+
+  const [project] = store.state.workspaces;
+  await store.startThread({ rootWorkspaceId: project!.id, environment: 'local', prompt: 'Delegate this' });
+  const parent = store.selectedSessionRef()!;
+  await vi.waitFor(() => expect(messagesOf(store, parent).at(-1)).toBe('assistant: All are started.'), 10_000);
+
+  const rows = timelineOf(store, parent).flatMap((item) =>
+    item.kind === 'tool' ? `${item.status}: ${item.detail}` : [],
+  );
+  expect(rows).toEqual([
+    'success: Created child thread: 查找判例',
+    'success: Created child thread: 核对证据',
+    expect.stringMatching(/^error: Failed to start child thread: .*Model overloaded/),
+  ]);
+  const children = () =>
+    store.state.orchestrationChildren.map(
+      ({ goal, status, latestTranscript, supervisionLoop }) =>
+        `${goal}: ${status}, ${latestTranscript} (${supervisionLoop?.reason})`,
+    );
+  await vi.waitFor(() =>
+    expect(children()).toEqual([
+      expect.stringMatching(/^联系法院: failed, .*Model overloaded.* \(Child failed; parent review is needed\.\)$/),
+      '核对证据: complete, All is there. (Child completed; parent review is ready.)',
+      '查找判例: complete, Found three. (Child completed; parent review is ready.)',
+    ]),
+  );
+  expect(store.selectedSessionRef()).toEqual(parent);
+});

@@ -1,0 +1,110 @@
+import type { OrchestrationChild } from '../../common/orchestration.ts';
+import { sessionKey } from '../../common/state.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { isResponse } from './child-projection.ts';
+import { childSessionOf } from './child-records.ts';
+import { sendThreadMessage } from './send-message.ts';
+import type { InitialPromptDeliveryStatus } from './thread-tool-details.ts';
+
+const CHILD_START_TIMEOUT_MS = 10_000;
+/** A run that fails this soon has not really started. */
+const CHILD_RUNNING_FAILURE_GRACE_MS = 1_000;
+
+/** Sends a new child its first prompt, and answers when a run has come of it. */
+export function launchInitialChildPrompt(
+  store: DesktopAppStore,
+  child: OrchestrationChild,
+): Promise<InitialPromptDeliveryStatus> {
+  const session = childSessionOf(child);
+  const key = sessionKey(session);
+  return new Promise((resolve, reject) => {
+    let isSettled = false;
+    let grace: NodeJS.Timeout | undefined;
+    const settle = (finish: () => void) => {
+      isSettled = true;
+      clearTimeout(timeout);
+      clearTimeout(grace);
+      unsubscribe();
+      finish();
+    };
+    const succeed = (status: InitialPromptDeliveryStatus) => settle(() => resolve(status));
+    const fail = (error: unknown) => settle(() => reject(error));
+
+    const timeout = setTimeout(() => {
+      fail(new Error(`Child thread did not acknowledge its initial prompt within ${CHILD_START_TIMEOUT_MS}ms.`));
+    }, CHILD_START_TIMEOUT_MS);
+
+    const check = () => {
+      if (isSettled) return;
+      try {
+        const status = initialPromptDeliveryStatus(store, child);
+        if (status === 'responded') succeed(status);
+        else if (status) grace ??= setTimeout(() => succeed(status), CHILD_RUNNING_FAILURE_GRACE_MS);
+      } catch (error) {
+        fail(error);
+      }
+    };
+
+    const unsubscribe = store.subscribeToSessionEvents((event) => {
+      if (sessionKey(event.sessionRef) !== key) return;
+      if (event.type === 'runFailed') fail(startFailure(event.error.message));
+      else if (event.type === 'sessionClosed' && event.reason === 'failed') fail(startFailure(sessionClosedText));
+      else check();
+    });
+
+    const submit = async () => {
+      await sendThreadMessage(store, session, child.goal);
+      // A quick child may have finished while what it did still waits to be applied.
+      await store.sessionEventQueues.get(key);
+    };
+    submit().then(
+      () => {
+        check();
+        if (!isSettled && !grace) {
+          fail(new Error('Child thread prompt submission completed without starting a run or producing a response.'));
+        }
+      },
+      (error: unknown) => {
+        // The session's recorded error, put into the words of a failed start, says more.
+        check();
+        fail(error);
+      },
+    );
+  });
+}
+
+const sessionClosedText = 'the child session closed.';
+
+function startFailure(reason: string): Error {
+  return new Error(`Failed to start child thread: ${reason}`);
+}
+
+/** What the first prompt has led to so far. Fails when the child's session did. */
+function initialPromptDeliveryStatus(
+  store: DesktopAppStore,
+  child: OrchestrationChild,
+): InitialPromptDeliveryStatus | undefined {
+  const session = childSessionOf(child);
+  const key = sessionKey(session);
+  const error = store.sessionState.sessionErrorsBySession.get(key);
+  if (error) throw startFailure(error);
+  const record = store.findSessionRecord(session);
+  if (record?.status === 'failed') throw startFailure(record.preview || 'the child session failed.');
+
+  const transcript = store.sessionState.transcriptCache.get(key) ?? [];
+  const prompt = transcript.findIndex(
+    (item) => item.kind === 'message' && item.role === 'user' && item.text === child.goal,
+  );
+  if (prompt < 0) return undefined;
+  if (transcript.slice(prompt + 1).some(isResponse)) return 'responded';
+  return record?.status === 'running' ? 'running' : undefined;
+}
+
+export function requireInitialPromptRun(
+  store: DesktopAppStore,
+  child: OrchestrationChild,
+): InitialPromptDeliveryStatus {
+  const status = initialPromptDeliveryStatus(store, child);
+  if (status) return status;
+  throw new Error('Child thread has no evidence that its initial prompt started a run or produced a response.');
+}

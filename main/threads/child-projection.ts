@@ -1,0 +1,125 @@
+import type { ChildTranscriptMessage, OrchestrationChild, OrchestrationStatus } from '../../common/orchestration.ts';
+import { type SessionRef, sessionKey, type SessionStatus } from '../../common/state.ts';
+import type { TranscriptItem } from '../../common/transcript.ts';
+import { describeStoreError } from '../store/errors.ts';
+import { reuseUnchanged } from '../store/reuse-unchanged.ts';
+import { latestSessionActivityAt, previewFromTranscript } from '../store/session-records.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from './child-records.ts';
+import {
+  blockerEvidenceFromChildStatus,
+  evidenceFromChildTranscript,
+  mergeEvidenceRecords,
+  parentEvidenceIndex,
+} from './evidence.ts';
+import { projectSupervisionLoop } from './supervision-loops.ts';
+
+const MAX_CHILD_TRANSCRIPT_MESSAGES = 40;
+
+/** The children as their sessions are now. */
+export function projectOrchestrationChildren(
+  store: DesktopAppStore,
+  children: readonly OrchestrationChild[] = store.state.orchestrationChildren,
+  now: string = new Date().toISOString(),
+): readonly OrchestrationChild[] {
+  const parentEvidence = parentEvidenceIndex(store, children);
+  const projected = children.map((child) => {
+    if (isLegacyChild(child)) return child;
+    const session = childSessionOf(child);
+    const record = store.findSessionRecord(session);
+    const cached = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+    const items = cached.slice(-MAX_CHILD_TRANSCRIPT_MESSAGES);
+    const status = record ? toOrchestrationStatus(record.status, session, store) : child.status;
+    const updatedAt = latestSessionActivityAt(record?.updatedAt ?? child.updatedAt, items);
+    return reuseUnchanged(child, {
+      ...child,
+      title: record?.title || child.title,
+      status,
+      latestTranscript: record?.preview || previewFromTranscript(items) || child.goal,
+      transcript: toChildTranscript(items, MAX_CHILD_TRANSCRIPT_MESSAGES),
+      updatedAt,
+      evidence: mergeEvidenceRecords(child.evidence, [
+        ...evidenceFromChildTranscript(child, items),
+        ...(parentEvidence.get(child.id) ?? []),
+        ...blockerEvidenceFromChildStatus(child, status, updatedAt),
+      ]),
+      supervisionLoop: projectSupervisionLoop(child.supervisionLoop, status, now),
+    });
+  });
+  return reuseUnchanged(children, projected);
+}
+
+/** The children with only those of this session brought up to date. */
+export function projectOrchestrationChildrenForSession(
+  store: DesktopAppStore,
+  session: SessionRef,
+): readonly OrchestrationChild[] {
+  const children = store.state.orchestrationChildren;
+  const concerned = children.filter((child) => isSessionOfChild(child, session));
+  if (concerned.length === 0) return children;
+  const projected = new Map(projectOrchestrationChildren(store, concerned).map((child) => [child.id, child]));
+  return reuseUnchanged(
+    children,
+    children.map((child) => projected.get(child.id) ?? child),
+  );
+}
+
+/** A child whose timeline was never loaded counts as queued until it is. */
+export function toOrchestrationStatus(
+  status: SessionStatus,
+  session: SessionRef,
+  store: DesktopAppStore,
+): OrchestrationStatus {
+  if (store.getQueuedComposerMessages(session).length > 0) return 'waiting';
+  if (status === 'failed') return 'failed';
+  if (status === 'running') return 'running';
+  const transcript = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+  return transcript.some(isResponse) ? 'complete' : 'queued';
+}
+
+/** True for what only a running agent puts into a timeline. */
+export function isResponse(item: TranscriptItem): boolean {
+  return item.kind === 'tool' || (item.kind === 'message' && item.role === 'assistant');
+}
+
+/** The last messages with a text, oldest first, as one thread tells another about them. */
+export function toChildTranscript(items: readonly TranscriptItem[], limit: number): ChildTranscriptMessage[] {
+  return items
+    .map((item) => ({ id: item.id, role: roleOf(item), text: transcriptText(item), createdAt: item.createdAt }))
+    .filter((message) => message.text !== '')
+    .slice(-limit);
+}
+
+function roleOf(item: TranscriptItem): ChildTranscriptMessage['role'] {
+  if (item.kind !== 'message') return 'system';
+  return item.role === 'user' ? 'parent' : item.role === 'assistant' ? 'child' : 'system';
+}
+
+function transcriptText(item: TranscriptItem): string {
+  if (item.kind === 'message') return item.text;
+  const addition = item.kind === 'summary' ? item.metadata : item.detail;
+  return addition ? `${item.label}: ${addition}` : item.label;
+}
+
+/** Loads the timelines of the selected thread's children, so that their status is known. */
+export async function hydrateOrchestrationChildren(store: DesktopAppStore): Promise<void> {
+  const selected = store.selectedSessionRef();
+  if (!selected) return;
+  const missing = new Map<string, SessionRef>();
+  for (const child of store.state.orchestrationChildren) {
+    const session = childSessionOf(child);
+    const isMissing =
+      isChildOf(child, selected) &&
+      !isLegacyChild(child) &&
+      store.findSessionRecord(session) &&
+      !store.sessionState.loadedTranscriptKeys.has(sessionKey(session));
+    if (isMissing) missing.set(sessionKey(session), session);
+  }
+  await Promise.all(
+    Array.from(missing, ([key, session]) =>
+      store.ensureSessionReady(session).catch((error: unknown) => {
+        store.sessionState.sessionErrorsBySession.set(key, describeStoreError(error));
+      }),
+    ),
+  );
+}

@@ -1,0 +1,77 @@
+import type { OrchestrationChild } from '../../common/orchestration.ts';
+import type { DesktopAppState, SessionRef } from '../../common/state.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { childSessionOf, isChildOf, isLegacyChild } from './child-records.ts';
+import { sendThreadMessage } from './send-message.ts';
+import { updateChildSupervisionLoop } from './supervision.ts';
+
+/** The user writes to a child from its parent's window. */
+export async function sendChildThreadFollowUp(
+  store: DesktopAppStore,
+  input: { childThreadId: string; text: string },
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const text = input.text.trim();
+    if (!text) throw new Error('Child thread follow-up cannot be empty.');
+    const child = requireChild(store, input.childThreadId);
+    await sendFollowUp(store, child, text);
+    return store.emit();
+  });
+}
+
+/** A message that was sent sets the child's supervision going again; one that couldn't be sent changes nothing. */
+export async function sendFollowUp(
+  store: DesktopAppStore,
+  child: OrchestrationChild,
+  text: string,
+): ReturnType<typeof sendThreadMessage> {
+  const session = childSessionOf(child);
+  if (isLegacyChild(child)) throw new Error('Legacy child thread records are read-only.');
+  if (!store.findSessionRecord(session)) throw new Error('Child thread session is no longer available.');
+  const sent = await sendThreadMessage(store, session, text);
+  updateChildSupervisionLoop(store, child.id, 'continue', 'Follow-up sent; monitoring child progress.');
+  // Not a failure of the message: told so, whoever sent it would send it twice.
+  await store.persistUiState().catch((error: unknown) => {
+    console.error('[app-store] failed to save the UI state', error);
+  });
+  return sent;
+}
+
+/** Stopping a thread stops its children too, each as far as it can be. */
+export async function cancelChildRunsForParent(store: DesktopAppStore, parent: SessionRef): Promise<void> {
+  const children = store.state.orchestrationChildren.filter((child) => isChildOf(child, parent));
+  await Promise.all(children.map((child) => cancelChildRun(store, child)));
+}
+
+async function cancelChildRun(store: DesktopAppStore, child: OrchestrationChild): Promise<void> {
+  if (isLegacyChild(child)) return;
+  await store.driver.cancelCurrentRun(childSessionOf(child)).catch((error: unknown) => {
+    console.warn(`[app-store] the run of child thread ${child.id} could not be cancelled:`, error);
+  });
+}
+
+/** The user has a child watched again, or stops it together with its supervision. */
+export async function setChildSupervisionLoopGate(
+  store: DesktopAppStore,
+  input: { childThreadId: string; gate: 'continue' | 'stop' },
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const child = requireChild(store, input.childThreadId);
+    if (input.gate === 'stop') {
+      await cancelChildRun(store, child);
+      updateChildSupervisionLoop(store, child.id, 'stop', 'Parent stopped app-owned supervision for this child.');
+    } else {
+      updateChildSupervisionLoop(store, child.id, 'continue', 'Parent continued app-owned supervision.');
+    }
+    await store.persistUiState();
+    return store.emit();
+  });
+}
+
+function requireChild(store: DesktopAppStore, childThreadId: string): OrchestrationChild {
+  const child = store.state.orchestrationChildren.find(({ id }) => id === childThreadId);
+  if (!child) throw new Error('Unknown child thread.');
+  return child;
+}

@@ -1,0 +1,164 @@
+import type { OrchestrationChild } from '../../common/orchestration.ts';
+import { describeStoreError } from '../store/errors.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { launchInitialChildPrompt, requireInitialPromptRun } from './child-delivery.ts';
+import { projectOrchestrationChildren, toOrchestrationStatus } from './child-projection.ts';
+import { childSessionOf, isChildOf } from './child-records.ts';
+import { evidenceOf, mergeEvidenceRecords, workspaceGitRef } from './evidence.ts';
+import { rememberNewSession } from './sessions.ts';
+import { shortenLine } from './shorten-line.ts';
+import { createSupervisionLoop } from './supervision-loops.ts';
+import type { InitialPromptDeliveryStatus } from './thread-tool-details.ts';
+import { requireWorkspace } from './workspaces.ts';
+
+const CHILD_TITLE_LIMIT = 56;
+
+export interface ChildThreadRequest {
+  parentWorkspaceId: string;
+  parentSessionId: string;
+  prompt: string;
+  sourceToolCallId?: string;
+}
+
+export interface CreatedChildThread {
+  child: OrchestrationChild;
+  deliveryStatus: InitialPromptDeliveryStatus;
+}
+
+/** The tool calls for which a child is being created. */
+const pendingCreateChildThreadToolCalls = new Set<string>();
+
+/** Starts a child thread and waits until its first prompt has led to a run. One tool call makes one child. */
+export async function createChildThreadRecord(
+  store: DesktopAppStore,
+  request: ChildThreadRequest,
+): Promise<CreatedChildThread> {
+  await store.initialize();
+  const { parentWorkspaceId, parentSessionId, sourceToolCallId } = request;
+  const prompt = request.prompt.trim();
+  if (!prompt) throw new Error('Child thread prompt cannot be empty.');
+  if (!store.findSessionRecord({ workspaceId: parentWorkspaceId, sessionId: parentSessionId })) {
+    throw new Error('Select a parent thread before spawning a child.');
+  }
+  if (!sourceToolCallId) return createChildThread(store, { ...request, prompt });
+
+  const creation = [parentWorkspaceId, parentSessionId, sourceToolCallId].join('\0');
+  if (pendingCreateChildThreadToolCalls.has(creation)) {
+    throw new Error('Child thread creation is already in progress.');
+  }
+  const existing = childForToolCall(store, { parentWorkspaceId, parentSessionId, sourceToolCallId });
+  if (existing) return reopenChildThread(store, existing);
+  pendingCreateChildThreadToolCalls.add(creation);
+  try {
+    return await createChildThread(store, { ...request, prompt });
+  } finally {
+    pendingCreateChildThreadToolCalls.delete(creation);
+  }
+}
+
+export function childForToolCall(
+  store: DesktopAppStore,
+  call: { parentWorkspaceId: string; parentSessionId: string; sourceToolCallId: string },
+): OrchestrationChild | undefined {
+  const parent = { workspaceId: call.parentWorkspaceId, sessionId: call.parentSessionId };
+  return store.state.orchestrationChildren.find(
+    (child) => child.sourceToolCallId === call.sourceToolCallId && isChildOf(child, parent),
+  );
+}
+
+async function reopenChildThread(store: DesktopAppStore, child: OrchestrationChild): Promise<CreatedChildThread> {
+  if (child.status === 'failed') throw new Error(child.latestTranscript || 'Failed to start child thread.');
+  await store.ensureSessionReady(childSessionOf(child));
+  return { child, deliveryStatus: requireInitialPromptRun(store, child) };
+}
+
+async function createChildThread(store: DesktopAppStore, request: ChildThreadRequest): Promise<CreatedChildThread> {
+  const { prompt, sourceToolCallId } = request;
+  const workspace = requireWorkspace(store, request.parentWorkspaceId);
+  const session = await store.driver.createSession(workspace, {
+    ...(await store.buildCreateSessionOptions(workspace.workspaceId)),
+    title: shortenLine(prompt, CHILD_TITLE_LIMIT),
+  });
+  rememberNewSession(store, session.ref);
+  store.updateSessionConfig(session.ref, session.config);
+  await store.ensureSessionSubscription(session.ref);
+
+  const now = new Date().toISOString();
+  const git = await workspaceGitRef(workspace.workspaceId, workspace.path);
+  const status = toOrchestrationStatus(session.status, session.ref, store);
+  const identity = {
+    id: crypto.randomUUID(),
+    parentWorkspaceId: request.parentWorkspaceId,
+    parentSessionId: request.parentSessionId,
+    childWorkspaceId: session.ref.workspaceId,
+    childSessionId: session.ref.sessionId,
+  };
+  const created = evidenceOf(identity, {
+    id: `created:${sourceToolCallId ?? session.ref.sessionId}`,
+    kind: 'orchestrator_acceptance',
+    source: 'orchestrator-accepted',
+    status: 'accepted',
+    title: 'Child thread created',
+    detail: prompt,
+    createdAt: now,
+    ...(git && { git }),
+  });
+  const child: OrchestrationChild = {
+    ...identity,
+    ...(sourceToolCallId && { sourceToolCallId }),
+    title: session.title || shortenLine(prompt, CHILD_TITLE_LIMIT),
+    goal: prompt,
+    status,
+    latestTranscript: session.preview || prompt,
+    transcript: [],
+    evidence: [created],
+    supervisionLoop: createSupervisionLoop(status, now),
+    createdAt: now,
+    updatedAt: session.updatedAt || now,
+  };
+  store.changeState({
+    orchestrationChildren: projectOrchestrationChildren(store, [child, ...store.state.orchestrationChildren]),
+  });
+  // The child's session joins the list; what the user is looking at stays.
+  await store.refreshState({
+    markSelectedSessionViewed: false,
+    persistState: false,
+    emitState: false,
+    publishSelectedTranscript: false,
+  });
+
+  try {
+    const deliveryStatus = await launchInitialChildPrompt(store, child);
+    return { child: store.state.orchestrationChildren.find(({ id }) => id === child.id) ?? child, deliveryStatus };
+  } catch (error) {
+    markInitialPromptDeliveryFailed(store, child, describeStoreError(error));
+    await store.persistUiState();
+    throw error;
+  }
+}
+
+function markInitialPromptDeliveryFailed(store: DesktopAppStore, failed: OrchestrationChild, message: string): void {
+  const now = new Date().toISOString();
+  const blocker = evidenceOf(failed, {
+    id: `delivery-failed:${failed.sourceToolCallId ?? failed.childSessionId}`,
+    kind: 'blocker',
+    source: 'blocker',
+    status: 'failed',
+    title: 'Initial prompt delivery failed',
+    detail: message,
+    createdAt: now,
+  });
+  store.changeState({
+    orchestrationChildren: store.state.orchestrationChildren.map((child) =>
+      child.id === failed.id
+        ? {
+            ...child,
+            status: 'failed',
+            latestTranscript: message,
+            updatedAt: now,
+            evidence: mergeEvidenceRecords(child.evidence, [blocker]),
+          }
+        : child,
+    ),
+  });
+}

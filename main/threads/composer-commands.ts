@@ -1,0 +1,210 @@
+import type { SessionCommand, SessionConfig } from '../../common/runtime.ts';
+import { resolveRuntimeSlashCommand } from '../../common/runtime-commands.ts';
+import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { changed } from '../store/changed.ts';
+import { isManagedMode, managedModelsError } from '../store/managed-mode.ts';
+import { previewFromTranscript, replaceSessionRecord } from '../store/session-records.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { makeActivityItem } from '../store/timeline.ts';
+import { composerContentsOf, EMPTY_COMPOSER, giveBack, replaceComposerContents } from './composer-drafts.ts';
+import {
+  type ComposerCommand,
+  incompleteComposerCommandMessage,
+  parseComposerCommand,
+} from './parse-composer-command.ts';
+
+/** Runs a text that is a command of the application. Nothing when it is none: then it is a message for the agent. */
+export async function runComposerCommand(
+  store: DesktopAppStore,
+  session: SessionRef,
+  text: string,
+): Promise<DesktopAppState | undefined> {
+  if (isManagedMode() && /^\/(model|thinking)(\s|$)/.test(text)) return store.withError(managedModelsError());
+  const command = parseComposerCommand(text);
+  if (!command) {
+    const hint = incompleteComposerCommandMessage(text);
+    return hint === undefined ? undefined : store.withError(new Error(hint));
+  }
+  if (command.type === 'tree') return store.withError(new Error('Unsupported slash command: /tree'));
+  if (command.type === 'compact') return startCompaction(store, session, text, command.customInstructions);
+  const label = await runCommand(store, session, command);
+  const title = command.type === 'name' ? command.title : undefined;
+  return finishComposerCommand(store, session, label, { title });
+}
+
+/** Answers what the timeline says about it. */
+async function runCommand(
+  store: DesktopAppStore,
+  session: SessionRef,
+  command: Exclude<ComposerCommand, { type: 'tree' | 'compact' }>,
+): Promise<string> {
+  switch (command.type) {
+    case 'model':
+      return changeModel(store, session, command.provider, command.modelId);
+    case 'thinking':
+      return changeThinkingLevel(store, session, command.thinkingLevel);
+    case 'status':
+      return formatSessionConfigStatus(store.sessionState.sessionConfigBySession.get(sessionKey(session)));
+    case 'session':
+      return describeSession(store, session);
+    case 'name':
+      store.clearPendingAutoTitle(session);
+      await store.driver.renameSession(session, command.title);
+      return `Session renamed to ${command.title}`;
+    case 'reload':
+      store.clearExtensionUiForSession(session);
+      await store.driver.reloadSession(session);
+      await store.refreshSessionCommands(session);
+      return 'Reloaded session resources';
+  }
+}
+
+/** The model's summary takes its time: it is awaited outside the request queue, and its result applied inside. */
+async function startCompaction(
+  store: DesktopAppStore,
+  session: SessionRef,
+  text: string,
+  customInstructions: string | undefined,
+): Promise<DesktopAppState> {
+  const typed = { ...composerContentsOf(store, session), draft: text };
+  void store.driver
+    .compactSession(session, customInstructions)
+    .then(() =>
+      store.runQueued(async () => {
+        await store.reloadTranscriptFromDriver(session);
+        return finishInTimeline(store, session, 'Compacted session context');
+      }),
+    )
+    .catch((error: unknown) => giveBack(store, session, typed, error));
+  await replaceComposerContents(store, session, EMPTY_COMPOSER, 'command');
+  return store.emit();
+}
+
+/** Ends a command that was typed: the composer is empty again, and the timeline tells what happened. */
+export async function finishComposerCommand(
+  store: DesktopAppStore,
+  session: SessionRef,
+  label: string,
+  options: { title?: string | undefined } = {},
+): Promise<DesktopAppState> {
+  await replaceComposerContents(store, session, EMPTY_COMPOSER, 'command');
+  return finishInTimeline(store, session, label, options);
+}
+
+function finishInTimeline(
+  store: DesktopAppStore,
+  session: SessionRef,
+  label: string,
+  options: { title?: string | undefined } = {},
+): DesktopAppState {
+  const key = sessionKey(session);
+  appendLocalActivity(store, session, label);
+  store.clearSessionError(session);
+  const preview = previewFromTranscript(store.sessionState.transcriptCache.get(key) ?? []);
+  const workspaces = replaceSessionRecord(store.state.workspaces, session, (record) =>
+    changed(record, {
+      title: options.title ?? record.title,
+      preview: preview ?? record.preview,
+      config: store.sessionState.sessionConfigBySession.get(key),
+    }),
+  );
+  store.changeState({ workspaces, ...(store.isSelectedSession(session) && { lastError: undefined }) });
+  store.schedulePersistUiState();
+  const state = store.emit();
+  store.publishSelectedTranscriptFor(session);
+  return state;
+}
+
+/** A row of the application's own: it is gone when the timeline is read from the driver again. */
+export function appendLocalActivity(store: DesktopAppStore, session: SessionRef, label: string): void {
+  const { transcriptCache } = store.sessionState;
+  const key = sessionKey(session);
+  transcriptCache.set(key, [...(transcriptCache.get(key) ?? []), makeActivityItem(label)]);
+}
+
+/** Chosen in the window's menu. A message that is being written stays; a half-typed command has done its work. */
+export async function setSessionModel(
+  store: DesktopAppStore,
+  session: SessionRef,
+  provider: string,
+  modelId: string,
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () =>
+    finishMenuChoice(store, session, await changeModel(store, session, provider, modelId)),
+  );
+}
+
+export async function setSessionThinkingLevel(
+  store: DesktopAppStore,
+  session: SessionRef,
+  level: string,
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () =>
+    finishMenuChoice(store, session, await changeThinkingLevel(store, session, level)),
+  );
+}
+
+async function finishMenuChoice(store: DesktopAppStore, session: SessionRef, label: string): Promise<DesktopAppState> {
+  const { draft } = composerContentsOf(store, session);
+  const isHalfTyped =
+    /^\s*\/(\S*\s*$|(model|thinking)\s)/.test(draft) && !findRuntimeSlashCommand(store, session, draft);
+  return isHalfTyped ? finishComposerCommand(store, session, label) : finishInTimeline(store, session, label);
+}
+
+/** The skill or extension command that a text calls. */
+export function findRuntimeSlashCommand(
+  store: DesktopAppStore,
+  session: SessionRef,
+  text: string,
+): SessionCommand | undefined {
+  const commands = store.sessionState.sessionCommandsBySession.get(sessionKey(session)) ?? [];
+  return resolveRuntimeSlashCommand(text, store.runtimeByWorkspace.get(session.workspaceId), commands);
+}
+
+async function changeModel(
+  store: DesktopAppStore,
+  session: SessionRef,
+  provider: string,
+  modelId: string,
+): Promise<string> {
+  await store.driver.setSessionModel(session, { provider, modelId });
+  mergeSessionConfig(store, session, { provider, modelId });
+  return `Model set to ${provider}:${modelId}`;
+}
+
+async function changeThinkingLevel(
+  store: DesktopAppStore,
+  session: SessionRef,
+  thinkingLevel: string,
+): Promise<string> {
+  await store.driver.setSessionThinkingLevel(session, thinkingLevel);
+  mergeSessionConfig(store, session, { thinkingLevel });
+  return `Thinking set to ${thinkingLevel}`;
+}
+
+function mergeSessionConfig(store: DesktopAppStore, session: SessionRef, config: SessionConfig): void {
+  const known = store.sessionState.sessionConfigBySession.get(sessionKey(session));
+  store.updateSessionConfig(session, { ...known, ...config });
+}
+
+export function formatSessionConfigStatus(config: SessionConfig | undefined): string {
+  const parts = [
+    config?.provider && config.modelId && `Model ${config.provider}:${config.modelId}`,
+    config?.thinkingLevel && `Thinking ${config.thinkingLevel}`,
+  ];
+  return parts.filter(Boolean).join(' · ') || 'No session overrides set';
+}
+
+function describeSession(store: DesktopAppStore, session: SessionRef): string {
+  const record = store.findSessionRecord(session);
+  const workspace = store.state.workspaces.find((candidate) => candidate.id === session.workspaceId);
+  const parts = [
+    `Session ${record?.title ?? session.sessionId}`,
+    `ID ${session.sessionId}`,
+    workspace && `Workspace ${workspace.name}`,
+    record && `Status ${record.status}`,
+  ];
+  return parts.filter(Boolean).join(' · ');
+}

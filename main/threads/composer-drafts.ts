@@ -1,0 +1,121 @@
+import type { ComposerAttachment, ComposerDraftSyncSource } from '../../common/composer.ts';
+import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { cloneComposerAttachments } from '../store/composer-conversions.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+
+/** What the user is about to say in a session. */
+export interface ComposerContents {
+  readonly draft: string;
+  readonly attachments: readonly ComposerAttachment[];
+}
+
+export const EMPTY_COMPOSER: ComposerContents = { draft: '', attachments: [] };
+
+export function composerContentsOf(store: DesktopAppStore, session: SessionRef): ComposerContents {
+  const key = sessionKey(session);
+  return {
+    draft: store.sessionState.composerDraftsBySession.get(key) ?? '',
+    attachments: store.sessionState.composerAttachmentsBySession.get(key) ?? [],
+  };
+}
+
+/** Changes only what the store holds. */
+export function setComposerContents(store: DesktopAppStore, session: SessionRef, contents: ComposerContents): void {
+  const { composerDraftsBySession: drafts, composerAttachmentsBySession: attachments } = store.sessionState;
+  const key = sessionKey(session);
+  if (contents.draft) drafts.set(key, contents.draft);
+  else drafts.delete(key);
+  if (contents.attachments.length > 0) attachments.set(key, contents.attachments);
+  else attachments.delete(key);
+}
+
+/** Puts something else into the session's composer and saves it. The source tells pages whose typing goes first. */
+export async function replaceComposerContents(
+  store: DesktopAppStore,
+  session: SessionRef,
+  contents: ComposerContents,
+  source: ComposerDraftSyncSource,
+): Promise<void> {
+  const attachments = cloneComposerAttachments(contents.attachments);
+  setComposerContents(store, session, { draft: contents.draft, attachments });
+  if (store.isSelectedSession(session)) {
+    store.changeState({
+      composerDraft: contents.draft,
+      composerDraftSyncSource: source,
+      composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
+      composerAttachments: attachments,
+    });
+  }
+  await store.persistComposerAttachments(sessionKey(session), attachments);
+}
+
+/** For what comes after its request was answered: what the user has begun to write since goes first. */
+export async function fillEmptyComposer(
+  store: DesktopAppStore,
+  session: SessionRef,
+  contents: ComposerContents,
+): Promise<void> {
+  const isEmpty = ({ draft, attachments }: ComposerContents) => !draft && attachments.length === 0;
+  if (isEmpty(contents) || !isEmpty(composerContentsOf(store, session))) return;
+  await replaceComposerContents(store, session, contents, 'state');
+  store.emit();
+}
+
+/** Shows why something was not sent, and gives it back. Never fails: nobody waits for it any more. */
+export async function giveBack(
+  store: DesktopAppStore,
+  session: SessionRef,
+  typed: ComposerContents,
+  error: unknown,
+): Promise<void> {
+  try {
+    await fillEmptyComposer(store, session, typed);
+    await store.withSessionError(session, error);
+  } catch (failure) {
+    console.error('[app-store] failed to give back what was not sent', failure);
+  }
+}
+
+export async function updateComposerDraft(store: DesktopAppStore, draft: string): Promise<DesktopAppState> {
+  await store.initialize();
+  const session = store.selectedSessionRef();
+  if (session) setComposerContents(store, session, { ...composerContentsOf(store, session), draft });
+  store.changeState({
+    composerDraft: draft,
+    composerDraftSyncSource: 'persist',
+    composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
+    lastError: undefined,
+  });
+  store.schedulePersistUiState();
+  return store.emit();
+}
+
+export async function addComposerAttachments(
+  store: DesktopAppStore,
+  added: readonly ComposerAttachment[],
+): Promise<DesktopAppState> {
+  await store.initialize();
+  if (added.length === 0) return store.emit();
+  return changeAttachments(store, (attachments) => [...attachments, ...added]);
+}
+
+export async function removeComposerAttachment(store: DesktopAppStore, attachmentId: string): Promise<DesktopAppState> {
+  await store.initialize();
+  return changeAttachments(store, (attachments) => attachments.filter((attachment) => attachment.id !== attachmentId));
+}
+
+async function changeAttachments(
+  store: DesktopAppStore,
+  change: (attachments: readonly ComposerAttachment[]) => readonly ComposerAttachment[],
+): Promise<DesktopAppState> {
+  const session = store.selectedSessionRef();
+  if (!session) return store.emit();
+  // Attachments of an earlier run may still lie on disk only: a list that doesn't know them would replace them there.
+  await store.ensureComposerAttachmentsLoaded(session);
+  const contents = composerContentsOf(store, session);
+  const attachments = change(contents.attachments);
+  setComposerContents(store, session, { ...contents, attachments });
+  store.changeState({ composerAttachments: cloneComposerAttachments(attachments) });
+  await store.persistComposerAttachments(sessionKey(session), attachments);
+  return store.emit();
+}

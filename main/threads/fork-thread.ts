@@ -1,0 +1,50 @@
+import type { ForkThreadInput } from '../../common/composer.ts';
+import type { DesktopAppState, SessionRef } from '../../common/state.ts';
+import type { ForkOptions, WorkspaceRef } from '../../runtime-driver/src/types.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { requireWorkspace } from './workspaces.ts';
+import { buildWorktreeOptions, withNewWorktree } from './worktrees.ts';
+
+/** Continues a thread from one of its messages in a thread of its own. */
+export async function forkThread(store: DesktopAppStore, input: ForkThreadInput): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const { sourceWorkspaceId, sourceSessionId, rootWorkspaceId, environment, ...place } = input;
+    const source: SessionRef = { workspaceId: sourceWorkspaceId, sessionId: sourceSessionId };
+    const home = requireWorkspace(store, sourceWorkspaceId);
+    const fork: Omit<ForkOptions, 'targetWorkspace'> = place;
+    // A fork that the driver refuses must not leave a worktree behind.
+    await store.driver.validateForkSession(source, { ...fork, targetWorkspace: home });
+
+    const forkInto = (targetWorkspace: WorkspaceRef) => store.driver.forkSession(source, { ...fork, targetWorkspace });
+    const inWorktree = environment === 'worktree';
+    const { snapshot, selectedText } = inWorktree
+      ? await forkIntoWorktree(store, requireWorkspace(store, rootWorkspaceId), source, forkInto)
+      : await forkInto(home);
+
+    store.updateSessionConfig(snapshot.ref, snapshot.config);
+    await store.reloadTranscriptFromDriver(snapshot.ref);
+    return store.refreshState({
+      selectedWorkspaceId: snapshot.ref.workspaceId,
+      selectedSessionId: snapshot.ref.sessionId,
+      composerDraft: selectedText ?? '',
+      composerDraftSyncSource: 'selection',
+      clearLastError: true,
+      refreshWorktrees: inWorktree,
+      activeView: 'threads',
+    });
+  });
+}
+
+function forkIntoWorktree<Fork>(
+  store: DesktopAppStore,
+  project: WorkspaceRef,
+  source: SessionRef,
+  forkInto: (workspace: WorkspaceRef) => Promise<Fork>,
+): Promise<Fork> {
+  const options = buildWorktreeOptions(store, project, {
+    sourceWorkspaceId: source.workspaceId,
+    sourceSessionId: source.sessionId,
+  });
+  return withNewWorktree(store, project, options, forkInto);
+}

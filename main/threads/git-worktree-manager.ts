@@ -1,0 +1,249 @@
+import { mkdir, readdir, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { runGit } from './git.ts';
+
+export interface WorktreeCreateOptions {
+  path: string;
+  displayName: string;
+  branchName: string;
+  startPoint: string;
+}
+
+export interface GitWorkspaceInspection {
+  canonicalPath: string;
+  /** The folder that all checkouts of one repository share. */
+  commonDir: string;
+}
+
+/** The branches that the application made, now and in earlier versions. Only these are ever deleted. */
+export const APP_BRANCH_PREFIX = 'corvelane/';
+const appBranchPrefixes = [APP_BRANCH_PREFIX, 'agent/'];
+
+/** The form in which checkouts are compared: links resolved, as far as the folder exists. */
+export async function canonicalPath(path: string): Promise<string> {
+  const absolute = resolve(path);
+  return realpath(absolute).catch(() => absolute);
+}
+
+/** Keeps the catalog's list of git checkouts in step with what git says, and makes and removes checkouts. */
+export class GitWorktreeManager {
+  private readonly catalog: WorktreeCatalog;
+  /** Made since the application started: never an orphan, whatever the catalog says at that moment. */
+  private readonly created = new Set<string>();
+
+  constructor(catalog: WorktreeCatalog) {
+    this.catalog = catalog;
+  }
+
+  /** Reads the checkouts of the workspace's repository anew and makes them the workspace's catalog entries. */
+  async refreshWorktrees(workspace: WorkspaceRef): Promise<{ worktrees: WorktreeCatalogEntry[] }> {
+    const root = await repositoryRoot(workspace.path);
+    const ownPath = await canonicalPath(workspace.path);
+    const { worktrees: stored } = await this.catalog.listWorktrees(workspace.workspaceId);
+    const checkouts = await listCheckouts(root);
+    if (!checkouts.some((checkout) => checkout.path === ownPath)) checkouts.push({ path: ownPath, status: 'ready' });
+    const now = new Date().toISOString();
+    const worktrees = checkouts
+      .map((checkout) =>
+        mergeEntry(
+          freshEntry(workspace, ownPath, checkout, now),
+          stored.find((entry) => entry.worktreeId === checkout.path),
+        ),
+      )
+      .sort(compareEntries);
+    await this.catalog.replaceWorkspaceWorktrees(workspace.workspaceId, worktrees);
+    return { worktrees: structuredClone(worktrees) };
+  }
+
+  async inspectWorkspace(workspace: WorkspaceRef): Promise<GitWorkspaceInspection> {
+    const [path, commonDir] = await Promise.all([
+      canonicalPath(workspace.path),
+      runGit(workspace.path, ['rev-parse', '--path-format=absolute', '--git-common-dir']),
+    ]);
+    return { canonicalPath: path, commonDir: await canonicalPath(commonDir.trim()) };
+  }
+
+  async createWorktree(workspace: WorkspaceRef, options: WorktreeCreateOptions): Promise<WorktreeCatalogEntry> {
+    const root = await repositoryRoot(workspace.path);
+    if (!options.path.trim()) throw new Error('Worktree path cannot be empty.');
+    const path = resolve(options.path.trim());
+    await mkdir(dirname(path), { recursive: true });
+    this.created.add(join(await canonicalPath(dirname(path)), basename(path)));
+    await runGit(root, ['worktree', 'add', '-b', options.branchName, path, options.startPoint.trim() || 'HEAD']);
+
+    const worktreeId = await canonicalPath(path);
+    const { worktrees } = await this.refreshWorktrees(workspace);
+    const entry = worktrees.find((worktree) => worktree.worktreeId === worktreeId);
+    if (!entry) throw new Error(`Worktree ${worktreeId} was created but is missing from the catalog.`);
+    const displayName = options.displayName.trim();
+    if (!displayName) return entry;
+    const named = { ...entry, displayName };
+    await this.catalog.upsertWorktree(named);
+    return named;
+  }
+
+  /** Git refuses a checkout that holds changes, and so does this. */
+  async removeWorktree(workspace: WorkspaceRef, worktreeId: string): Promise<void> {
+    const root = await repositoryRoot(workspace.path);
+    const id = await canonicalPath(worktreeId);
+    const entry = await this.catalog.getWorktree(id);
+    const target = entry ? await canonicalPath(entry.path) : id;
+    const isPrimary = entry ? entry.kind === 'primary' : target === (await canonicalPath(workspace.path));
+    if (isPrimary) throw new Error('The primary workspace cannot be removed as a git worktree.');
+
+    try {
+      await runGit(root, ['worktree', 'remove', target]);
+    } catch (error) {
+      // Someone may have removed it meanwhile: then the user has what was asked for.
+      const { worktrees } = await this.refreshWorktrees(workspace).catch(() => ({ worktrees: undefined }));
+      if (!worktrees || worktrees.some((worktree) => worktree.worktreeId === target)) throw error;
+      await deleteMergedAppBranch(root, entry?.branchName);
+      return;
+    }
+    await this.refreshWorktrees(workspace);
+    await deleteMergedAppBranch(root, entry?.branchName);
+  }
+
+  /** Takes back a checkout that the caller has just made and nobody has worked in. Never fails. */
+  async destroyWorktree(workspace: WorkspaceRef, made: { path: string; branchName?: string }): Promise<void> {
+    const root = await repositoryRoot(workspace.path).catch(() => undefined);
+    if (root === undefined) return;
+    const ignore = () => undefined;
+    await runGit(root, ['worktree', 'remove', '--force', await canonicalPath(made.path)]).catch(ignore);
+    if (made.branchName) await runGit(root, ['branch', '-D', made.branchName]).catch(ignore);
+    await this.refreshWorktrees(workspace).catch(ignore);
+  }
+
+  /**
+   * Removes the application's checkouts that nothing refers to and that hold no work of their own. The references are
+   * read after the folders were listed, so a checkout that appears in between is not taken for an orphan.
+   */
+  async pruneOrphanedWorktrees(options: {
+    worktreeRoot: string;
+    readReferencedPaths: () => Promise<ReadonlySet<string>>;
+  }): Promise<void> {
+    const candidates = await listWorktreeFolders(options.worktreeRoot);
+    if (candidates.length === 0) return;
+    const referenced = await options.readReferencedPaths();
+    for (const candidate of candidates) {
+      if (!referenced.has(candidate) && !this.created.has(candidate)) await pruneWorktree(candidate);
+    }
+  }
+}
+
+async function repositoryRoot(folder: string): Promise<string> {
+  return canonicalPath((await runGit(folder, ['rev-parse', '--show-toplevel'])).trim());
+}
+
+interface Checkout {
+  path: string;
+  status: 'ready' | 'missing';
+  headSha?: string;
+  branchName?: string;
+}
+
+/** The repository's main checkout comes first. */
+async function listCheckouts(folder: string): Promise<Checkout[]> {
+  const output = await runGit(folder, ['worktree', 'list', '--porcelain']);
+  const checkouts = parseCheckouts(output);
+  return Promise.all(checkouts.map(async (checkout) => ({ ...checkout, path: await canonicalPath(checkout.path) })));
+}
+
+export function parseCheckouts(porcelain: string): Checkout[] {
+  return porcelain.split(/\n\s*\n/).flatMap((block) => {
+    const lines = block.split('\n').map((line) => line.trim());
+    const valueOf = (name: string) =>
+      lines
+        .find((line) => line.startsWith(`${name} `))
+        ?.slice(name.length)
+        .trim();
+    const path = valueOf('worktree');
+    if (!path) return [];
+    const headSha = valueOf('HEAD');
+    const branchName = valueOf('branch')?.replace(/^refs\/heads\//, '');
+    return {
+      path,
+      status: lines.some((line) => line === 'prunable' || line.startsWith('prunable ')) ? 'missing' : 'ready',
+      ...(headSha && { headSha }),
+      ...(branchName && branchName !== 'detached' && { branchName }),
+    };
+  });
+}
+
+function freshEntry(workspace: WorkspaceRef, ownPath: string, checkout: Checkout, now: string): WorktreeCatalogEntry {
+  const isOwn = checkout.path === ownPath;
+  const displayName = (isOwn && workspace.displayName?.trim()) || basename(checkout.path) || checkout.path;
+  return {
+    ...checkout,
+    worktreeId: checkout.path,
+    workspaceId: workspace.workspaceId,
+    displayName,
+    kind: isOwn ? 'primary' : 'linked',
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+/** What the user gave an entry stays; its time moves only when the checkout itself changed. */
+function mergeEntry(fresh: WorktreeCatalogEntry, stored: WorktreeCatalogEntry | undefined): WorktreeCatalogEntry {
+  if (!stored) return fresh;
+  const identity = ['workspaceId', 'path', 'kind', 'status', 'branchName', 'headSha'] as const;
+  return {
+    ...fresh,
+    displayName: stored.displayName.trim() || fresh.displayName,
+    createdAt: stored.createdAt || fresh.createdAt,
+    ...(stored.pinned !== undefined && { pinned: stored.pinned }),
+    updatedAt: identity.every((field) => fresh[field] === stored[field]) ? stored.updatedAt : fresh.updatedAt,
+  };
+}
+
+function compareEntries(a: WorktreeCatalogEntry, b: WorktreeCatalogEntry): number {
+  const rank = (entry: WorktreeCatalogEntry) => (entry.kind === 'primary' ? 0 : 2) + (entry.pinned ? 0 : 1);
+  const byTime = a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0;
+  return rank(a) - rank(b) || byTime || a.displayName.localeCompare(b.displayName);
+}
+
+/** `<root>/<repository>/<checkout>`; what cannot be read holds nothing to remove. */
+async function listWorktreeFolders(worktreeRoot: string): Promise<string[]> {
+  const foldersIn = async (folder: string) => {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    return entries.filter((entry) => entry.isDirectory()).map((entry) => join(folder, entry.name));
+  };
+  const repositories = await foldersIn(await canonicalPath(worktreeRoot));
+  const folders = (await Promise.all(repositories.map(foldersIn))).flat();
+  return Promise.all(folders.map(canonicalPath));
+}
+
+async function pruneWorktree(path: string): Promise<void> {
+  const checkouts = await listCheckouts(path).catch(() => []);
+  const root = checkouts[0]?.path;
+  const branchName = checkouts.find((checkout) => checkout.path === path)?.branchName;
+  if (root === undefined || root === path || !isAppBranch(branchName)) return;
+  const isMerged = await runGit(root, ['merge-base', '--is-ancestor', `refs/heads/${branchName}`, 'HEAD']).then(
+    () => true,
+    () => false,
+  );
+  if (!isMerged) return;
+  try {
+    await runGit(root, ['worktree', 'remove', path]);
+  } catch (error) {
+    console.warn(`corvelane: kept orphaned worktree ${path}: ${(error as Error).message}`);
+    return;
+  }
+  await deleteMergedAppBranch(root, branchName);
+}
+
+function isAppBranch(branchName: string | undefined): branchName is string {
+  return branchName !== undefined && appBranchPrefixes.some((prefix) => branchName.startsWith(prefix));
+}
+
+/** Git itself refuses to delete a branch whose work is not merged: then it stays, and the user loses nothing. */
+async function deleteMergedAppBranch(root: string, branchName: string | undefined): Promise<void> {
+  if (!isAppBranch(branchName)) return;
+  try {
+    await runGit(root, ['branch', '-d', branchName]);
+  } catch (error) {
+    console.warn(`corvelane: kept branch ${branchName} after worktree removal: ${(error as Error).message}`);
+  }
+}

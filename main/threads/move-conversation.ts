@@ -1,0 +1,60 @@
+import type { MoveConversationInput } from '../../common/desktop-requests.ts';
+import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { composerContentsOf } from './composer-drafts.ts';
+import { requireWorkspace } from './workspaces.ts';
+
+/** Moves a thread to another project. Between a worktree and its own project there is nothing to move. */
+export async function moveConversation(store: DesktopAppStore, input: MoveConversationInput): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const { workspaces } = store.state;
+    const source: SessionRef = { workspaceId: input.sourceWorkspaceId, sessionId: input.sourceSessionId };
+    const record = store.findSessionRecord(source);
+    if (!record) throw new Error(`Unknown conversation: ${source.workspaceId}:${source.sessionId}`);
+    const target = workspaces.find((workspace) => workspace.id === input.targetWorkspaceId);
+    if (target?.kind !== 'primary') throw new Error(`Unknown project: ${input.targetWorkspaceId}`);
+    const home = workspaces.find((workspace) => workspace.id === source.workspaceId);
+    if ((home?.rootWorkspaceId ?? source.workspaceId) === target.id) return store.state;
+    if (record.status === 'running') {
+      throw new Error('Wait for this conversation to finish before moving it to another project.');
+    }
+    const hasWorkAhead =
+      store.getQueuedComposerMessages(source).length > 0 ||
+      store.pendingRuntimeCommandsBySession.has(sessionKey(source));
+    if (hasWorkAhead) {
+      throw new Error('Wait for this conversation and its queued messages to finish before moving it.');
+    }
+    return moveSession(store, source, requireWorkspace(store, target.id));
+  });
+}
+
+/**
+ * The driver keeps the move open until it is told to finish, and the application saves first what it knows under the
+ * new address: a crash at any point is made good at the next start.
+ */
+async function moveSession(store: DesktopAppStore, source: SessionRef, target: WorkspaceRef): Promise<DesktopAppState> {
+  await store.cancelPendingDialogsForSession(source);
+  await store.prepareSessionMove(source);
+  const { ref, config } = await store.driver.moveSession(source, target);
+  await store.migrateMovedSessionState(source, ref);
+  store.updateSessionConfig(ref, config);
+  store.changeState({
+    selectedWorkspaceId: ref.workspaceId,
+    selectedSessionId: ref.sessionId,
+    composerDraft: composerContentsOf(store, ref).draft,
+  });
+  await store.persistUiState();
+  await store.driver.finishSessionMove(source);
+
+  await store.ensureSessionReady(ref);
+  await store.reloadTranscriptFromDriver(ref);
+  return store.refreshState({
+    selectedWorkspaceId: ref.workspaceId,
+    selectedSessionId: ref.sessionId,
+    composerDraftSyncSource: 'selection',
+    clearLastError: true,
+    activeView: 'threads',
+  });
+}

@@ -1,0 +1,156 @@
+import type { ComposerAttachment, DeliveryMode, QueuedComposerMessage } from '../../common/composer.ts';
+import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { cloneComposerAttachments, toSessionQueuedMessages } from '../store/composer-conversions.ts';
+import type { QueuedComposerEditState } from '../store/session-state.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { appendQueuedUserMessage } from '../store/timeline.ts';
+import { type ComposerContents, composerContentsOf, replaceComposerContents } from './composer-drafts.ts';
+
+/**
+ * What the user said while the agent was still running. The queue belongs to the runtime driver: the actions here hand
+ * it the whole queue they want, and the store's copy changes when the driver reports it.
+ */
+
+export function buildQueuedComposerMessage(options: {
+  existing?: QueuedComposerMessage | undefined;
+  text: string;
+  mode: DeliveryMode;
+  attachments: readonly ComposerAttachment[];
+}): QueuedComposerMessage {
+  const now = new Date().toISOString();
+  return {
+    id: options.existing?.id ?? crypto.randomUUID(),
+    text: options.text,
+    mode: options.mode,
+    attachments: cloneComposerAttachments(options.attachments),
+    createdAt: options.existing?.createdAt ?? now,
+    updatedAt: now,
+  };
+}
+
+export function replaceQueuedComposerMessage(
+  messages: readonly QueuedComposerMessage[],
+  messageId: string,
+  replacement: QueuedComposerMessage,
+): QueuedComposerMessage[] {
+  return messages.map((message) => (message.id === messageId ? replacement : message));
+}
+
+/** The queue as the driver last reported it, reports that wait to be applied included. */
+export async function readQueue(
+  store: DesktopAppStore,
+  session: SessionRef,
+): Promise<readonly QueuedComposerMessage[]> {
+  await store.sessionEventQueues.get(sessionKey(session));
+  return store.getQueuedComposerMessages(session);
+}
+
+/** Hands the queue over. A steering message is shown at once, and taken back when the driver refuses. */
+export async function replaceQueue(
+  store: DesktopAppStore,
+  session: SessionRef,
+  queue: readonly QueuedComposerMessage[],
+  steered?: QueuedComposerMessage,
+): Promise<void> {
+  const messages = toSessionQueuedMessages(queue);
+  const shown = messages.find((message) => message.id === steered?.id);
+  if (shown) {
+    appendQueuedUserMessage(store.sessionState, session, shown);
+    store.publishSelectedTranscriptFor(session);
+  }
+  try {
+    await store.driver.replaceQueuedMessages(session, messages);
+  } catch (error) {
+    if (shown) removeOptimisticQueuedUserMessage(store, session, shown.id);
+    throw error;
+  }
+}
+
+/** Takes a row back that was shown before the driver accepted its message. */
+export function removeOptimisticQueuedUserMessage(
+  store: DesktopAppStore,
+  session: SessionRef,
+  messageId: string,
+): void {
+  const { transcriptCache } = store.sessionState;
+  const key = sessionKey(session);
+  transcriptCache.set(
+    key,
+    (transcriptCache.get(key) ?? []).filter((item) => item.id !== messageId),
+  );
+  store.publishSelectedTranscriptFor(session);
+}
+
+/** Puts a queued message into the composer. It stays in the queue until its new text is submitted. */
+export async function editQueuedComposerMessage(
+  store: DesktopAppStore,
+  messageId: string,
+  currentDraft = '',
+): Promise<DesktopAppState> {
+  await store.initialize();
+  const session = store.selectedSessionRef();
+  const message = session && (await readQueue(store, session)).find((queued) => queued.id === messageId);
+  if (!session || !message) return store.emit();
+  await store.ensureComposerAttachmentsLoaded(session);
+  const before = composerContentsOf(store, session);
+  store.setQueuedComposerEditState(session, {
+    messageId,
+    restoreDraft: currentDraft || before.draft,
+    restoreAttachments: cloneComposerAttachments(before.attachments),
+  });
+  return showInComposer(store, session, { draft: message.text, attachments: message.attachments });
+}
+
+export async function cancelQueuedComposerEdit(store: DesktopAppStore): Promise<DesktopAppState> {
+  await store.initialize();
+  const session = store.selectedSessionRef();
+  const edit = session && store.getQueuedComposerEditState(session);
+  if (!session || !edit) return store.emit();
+  store.setQueuedComposerEditState(session, undefined);
+  return showInComposer(store, session, contentsBefore(edit));
+}
+
+/** What the composer held before the edit began. */
+export function contentsBefore(edit: QueuedComposerEditState): ComposerContents {
+  return { draft: edit.restoreDraft, attachments: edit.restoreAttachments };
+}
+
+async function showInComposer(
+  store: DesktopAppStore,
+  session: SessionRef,
+  contents: ComposerContents,
+): Promise<DesktopAppState> {
+  await replaceComposerContents(store, session, contents, 'queued-message-edit');
+  return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+}
+
+export async function removeQueuedComposerMessage(store: DesktopAppStore, messageId: string): Promise<DesktopAppState> {
+  await store.initialize();
+  const session = store.selectedSessionRef();
+  if (!session) return store.emit();
+  const queue = (await readQueue(store, session)).filter((message) => message.id !== messageId);
+  // Read first: the driver's report of the new queue ends an edit whose message is gone, and forgets what was before.
+  const edit = store.getQueuedComposerEditState(session);
+  await replaceQueue(store, session, queue);
+  if (edit?.messageId !== messageId) {
+    return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+  }
+  store.setQueuedComposerEditState(session, undefined);
+  return showInComposer(store, session, contentsBefore(edit));
+}
+
+/** Turns a message that waits for the run's end into one that redirects the run. */
+export async function steerQueuedComposerMessage(store: DesktopAppStore, messageId: string): Promise<DesktopAppState> {
+  await store.initialize();
+  const session = store.selectedSessionRef();
+  const queue = session ? await readQueue(store, session) : [];
+  const message = queue.find((queued) => queued.id === messageId);
+  if (!session || !message) return store.emit();
+  const steered: QueuedComposerMessage = { ...message, mode: 'steer', updatedAt: new Date().toISOString() };
+  try {
+    await replaceQueue(store, session, replaceQueuedComposerMessage(queue, messageId, steered), steered);
+    return await store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+  } catch (error) {
+    return store.withSessionError(session, error);
+  }
+}

@@ -1,0 +1,92 @@
+import type { ComposerAttachment, QueuedComposerMessage } from '../../common/composer.ts';
+import { type SessionRef, sessionKey } from '../../common/state.ts';
+import { toSessionAttachments } from '../store/composer-conversions.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { appendUserMessage, clearActiveAssistantMessage } from '../store/timeline.ts';
+import { buildQueuedComposerMessage, removeOptimisticQueuedUserMessage, replaceQueue } from './queued-messages.ts';
+
+/** A run that was started; whoever started it says what happens when it ends or fails. */
+export interface StartedRun {
+  completion: Promise<void>;
+}
+
+export interface OutgoingMessage {
+  text: string;
+  attachments: readonly ComposerAttachment[];
+}
+
+/** Puts a message into the session's timeline; answers the row's id. */
+export function showUserMessage(store: DesktopAppStore, session: SessionRef, message: OutgoingMessage): string {
+  const { text, attachments } = message;
+  const rowId = appendUserMessage(store.sessionState, session, text, toSessionAttachments(attachments));
+  store.publishSelectedTranscriptFor(session);
+  return rowId;
+}
+
+/** Shows a message in the session's timeline and starts a run with it. The composer of the session is left alone. */
+export async function sendMessageToSession(
+  store: DesktopAppStore,
+  session: SessionRef,
+  message: OutgoingMessage,
+  options: { keepsRowOnError?: boolean } = {},
+): Promise<StartedRun> {
+  if (!store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) await store.ensureSessionReady(session);
+  if (store.findSessionRecord(session)?.archivedAt) await store.driver.unarchiveSession(session);
+
+  const sentAt = new Date().toISOString();
+  const isRunning = store.findSessionRecord(session)?.status === 'running';
+  if (!isRunning) clearActiveAssistantMessage(store.sessionState, session);
+  store.clearSessionError(session);
+  const rowId = showUserMessage(store, session, message);
+  try {
+    const attachments = toSessionAttachments(message.attachments);
+    const run = await store.driver.beginUserMessage(session, { text: message.text, attachments });
+    if (isRunning) {
+      // Only what the agent says from here on is an answer to this message.
+      await store.sessionEventQueues.get(sessionKey(session));
+      clearActiveAssistantMessage(store.sessionState, session);
+    }
+    // The timeline may have been read anew before the driver knew of the message.
+    const isShown = (store.sessionState.transcriptCache.get(sessionKey(session)) ?? []).some(
+      (item) => item.id === rowId || (item.kind === 'message' && item.role === 'user' && item.createdAt >= sentAt),
+    );
+    if (!isShown) showUserMessage(store, session, message);
+    return run;
+  } catch (error) {
+    if (!options.keepsRowOnError) removeOptimisticQueuedUserMessage(store, session, rowId);
+    throw error;
+  }
+}
+
+/** Shows the failure of a run that nobody waits for with its session. */
+export function reportRunFailure(store: DesktopAppStore, session: SessionRef, run: StartedRun): void {
+  void run.completion
+    .catch((error: unknown) => store.withSessionError(session, error))
+    .catch((error: unknown) => console.error('[app-store] failed to report a failed run', error));
+}
+
+/**
+ * Sends a message that another thread wrote: it waits for the run in progress, or starts one. The user's own draft,
+ * attachments and edits in that session stay as they are. A failure is recorded with the session and passed on.
+ */
+export async function sendThreadMessage(
+  store: DesktopAppStore,
+  session: SessionRef,
+  text: string,
+): Promise<{ queuedMessages: readonly QueuedComposerMessage[] }> {
+  let queuedMessages = store.getQueuedComposerMessages(session);
+  try {
+    if (store.findSessionRecord(session)?.status === 'running') {
+      queuedMessages = [...queuedMessages, buildQueuedComposerMessage({ text, mode: 'followUp', attachments: [] })];
+      await replaceQueue(store, session, queuedMessages);
+    } else {
+      reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments: [] }));
+    }
+  } catch (error) {
+    await store.withSessionError(session, error);
+    throw error;
+  }
+  // The message is on its way: a rebuild that fails is shown to the user, and is no reason to send it again.
+  await store.withErrorHandling(() => store.refreshState({ markSelectedSessionViewed: false }));
+  return { queuedMessages };
+}

@@ -1,0 +1,127 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import {
+  createEmptyDesktopAppState,
+  type SessionRecord,
+  sessionKey,
+  type WorkspaceRecord,
+} from '../../common/state.ts';
+import { selectionAfterArchiving } from './sessions.ts';
+import { messagesOf, openStore } from './testing/open-store.ts';
+
+test('a project is added, renamed and removed, and nobody else loses a word', async () => {
+  const { store, driver, home, project, session } = await openStore();
+  await store.updateComposerDraft('half a sentence');
+  const path = join(home, '第二个案件');
+  await mkdir(path);
+  const added = await store.addWorkspace(` ${path} `);
+  expect(added.workspaces).toHaveLength(2);
+  expect(added).toMatchObject({ selectedWorkspaceId: path, selectedSessionId: '', composerDraft: '' });
+  expect((await store.addWorkspace(path)).workspaces).toHaveLength(2);
+  expect((await store.renameWorkspace(path, ' 李某案 ')).workspaces[1]).toMatchObject({ name: '李某案' });
+  expect((await store.renameWorkspace(path, '  ')).lastError).toBe('Workspace name cannot be empty.');
+
+  const removed = await store.removeWorkspace(path);
+  expect(removed).toMatchObject({
+    selectedWorkspaceId: project.workspaceId,
+    selectedSessionId: session.sessionId,
+    composerDraft: 'half a sentence',
+  });
+  expect(driver.workspaces).toHaveLength(1);
+});
+
+test('a thread is created, renamed, archived and brought back', async () => {
+  const { store, project, session } = await openStore();
+  const created = await store.createSession({ workspaceId: project.workspaceId, title: '  ' });
+  const ref = { workspaceId: project.workspaceId, sessionId: created.selectedSessionId };
+  expect(store.findSessionRecord(ref)?.title).toBe('New thread');
+  await store.renameSession(ref, ' 证据目录 ');
+  expect(store.findSessionRecord(ref)?.title).toBe('证据目录');
+  expect((await store.renameSession({ ...ref, sessionId: 'x' }, 'y')).lastError).toMatch(/^Unknown session: /);
+
+  await store.setSessionPinned(ref, true);
+  const archived = await store.archiveSession(ref);
+  expect(archived).toMatchObject({ selectedSessionId: session.sessionId, pinnedSessionOrder: [] });
+  expect(store.findSessionRecord(ref)?.archivedAt).toBeDefined();
+  await store.selectSession(ref);
+  await store.submitComposer('still there?');
+  expect(store.findSessionRecord(ref)?.archivedAt).toBeUndefined();
+});
+
+test('after archiving, the nearest thread is shown', () => {
+  const record = (id: string, updatedAt: string, archivedAt?: string): SessionRecord => ({
+    id,
+    title: id,
+    updatedAt,
+    preview: '',
+    status: 'idle',
+    hasUnseenUpdate: false,
+    ...(archivedAt && { archivedAt }),
+  });
+  const workspace = (id: string, sessions: SessionRecord[], rootWorkspaceId?: string): WorkspaceRecord => ({
+    id,
+    name: id,
+    path: `/${id}`,
+    lastOpenedAt: '',
+    kind: rootWorkspaceId ? 'worktree' : 'primary',
+    ...(rootWorkspaceId && { rootWorkspaceId }),
+    sessions,
+  });
+  const next = (selectedWorkspaceId: string, selectedSessionId: string, workspaces: WorkspaceRecord[]) => {
+    const state = { ...createEmptyDesktopAppState(), workspaces, selectedWorkspaceId, selectedSessionId };
+    const target = { workspaceId: selectedWorkspaceId, sessionId: selectedSessionId };
+    const selection = selectionAfterArchiving(state, target);
+    return `${selection.selectedWorkspaceId}/${selection.selectedSessionId}`;
+  };
+  const project = workspace('p', [record('a', '1'), record('b', '2'), record('c', '3', 'x'), record('d', '0')]);
+  const tree = workspace('t', [record('e', '9')], 'p');
+  const other = workspace('o', [record('f', '9')]);
+  expect(next('p', 'a', [other, project, tree])).toBe('p/b');
+  expect(next('t', 'e', [other, project, tree])).toBe('p/b');
+  expect(next('o', 'f', [other, project, tree])).toBe('o/');
+});
+
+test('a thread moves to another project with everything that belongs to it', async () => {
+  const { store, driver, home, project, session } = await openStore((fake, folder) => fake.addWorkspace(folder));
+  await store.submitComposer('hello');
+  const target = {
+    sourceWorkspaceId: project.workspaceId,
+    sourceSessionId: session.sessionId,
+    targetWorkspaceId: home,
+  };
+  expect((await store.moveConversation(target)).lastError).toMatch(/^Wait for this conversation to finish/);
+  driver.endRun(session);
+  await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
+  await store.updateComposerDraft('draft');
+
+  const saved: string[] = [];
+  const [finish, persist] = [driver.finishSessionMove.bind(driver), store.persistUiState.bind(store)];
+  store.persistUiState = async () => {
+    saved.push(`saved ${store.state.selectedWorkspaceId === home ? 'target' : 'source'}`);
+    await persist();
+  };
+  driver.finishSessionMove = async (source) => {
+    saved.push('finished');
+    await finish(source);
+  };
+  const moved = await store.moveConversation(target);
+  expect(moved).toMatchObject({
+    selectedWorkspaceId: home,
+    selectedSessionId: session.sessionId,
+    composerDraft: 'draft',
+  });
+  expect(saved.slice(0, saved.indexOf('finished')).at(-1)).toBe('saved target');
+  expect(messagesOf(store, { workspaceId: home, sessionId: session.sessionId })).toEqual(['user: hello']);
+  expect(store.sessionState.allSessionKeys()).not.toContain(sessionKey(session));
+
+  const refusals: [Partial<typeof target>, string | undefined][] = [
+    [{}, `Unknown conversation: ${project.workspaceId}:${session.sessionId}`],
+    [{ sourceWorkspaceId: home, targetWorkspaceId: 'nowhere' }, 'Unknown project: nowhere'],
+    [{ sourceWorkspaceId: home }, undefined],
+  ];
+  for (const [changes, message] of refusals) {
+    const { lastError } = await store.moveConversation({ ...target, ...changes });
+    if (message) expect(lastError).toBe(message);
+  }
+});

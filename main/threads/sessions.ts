@@ -1,0 +1,121 @@
+import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
+import type { SessionSnapshot } from '../../runtime-driver/src/types.ts';
+import type { RefreshStateOptions } from '../store/rebuild.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { requireWorkspace } from './workspaces.ts';
+
+export async function createSession(
+  store: DesktopAppStore,
+  input: { workspaceId: string; title?: string },
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const workspace = requireWorkspace(store, input.workspaceId);
+    const session = await store.driver.createSession(workspace, {
+      ...(await store.buildCreateSessionOptions(workspace.workspaceId)),
+      title: input.title?.trim() || NEW_THREAD_PLACEHOLDER_TITLE,
+    });
+    return showNewSession(store, session);
+  });
+}
+
+/** Selects a session that was just created: its timeline is known to be empty, so nothing is read for it. */
+export async function showNewSession(
+  store: DesktopAppStore,
+  { ref, config }: SessionSnapshot,
+  options: RefreshStateOptions = {},
+): Promise<DesktopAppState> {
+  rememberNewSession(store, ref);
+  store.updateSessionConfig(ref, config);
+  return store.refreshState({
+    selectedWorkspaceId: ref.workspaceId,
+    selectedSessionId: ref.sessionId,
+    clearLastError: true,
+    activeView: 'threads',
+    ...options,
+  });
+}
+
+/** The timeline of a new session grows from its events; the driver has nothing to tell about it yet. */
+export function rememberNewSession(store: DesktopAppStore, session: SessionRef): void {
+  store.sessionState.transcriptCache.set(sessionKey(session), []);
+  store.sessionState.loadedTranscriptKeys.add(sessionKey(session));
+}
+
+export async function selectSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const left = store.selectedSessionRef();
+    if (left && !store.isSelectedSession(target)) await store.cancelPendingDialogsForSession(left);
+    return store.selectSessionFast(target);
+  });
+}
+
+export async function renameSession(
+  store: DesktopAppStore,
+  target: SessionRef,
+  title: string,
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const newTitle = title.trim();
+    if (!newTitle) throw new Error('Thread title cannot be empty.');
+    if (!store.findSessionRecord(target)) {
+      throw new Error(`Unknown session: ${target.workspaceId}:${target.sessionId}`);
+    }
+    // First of all, so that a generated title that arrives now can't replace the user's.
+    store.clearPendingAutoTitle(target);
+    await store.driver.renameSession(target, newTitle);
+    return store.refreshState({ clearLastError: true });
+  });
+}
+
+export async function archiveSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const { sessionState } = store;
+    const key = sessionKey(target);
+    store.clearPendingAutoTitle(target);
+    sessionState.pinnedAtBySession.delete(key);
+    sessionState.pinnedSessionOrder = sessionState.pinnedSessionOrder.filter((pinned) => pinned !== key);
+    await store.driver.archiveSession(target);
+    return store.refreshState(selectionAfterArchiving(store.state, target));
+  });
+}
+
+/** The thread to show after `target` has left the list: its neighbours first, then the project's other folders. */
+export function selectionAfterArchiving(state: DesktopAppState, target: SessionRef): RefreshStateOptions {
+  const options: RefreshStateOptions = { clearLastError: true, activeView: 'threads' };
+  const home = state.workspaces.find((workspace) => workspace.id === target.workspaceId);
+  const isShown = target.workspaceId === state.selectedWorkspaceId && target.sessionId === state.selectedSessionId;
+  if (!home || !isShown) return options;
+
+  const rootId = (home.kind === 'worktree' && home.rootWorkspaceId) || home.id;
+  const next = state.workspaces
+    .filter((workspace) => workspace.id === rootId || workspace.rootWorkspaceId === rootId)
+    .flatMap((workspace) => workspace.sessions.map((session) => ({ ...session, workspaceId: workspace.id })))
+    .filter((session) => !session.archivedAt && session.id !== target.sessionId)
+    .sort(
+      (a, b) =>
+        Number(b.workspaceId === home.id) - Number(a.workspaceId === home.id) ||
+        (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0) ||
+        a.title.localeCompare(b.title),
+    )[0];
+  return { ...options, selectedWorkspaceId: next?.workspaceId ?? home.id, selectedSessionId: next?.id ?? '' };
+}
+
+export async function unarchiveSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    store.clearPendingAutoTitle(target);
+    await store.driver.unarchiveSession(target);
+    const { selectedWorkspaceId, selectedSessionId } = store.state;
+    const isAwaited = !selectedSessionId && target.workspaceId === selectedWorkspaceId;
+    return store.refreshState({
+      ...(isAwaited && { selectedSessionId: target.sessionId }),
+      clearLastError: true,
+      activeView: 'threads',
+    });
+  });
+}

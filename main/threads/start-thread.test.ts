@@ -1,0 +1,102 @@
+import { execFileSync } from 'node:child_process';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { messagesOf, openStore, type OpenStore } from './testing/open-store.ts';
+
+const selectedSession = ({ store }: OpenStore) => store.selectedSessionRef()!;
+
+test('a new thread shows its first message and takes a title from it', async () => {
+  const opened = await openStore();
+  const { store, driver, project } = opened;
+  let answerTitle: (title: string) => void = () => {};
+  driver.generateThreadTitle = () => new Promise((resolve) => (answerTitle = resolve));
+  const start = { rootWorkspaceId: project.workspaceId, environment: 'local', provider: 'openai' } as const;
+  await store.startThread({ ...start, prompt: ' 起草起诉状 ', thinkingLevel: 'high' });
+  const session = selectedSession(opened);
+  await vi.waitFor(() => expect(messagesOf(store, session)).toEqual(['user: 起草起诉状']));
+  expect(driver.session(session).config).toEqual({ thinkingLevel: 'high' });
+  answerTitle('王某借款案');
+  await vi.waitFor(() => expect(store.findSessionRecord(session)?.title).toBe('王某借款案'));
+
+  // The user is quicker than the model.
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  await store.startThread({ ...start, prompt: 'second' });
+  const second = selectedSession(opened);
+  await store.renameSession(second, 'Mine');
+  answerTitle('Generated');
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('auto-title skipped')));
+  expect(store.findSessionRecord(second)?.title).toBe('Mine');
+  warn.mockRestore();
+});
+
+test('a first message that cannot be sent stays readable, beside its error', async () => {
+  const opened = await openStore();
+  const { store, driver, project } = opened;
+  driver.beginUserMessage = async () => {
+    throw new Error('No model is configured.');
+  };
+  await store.startThread({ rootWorkspaceId: project.workspaceId, environment: 'local', prompt: 'hello' });
+  await vi.waitFor(() => expect(store.state.lastError).toBe('No model is configured.'));
+  expect(messagesOf(store, selectedSession(opened))).toEqual(['user: hello']);
+});
+
+test('threads work in their own checkouts, and a failed start leaves none behind', async () => {
+  const opened = await openStore((fake) => {
+    const [project] = fake.workspaces;
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: project!.path });
+    git('init', '-q');
+    git('-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '-qm', 'start', '--allow-empty');
+  });
+  const { store, driver, project, session } = opened;
+  const checkouts = async () => readdir(join(store.worktreeRoot, 'worktree')).catch(() => []);
+  const start = { rootWorkspaceId: project.workspaceId, environment: 'worktree', prompt: '审查合同' } as const;
+
+  await store.startThread(start);
+  const [folder] = await checkouts();
+  const started = store.state.workspaces.find((workspace) => workspace.id === selectedSession(opened).workspaceId);
+  expect(started).toMatchObject({
+    kind: 'worktree',
+    rootWorkspaceId: project.workspaceId,
+    name: '审查合同',
+    branchName: `corvelane/${folder}`,
+  });
+  expect(store.state.worktreesByWorkspace[project.workspaceId]).toMatchObject([{ linkedWorkspaceId: started!.id }]);
+
+  const source = { sourceWorkspaceId: session.workspaceId, sourceSessionId: session.sessionId };
+  const fork = { ...source, rootWorkspaceId: project.workspaceId, environment: 'worktree' } as const;
+  const broken = (['createSession', 'forkSession'] as const).map((name) =>
+    vi.spyOn(driver, name).mockRejectedValue(new Error('disk full')),
+  );
+  expect((await store.startThread(start)).lastError).toBe('disk full');
+  expect((await store.forkThread(fork)).lastError).toBe('disk full');
+  expect(await checkouts()).toEqual([folder]);
+  for (const method of broken) method.mockRestore();
+
+  await store.forkThread({ ...fork, sourceMessageIndex: 0, position: 'after' });
+  expect(await checkouts()).toHaveLength(2);
+  const [, , options] = driver.calls.findLast(([name]) => name === 'forkSession')!;
+  expect(options).toMatchObject({ sourceMessageIndex: 0, position: 'after' });
+
+  const { worktreesByWorkspace, workspaces } = await store.removeWorktree({
+    workspaceId: project.workspaceId,
+    worktreeId: started!.path,
+  });
+  expect(worktreesByWorkspace[project.workspaceId]).toHaveLength(1);
+  expect(workspaces.some((workspace) => workspace.id === started!.id)).toBe(false);
+});
+
+test('a fork continues in the composer with the message it was made at', async () => {
+  const { store, driver, session, project } = await openStore();
+  const fork = driver.forkSession.bind(driver);
+  driver.forkSession = async (ref, options) => ({ ...(await fork(ref, options)), selectedText: '原来的问题' });
+  const state = await store.forkThread({
+    sourceWorkspaceId: session.workspaceId,
+    sourceSessionId: session.sessionId,
+    rootWorkspaceId: project.workspaceId,
+    environment: 'local',
+  });
+  expect(state.composerDraft).toBe('原来的问题');
+  expect(state.selectedSessionId).not.toBe(session.sessionId);
+  expect((await store.selectSession(session)).composerDraft).toBe('');
+});

@@ -1,0 +1,231 @@
+import { expect, test, vi } from 'vitest';
+import type { ComposerAttachment } from '../../common/composer.ts';
+import { sessionKey } from '../../common/state.ts';
+import { messagesOf, openStore, timelineOf } from './testing/open-store.ts';
+
+const contract: ComposerAttachment = {
+  id: 'a1',
+  kind: 'file',
+  name: '合同.pdf',
+  mimeType: 'application/octet-stream',
+  fsPath: '/cases/合同.pdf',
+};
+
+test('a message is shown and sent, and the composer is empty afterwards', async () => {
+  const { store, driver, session } = await openStore();
+  await store.addComposerAttachments([contract]);
+  await store.updateComposerDraft('请审查');
+  const state = await store.submitComposer('  请审查这份合同 ');
+  expect(state).toMatchObject({ composerDraft: '', composerAttachments: [] });
+  expect(messagesOf(store, session)).toEqual(['user: 请审查这份合同']);
+  const { id: _id, ...attachment } = contract;
+  expect(driver.calls).toContainEqual([
+    'beginUserMessage',
+    session,
+    { text: '请审查这份合同', attachments: [attachment] },
+  ]);
+  expect(await store.attachmentStore.read(sessionKey(session))).toEqual([]);
+});
+
+test('what could not be sent comes back as it was typed', async () => {
+  const { store, driver, session } = await openStore();
+  await store.addComposerAttachments([contract]);
+  driver.beginUserMessage = async () => {
+    throw new Error('no model');
+  };
+  const state = await store.submitComposer(' 请审查 ');
+  expect(state).toMatchObject({ composerDraft: ' 请审查 ', composerAttachments: [contract], lastError: 'no model' });
+  expect(messagesOf(store, session)).toEqual([]);
+});
+
+test('a run that is slow to start holds nobody up', async () => {
+  const { store, driver, session } = await openStore();
+  let refuse = (_error: Error) => {};
+  driver.beginUserMessage = () => new Promise((_accept, reject) => (refuse = reject));
+  expect((await store.submitComposer('hello')).composerDraft).toBe('');
+  expect(messagesOf(store, session)).toEqual(['user: hello']);
+  refuse(new Error('no model'));
+  await vi.waitFor(() => expect(store.state).toMatchObject({ composerDraft: 'hello', lastError: 'no model' }));
+  expect(messagesOf(store, session)).toEqual([]);
+
+  await store.submitComposer('again');
+  await store.updateComposerDraft('something new');
+  refuse(new Error('still no model'));
+  await vi.waitFor(() => expect(store.state.lastError).toBe('still no model'));
+  expect(store.state.composerDraft).toBe('something new');
+  expect(messagesOf(store, session)).toEqual(['user: again']);
+});
+
+test('a run that fails later is told with its own thread', async () => {
+  const { store, driver, session, project } = await openStore();
+  const other = driver.addSession(project.workspaceId);
+  await store.submitComposer('hello');
+  await store.selectSession(other);
+  driver.endRun(session, 'Model overloaded');
+  await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('failed'));
+  expect(store.state.lastError).toBeUndefined();
+  expect(store.sessionState.sessionErrorsBySession).toEqual(new Map([[sessionKey(session), 'Model overloaded']]));
+});
+
+test('while the agent runs, messages wait in a queue or redirect the run', async () => {
+  const { store, driver, session } = await openStore();
+  await store.submitComposer('first');
+  await store.submitComposer('follow up');
+  await store.submitComposer('steer', { deliverAs: 'steer' });
+  expect(driver.session(session).queue.map(({ mode, text }) => `${mode}: ${text}`)).toEqual([
+    'followUp: follow up',
+    'steer: steer',
+  ]);
+  expect(store.state.queuedComposerMessages.map(({ text }) => text)).toEqual(['follow up']);
+  expect(messagesOf(store, session)).toEqual(['user: first', 'user: steer']);
+
+  const [waiting] = store.state.queuedComposerMessages;
+  await store.steerQueuedComposerMessage(waiting!.id);
+  expect(store.state.queuedComposerMessages).toEqual([]);
+
+  driver.replaceQueuedMessages = async () => {
+    throw new Error('closed');
+  };
+  const refused = await store.submitComposer('steer again', { deliverAs: 'steer' });
+  expect(refused).toMatchObject({ composerDraft: 'steer again', lastError: 'closed' });
+  expect(messagesOf(store, session)).toEqual(['user: first', 'user: steer', 'user: follow up']);
+});
+
+test('a queued message can be edited, and what was in the composer before comes back', async () => {
+  const { store, driver, session } = await openStore();
+  await store.submitComposer('first');
+  await store.submitComposer('one');
+  await store.submitComposer('two');
+  const [one] = store.state.queuedComposerMessages;
+  await store.addComposerAttachments([contract]);
+
+  const editing = await store.editQueuedComposerMessage(one!.id, 'unsent thought');
+  expect(editing).toMatchObject({ composerDraft: 'one', composerAttachments: [], editingQueuedMessageId: one!.id });
+  const before = { composerDraft: 'unsent thought', composerAttachments: [contract] };
+  expect(await store.cancelQueuedComposerEdit()).toMatchObject(before);
+
+  await store.editQueuedComposerMessage(one!.id, 'unsent thought');
+  const submitted = await store.submitComposer('one, but better');
+  expect(submitted).toMatchObject(before);
+  expect(submitted.editingQueuedMessageId).toBeUndefined();
+  expect(driver.session(session).queue).toMatchObject([
+    { id: one!.id, createdAt: one!.createdAt, text: 'one, but better' },
+    { text: 'two' },
+  ]);
+
+  await store.editQueuedComposerMessage(one!.id, 'unsent thought');
+  expect(await store.removeQueuedComposerMessage(one!.id)).toMatchObject(before);
+  expect(driver.session(session).queue).toMatchObject([{ text: 'two' }]);
+
+  // A stopped run leaves its queue: the edited message is sent now, and only once.
+  await store.cancelCurrentRun();
+  await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
+  await store.editQueuedComposerMessage(store.state.queuedComposerMessages[0]!.id);
+  expect(await store.submitComposer('two, but now')).toMatchObject(before);
+  expect(driver.session(session).queue).toEqual([]);
+  expect(messagesOf(store, session)).toEqual(['user: first', 'user: two, but now']);
+});
+
+test("an agent's command is answered when it has started, and learned from when it ends", async () => {
+  const { store, driver, session } = await openStore((fake) => {
+    const names = ['compact', 'footer', 'broken'];
+    const sourceInfo = { path: '/x/extension.ts', source: 'x', scope: 'user', origin: 'top-level' } as const;
+    const [only] = fake.sessions.values();
+    only!.commands = names.map((name) => ({ name, source: 'extension', sourceInfo }));
+    const extension = { path: sourceInfo.path, displayName: 'x', enabled: true, commands: names, sourceInfo };
+    const extensions = [{ ...extension, tools: [], flags: [], shortcuts: [], diagnostics: [] }];
+    fake.runtimeSupervisor.contents = { ...fake.runtimeSupervisor.contents, extensions };
+  });
+  const learned = () =>
+    Object.values(store.state.extensionCommandCompatibilityByWorkspace)
+      .flat()
+      .map(({ commandName, status }) => `${commandName}: ${status}`);
+
+  // The agent's own "compact" goes before the application's.
+  await store.submitComposer('/compact now');
+  expect(messagesOf(store, session)).toEqual(['user: /compact now']);
+  expect(store.findSessionRecord(session)?.status).toBe('running');
+  expect(learned()).toEqual([]);
+  driver.endRun(session);
+  await vi.waitFor(() => expect(learned()).toEqual(['compact: supported']));
+
+  await store.submitComposer('/footer');
+  const issue = { capability: 'setFooter', message: 'no footer' };
+  driver.emit({ type: 'extensionCompatibilityIssue', sessionRef: session, timestamp: '', issue });
+  driver.endRun(session);
+  await vi.waitFor(() => expect(learned()).toEqual(['compact: supported', 'footer: terminal-only']));
+  const refused = await store.submitComposer('/footer again');
+  expect(refused).toMatchObject({ composerDraft: '/footer again', lastError: expect.stringContaining('footer UI') });
+
+  await store.submitComposer('/broken');
+  driver.endRun(session, 'it broke');
+  await vi.waitFor(() => expect(store.state.lastError).toBe('it broke'));
+  await vi.waitFor(() => expect(store.pendingRuntimeCommandsBySession.size).toBe(0));
+  expect(learned()).toHaveLength(2);
+});
+
+test('commands of the application never reach the agent', async () => {
+  const { store, driver, session } = await openStore();
+  await store.submitComposer('/status');
+  await store.submitComposer('/model openai:gpt:4');
+  await store.submitComposer('/thinking high please');
+  await store.submitComposer('/name  租赁  纠纷 ');
+  await store.submitComposer('/session');
+  expect(timelineOf(store, session).map((item) => 'label' in item && item.label)).toEqual([
+    'No session overrides set',
+    'Model set to openai:gpt:4',
+    'Thinking set to high',
+    'Session renamed to 租赁 纠纷',
+    `Session 租赁 纠纷 · ID ${session.sessionId} · Workspace 张某诉王某 · Status idle`,
+  ]);
+  expect(driver.calls.some(([name]) => name === 'beginUserMessage')).toBe(false);
+
+  const hinted = await store.submitComposer('/model');
+  expect(hinted.lastError).toBe('Choose a provider and model from the slash menu before sending /model.');
+  expect((await store.submitComposer('/reload')).lastError).toBeUndefined();
+
+  driver.setSessionModel = async () => {
+    throw new Error('unknown model');
+  };
+  await expect(store.submitComposer('/model x y')).rejects.toThrow('unknown model');
+
+  await store.submitComposer('/status of the claim?');
+  expect(messagesOf(store, session)).toEqual(['user: /status of the claim?']);
+});
+
+test('a compaction holds nobody up and brings its summary when it is ready', async () => {
+  const { store, driver, session } = await openStore();
+  const compact = driver.compactSession.bind(driver);
+  let finish = () => {};
+  const summary = new Promise<void>((resolve) => (finish = resolve));
+  driver.compactSession = async (ref, instructions) => {
+    await summary;
+    return compact(ref, instructions);
+  };
+  await store.submitComposer('/compact 只留事实');
+  await store.updateComposerDraft('next thought');
+  expect(timelineOf(store, session)).toEqual([]);
+  finish();
+  await vi.waitFor(() => expect(timelineOf(store, session)).toHaveLength(2));
+  expect(driver.calls).toContainEqual(['compactSession', session, '只留事实']);
+  expect(store.state.composerDraft).toBe('next thought');
+});
+
+test.each([
+  ['请审查这份合同', '请审查这份合同'],
+  ['/review 请审查', '/review 请审查'],
+  ['/mod', ''],
+  ['/model openai ', ''],
+])('choosing a model while the composer holds %j leaves %j', async (draft, left) => {
+  const { store, driver, session } = await openStore((fake) => {
+    const sourceInfo = { path: '/s', source: 's', scope: 'user', origin: 'top-level' } as const;
+    [...fake.sessions.values()][0]!.commands = [{ name: 'review', source: 'skill', sourceInfo }];
+  });
+  await store.updateComposerDraft(draft);
+  await store.addComposerAttachments([contract]);
+  const state = await store.setSessionModel(session, 'openai', 'gpt');
+  expect(state.composerDraft).toBe(left);
+  expect(state.composerAttachments).toHaveLength(left ? 1 : 0);
+  expect(driver.session(session).config).toEqual({ provider: 'openai', modelId: 'gpt' });
+  expect(store.findSessionRecord(session)?.config).toEqual({ provider: 'openai', modelId: 'gpt' });
+});

@@ -1,0 +1,173 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ComposerAttachment, DeliveryMode, SubmitComposerOptions } from '../../common/composer.ts';
+import type { SessionCommand } from '../../common/runtime.ts';
+import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { findRuntimeSlashCommand, runComposerCommand } from './composer-commands.ts';
+import {
+  type ComposerContents,
+  composerContentsOf,
+  EMPTY_COMPOSER,
+  fillEmptyComposer,
+  giveBack,
+  replaceComposerContents,
+} from './composer-drafts.ts';
+import {
+  buildQueuedComposerMessage,
+  contentsBefore,
+  readQueue,
+  replaceQueue,
+  replaceQueuedComposerMessage,
+} from './queued-messages.ts';
+import { reportRunFailure, sendMessageToSession, showUserMessage, type StartedRun } from './send-message.ts';
+
+/**
+ * A run may take its time to start, and a message that finds another run waits for it. All windows share one queue of
+ * requests, and one of those behind may be the user's wish to stop.
+ */
+const LONGEST_HOLD_MS = 250;
+
+/** Sends what the user wrote in the selected session. */
+export async function submitComposer(
+  store: DesktopAppStore,
+  text: string,
+  options: SubmitComposerOptions = {},
+): Promise<DesktopAppState> {
+  await store.initialize();
+  const session = store.selectedSessionRef();
+  const attachments = session ? composerContentsOf(store, session).attachments : [];
+  if (!text.trim() && attachments.length === 0) return store.emit();
+  if (!session) return store.withError(new Error('Create or select a session before sending a message.'));
+  return submitComposerToSession(store, session, text, attachments, options);
+}
+
+/**
+ * A text is, in this order: a command of the agent's skills or extensions, a command of the application, a message for
+ * the queue while the agent runs, or a message that starts a run.
+ */
+export async function submitComposerToSession(
+  store: DesktopAppStore,
+  session: SessionRef,
+  typedText: string,
+  attachments: readonly ComposerAttachment[],
+  options: SubmitComposerOptions = {},
+): Promise<DesktopAppState> {
+  const typed: ComposerContents = { draft: typedText, attachments };
+  const text = typedText.trim();
+  if (options.allowCommands !== false) {
+    const command = findRuntimeSlashCommand(store, session, text);
+    if (command) return submitRuntimeCommand(store, session, typed, command);
+    const answer = text.startsWith('/') ? await runComposerCommand(store, session, text) : undefined;
+    if (answer) return answer;
+  }
+  const mode = options.deliverAs ?? 'followUp';
+  return submitWith(store, session, typed, () => deliverMessage(store, session, { text, attachments, mode }));
+}
+
+/**
+ * Hands the text over and then shows what the composer holds next. Until the driver has accepted it, the text stays
+ * saved as the draft: a crash in between costs nothing that was written.
+ */
+async function submitWith(
+  store: DesktopAppStore,
+  session: SessionRef,
+  typed: ComposerContents,
+  deliver: () => Promise<ComposerContents>,
+): Promise<DesktopAppState> {
+  const delivery = deliver();
+  let next: ComposerContents | undefined;
+  try {
+    next = await Promise.race([delivery, delay(LONGEST_HOLD_MS, undefined, { ref: false })]);
+  } catch (error) {
+    await replaceComposerContents(store, session, typed, 'state');
+    return store.withSessionError(session, error);
+  }
+  if (!next) {
+    void delivery
+      .then((late) => fillEmptyComposer(store, session, late))
+      .catch((error: unknown) => {
+        // The user may have begun to write something else: then the lost message stays readable where it stood.
+        if (composerContentsOf(store, session).draft) {
+          showUserMessage(store, session, { text: typed.draft.trim(), attachments: typed.attachments });
+        }
+        return giveBack(store, session, typed, error);
+      });
+  }
+  return store.withErrorHandling(async () => {
+    await replaceComposerContents(store, session, next ?? EMPTY_COMPOSER, 'state');
+    return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+  });
+}
+
+/**
+ * The new text of a queued message that was taken into the composer takes its place; what was written before comes back.
+ */
+async function deliverMessage(
+  store: DesktopAppStore,
+  session: SessionRef,
+  { text, attachments, mode }: { text: string; attachments: readonly ComposerAttachment[]; mode: DeliveryMode },
+): Promise<ComposerContents> {
+  const queue = await readQueue(store, session);
+  const edit = store.getQueuedComposerEditState(session);
+  const existing = queue.find((queued) => queued.id === edit?.messageId);
+  if (store.findSessionRecord(session)?.status === 'running') {
+    const message = buildQueuedComposerMessage({ existing, text, mode, attachments });
+    const nextQueue = existing ? replaceQueuedComposerMessage(queue, existing.id, message) : [...queue, message];
+    await replaceQueue(store, session, nextQueue, mode === 'steer' ? message : undefined);
+  } else {
+    // A run that was stopped leaves its queue: the message goes now, and must not follow once more in its old words.
+    if (existing) await replaceQueue(store, session, queue.toSpliced(queue.indexOf(existing), 1));
+    reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments }));
+  }
+  store.setQueuedComposerEditState(session, undefined);
+  return edit ? contentsBefore(edit) : EMPTY_COMPOSER;
+}
+
+/** Goes to the agent at once, also while it runs. The request is answered when the command has started. */
+async function submitRuntimeCommand(
+  store: DesktopAppStore,
+  session: SessionRef,
+  typed: ComposerContents,
+  command: SessionCommand,
+): Promise<DesktopAppState> {
+  const learned = store.getLearnedRuntimeCommandCompatibility(session.workspaceId, command);
+  if (learned?.status === 'terminal-only') {
+    await replaceComposerContents(store, session, typed, 'command');
+    return store.withError(new Error(learned.message));
+  }
+  return submitWith(store, session, typed, async () => {
+    store.beginRuntimeCommandExecution(session, command);
+    try {
+      const message = { text: typed.draft.trim(), attachments: typed.attachments };
+      const run = await sendMessageToSession(store, session, message);
+      void finishRuntimeCommand(store, session, run, command)
+        .catch((error: unknown) => store.withSessionError(session, error))
+        .catch((error: unknown) => console.error('[app-store] failed to report a failed command', error));
+    } catch (error) {
+      store.finishRuntimeCommandExecution(session, 'failed');
+      throw error;
+    }
+    return EMPTY_COMPOSER;
+  });
+}
+
+/** Learns from the command's end whether it works here, and shows what it changed. */
+async function finishRuntimeCommand(
+  store: DesktopAppStore,
+  session: SessionRef,
+  run: StartedRun,
+  command: SessionCommand,
+): Promise<void> {
+  const failure = await run.completion.then(
+    () => undefined,
+    (error: unknown) => ({ error }),
+  );
+  // Another command may have been sent since: then its own end tells about it.
+  const isLatest = store.pendingRuntimeCommandsBySession.get(sessionKey(session))?.command === command;
+  const finished = isLatest
+    ? store.finishRuntimeCommandExecution(session, failure ? 'failed' : 'completed')
+    : undefined;
+  if (failure && !finished?.blockedMessage) await store.withSessionError(session, failure.error);
+  await store.refreshSessionCommands(session);
+  await store.refreshState({ markSelectedSessionViewed: false });
+}

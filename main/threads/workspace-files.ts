@@ -1,0 +1,139 @@
+import { type FileHandle, open, opendir, readdir } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
+import { runGit } from './git.ts';
+import { resolveExistingWorkspacePath } from './workspace-paths.ts';
+
+/** Reading a workspace's folder for a page: nothing outside the folder, and never more than a bounded amount. */
+
+const MAX_PREVIEW_BYTES = 200 * 1024;
+const MAX_DOCUMENT_BYTES = 50 * 1024 * 1024;
+const MAX_GIT_OUTPUT_BYTES = 5 * 1024 * 1024;
+const MAX_WALKED_ENTRIES = 10_000;
+const CACHE_TTL_MS = 30_000;
+const CACHE_MAX_ENTRIES = 20;
+
+const documentFormats = ['pdf', 'docx', 'png', 'jpg', 'jpeg', 'gif', 'webp'] as const;
+
+/** Besides git's own folder: what publishing a case file and moving a project entry leave there while they work. */
+const uuid = '[0-9a-fA-F]{8}(-[0-9a-fA-F]{4}){3}-[0-9a-fA-F]{12}';
+const hiddenName = new RegExp(`^\\.git$|^\\.corvelane-${uuid}\\.move$|\\.corvelane-${uuid}\\.tmp$`);
+const byName = new Intl.Collator(undefined, { numeric: true });
+
+export async function listWorkspaceDirectory(
+  workspacePath: string,
+  folder: string,
+): Promise<WorkspaceDirectoryEntry[]> {
+  if (typeof folder !== 'string') throw new Error('Invalid directory path');
+  const entries = await readdir(await resolveExistingWorkspacePath(workspacePath, folder), { withFileTypes: true });
+  const parent = folder.replaceAll('\\', '/').replace(/\/$/, '');
+  const listed: WorkspaceDirectoryEntry[] = [];
+  for (const entry of entries) {
+    const kind = entry.isDirectory() ? 'directory' : entry.isSymbolicLink() ? 'symlink' : entry.isFile() && 'file';
+    if (!kind || hiddenName.test(entry.name)) continue;
+    listed.push({ name: entry.name, path: parent ? `${parent}/${entry.name}` : entry.name, kind });
+  }
+  const group = (entry: WorkspaceDirectoryEntry) => (entry.kind === 'directory' ? 0 : 1);
+  return listed.sort((a, b) => group(a) - group(b) || byName.compare(a.name, b.name));
+}
+
+export async function previewWorkspaceFile(workspacePath: string, filePath: string): Promise<WorkspaceFilePreview> {
+  if (typeof filePath !== 'string') throw new Error('Invalid file path');
+  const extension = extname(filePath).slice(1).toLowerCase();
+  const documentFormat = documentFormats.find((format) => format === extension);
+  return readInWorkspace(workspacePath, filePath, async (file) => {
+    const stats = await file.stat();
+    if (!stats.isFile()) throw new Error('Select a file to preview');
+    const preview: WorkspaceFilePreview = {
+      path: filePath,
+      format: documentFormat ?? 'txt',
+      revision: `${stats.size}:${stats.mtimeMs}`,
+      sizeBytes: stats.size,
+      data: '',
+      truncated: false,
+    };
+    if (documentFormat && stats.size > MAX_DOCUMENT_BYTES) return { ...preview, unavailable: 'too-large' };
+    const bytes = await readStart(file, Math.min(stats.size, documentFormat ? MAX_DOCUMENT_BYTES : MAX_PREVIEW_BYTES));
+    if (!documentFormat && bytes.includes(0)) return { ...preview, unavailable: 'unsupported' };
+    return { ...preview, data: bytes.toString('base64'), truncated: stats.size > bytes.length };
+  });
+}
+
+export async function readWorkspaceFile(workspacePath: string, filePath: string): Promise<WorkspaceFileText> {
+  return readInWorkspace(workspacePath, filePath, async (file) => {
+    const stats = await file.stat();
+    const nothing = { path: filePath, content: '', truncated: false, binary: true, sizeBytes: stats.size };
+    if (!stats.isFile()) return nothing;
+    const bytes = await readStart(file, Math.min(stats.size, MAX_PREVIEW_BYTES));
+    const truncated = stats.size > MAX_PREVIEW_BYTES;
+    if (bytes.includes(0)) return { ...nothing, truncated };
+    return { ...nothing, content: bytes.toString('utf8'), truncated, binary: false };
+  });
+}
+
+const fileCache = new Map<string, { files: readonly string[]; timestamp: number }>();
+
+/** Every file of the workspace that its ignore rules leave in, sorted; without a repository, what a bounded walk finds. */
+export async function listWorkspaceFiles(
+  workspacePath: string,
+  options: { force?: boolean } = {},
+): Promise<readonly string[]> {
+  const cached = fileCache.get(workspacePath);
+  if (!options.force && cached && Date.now() - cached.timestamp < CACHE_TTL_MS) return cached.files;
+  const files = await listWithGit(workspacePath).catch(() => listCaseFolderFiles(workspacePath));
+  files.sort();
+  const [oldest] = fileCache.keys();
+  if (oldest !== undefined && fileCache.size >= CACHE_MAX_ENTRIES) fileCache.delete(oldest);
+  fileCache.set(workspacePath, { files, timestamp: Date.now() });
+  return files;
+}
+
+async function listWithGit(workspacePath: string): Promise<string[]> {
+  const args = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
+  const output = await runGit(workspacePath, args, { maxBytes: MAX_GIT_OUTPUT_BYTES });
+  // A repository inside the folder is listed as one name that ends with a slash.
+  return output.split('\0').filter((path) => path !== '' && !path.endsWith('/'));
+}
+
+/** The files below the folder, depth first and without links, until the walk has seen enough entries. */
+export async function listCaseFolderFiles(workspacePath: string): Promise<string[]> {
+  const files: string[] = [];
+  const folders = [''];
+  let budget = MAX_WALKED_ENTRIES;
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    const entries = await opendir(join(workspacePath, folder)).catch(() => undefined);
+    if (!entries) continue;
+    for await (const entry of entries) {
+      const path = folder ? `${folder}/${entry.name}` : entry.name;
+      if (entry.isFile()) files.push(path);
+      else if (entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules') folders.push(path);
+      if (--budget === 0) return files;
+    }
+  }
+  return files;
+}
+
+async function readInWorkspace<T>(
+  workspacePath: string,
+  filePath: string,
+  read: (file: FileHandle) => Promise<T>,
+): Promise<T> {
+  const file = await open(await resolveExistingWorkspacePath(workspacePath, filePath), 'r');
+  try {
+    return await read(file);
+  } finally {
+    await file.close();
+  }
+}
+
+/** A single read may bring less than was asked for. */
+async function readStart(file: FileHandle, length: number): Promise<Buffer> {
+  const buffer = Buffer.alloc(length);
+  let filled = 0;
+  while (filled < length) {
+    const { bytesRead } = await file.read(buffer, filled, length - filled, filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return buffer.subarray(0, filled);
+}

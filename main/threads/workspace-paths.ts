@@ -1,0 +1,84 @@
+import { createHash } from 'node:crypto';
+import { open, readFile, realpath } from 'node:fs/promises';
+import { dirname, isAbsolute, relative, resolve } from 'node:path';
+
+/** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
+
+export function now(): string {
+  return new Date().toISOString();
+}
+
+/** The identifier of a case or a document, which also names files on disk. */
+export function requireId(value: unknown): string {
+  if (typeof value !== 'string' || !/^[a-zA-Z0-9-]{1,100}$/.test(value)) throw new Error('无效的案件或材料标识');
+  return value;
+}
+
+export function requireText(value: unknown, label: string, limit = 4000): string {
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!text || (value as string).length > limit) throw new Error(`${label}不能为空，且不能超过 ${limit} 字符`);
+  return text;
+}
+
+/** Numbers the blocks of a document that can be cited. The ids are the citation ids of the whole system. */
+export function anchors<Block extends { text: string }>(
+  documentId: string,
+  blocks: readonly Block[],
+): (Block & { id: string; documentId: string; ordinal: number })[] {
+  return blocks
+    .filter((block) => block.text.trim() !== '')
+    .map((block, index) => ({ ...block, id: `${documentId}-${index + 1}`, documentId, ordinal: index + 1 }));
+}
+
+export function assertInsideWorkspace(rootPath: string, candidatePath: string): void {
+  const inside = relative(rootPath, candidatePath);
+  if (inside.startsWith('..') || isAbsolute(inside)) throw new Error('Path escapes workspace');
+}
+
+/** Where a path of the workspace lies, whether or not something is there. Links are not followed. */
+export function resolveWorkspacePath(workspacePath: string, filePath: string): string {
+  const root = resolve(workspacePath);
+  const target = resolve(root, filePath);
+  assertInsideWorkspace(root, target);
+  return target;
+}
+
+/** The real path of something that exists, refused when a link leads out of the workspace. */
+export async function resolveExistingWorkspacePath(workspacePath: string, filePath: string): Promise<string> {
+  const target = resolveWorkspacePath(workspacePath, filePath);
+  const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspacePath)), realpath(target)]);
+  assertInsideWorkspace(realRoot, realTarget);
+  return realTarget;
+}
+
+/** Makes a new name in the folder of `filePath` survive a power cut, on systems that can flush a folder. */
+export async function syncDirectory(filePath: string): Promise<void> {
+  const directory = await open(dirname(filePath), 'r').catch(() => undefined);
+  if (!directory) return;
+  await directory.sync().catch(() => undefined);
+  await directory.close();
+}
+
+/** Fails when the file exists: a version, once written, keeps its bytes. */
+export async function writeImmutableVersion(filePath: string, bytes: Uint8Array): Promise<void> {
+  const file = await open(filePath, 'wx');
+  try {
+    await file.writeFile(bytes);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+  await syncDirectory(filePath);
+}
+
+/** The SHA-256 of the file as it is now; nothing when it is gone. */
+export async function actualHash(filePath: string): Promise<string | undefined> {
+  try {
+    return createHash('sha256')
+      .update(await readFile(filePath))
+      .digest('hex');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,113 @@
+import type { DesktopAppState } from '../../common/state.ts';
+import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
+import type { RefreshStateOptions } from '../store/rebuild.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+
+/** Fails for a workspace that the state does not list. */
+export function requireWorkspace(store: DesktopAppStore, workspaceId: string): WorkspaceRef {
+  const workspace = store.workspaceRefFromState(workspaceId);
+  if (!workspace) throw new Error(`Unknown workspace: ${workspaceId}`);
+  return workspace;
+}
+
+/** Opens a folder as a project; one that is open already is read anew. */
+export async function addWorkspace(store: DesktopAppStore, path: string): Promise<DesktopAppState> {
+  await store.initialize();
+  const folder = path.trim();
+  if (!folder) return store.emit();
+  const known = store.state.workspaces.find((workspace) => workspace.path === folder);
+  if (known) {
+    return syncWorkspace(store, known.id, {
+      selectedWorkspaceId: known.id,
+      clearLastError: true,
+      refreshWorktrees: true,
+    });
+  }
+  return store.withErrorHandling(async () => {
+    const { workspace, sessions } = await store.driver.syncWorkspace(folder);
+    const first = sessions[0]?.sessionRef;
+    if (first) await store.ensureSessionReady(first);
+    return store.refreshState({
+      selectedWorkspaceId: workspace.workspaceId,
+      selectedSessionId: first?.sessionId ?? '',
+      clearLastError: true,
+      refreshWorktrees: true,
+    });
+  });
+}
+
+export async function renameWorkspace(
+  store: DesktopAppStore,
+  workspaceId: string,
+  name: string,
+): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    const displayName = name.trim();
+    if (!displayName) throw new Error('Workspace name cannot be empty.');
+    await store.driver.renameWorkspace(workspaceId, displayName);
+    return store.refreshState({ clearLastError: true });
+  });
+}
+
+/** Forgets a project; its folder stays as it is. */
+export async function removeWorkspace(store: DesktopAppStore, workspaceId: string): Promise<DesktopAppState> {
+  await store.initialize();
+  return store.withErrorHandling(async () => {
+    await store.driver.removeWorkspace(workspaceId);
+    return store.refreshState(fallbackSelectionAfterWorkspaceRemoval(store.state, workspaceId));
+  });
+}
+
+export function fallbackSelectionAfterWorkspaceRemoval(
+  state: DesktopAppState,
+  removedWorkspaceId: string,
+): RefreshStateOptions {
+  const next = state.workspaces.find((workspace) => workspace.id !== removedWorkspaceId);
+  return {
+    selectedWorkspaceId: next?.id ?? '',
+    selectedSessionId: next?.sessions[0]?.id ?? '',
+    clearLastError: true,
+  };
+}
+
+export async function selectWorkspace(store: DesktopAppStore, workspaceId: string): Promise<DesktopAppState> {
+  await store.initialize();
+  const { selectedWorkspaceId, selectedSessionId, workspaces } = store.state;
+  if (!workspaces.some((workspace) => workspace.id === workspaceId)) return store.emit();
+  const isSelected = workspaceId === selectedWorkspaceId;
+  return store.withErrorHandling(async () => {
+    const left = store.selectedSessionRef();
+    if (left && !isSelected) await store.cancelPendingDialogsForSession(left);
+    return syncWorkspace(store, workspaceId, {
+      selectedWorkspaceId: workspaceId,
+      selectedSessionId: isSelected ? selectedSessionId : '',
+      clearLastError: true,
+      refreshWorktrees: true,
+      activeView: 'threads',
+    });
+  });
+}
+
+export async function syncCurrentWorkspace(store: DesktopAppStore): Promise<DesktopAppState> {
+  await store.initialize();
+  const options = { clearLastError: true, refreshWorktrees: true };
+  const { selectedWorkspaceId } = store.state;
+  return selectedWorkspaceId
+    ? syncWorkspace(store, selectedWorkspaceId, options)
+    : store.withErrorHandling(() => store.refreshState(options));
+}
+
+/** Reads a project's folder anew. */
+async function syncWorkspace(
+  store: DesktopAppStore,
+  workspaceId: string,
+  options: RefreshStateOptions,
+): Promise<DesktopAppState> {
+  const workspace = store.workspaceRefFromState(workspaceId);
+  if (!workspace) return store.emit();
+  return store.withErrorHandling(async () => {
+    await store.driver.syncWorkspace(workspace.path, workspace.displayName);
+    return store.refreshState(options);
+  });
+}

@@ -1,0 +1,40 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openStore } from './testing/open-store.ts';
+
+test('a project and its checkouts share one list, and a folder without a repository stands alone', async () => {
+  const { store, project, session, home } = await openStore((fake, folder) => {
+    const { path } = fake.workspaces[0]!;
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: path });
+    git('init', '-q', '-b', 'main');
+    git('-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '-qm', 'start', '--allow-empty');
+    const plain = join(folder, '没有仓库');
+    mkdirSync(plain);
+    fake.addWorkspace(plain);
+  });
+  const plain = join(home, '没有仓库');
+  const created = await store.createWorktree({
+    workspaceId: project.workspaceId,
+    fromSessionWorkspaceId: session.workspaceId,
+    fromSessionId: session.sessionId,
+  });
+  const opened = created.workspaces.find((workspace) => workspace.id === created.selectedWorkspaceId);
+  expect(opened).toMatchObject({ kind: 'worktree', name: '起草起诉状', sessions: [{ title: '起草起诉状' }] });
+
+  const { worktreesByWorkspace } = await store.syncCurrentWorkspace();
+  expect(Object.keys(worktreesByWorkspace)).toEqual([project.workspaceId]);
+  expect(worktreesByWorkspace[project.workspaceId]).toMatchObject([{ linkedWorkspaceId: opened!.id, status: 'ready' }]);
+
+  expect((await store.createWorktree({ workspaceId: plain })).lastError).toMatch(/not a git repository/);
+  expect((await store.createWorktree({ workspaceId: 'nowhere' })).lastError).toBe('Unknown workspace: nowhere');
+
+  // The selection falls back to the project, whose draft nobody touches.
+  await store.selectSession(session);
+  await store.updateComposerDraft('half a sentence');
+  await store.selectWorkspace(opened!.id);
+  const removed = await store.removeWorktree({ workspaceId: project.workspaceId, worktreeId: opened!.path });
+  expect(removed).toMatchObject({ selectedWorkspaceId: project.workspaceId, composerDraft: 'half a sentence' });
+  expect(removed.worktreesByWorkspace).toEqual({});
+});
