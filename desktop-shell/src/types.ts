@@ -16,6 +16,10 @@ export interface ShellOptions {
   headless?: boolean;
   /** What the page may learn at once when it starts. */
   pageConstants: Readonly<Record<string, unknown>>;
+  /** For whoever works on the program: its pages load anew when their files change, and F12 opens the browser's tools. */
+  development?: boolean;
+  /** Lets a test program on this machine attach to the windows, over a port that is otherwise never opened. */
+  automation?: boolean;
 }
 
 export type SecondInstanceListener = () => void;
@@ -100,9 +104,15 @@ export interface ShellPage {
   on<Name extends keyof PageEvents>(name: Name, listener: (...args: PageEvents[Name]) => void): () => void;
   isDestroyed(): boolean;
   isCrashed(): boolean;
-  /** Sends a text to the bridge script; texts arrive in order. */
-  send(message: string): void;
+  /**
+   * Sends a text to the bridge script; messages arrive in order. Large bytes go as attachments: they cost a
+   * third of what the same bytes cost inside the text.
+   */
+  send(message: string, attachments?: readonly Uint8Array[]): void;
   reload(): void;
+  /** Whether the window may show notifications, as the browser tells it. */
+  readNotificationPermission(): Promise<string>;
+  requestNotificationPermission(): Promise<string>;
 }
 
 /** How the pages reach the program. One set of handlers serves all windows. */
@@ -120,7 +130,10 @@ export interface PageMessageHandlers {
   onOutsideAddress(window: ShellWindow, address: string): void;
 }
 
-/** A key the program takes before the page sees it. Without `shift` both states match. */
+/**
+ * A key the program takes before the page sees it: by its character (in lower case) or by its place on the
+ * keyboard, whichever matches. Without `shift` both states match.
+ */
 export interface KeyRule {
   name: string;
   key?: string;
@@ -135,7 +148,10 @@ export interface FileDialogOptions {
 }
 
 export interface Shell {
+  /** True when nobody can see the windows, so nobody will answer a question. */
+  readonly isHeadless: boolean;
   readonly windows: readonly ShellWindow[];
+  /** Opens a window, which shows itself; the promise ends when it exists, not when its page has loaded. */
   createWindow(options: WindowOptions): Promise<ShellWindow>;
   setPageMessageHandlers(handlers: PageMessageHandlers): void;
   /** Keys taken with the platform's modifier (Command on macOS, Control elsewhere). */
@@ -158,7 +174,12 @@ export interface Shell {
   chooseFiles(options: FileDialogOptions & { multiple: boolean; folders?: boolean }): Promise<string[]>;
   chooseSavePath(options: FileDialogOptions & { extension?: string }): Promise<string | undefined>;
   /** A message that stays until it is read; answers the index of the pressed button. */
-  showMessage(options: { parent?: ShellWindow | undefined; message: string; detail?: string; buttons?: readonly string[] }): Promise<number>;
+  showMessage(options: {
+    parent?: ShellWindow | undefined;
+    message: string;
+    detail?: string;
+    buttons?: readonly string[];
+  }): Promise<number>;
   /** Asks for one line of text; nothing when the user gives up. */
   askText(options: { parent: ShellWindow; message: string; placeholder?: string }): Promise<string | undefined>;
 
@@ -174,7 +195,30 @@ export interface Shell {
   setColorScheme(mode: 'system' | 'light' | 'dark'): void;
 
   printToPdf(html: string): Promise<Uint8Array>;
-  showNotification(options: { title: string; body: string; onClick(): void }): { close(): void };
+  showNotification(options: { title: string; body: string; onClick: () => void }): { close(): void };
+
+  /** Runs a program file of ours as a process of its own, which ends with this one. */
+  startService(file: string, options?: ServiceOptions): ServiceProcess;
+}
+
+export interface ServiceOptions {
+  arguments?: readonly string[];
+  environment?: Readonly<Record<string, string | undefined>>;
+}
+
+export interface ServiceEvents {
+  /** Any value that can be cloned: bytes, maps and dates stay what they are. */
+  message: [message: unknown];
+  /** The process has ended; `expected` when `stop` asked for it. */
+  exit: [ending: { code: number | null; signal: string | null; expected: boolean }];
+}
+
+export interface ServiceProcess {
+  readonly pid: number | undefined;
+  on<Name extends keyof ServiceEvents>(name: Name, listener: (...args: ServiceEvents[Name]) => void): () => void;
+  send(message: unknown): void;
+  /** Ends the process, by force when it doesn't end by itself; the promise ends when it is gone. */
+  stop(): Promise<void>;
 }
 
 export interface StartedShell {
@@ -185,11 +229,16 @@ export interface StartedShell {
 
 export type StartShell = (options: ShellOptions) => Promise<StartedShell>;
 
-/** What the bridge script is given in the page, once: it takes it and nobody else finds it. */
+/**
+ * What the bridge script is given in the page. Its text runs inside a function that holds `takeShellPort(): ShellPort`
+ * (write `declare function takeShellPort(): ShellPort`), in the top frame only: nobody else finds the port.
+ */
 export interface ShellPort {
   send(message: string): void;
   sendSync(message: string): string;
-  onMessage(listener: (message: string) => void): void;
+  /** One listener; messages that came before it are kept for it. */
+  onMessage(listener: (message: string, attachments: readonly Uint8Array[]) => void): void;
+  /** The path of a chosen or dropped file, empty when it has none. */
   getPathForFile(file: Blob): Promise<string>;
   readonly constants: Readonly<Record<string, unknown>>;
 }

@@ -1,0 +1,167 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { readlink } from 'node:fs/promises';
+import { connect } from 'node:net';
+import { dirname, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { connectDevTools, type DevToolsConnection } from './devtools.ts';
+import { findBrowser } from './find-browser.mjs';
+
+export interface BrowserOptions {
+  profile: string;
+  applicationName: string;
+  headless: boolean;
+  /** Opens a port on the loopback address, which test programs find in the profile's file DevToolsActivePort. */
+  automation: boolean;
+  language: 'en' | 'zh-CN';
+  /** The size that new windows get. */
+  windowSize?: { width: number; height: number };
+}
+
+export interface Browser {
+  readonly devTools: DevToolsConnection;
+  /** Resolves with the way the process ended. */
+  readonly ended: Promise<string>;
+  onEnded(listener: (how: string) => void): void;
+  /** Opens an application window; its page then appears among the browser's targets. */
+  openWindow(address: string): void;
+  close(): Promise<void>;
+  kill(): void;
+}
+
+/** What the browser would offer in a window that is no browser, or ask about, or tell its maker. */
+const preferences = {
+  browser: { custom_chrome_frame: false, check_default_browser: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  safebrowsing: { enabled: false },
+  search: { suggest_enabled: false },
+  translate: { enabled: false },
+};
+
+const quietFlags = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-pings',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-features=Translate,OptimizationHints,MediaRouter,GlobalMediaControls,InterestFeedContentSuggestions',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+/** Chromium's own sandbox doesn't work for root, whom only test machines and containers use. */
+const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+
+export const noBrowserMessage =
+  'No browser was found to show the windows in: install Chromium, Chrome or Edge, or name its program in CORVELANE_BROWSER.';
+
+export function browserProgram(): string {
+  const program = findBrowser();
+  if (!program) throw new Error(noBrowserMessage);
+  return program;
+}
+
+export function launchFlags(profile: string): string[] {
+  return [`--user-data-dir=${profile}`, ...quietFlags, ...rootFlags];
+}
+
+/**
+ * Starts the browser without a window. A browser of an earlier run that is still ending holds the profile and lets the
+ * new one end at once; then this one tries again until the profile is free.
+ */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const program = browserProgram();
+  const settings = join(options.profile, 'Default', 'Preferences');
+  if (!existsSync(settings)) {
+    mkdirSync(dirname(settings), { recursive: true });
+    writeFileSync(settings, JSON.stringify(preferences));
+  }
+  const patience = Date.now() + 15_000;
+  for (;;) {
+    const browser = launch(program, options);
+    const first = await Promise.race([
+      browser.devTools.send('Browser.getVersion').catch(() => undefined),
+      browser.ended,
+    ]);
+    if (typeof first === 'object') return browser;
+    const ending = await browser.ended;
+    if (Date.now() > patience) throw new Error(`The browser ${program} doesn't start (${ending}).`);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
+}
+
+function launch(program: string, options: BrowserOptions): Browser {
+  const flags = launchFlags(options.profile);
+  const { headless, automation, language, applicationName, windowSize } = options;
+  const child = spawn(
+    program,
+    [
+      ...flags,
+      '--remote-debugging-pipe',
+      '--no-startup-window',
+      `--class=${applicationName}`,
+      `--lang=${language}`,
+      ...(windowSize ? [`--window-size=${windowSize.width},${windowSize.height}`] : []),
+      ...(headless ? ['--headless=new'] : []),
+      ...(automation ? ['--remote-debugging-port=0'] : []),
+    ],
+    {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: { ...process.env, LANGUAGE: language.replace('-', '_') },
+      // A group of its own: Ctrl+C in a terminal must reach only this process, which then ends the browser in order.
+      detached: process.platform !== 'win32',
+    },
+  );
+  function startAgain(address: string) {
+    const second = spawn(program, [...flags, `--app=${address}`], {
+      stdio: 'ignore',
+      detached: process.platform !== 'win32',
+    });
+    second.on('error', (error) => console.error('The browser could not open a window:', error.message));
+  }
+  const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const ended = endingOf(child);
+  return {
+    devTools,
+    ended,
+    onEnded: (listener) => void child.once('exit', (code, signal) => listener(describeEnding(code, signal))),
+    openWindow(address) {
+      // What a second start would say to this browser, without the tenth of a second that starting it takes.
+      readlink(join(options.profile, 'SingletonSocket')).then(
+        (path) => {
+          const socket = connect(path, () =>
+            socket.write(['START', process.cwd(), program, ...flags, `--app=${address}`].join('\0')),
+          );
+          socket.on('error', () => startAgain(address));
+          socket.on('data', () => socket.end());
+        },
+        () => startAgain(address),
+      );
+    },
+    async close() {
+      devTools.post('Browser.close');
+      const timer = setTimeout(() => child.kill('SIGKILL'), 5000);
+      await ended;
+      clearTimeout(timer);
+    },
+    kill: () => void child.kill('SIGKILL'),
+  };
+}
+
+function endingOf(child: ChildProcess): Promise<string> {
+  return new Promise((resolve) => {
+    child.on('error', (error) => resolve(error.message));
+    child.on('exit', (code, signal) => resolve(describeEnding(code, signal)));
+  });
+}
+
+const describeEnding = (code: number | null, signal: string | null) =>
+  signal ? `ended by ${signal}` : `ended with code ${code}`;

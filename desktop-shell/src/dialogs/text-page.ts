@@ -1,0 +1,69 @@
+import type { Ask, PageElements } from './page-elements.ts';
+
+export interface TextSettings {
+  message: string;
+  placeholder: string;
+  ok: string;
+  cancel: string;
+}
+
+/** A question for one line of text. Runs in the dialog's page, as text. */
+export function runTextPage(
+  { message, placeholder, ok, cancel }: TextSettings,
+  ask: Ask,
+  { element, run }: PageElements,
+) {
+  const input = element('input', {
+    id: 'corvelane-prompt-input',
+    class: 'field',
+    'aria-labelledby': 'message',
+    placeholder,
+  });
+  // Test programs read the answer here.
+  let settle: (text: string | null) => void = () => undefined;
+  const result = new Promise<string | null>((resolve) => (settle = resolve));
+  Object.defineProperty(globalThis, '__corvelanePromptResult', { value: result });
+  const answer = (text: string | null) => {
+    settle(text);
+    run(ask('answer', text));
+  };
+  document.body.append(
+    element(
+      'main',
+      { class: 'scrim' },
+      element(
+        'section',
+        { class: 'dialog', role: 'dialog', 'aria-modal': 'true', 'aria-labelledby': 'message' },
+        element('p', { class: 'dialog-text', id: 'message' }, message),
+        input,
+        element(
+          'footer',
+          { class: 'dialog-actions' },
+          element(
+            'button',
+            { id: 'corvelane-prompt-cancel', class: 'button', type: 'button', onclick: () => answer(null) },
+            cancel,
+          ),
+          element(
+            'button',
+            {
+              id: 'corvelane-prompt-ok',
+              class: 'button is-primary',
+              type: 'button',
+              onclick: () => answer(input.value),
+            },
+            ok,
+          ),
+        ),
+      ),
+    ),
+  );
+  addEventListener('keydown', (event) => {
+    // Enter also ends the choice of a Chinese word.
+    if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return;
+    event.preventDefault();
+    answer(event.key === 'Enter' ? input.value : null);
+  });
+  input.focus();
+}

@@ -1,0 +1,56 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+const names =
+  process.platform === 'win32'
+    ? ['chrome.exe', 'msedge.exe', 'chromium.exe']
+    : [
+        'chromium',
+        'chromium-browser',
+        'google-chrome-stable',
+        'google-chrome',
+        'chrome',
+        'microsoft-edge-stable',
+        'microsoft-edge',
+      ];
+
+function usualPlaces() {
+  if (process.platform === 'darwin') {
+    const home = process.env['HOME'] ?? '';
+    return ['Google Chrome', 'Chromium', 'Microsoft Edge'].flatMap((name) => [
+      `/Applications/${name}.app/Contents/MacOS/${name}`,
+      `${home}/Applications/${name}.app/Contents/MacOS/${name}`,
+    ]);
+  }
+  if (process.platform === 'win32') {
+    const roots = ['PROGRAMFILES', 'PROGRAMFILES(X86)', 'LOCALAPPDATA'].flatMap((name) => process.env[name] ?? []);
+    return roots.flatMap((root) => [
+      join(root, 'Google\\Chrome\\Application\\chrome.exe'),
+      join(root, 'Microsoft\\Edge\\Application\\msedge.exe'),
+      join(root, 'Chromium\\Application\\chrome.exe'),
+    ]);
+  }
+  return ['/opt/google/chrome/chrome', '/snap/bin/chromium', '/usr/lib/chromium/chromium'];
+}
+
+function isProgram(/** @type {string} */ path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * The installed Chromium, Chrome or Edge: the setting first, then the search path, then the usual places.
+ * @returns {string | undefined}
+ */
+export function findBrowser() {
+  const setting = process.env['CORVELANE_BROWSER']?.trim();
+  if (setting) return isProgram(setting) ? setting : undefined;
+  const onPath = (process.env['PATH'] ?? '')
+    .split(delimiter)
+    .flatMap((folder) => (folder ? names.map((name) => join(folder, name)) : []));
+  return [...onPath, ...usualPlaces()].find(isProgram);
+}

@@ -1,0 +1,4 @@
+export type * from './types.ts';
+export { createFakeShell } from './fake-shell.ts';
+export type { FakeAnswers, FakePage, FakeShell, FakeWindow } from './fake-shell.ts';
+export { startShell } from './start-shell.ts';

@@ -1,0 +1,107 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+export interface InstanceLock {
+  release(): void;
+}
+
+/** A socket's path holds about a hundred characters, a user's folder more; Windows has names instead of paths. */
+function lockAddress(folder: string): string {
+  const path = join(folder, 'instance.sock');
+  if (process.platform !== 'win32' && Buffer.byteLength(path) < 100) return path;
+  const name = `corvelane-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
+  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
+}
+
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+/** Tells the running instance that the program was started again; false when none listens. */
+function greet(address: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => socket.end('open', () => resolve(true)));
+    socket.on('error', () => resolve(false));
+  });
+}
+
+function listen(address: string, onGreeting: () => void): Promise<Server | undefined> {
+  return new Promise((resolve, reject) => {
+    const server = createServer((socket) => {
+      socket.on('error', () => undefined);
+      socket.on('data', onGreeting);
+    });
+    server.on('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
+    );
+    server.listen(address, () => {
+      server.unref();
+      resolve(server);
+    });
+  });
+}
+
+/**
+ * Makes this process the only one that works with the folder. Nothing when another one does already, which is then told.
+ * With `patience` it waits that long for the other one to end instead.
+ */
+export async function lockInstance(
+  folder: string,
+  onSecondInstance: () => void,
+  patience = 0,
+): Promise<InstanceLock | undefined> {
+  const address = lockAddress(folder);
+  const claim = `${address}.claim`;
+  const deadline = Date.now() + patience;
+  mkdirSync(folder, { recursive: true });
+  for (;;) {
+    if (patience === 0 || Date.now() > deadline) {
+      if (await greet(address)) return undefined;
+    }
+    const server =
+      process.platform === 'win32'
+        ? await listen(address, onSecondInstance)
+        : await takeOver(address, claim, onSecondInstance);
+    if (server) {
+      return {
+        release() {
+          server.close();
+        },
+      };
+    }
+    await pause(50);
+  }
+}
+
+/**
+ * A killed process leaves its socket behind. Only one process at a time may remove it: two that do so side by side would
+ * both believe that they are the first.
+ */
+async function takeOver(address: string, claim: string, onGreeting: () => void): Promise<Server | undefined> {
+  try {
+    mkdirSync(claim);
+  } catch {
+    const age = Date.now() - (statSync(claim, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
+    if (age > 5000) rmSync(claim, { recursive: true, force: true });
+    return undefined;
+  }
+  try {
+    const server = await listen(address, onGreeting);
+    if (server || (await isAlive(address))) return server;
+    rmSync(address, { force: true });
+    return await listen(address, onGreeting);
+  } finally {
+    rmdirSync(claim);
+  }
+}
+
+function isAlive(address: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => {
+      socket.destroy();
+      resolve(true);
+    });
+    socket.on('error', () => resolve(false));
+  });
+}

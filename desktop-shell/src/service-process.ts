@@ -1,0 +1,44 @@
+import { fork } from 'node:child_process';
+import { createEvents } from './events.ts';
+import type { ServiceEvents, ServiceOptions, ServiceProcess } from './types.ts';
+
+const patience = 3000;
+
+export function startService(file: string, options: ServiceOptions = {}): ServiceProcess {
+  const events = createEvents<ServiceEvents>();
+  const child = fork(file, options.arguments ?? [], {
+    // Values are cloned, not turned into JSON: bytes arrive as bytes.
+    serialization: 'advanced',
+    env: { ...process.env, ...options.environment },
+  });
+  let stopping = false;
+  const ended = new Promise<void>((resolve) => {
+    const end = (code: number | null, signal: string | null) => {
+      events.emit('exit', { code, signal, expected: stopping });
+      resolve();
+    };
+    child.once('exit', end);
+    child.once('error', (error) => {
+      console.error(`A service could not be started: ${file}`, error);
+      if (child.pid === undefined) end(null, null);
+    });
+  });
+  child.on('message', (message) => events.emit('message', message));
+  return {
+    get pid() {
+      return child.pid;
+    },
+    on: (name, listener) => events.on(name, listener),
+    send(message) {
+      if (child.connected) child.send(message as object);
+    },
+    async stop() {
+      stopping = true;
+      if (child.connected) child.disconnect();
+      child.kill();
+      const force = setTimeout(() => child.kill('SIGKILL'), patience);
+      await ended;
+      clearTimeout(force);
+    },
+  };
+}

@@ -1,0 +1,307 @@
+import { spawn } from 'node:child_process';
+import { watch } from 'node:fs';
+import { join } from 'node:path';
+import { type ApplicationWindow, bindingName, createApplicationWindow, handleName } from './application-window.ts';
+import { type BrowserPages, openPagesOf } from './browser-pages.ts';
+import { type Browser, startBrowser } from './browser.ts';
+import { createDialogs, dialogPath } from './dialogs/dialogs.ts';
+import { createEvents, passes } from './events.ts';
+import { lockInstance } from './instance-lock.ts';
+import { origin, pageAddress } from './page-origin.ts';
+import { answerPages, syncPath } from './page-requests.ts';
+import { pageScriptText } from './page-script.ts';
+import { printToPdf } from './print-pdf.ts';
+import { startService } from './service-process.ts';
+import { moveToTrash, openExternal, openPath, revealInFolder } from './system.ts';
+import type {
+  KeyRule,
+  PageMessageHandlers,
+  QuitEvent,
+  Shell,
+  ShellOptions,
+  StartedShell,
+  WindowOptions,
+} from './types.ts';
+
+/** Tells a process that it replaces one that is still ending. */
+const successorMark = 'CORVELANE_SUCCESSOR';
+const successorPatience = 30_000;
+/** What windows get unless they ask for something else. */
+const usualSize = { width: 1480, height: 980 };
+const dialogSize = { width: 560, height: 360 };
+
+export async function startShell(options: ShellOptions): Promise<StartedShell> {
+  const isSuccessor = process.env[successorMark] === '1';
+  delete process.env[successorMark];
+  const headless = options.headless || !hasDisplay();
+
+  const events = createEvents<{
+    secondInstance: [];
+    allWindowsClosed: [];
+    beforeQuit: [event: QuitEvent];
+    browserLost: [message: string];
+    systemTheme: [];
+  }>();
+  const lock = await lockInstance(
+    options.userDataDir,
+    () => events.emit('secondInstance'),
+    isSuccessor ? successorPatience : 0,
+  );
+
+  let windows: readonly ApplicationWindow[] = [];
+  let handlers: PageMessageHandlers | undefined;
+  let keyRules: readonly KeyRule[] = [];
+  let colorScheme: 'system' | 'light' | 'dark' = 'system';
+  let systemDark = false;
+  let nextWindow = 1;
+  let nextNotification = 1;
+  const notificationClicks = new Map<number, () => void>();
+  let browserIsLost = false;
+  let ending = false;
+  let relaunching = false;
+
+  // ---- The browser --------------------------------------------------------------------------------
+
+  async function runBrowser(): Promise<{ browser: Browser; pages: BrowserPages }> {
+    const browser = await startBrowser({
+      profile: join(options.userDataDir, 'browser'),
+      applicationName: options.applicationName,
+      headless,
+      automation: options.automation ?? false,
+      language: options.language(),
+      windowSize: usualSize,
+    });
+    process.once('exit', () => browser.kill());
+    browser.onEnded((how) => {
+      if (ending) return;
+      browserIsLost = true;
+      events.emit('browserLost', `The browser that shows the windows has ended unexpectedly (${how}).`);
+      for (const window of windows) window.end();
+    });
+
+    const { devTools } = browser;
+    const pages = await openPagesOf(browser, headless);
+    await Promise.all([
+      answerPages(devTools, {
+        ...options,
+        windows: () => windows,
+        handlers: () => handlers,
+        dialogs,
+        untilLoading: (targetId) => pages.untilLoading(targetId),
+      }),
+      devTools.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      devTools.send('Browser.grantPermissions', { origin, permissions: ['notifications', 'clipboardSanitizedWrite'] }),
+    ]);
+    return { browser, pages };
+  }
+
+  // ---- Windows --------------------------------------------------------------------------------------
+
+  const focusedWindow = () => windows.find((window) => window.isFocused()) ?? windows.at(-1);
+
+  const dialogs = createDialogs({
+    pageFolder: options.pageFolder,
+    recentFile: join(options.userDataDir, 'recent-folders.json'),
+    language: () => options.language(),
+    hostOf: (parent) =>
+      [windows.find((window) => window === parent), focusedWindow()].find(
+        (window) => window && !window.page.isCrashed(),
+      ),
+    async openWindow(address) {
+      const { browser, pages } = await running();
+      const page = await pages.open(address, dialogSize);
+      const { windowId } = await browser.devTools.send('Browser.getWindowForTarget', { targetId: page.targetId });
+      browser.devTools.post('Browser.setWindowBounds', { windowId, bounds: dialogSize });
+      page.load();
+      return { closed: new Promise((resolve) => page.onClosed(resolve)), close: () => page.close() };
+    },
+  });
+
+  // The browser starts beside the program. Whoever opens the first window learns when that fails.
+  const started = lock ? runBrowser() : undefined;
+  started?.catch(() => undefined);
+  async function running() {
+    if (!started) throw new Error('Another instance of the program shows the windows.');
+    if (browserIsLost) throw new Error('The browser has ended.');
+    return started;
+  }
+
+  async function createWindow(windowOptions: WindowOptions): Promise<ApplicationWindow> {
+    const { browser, pages } = await running();
+    const page = await pages.open(pageAddress, windowOptions);
+    const { session, targetId } = page;
+    const window = createApplicationWindow({
+      id: nextWindow++,
+      options: windowOptions,
+      targetId,
+      browser: browser.devTools,
+      session,
+      handlers: () => handlers,
+      keyRules: () => keyRules,
+      onSystemColors,
+      onNotificationClick: (id) => notificationClicks.get(id)?.(),
+      onEnded(ended) {
+        windows = windows.filter((other) => other !== ended);
+        if (windows.length === 0 && !ending && !browserIsLost) events.emit('allWindowsClosed');
+      },
+    });
+    page.onClosed(() => window.end());
+    const script = pageScriptText(
+      {
+        origin,
+        binding: bindingName,
+        handle: handleName,
+        syncPath,
+        dialogPath,
+        constants: options.pageConstants,
+        keyRules,
+        mac: process.platform === 'darwin',
+        developerTools: options.development ?? false,
+      },
+      options.bridgeScript,
+    );
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Inspector.enable'),
+      session.send('Runtime.addBinding', { name: bindingName }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+    ]);
+    window.setBackgroundColor(windowOptions.backgroundColor);
+    emulateColors(window);
+    windows = [...windows, window];
+    page.load();
+    return window;
+  }
+
+  if (options.development && lock) {
+    let written: NodeJS.Timeout | undefined;
+    watch(options.pageFolder, { recursive: true }, () => {
+      clearTimeout(written);
+      // A build writes many files; the last one counts.
+      written = setTimeout(() => windows.forEach((window) => window.page.reload()), 200);
+    }).unref();
+  }
+
+  // ---- Light and dark ---------------------------------------------------------------------------------
+
+  function emulateColors({ session }: ApplicationWindow) {
+    const value = colorScheme === 'system' ? '' : colorScheme;
+    session.post('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
+  }
+
+  function onSystemColors(dark: boolean) {
+    // Under a forced scheme the pages see that one, not the system's.
+    if (colorScheme !== 'system' || dark === systemDark) return;
+    systemDark = dark;
+    events.emit('systemTheme');
+  }
+
+  // ---- The end ----------------------------------------------------------------------------------------
+
+  async function finish(code: number) {
+    if (ending) return;
+    ending = true;
+    for (const window of windows) window.destroy();
+    const running = await started?.catch(() => undefined);
+    if (!browserIsLost) await running?.browser.close();
+    lock?.release();
+    if (relaunching) {
+      spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+        detached: true,
+        stdio: 'inherit',
+        env: { ...process.env, [successorMark]: '1' },
+      }).unref();
+    }
+    process.exit(code);
+  }
+
+  const exit = (code: number) =>
+    void finish(code).catch((error: unknown) => {
+      console.error('The program could not end in order:', error);
+      process.exit(1);
+    });
+
+  function quit() {
+    if (!ending && passes((event) => events.emit('beforeQuit', event))) exit(0);
+  }
+
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    let asked = false;
+    process.on(signal, () => {
+      // Who asks twice doesn't want to wait.
+      if (asked) process.exit(1);
+      asked = true;
+      quit();
+    });
+  }
+
+  const shell: Shell = {
+    isHeadless: headless,
+    get windows() {
+      return windows;
+    },
+    createWindow,
+    setPageMessageHandlers: (given) => void (handlers = given),
+    setKeyRules(rules) {
+      keyRules = rules;
+      for (const window of windows) window.tell('setKeyRules', rules);
+    },
+    setTerminalFocused(page, focused) {
+      windows.find((window) => window.page === page)?.tell('setTerminalFocused', focused);
+    },
+    isApplicationAddress: (address) => address === pageAddress,
+
+    onSecondInstance: (listener) => void events.on('secondInstance', listener),
+    onAllWindowsClosed: (listener) => void events.on('allWindowsClosed', listener),
+    onBeforeQuit: (listener) => void events.on('beforeQuit', listener),
+    onBrowserLost: (listener) => void events.on('browserLost', listener),
+    quit,
+    relaunch: () => void (relaunching = true),
+    exit,
+
+    chooseFolder: dialogs.chooseFolder,
+    chooseFiles: dialogs.chooseFiles,
+    chooseSavePath: dialogs.chooseSavePath,
+    showMessage: dialogs.showMessage,
+    askText: dialogs.askText,
+
+    openExternal,
+    openPath,
+    revealInFolder,
+    moveToTrash,
+    printToPdf,
+    startService,
+
+    prefersDarkColors: () => systemDark,
+    onSystemThemeChanged: (listener) => events.on('systemTheme', listener),
+    setColorScheme(mode) {
+      if (mode === colorScheme) return;
+      colorScheme = mode;
+      for (const window of windows) emulateColors(window);
+      // The system may have changed its colours unseen.
+      const asked = windows.find((window) => window.isReady());
+      if (mode === 'system' && asked) asked.call('prefersDark').then(onSystemColors, () => undefined);
+    },
+
+    showNotification({ title, body, onClick }) {
+      const id = nextNotification++;
+      const window = focusedWindow();
+      notificationClicks.set(id, onClick);
+      window?.tell('notify', id, title, body);
+      return {
+        close() {
+          notificationClicks.delete(id);
+          window?.tell('closeNotification', id);
+        },
+      };
+    },
+  };
+  return { shell, isFirstInstance: lock !== undefined };
+}
+
+function hasDisplay(): boolean {
+  if (process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']) return true;
+  console.error('No display was found: the program runs, but its windows are not shown.');
+  return false;
+}
