@@ -1,7 +1,7 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import type { Reporter } from 'vitest/node';
-import { findBrowser } from './scripts/find-browser.mjs';
+import { findBrowser } from './desktop-shell/src/find-browser.mjs';
 
 /** The closing line that other programs read: how many tests passed, failed and were skipped. */
 const plainCount: Reporter = {
@@ -28,9 +28,11 @@ export default defineConfig({
       },
       {
         extends: true,
-        // The whole built program in a real browser: few tests, each a thing a lawyer does.
+        // The whole built program in a real browser: few tests, each a thing a lawyer does. They come after the others,
+        // whose work would slow them down.
         test: {
           name: 'program',
+          sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 60_000,

@@ -302,10 +302,12 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
       session.post('Page.reload');
     },
     async readNotificationPermission() {
+      await window.untilReady();
       const expression = `'Notification' in globalThis ? Notification.permission : 'unsupported'`;
       return String((await session.send('Runtime.evaluate', { expression, returnByValue: true })).result.value);
     },
     async requestNotificationPermission() {
+      await window.untilReady();
       const expression = `'Notification' in globalThis ? Notification.requestPermission() : 'unsupported'`;
       const options = { expression, userGesture: true, awaitPromise: true, returnByValue: true };
       return String((await session.send('Runtime.evaluate', options)).result.value);
@@ -321,16 +323,20 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     call,
     tell: (...question) => unlessGone(call(...question)),
     isReady: () => !ended && receiver !== undefined,
-    untilReady: () =>
-      new Promise((resolve, reject) => {
-        if (window.isReady()) return resolve();
-        if (ended) return reject(new Error('The window is closed.'));
+    untilReady() {
+      if (window.isReady()) return Promise.resolve();
+      if (ended) return Promise.reject(new Error('The window is closed.'));
+      return new Promise((resolve, reject) => {
         const stops = [
-          life.on('ready', resolve),
-          windowEvents.on('closed', () => reject(new Error('The window was closed.'))),
+          life.on('ready', () => settle(resolve)),
+          windowEvents.on('closed', () => settle(() => reject(new Error('The window was closed.')))),
         ];
-        return life.on('ready', () => stops.forEach((stop) => stop()));
-      }),
+        const settle = (end: () => void) => {
+          for (const stop of stops) stop();
+          end();
+        };
+      });
+    },
     onPageGone: (listener) => life.on('gone', listener),
     takeBody(address) {
       const body = bodies.get(address);

@@ -73,9 +73,12 @@ export function launchFlags(profile: string): string[] {
   return [`--user-data-dir=${profile}`, ...quietFlags, ...rootFlags];
 }
 
+/** How a browser ends that finds another one at work with its profile: it hands over, or gives up. */
+const profileIsTaken = [0, 21];
+
 /**
- * Starts the browser without a window. A browser of an earlier run that is still ending holds the profile and lets the
- * new one end at once; then this one tries again until the profile is free.
+ * Starts the browser without a window. A browser of an earlier run that is still ending holds the profile; then this one
+ * tries again until the profile is free.
  */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = browserProgram();
@@ -86,19 +89,25 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
   const patience = Date.now() + 15_000;
   for (;;) {
-    const browser = launch(program, options);
-    const first = await Promise.race([
-      browser.devTools.send('Browser.getVersion').catch(() => undefined),
-      browser.ended,
-    ]);
-    if (typeof first === 'object') return browser;
-    const ending = await browser.ended;
-    if (Date.now() > patience) throw new Error(`The browser ${program} doesn't start (${ending}).`);
+    const { browser, words, exitCode } = launch(program, options);
+    const version = await browser.devTools.send('Browser.getVersion').catch(() => undefined);
+    if (version) return browser;
+    const how = await browser.ended;
+    if (!profileIsTaken.includes(exitCode() ?? -1) || Date.now() > patience) {
+      throw new Error(`The browser ${program} doesn't start: ${words() || how}`);
+    }
     await new Promise((resolve) => setTimeout(resolve, 200));
   }
 }
 
-function launch(program: string, options: BrowserOptions): Browser {
+/** Without a UTF-8 locale the browser doesn't find files with Chinese names. */
+function localeOf(language: BrowserOptions['language']): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const readsAllNames = process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return { LANGUAGE: language.replace('-', '_'), ...(readsAllNames ? {} : { LC_ALL: 'C.UTF-8' }) };
+}
+
+function launch(program: string, options: BrowserOptions) {
   const flags = launchFlags(options.profile);
   const { headless, automation, language, applicationName, windowSize } = options;
   const child = spawn(
@@ -114,8 +123,8 @@ function launch(program: string, options: BrowserOptions): Browser {
       ...(automation ? ['--remote-debugging-port=0'] : []),
     ],
     {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: { ...process.env, LANGUAGE: language.replace('-', '_') },
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      env: { ...process.env, ...localeOf(language) },
       // A group of its own: Ctrl+C in a terminal must reach only this process, which then ends the browser in order.
       detached: process.platform !== 'win32',
     },
@@ -127,9 +136,12 @@ function launch(program: string, options: BrowserOptions): Browser {
     });
     second.on('error', (error) => console.error('The browser could not open a window:', error.message));
   }
+  // What it says is of interest only when it can't start: its last words give the reason.
+  let words = '';
+  child.stderr?.on('data', (text) => (words = `${words}${String(text)}`.slice(-2000)));
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = endingOf(child);
-  return {
+  const browser: Browser = {
     devTools,
     ended,
     onEnded: (listener) => void child.once('exit', (code, signal) => listener(describeEnding(code, signal))),
@@ -154,6 +166,7 @@ function launch(program: string, options: BrowserOptions): Browser {
     },
     kill: () => void child.kill('SIGKILL'),
   };
+  return { browser, words: () => words.trim().split('\n').at(-1), exitCode: () => child.exitCode };
 }
 
 function endingOf(child: ChildProcess): Promise<string> {

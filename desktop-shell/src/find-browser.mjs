@@ -52,5 +52,7 @@ export function findBrowser() {
   const onPath = (process.env['PATH'] ?? '')
     .split(delimiter)
     .flatMap((folder) => (folder ? names.map((name) => join(folder, name)) : []));
-  return [...onPath, ...usualPlaces()].find(isProgram);
+  const found = [...onPath, ...usualPlaces()].filter(isProgram);
+  // A snap package sees neither hidden folders nor the system's temporary ones, where the program keeps its profile.
+  return found.find((path) => !path.startsWith('/snap/')) ?? found[0];
 }

@@ -248,7 +248,7 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
       dialog?.remove();
     },
     notify(id, title, body) {
-      const notification = new Notification(title, { body });
+      const notification = new Notification(title, { body, icon: '/favicon.ico' });
       notifications.set(id, notification);
       notification.addEventListener('click', () => report({ kind: 'notification', id }));
       notification.addEventListener('close', () => notifications.delete(id));

@@ -2,7 +2,8 @@ import { fork } from 'node:child_process';
 import { createEvents } from './events.ts';
 import type { ServiceEvents, ServiceOptions, ServiceProcess } from './types.ts';
 
-const patience = 3000;
+/** How long a service may take to finish its work before it is told to end, and before it is made to. */
+const patience = { toTell: 1000, toForce: 4000 };
 
 export function startService(file: string, options: ServiceOptions = {}): ServiceProcess {
   const events = createEvents<ServiceEvents>();
@@ -34,10 +35,12 @@ export function startService(file: string, options: ServiceOptions = {}): Servic
     },
     async stop() {
       stopping = true;
+      // Without its connection a service has nothing to wait for, and ends when its work is done.
       if (child.connected) child.disconnect();
-      child.kill();
-      const force = setTimeout(() => child.kill('SIGKILL'), patience);
+      const tell = setTimeout(() => child.kill(), patience.toTell);
+      const force = setTimeout(() => child.kill('SIGKILL'), patience.toForce);
       await ended;
+      clearTimeout(tell);
       clearTimeout(force);
     },
   };

@@ -237,6 +237,16 @@ test('a question ends with its window', async () => {
   expect(await answer).toBeUndefined();
 });
 
+test('a message can be read where there is no window yet', async () => {
+  window.destroy();
+  const answer = shell.showMessage({ message: 'It could not start.', buttons: ['Try again', 'End'] });
+  const isDialog = (one: Page) => one.url().includes('/dialog/');
+  const alone = await vi.waitUntil(async () => (await windowPages(browser)).find(isDialog), eventually);
+  await alone.waitForSelector('[data-corvelane-ready]');
+  await alone.keyboard.press('Escape');
+  expect(await answer).toBe(1);
+});
+
 test('a document is printed without being run', async () => {
   const pdf = await shell.printToPdf('<h1>Report</h1><script>document.body.innerHTML = "<p>".repeat(5000)</script>');
   const text = Buffer.from(pdf).toString('latin1');

@@ -109,7 +109,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       ),
     async openWindow(address) {
       const { browser, pages } = await running();
-      const page = await pages.open(address, dialogSize);
+      const page = await pages.open(`${origin}${address}`, dialogSize);
       const { windowId } = await browser.devTools.send('Browser.getWindowForTarget', { targetId: page.targetId });
       browser.devTools.post('Browser.setWindowBounds', { windowId, bounds: dialogSize });
       page.load();
@@ -226,12 +226,12 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     if (!ending && passes((event) => events.emit('beforeQuit', event))) exit(0);
   }
 
+  let firstSignal: number | undefined;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    let asked = false;
     process.on(signal, () => {
-      // Who asks twice doesn't want to wait.
-      if (asked) process.exit(1);
-      asked = true;
+      // Who asks again doesn't want to wait. Ctrl+C alone can come twice: from the terminal and from what started the program.
+      if (firstSignal !== undefined && performance.now() - firstSignal > 1000) process.exit(1);
+      firstSignal ??= performance.now();
       quit();
     });
   }
@@ -288,11 +288,14 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       const id = nextNotification++;
       const window = focusedWindow();
       notificationClicks.set(id, onClick);
-      window?.tell('notify', id, title, body);
+      window?.untilReady().then(
+        () => window.tell('notify', id, title, body),
+        () => undefined,
+      );
       return {
         close() {
           notificationClicks.delete(id);
-          window?.tell('closeNotification', id);
+          if (window?.isReady()) window.tell('closeNotification', id);
         },
       };
     },

@@ -1,23 +1,16 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, readFile, rename, rm, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { SerialQueues } from './serial-queues.ts';
 
-/** The last write queued for each path, while there is one. */
-const writeQueueByPath = new Map<string, Promise<void>>();
+const writesByPath = new SerialQueues();
 
 /**
  * Replaces a file by complete, flushed contents, after every earlier write to the same path. The previous contents
  * stay beside it as `.bak`, and `readJsonWithBackup` finds them whenever this is interrupted.
  */
-export async function writeFileAtomicQueued(path: string, contents: string | Uint8Array): Promise<void> {
-  const earlier = writeQueueByPath.get(path) ?? Promise.resolve();
-  const write = earlier.catch(() => undefined).then(() => writeFileAtomic(path, contents));
-  writeQueueByPath.set(path, write);
-  try {
-    await write;
-  } finally {
-    if (writeQueueByPath.get(path) === write) writeQueueByPath.delete(path);
-  }
+export function writeFileAtomicQueued(path: string, contents: string | Uint8Array): Promise<void> {
+  return writesByPath.run(path, () => writeFileAtomic(path, contents));
 }
 
 async function writeFileAtomic(path: string, contents: string | Uint8Array): Promise<void> {

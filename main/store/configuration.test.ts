@@ -56,6 +56,13 @@ test('threads start anew only where their skills, extensions or trust changed', 
   expect(reloaded()).toEqual([{ workspaceId: 'b', sessionId: 'b1' }]);
   await store.refreshRuntime('a');
   expect(reloaded()).toHaveLength(3);
+
+  // The change holds, and the thread that can't take it up says why.
+  await store.selectSession({ workspaceId: 'a', sessionId: 'a1' });
+  driver.reloadSession = async ({ sessionId }) => {
+    throw new Error(`The extension of ${sessionId} doesn't load.`);
+  };
+  expect((await store.refreshRuntime('a')).lastError).toBe("The extension of a1 doesn't load.");
 });
 
 test.each([

@@ -3,7 +3,7 @@ import type { ConfigurationSnapshot, ConfigurationUpdateInput } from '../../comm
 import type { DesktopAppState } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { watchConfigurationFiles } from './configuration-watch.ts';
-import { describeStoreError } from './errors.ts';
+import { describeStoreError, forgetSelectedError } from './errors.ts';
 import { isManagedMode, managedModelsError } from './managed-mode.ts';
 import { followPreferences } from './preferences.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -105,6 +105,7 @@ export async function refreshRuntime(store: DesktopAppStore): Promise<DesktopApp
 export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessions = false): Promise<DesktopAppState> {
   await store.initialize();
   const { runtimeSupervisor } = store.driver;
+  forgetSelectedError(store);
   followPreferences(store);
   const userRuntime = await runtimeSupervisor.refreshRuntime(userSettingsWorkspace(store));
   store.state = { ...store.state, userRuntime };
@@ -120,7 +121,7 @@ export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessi
   }
   await store.recordSettingsSelfWrite();
   watchConfigurationFiles(store);
-  return store.refreshState({ clearLastError: true });
+  return store.refreshState();
 }
 
 /** Changes when sessions of the workspace have to take up other skills or extensions. */

@@ -76,7 +76,9 @@ export async function probeCustomProviderModels(
     return models ? { ok: true, models } : { ok: false, error: `Response from ${target} is missing a "data" array` };
   } catch (error) {
     if (signal.aborted) return { ok: false, error: `Timed out after 5s contacting ${target}` };
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    // Of a request that failed on its way, only the cause says why.
+    const cause = error instanceof Error && error.cause instanceof Error ? error.cause.message : '';
+    return { ok: false, error: cause || (error instanceof Error ? error.message : String(error)) };
   }
 }
 

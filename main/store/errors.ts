@@ -47,6 +47,12 @@ export async function withSessionError(
   return publishError(store, store.isSelectedSession(session) ? message : store.state.lastError);
 }
 
+/** At the begin of an action: what fails from here on is news. */
+export function forgetSelectedError(store: DesktopAppStore): void {
+  const selected = store.selectedSessionRef();
+  if (selected) store.clearSessionError(selected);
+}
+
 export async function withErrorHandling(
   store: DesktopAppStore,
   action: () => Promise<DesktopAppState>,

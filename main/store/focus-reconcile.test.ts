@@ -15,7 +15,7 @@ async function startWithProject() {
     const reload = vi.spyOn(store, 'reloadConfiguration');
     const read = vi.spyOn(driver, 'getTranscript');
     store.handleWindowActivation();
-    await Promise.all(store.externalChangeQueues.values());
+    await store.externalChangeQueues.settled();
     const outcome = { configuration: reload.mock.calls.length, transcript: read.mock.calls.length };
     reload.mockRestore();
     read.mockRestore();

@@ -10,15 +10,9 @@ export function reconcileWorkspaceOnFocus(store: DesktopAppStore, workspaceId: s
 
 /** Runs the work after all earlier work of the same id. Returns at once; the work may fail. */
 export function enqueueWorkspaceReconcile(store: DesktopAppStore, id: string, work: () => Promise<unknown>): void {
-  const queues = store.externalChangeQueues;
-  const tail = (queues.get(id) ?? Promise.resolve())
-    .then(work)
-    .then(() => undefined)
-    .catch((error: unknown) => console.error(`[app-store] workspace reconcile failed for ${id}`, error))
-    .finally(() => {
-      if (queues.get(id) === tail) queues.delete(id);
-    });
-  queues.set(id, tail);
+  store.externalChangeQueues.run(id, work).catch((error: unknown) => {
+    console.error(`[app-store] workspace reconcile failed for ${id}`, error);
+  });
 }
 
 async function reconcileWorkspaceFromDisk(store: DesktopAppStore, workspaceId: string): Promise<void> {

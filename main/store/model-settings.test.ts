@@ -40,6 +40,16 @@ async function startWithWorktree(scope: 'app-global' | 'per-repo') {
   return { store, driver };
 }
 
+test('models of a server that was started meanwhile are shown without being asked for', async () => {
+  const { store, driver } = await startWithWorktree('app-global');
+  driver.runtimeSupervisor.changeByItself({ models: [model('local', 'qwen')] });
+  await settled(store);
+  const { runtimeByWorkspace, userRuntime } = store.state;
+  for (const runtime of [runtimeByWorkspace['project'], runtimeByWorkspace['tree'], userRuntime]) {
+    expect(runtime?.models.map(({ modelId }) => modelId)).toEqual(['qwen']);
+  }
+});
+
 test('per repository, a worktree shows and changes the settings of its project', async () => {
   const { store, driver } = await startWithWorktree('per-repo');
   const state = await store.setDefaultModel('tree', 'p', 'x');

@@ -1,5 +1,6 @@
 import type { DesktopAppState } from '../../common/state.ts';
 import type { LoginCallbacks } from '../../runtime-driver/src/types.ts';
+import { forgetSelectedError } from './errors.ts';
 import { isManagedMode, managedModelsError } from './managed-mode.ts';
 import { autoEnableModelsForConnectedProvider, resolveModelSettingsWorkspaceId } from './model-settings.ts';
 import { type RuntimeSetter, settingsWorkspace, withRuntimeUpdate } from './runtime-updates.ts';
@@ -21,11 +22,12 @@ export async function loginProvider(
     const { providers } = await runtimeSupervisor.getRuntimeSnapshot(workspace);
     const wasConnected = providers.some((provider) => provider.id === providerId && provider.hasAuth);
     const runtime = await runtimeSupervisor.login(workspace, providerId, callbacks);
+    forgetSelectedError(store);
     await store.recordSettingsSelfWrite();
     if (workspaceId) store.runtimeByWorkspace.set(workspaceId, runtime);
     if (!wasConnected) await autoEnableModelsForConnectedProvider(store, ownerId, providerId, runtime);
     await store.refreshSessionCommandsForWorkspace(workspaceId);
-    return store.refreshState({ clearLastError: true });
+    return store.refreshState();
   });
 }
 

@@ -72,8 +72,7 @@ test('what was said and typed outlives a killed process, and no thread goes on r
   onTestFinished(() => server.close());
   server.script({ pieces: ['The lease '], endless: 'ends ' });
   const script = await buildNodeScript(`
-    import { buildNodeScript } from '../../tests/support/node-script.ts';
-import { connectModelServer, startRealStore } from '${import.meta.dirname}/testing/real-store.ts';
+    import { connectModelServer, startRealStore } from '${import.meta.dirname}/testing/real-store.ts';
     const { store } = startRealStore(${JSON.stringify(folder)});
     await connectModelServer(store, ${JSON.stringify(server.baseUrl)});
     await store.submitComposer('When does the lease end?');

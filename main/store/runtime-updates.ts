@@ -1,7 +1,8 @@
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { RuntimeSupervisor, WorkspaceRef } from '../../runtime-driver/src/types.ts';
-import { describeStoreError } from './errors.ts';
+import { describeStoreError, forgetSelectedError } from './errors.ts';
+import { enqueueWorkspaceReconcile } from './focus-reconcile.ts';
 import type { DesktopAppStore } from './store.ts';
 
 export type RuntimeSetter = (supervisor: RuntimeSupervisor, workspace: WorkspaceRef) => Promise<RuntimeSnapshot>;
@@ -26,6 +27,7 @@ export async function withRuntimeUpdate(
   return store.withErrorHandling(async () => {
     const workspace = settingsWorkspace(store, workspaceId);
     const runtime = await set(store.driver.runtimeSupervisor, workspace);
+    forgetSelectedError(store);
     await store.recordSettingsSelfWrite();
     if (workspaceId) store.runtimeByWorkspace.set(workspaceId, runtime);
     else store.state = { ...store.state, userRuntime: runtime };
@@ -36,7 +38,7 @@ export async function withRuntimeUpdate(
     if (reloadSessions) for (const id of touched) await store.reloadSessionsForWorkspace(id);
     if (refreshCommands && allWorkspaces) await refreshCommandsEverywhere(store);
     else if (refreshCommands && workspaceId) await store.refreshSessionCommandsForWorkspace(workspaceId);
-    return store.refreshState({ clearLastError: true });
+    return store.refreshState();
   });
 }
 
@@ -53,6 +55,24 @@ async function refreshOtherRuntimes(store: DesktopAppStore, updatedId: string): 
     const workspace = store.workspaceRefFromState(id);
     if (!workspace || id === updatedId) return;
     store.runtimeByWorkspace.set(id, await store.driver.runtimeSupervisor.refreshRuntime(workspace));
+  });
+}
+
+/** What is shown of models follows by itself when a model server on this computer starts, or a provider's list arrives. */
+export function followChangedRuntimes(store: DesktopAppStore): void {
+  const { runtimeSupervisor } = store.driver;
+  runtimeSupervisor.onChange?.(() => {
+    enqueueWorkspaceReconcile(store, '__runtimes__', async () => {
+      await inEveryWorkspace(store, 'read the runtime', async (id) => {
+        const workspace = store.runtimeByWorkspace.has(id) ? store.workspaceRefFromState(id) : undefined;
+        if (workspace) store.runtimeByWorkspace.set(id, await runtimeSupervisor.getRuntimeSnapshot(workspace));
+      });
+      await store.refreshState({
+        hydrateSelectedSession: false,
+        markSelectedSessionViewed: false,
+        persistState: false,
+      });
+    });
   });
 }
 

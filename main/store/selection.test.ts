@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { SessionTreeNavigationResult } from '../../common/session-tree.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { sessionKey } from '../../common/state.ts';
 import { createTestStore } from './testing/start-store.ts';
@@ -110,22 +111,23 @@ test('pins keep their time and order, and archived threads take none', async () 
 });
 
 test('a move in the session tree loads the new branch; a cancelled one changes nothing', async () => {
-  const { store, driver, second } = await startWithThreads();
-  driver.navigation = { cancelled: true };
+  const { store, driver, first, second } = await startWithThreads();
+  const navigate = async (navigation: SessionTreeNavigationResult) => {
+    driver.navigation = navigation;
+    const result = await store.moveInSessionTree(second, 'entry', { summarize: true });
+    return store.applySessionTreeMove(second, result);
+  };
+  await store.selectSessionFast(second);
   const before = store.state;
-  expect(await store.navigateSessionTree(second, 'entry', { summarize: false })).toEqual({
-    state: before,
-    result: { cancelled: true },
-  });
-  driver.navigation = { editorText: 'Again' };
+  expect(await navigate({ cancelled: true })).toEqual({ state: before, result: { cancelled: true } });
   driver.session(second).transcript = [{ kind: 'message', id: 'm', role: 'user', text: 'Hi', createdAt: '' }];
-  const { state, result } = await store.navigateSessionTree(second, 'entry', { summarize: false });
+  const { state, result } = await navigate({ editorText: 'Again' });
   expect([state.selectedSessionId, result.editorText]).toEqual(['b', 'Again']);
   expect((await store.getSelectedTranscript())?.transcript).toMatchObject([{ text: 'Hi' }]);
-  driver.navigateSessionTree = async () => {
-    throw new Error('busy');
-  };
-  await expect(store.navigateSessionTree(second, 'entry', { summarize: false })).rejects.toThrow('busy');
+
+  // A summary takes its time: by then the user may look at another thread.
+  await store.selectSessionFast(first);
+  expect((await navigate({})).state.selectedSessionId).toBe('a');
 });
 
 test('what happens to a thread while it is loaded stays, and its waiting messages are shown', async () => {

@@ -64,7 +64,7 @@ test('a failed run shows its error only with its own thread', async () => {
     await driver.beginUserMessage(session, { text: 'Go' });
     driver.endRun(session, `no answer for ${session === other ? 'other' : 'shown'}`);
     await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('failed'));
-    await store.sessionEventQueues.get(sessionKey(session));
+    await store.sessionEventQueues.settled(sessionKey(session));
     seen.push(store.state.lastError);
   }
   expect(seen).toEqual([undefined, 'no answer for shown']);
@@ -83,7 +83,7 @@ test('the end of a run is applied and saved although its commands can’t be rea
   };
   driver.endRun(shown);
   await vi.waitFor(() => expect(rows(shown)).toEqual(['Worked for 1s']));
-  await store.sessionEventQueues.get(sessionKey(shown));
+  await store.sessionEventQueues.settled(sessionKey(shown));
   expect(await readFile(`${folder}/ui-state.json`, 'utf8')).toContain('"Next"');
 });
 
@@ -138,6 +138,7 @@ test('a running thread that is shown for the first time keeps the answer that is
   const read = driver.getTranscript.bind(driver);
   driver.getTranscript = async (ref) => {
     const transcript = await read(ref);
+    transcript.push({ kind: 'message', id: 'w', role: 'assistant', text: 'The lease ', createdAt: timestamp });
     await report(delta(session, 'ends '));
     return transcript;
   };

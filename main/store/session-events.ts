@@ -21,8 +21,19 @@ export function ensureSessionSubscribed(store: DesktopAppStore, session: Session
   const { sessionSubscriptions } = store.sessionState;
   const key = sessionKey(session);
   if (sessionSubscriptions.has(key)) return;
-  const unsubscribe = store.driver.subscribe(session, (event) => enqueueSessionEvent(store, event, key));
+  const unsubscribe = store.driver.subscribe(session, (event) => {
+    takeQueue(store, event);
+    enqueueSessionEvent(store, event, key);
+  });
   sessionSubscriptions.set(key, unsubscribe);
+}
+
+/**
+ * At once, not in the event's turn: whoever changes the queue hands over the whole of it, and would lose a message that
+ * he doesn't know yet.
+ */
+export function takeQueue(store: DesktopAppStore, event: SessionEvent): void {
+  if ('snapshot' in event) store.updateQueuedComposerMessages(event.sessionRef, event.snapshot.queuedMessages);
 }
 
 /**
@@ -30,16 +41,11 @@ export function ensureSessionSubscribed(store: DesktopAppStore, session: Session
  * was subscribed, so a moved session keeps its order.
  */
 function enqueueSessionEvent(store: DesktopAppStore, event: SessionEvent, subscriptionKey: string): void {
-  const queues = store.sessionEventQueues;
-  const tail = (queues.get(subscriptionKey) ?? Promise.resolve())
-    .then(() => handleSessionEvent(store, event, subscriptionKey))
+  store.sessionEventQueues
+    .run(subscriptionKey, () => handleSessionEvent(store, event, subscriptionKey))
     .catch((error: unknown) => {
       console.error(`[app-store] session event queue error for ${subscriptionKey}`, error);
-    })
-    .finally(() => {
-      if (queues.get(subscriptionKey) === tail) queues.delete(subscriptionKey);
     });
-  queues.set(subscriptionKey, tail);
 }
 
 /** Whatever fails in an event, the windows learn how things stand and the next event is applied. */
@@ -97,9 +103,9 @@ async function showUnknownSession(store: DesktopAppStore, event: SessionEvent, i
     );
     return false;
   }
-  const selection = isFollowed ? { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } : {};
   try {
-    await store.refreshState({ ...selection, clearLastError: true });
+    // The user did nothing: an error that is being read stays.
+    await store.refreshState(isFollowed ? { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } : {});
     return true;
   } catch (error) {
     console.error(`[app-store] failed to show the new session ${sessionKey(event.sessionRef)}`, error);
@@ -115,9 +121,8 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
     case 'sessionOpened':
     case 'sessionUpdated':
     case 'runCompleted': {
-      const { config, queuedMessages, status } = event.snapshot;
+      const { config, status } = event.snapshot;
       store.updateSessionConfig(session, config);
-      store.updateQueuedComposerMessages(session, queuedMessages);
       if (event.type === 'runCompleted') store.clearSessionError(session);
       if (event.type !== 'sessionUpdated') await refreshCommands(store, session);
       else if (status !== 'running') refreshSessionCommandsCoalesced(store, session);

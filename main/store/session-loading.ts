@@ -1,5 +1,6 @@
 import type { SessionRef } from '../../common/state.ts';
 import { sessionKey } from '../../common/state.ts';
+import type { TranscriptItem } from '../../common/transcript.ts';
 import type { CatalogWorkspace } from '../../runtime-driver/src/types.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
 import { resourceConfigurationSignature, workspaceRefFromState } from './configuration.ts';
@@ -45,8 +46,9 @@ async function loadTranscript(store: DesktopAppStore, session: SessionRef): Prom
   for (const id of liveRowIds(store, key)) rowsBefore.delete(id);
   const stored = timelineFromDriverTranscript(await store.driver.getTranscript(session));
 
-  // The driver keeps a message when it is complete: the one being written, and what was said meanwhile, is only here.
+  // The message being written is known to both; the row here grows with the events. What was said meanwhile is only here.
   const current = transcriptCache.get(key) ?? [];
+  if (isBeingWritten(store, key, stored.at(-1))) stored.pop();
   const storedRows = new Set(stored.map((row) => row.id));
   const newest = current.filter((row) => !rowsBefore.has(row.id) && !storedRows.has(row.id));
   transcriptCache.set(key, reuseUnchanged(current, [...stored, ...newest]));
@@ -58,6 +60,14 @@ function liveRowIds({ sessionState }: DesktopAppStore, key: string): string[] {
   const { activeAssistantMessageBySession, activeWorkingActivityBySession } = sessionState;
   const ids = [activeAssistantMessageBySession.get(key), activeWorkingActivityBySession.get(key)];
   return ids.filter((id) => id !== undefined);
+}
+
+/** True for the driver's version of the row that is being streamed, one of which may be a few words ahead. */
+function isBeingWritten({ sessionState }: DesktopAppStore, key: string, last: TranscriptItem | undefined): boolean {
+  const id = sessionState.activeAssistantMessageBySession.get(key);
+  const row = id && sessionState.transcriptCache.get(key)?.findLast((item) => item.id === id);
+  if (!row || row.kind !== 'message' || last?.kind !== 'message' || last.role !== 'assistant') return false;
+  return last.text.startsWith(row.text) || row.text.startsWith(last.text);
 }
 
 /** Before attachments are added to a session, or the stored ones would be overwritten. */

@@ -6,7 +6,7 @@ import type { DesktopAppStore } from './store.ts';
 /** Before the driver moves a session: nothing of it may still be under way. */
 export async function prepareSessionMove(store: DesktopAppStore, session: SessionRef): Promise<void> {
   store.clearPendingAutoTitle(session);
-  await store.sessionEventQueues.get(sessionKey(session));
+  await store.sessionEventQueues.settled(sessionKey(session));
   await store.persistUiState();
 }
 

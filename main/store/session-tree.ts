@@ -25,7 +25,7 @@ export async function moveInSessionTree(
   return store.driver.navigateSessionTree(target, entryId, options);
 }
 
-/** Shows the session as the move left it. */
+/** Shows the session as the move left it. Who selected another one meanwhile stays there. */
 export async function applySessionTreeMove(
   store: DesktopAppStore,
   target: SessionRef,
@@ -34,11 +34,5 @@ export async function applySessionTreeMove(
   if (result.cancelled || result.aborted) return { state: store.state, result };
   await store.reloadTranscriptFromDriver(target);
   await store.refreshSessionCommands(target);
-  const state = await store.refreshState({
-    selectedWorkspaceId: target.workspaceId,
-    selectedSessionId: target.sessionId,
-    clearLastError: true,
-    markSelectedSessionViewed: false,
-  });
-  return { state, result };
+  return { state: await store.refreshState({ clearLastError: true, markSelectedSessionViewed: false }), result };
 }

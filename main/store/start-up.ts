@@ -8,6 +8,7 @@ import { migrateLegacyPersistence, restorePersistedUiState } from './persistence
 import { followPreferences } from './preferences.ts';
 import { importDesktopPreferences } from './preferences-import.ts';
 import { reuseUnchanged } from './reuse-unchanged.ts';
+import { followChangedRuntimes } from './runtime-updates.ts';
 import { startSelectedSessionHydration } from './selection.ts';
 import { migrateMovedSessionState } from './session-moves.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -42,6 +43,7 @@ export async function startUp(store: DesktopAppStore): Promise<void> {
     store.emit();
   }
   watchConfigurationFiles(store);
+  followChangedRuntimes(store);
 }
 
 async function showFirstState(

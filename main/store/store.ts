@@ -71,6 +71,7 @@ import * as readMarks from './read-marks.ts';
 import { type RefreshStateOptions, refreshState } from './rebuild.ts';
 import * as runtimeUpdates from './runtime-updates.ts';
 import * as selection from './selection.ts';
+import { SerialQueues } from './serial-queues.ts';
 import * as commands from './session-commands.ts';
 import * as events from './session-events.ts';
 import * as loading from './session-loading.ts';
@@ -143,15 +144,17 @@ export class DesktopAppStore {
   refreshStateDepth = 0;
 
   readonly sessionState = new SessionStateMap();
-  /** Tails of the chains of session events, by the key under which the session was subscribed. */
-  readonly sessionEventQueues = new Map<string, Promise<void>>();
+  /** Session events, by the key under which the session was subscribed. */
+  readonly sessionEventQueues = new SerialQueues();
+  /** Changes of what waits in a session's queue of messages, by session key. */
+  readonly queuedMessageChanges = new SerialQueues();
   readonly sessionCommandRefreshers = new Map<string, { dirty: boolean }>();
   readonly sessionSchemaInfoCache = new Map<string, SessionSchemaInfo>();
   readonly sessionSchemaInfoInFlight = new Set<string>();
   readonly selectedTranscriptFileStats = new Map<string, { mtimeMs: number; size: number }>();
 
-  /** Tails of the chains of reconciles, by workspace id or a pseudo id. */
-  readonly externalChangeQueues = new Map<string, Promise<void>>();
+  /** Reconciles, by workspace id or a pseudo id. */
+  readonly externalChangeQueues = new SerialQueues();
   /** The modification times last seen, in ms; -1 for a missing file. */
   readonly settingsFileMtimes = new Map<string, number>();
   readonly configurationWatchers = new Map<string, { close(): void }>();
@@ -462,21 +465,12 @@ export class DesktopAppStore {
     return sessionTree.applySessionTreeMove(this, target, result);
   }
 
-  /** Both steps, for callers that hold no queue. */
-  async navigateSessionTree(
-    target: SessionRef,
-    entryId: string,
-    options: SessionTreeNavigationOptions,
-  ): Promise<{ state: DesktopAppState; result: SessionTreeNavigationResult }> {
-    const result = await this.moveInSessionTree(target, entryId, options);
-    return this.runQueued(() => this.applySessionTreeMove(target, result));
-  }
-
   // Session events
 
   /** For automation: applies an event as if the driver had sent it, past the session's queue. */
   async emitTestSessionEvent(event: SessionEvent): Promise<void> {
     await this.initialize();
+    events.takeQueue(this, event);
     await events.handleSessionEvent(this, event);
   }
 

@@ -55,7 +55,7 @@ export function launchInitialChildPrompt(
     const submit = async () => {
       await sendThreadMessage(store, session, child.goal);
       // A quick child may have finished while what it did still waits to be applied.
-      await store.sessionEventQueues.get(key);
+      await store.sessionEventQueues.settled(key);
     };
     submit().then(
       () => {

@@ -11,6 +11,10 @@ export interface ComposerContents {
 
 export const EMPTY_COMPOSER: ComposerContents = { draft: '', attachments: [] };
 
+export function isEmptyComposer({ draft, attachments }: ComposerContents): boolean {
+  return !draft && attachments.length === 0;
+}
+
 export function composerContentsOf(store: DesktopAppStore, session: SessionRef): ComposerContents {
   const key = sessionKey(session);
   return {
@@ -55,8 +59,7 @@ export async function fillEmptyComposer(
   session: SessionRef,
   contents: ComposerContents,
 ): Promise<void> {
-  const isEmpty = ({ draft, attachments }: ComposerContents) => !draft && attachments.length === 0;
-  if (isEmpty(contents) || !isEmpty(composerContentsOf(store, session))) return;
+  if (isEmptyComposer(contents) || !isEmptyComposer(composerContentsOf(store, session))) return;
   await replaceComposerContents(store, session, contents, 'state');
   store.emit();
 }

@@ -1,4 +1,4 @@
-import { mkdir, readdir, realpath } from 'node:fs/promises';
+import { access, mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { runGit } from './git.ts';
@@ -57,6 +57,7 @@ export class GitWorktreeManager {
   }
 
   async inspectWorkspace(workspace: WorkspaceRef): Promise<GitWorkspaceInspection> {
+    await requireRepository(workspace.path);
     const [path, commonDir] = await Promise.all([
       canonicalPath(workspace.path),
       runGit(workspace.path, ['rev-parse', '--path-format=absolute', '--git-common-dir']),
@@ -132,7 +133,25 @@ export class GitWorktreeManager {
   }
 }
 
+/**
+ * Looks for the repository as git would, without starting it: most projects are none, and hundreds of starts at once
+ * hold up the whole program.
+ */
+async function requireRepository(folder: string): Promise<void> {
+  for (let place = await canonicalPath(folder); ; place = dirname(place)) {
+    const isRepository = await access(join(place, '.git')).then(
+      () => true,
+      () => false,
+    );
+    if (isRepository) return;
+    if (place === dirname(place)) {
+      throw new Error('fatal: not a git repository (or any of the parent directories): .git');
+    }
+  }
+}
+
 async function repositoryRoot(folder: string): Promise<string> {
+  await requireRepository(folder);
   return canonicalPath((await runGit(folder, ['rev-parse', '--show-toplevel'])).trim());
 }
 

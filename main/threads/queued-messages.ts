@@ -36,13 +36,19 @@ export function replaceQueuedComposerMessage(
   return messages.map((message) => (message.id === messageId ? replacement : message));
 }
 
-/** The queue as the driver last reported it, reports that wait to be applied included. */
-export async function readQueue(
+/**
+ * Lets `change` hand over another queue than the one it is given. One change after the other, because each replaces the
+ * whole queue: of two at the same time one would be lost.
+ */
+export function changeQueue<Result>(
   store: DesktopAppStore,
   session: SessionRef,
-): Promise<readonly QueuedComposerMessage[]> {
-  await store.sessionEventQueues.get(sessionKey(session));
-  return store.getQueuedComposerMessages(session);
+  change: (queue: readonly QueuedComposerMessage[]) => Promise<Result>,
+): Promise<Result> {
+  return store.queuedMessageChanges.run(sessionKey(session), async () => {
+    await store.ensureSessionSubscription(session);
+    return change(store.getQueuedComposerMessages(session));
+  });
 }
 
 /** Hands the queue over. A steering message is shown at once, and taken back when the driver refuses. */
@@ -89,7 +95,7 @@ export async function editQueuedComposerMessage(
 ): Promise<DesktopAppState> {
   await store.initialize();
   const session = store.selectedSessionRef();
-  const message = session && (await readQueue(store, session)).find((queued) => queued.id === messageId);
+  const message = session && store.getQueuedComposerMessages(session).find((queued) => queued.id === messageId);
   if (!session || !message) return store.emit();
   await store.ensureComposerAttachmentsLoaded(session);
   const before = composerContentsOf(store, session);
@@ -128,10 +134,15 @@ export async function removeQueuedComposerMessage(store: DesktopAppStore, messag
   await store.initialize();
   const session = store.selectedSessionRef();
   if (!session) return store.emit();
-  const queue = (await readQueue(store, session)).filter((message) => message.id !== messageId);
   // Read first: the driver's report of the new queue ends an edit whose message is gone, and forgets what was before.
   const edit = store.getQueuedComposerEditState(session);
-  await replaceQueue(store, session, queue);
+  await changeQueue(store, session, (queue) =>
+    replaceQueue(
+      store,
+      session,
+      queue.filter((message) => message.id !== messageId),
+    ),
+  );
   if (edit?.messageId !== messageId) {
     return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
   }
@@ -143,12 +154,16 @@ export async function removeQueuedComposerMessage(store: DesktopAppStore, messag
 export async function steerQueuedComposerMessage(store: DesktopAppStore, messageId: string): Promise<DesktopAppState> {
   await store.initialize();
   const session = store.selectedSessionRef();
-  const queue = session ? await readQueue(store, session) : [];
-  const message = queue.find((queued) => queued.id === messageId);
-  if (!session || !message) return store.emit();
-  const steered: QueuedComposerMessage = { ...message, mode: 'steer', updatedAt: new Date().toISOString() };
+  if (!session) return store.emit();
   try {
-    await replaceQueue(store, session, replaceQueuedComposerMessage(queue, messageId, steered), steered);
+    const isKnown = await changeQueue(store, session, async (queue) => {
+      const message = queue.find((queued) => queued.id === messageId);
+      if (!message) return false;
+      const steered: QueuedComposerMessage = { ...message, mode: 'steer', updatedAt: new Date().toISOString() };
+      await replaceQueue(store, session, replaceQueuedComposerMessage(queue, messageId, steered), steered);
+      return true;
+    });
+    if (!isKnown) return store.emit();
     return await store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
   } catch (error) {
     return store.withSessionError(session, error);

@@ -3,7 +3,12 @@ import { type SessionRef, sessionKey } from '../../common/state.ts';
 import { toSessionAttachments } from '../store/composer-conversions.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { appendUserMessage, clearActiveAssistantMessage } from '../store/timeline.ts';
-import { buildQueuedComposerMessage, removeOptimisticQueuedUserMessage, replaceQueue } from './queued-messages.ts';
+import {
+  buildQueuedComposerMessage,
+  changeQueue,
+  removeOptimisticQueuedUserMessage,
+  replaceQueue,
+} from './queued-messages.ts';
 
 /** A run that was started; whoever started it says what happens when it ends or fails. */
 export interface StartedRun {
@@ -43,7 +48,7 @@ export async function sendMessageToSession(
     const run = await store.driver.beginUserMessage(session, { text: message.text, attachments });
     if (isRunning) {
       // Only what the agent says from here on is an answer to this message.
-      await store.sessionEventQueues.get(sessionKey(session));
+      await store.sessionEventQueues.settled(sessionKey(session));
       clearActiveAssistantMessage(store.sessionState, session);
     }
     // The timeline may have been read anew before the driver knew of the message.
@@ -77,8 +82,11 @@ export async function sendThreadMessage(
   let queuedMessages = store.getQueuedComposerMessages(session);
   try {
     if (store.findSessionRecord(session)?.status === 'running') {
-      queuedMessages = [...queuedMessages, buildQueuedComposerMessage({ text, mode: 'followUp', attachments: [] })];
-      await replaceQueue(store, session, queuedMessages);
+      const message = buildQueuedComposerMessage({ text, mode: 'followUp', attachments: [] });
+      queuedMessages = await changeQueue(store, session, async (queue) => {
+        await replaceQueue(store, session, [...queue, message]);
+        return [...queue, message];
+      });
     } else {
       reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments: [] }));
     }

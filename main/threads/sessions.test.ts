@@ -31,6 +31,22 @@ test('a project is added, renamed and removed, and nobody else loses a word', as
   expect(driver.workspaces).toHaveLength(1);
 });
 
+test('a project whose first thread another program holds is opened all the same', async () => {
+  const { store, driver, home } = await openStore();
+  const path = join(home, '第二个案件');
+  await mkdir(path);
+  driver.syncWorkspace = async () => {
+    const workspace = driver.addWorkspace(path);
+    driver.addSession(path, { id: 'held' });
+    return { workspace, sessions: (await driver.listSessions()).filter((session) => session.workspaceId === path) };
+  };
+  driver.openSession = async () => {
+    throw new Error('held elsewhere');
+  };
+  const added = await store.addWorkspace(path);
+  expect(added).toMatchObject({ selectedWorkspaceId: path, selectedSessionId: 'held', lastError: 'held elsewhere' });
+});
+
 test('a thread is created, renamed, archived and brought back', async () => {
   const { store, project, session } = await openStore();
   const created = await store.createSession({ workspaceId: project.workspaceId, title: '  ' });

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ComposerAttachment } from '../../common/composer.ts';
 import { sessionKey } from '../../common/state.ts';
+import { sendThreadMessage } from './send-message.ts';
 import { messagesOf, openStore, timelineOf } from './testing/open-store.ts';
 
 const contract: ComposerAttachment = {
@@ -54,6 +55,24 @@ test('a run that is slow to start holds nobody up', async () => {
   await vi.waitFor(() => expect(store.state.lastError).toBe('still no model'));
   expect(store.state.composerDraft).toBe('something new');
   expect(messagesOf(store, session)).toEqual(['user: again']);
+
+  await store.submitComposer('once more');
+  await store.addComposerAttachments([contract]);
+  refuse(new Error('no model at all'));
+  await vi.waitFor(() => expect(store.state.lastError).toBe('no model at all'));
+  expect(messagesOf(store, session)).toEqual(['user: again', 'user: once more']);
+});
+
+test('of messages that the user and another thread queue at the same moment none is lost', async () => {
+  const { store, driver, session } = await openStore();
+  await store.submitComposer('first');
+  const replace = driver.replaceQueuedMessages.bind(driver);
+  driver.replaceQueuedMessages = async (...change) => {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    return replace(...change);
+  };
+  await Promise.all([store.submitComposer('from the user'), sendThreadMessage(store, session, 'from a thread')]);
+  expect(driver.session(session).queue.map(({ text }) => text).toSorted()).toEqual(['from a thread', 'from the user']);
 });
 
 test('a run that fails later is told with its own thread', async () => {

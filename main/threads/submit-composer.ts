@@ -10,12 +10,13 @@ import {
   EMPTY_COMPOSER,
   fillEmptyComposer,
   giveBack,
+  isEmptyComposer,
   replaceComposerContents,
 } from './composer-drafts.ts';
 import {
   buildQueuedComposerMessage,
+  changeQueue,
   contentsBefore,
-  readQueue,
   replaceQueue,
   replaceQueuedComposerMessage,
 } from './queued-messages.ts';
@@ -86,8 +87,8 @@ async function submitWith(
     void delivery
       .then((late) => fillEmptyComposer(store, session, late))
       .catch((error: unknown) => {
-        // The user may have begun to write something else: then the lost message stays readable where it stood.
-        if (composerContentsOf(store, session).draft) {
+        // The user may have begun something else: then the lost message stays readable where it stood.
+        if (!isEmptyComposer(composerContentsOf(store, session))) {
           showUserMessage(store, session, { text: typed.draft.trim(), attachments: typed.attachments });
         }
         return giveBack(store, session, typed, error);
@@ -107,18 +108,22 @@ async function deliverMessage(
   session: SessionRef,
   { text, attachments, mode }: { text: string; attachments: readonly ComposerAttachment[]; mode: DeliveryMode },
 ): Promise<ComposerContents> {
-  const queue = await readQueue(store, session);
+  // Whether the agent runs is told by its events: those that wait are applied first.
+  await store.sessionEventQueues.settled(sessionKey(session));
   const edit = store.getQueuedComposerEditState(session);
-  const existing = queue.find((queued) => queued.id === edit?.messageId);
-  if (store.findSessionRecord(session)?.status === 'running') {
+  const isQueued = await changeQueue(store, session, async (queue) => {
+    const existing = queue.find((queued) => queued.id === edit?.messageId);
+    if (store.findSessionRecord(session)?.status !== 'running') {
+      // A run that was stopped leaves its queue: the message goes now, and must not follow once more in its old words.
+      if (existing) await replaceQueue(store, session, queue.toSpliced(queue.indexOf(existing), 1));
+      return false;
+    }
     const message = buildQueuedComposerMessage({ existing, text, mode, attachments });
     const nextQueue = existing ? replaceQueuedComposerMessage(queue, existing.id, message) : [...queue, message];
     await replaceQueue(store, session, nextQueue, mode === 'steer' ? message : undefined);
-  } else {
-    // A run that was stopped leaves its queue: the message goes now, and must not follow once more in its old words.
-    if (existing) await replaceQueue(store, session, queue.toSpliced(queue.indexOf(existing), 1));
-    reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments }));
-  }
+    return true;
+  });
+  if (!isQueued) reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments }));
   store.setQueuedComposerEditState(session, undefined);
   return edit ? contentsBefore(edit) : EMPTY_COMPOSER;
 }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { open, readFile, realpath } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { open, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, relative, resolve } from 'node:path';
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
@@ -73,10 +74,11 @@ export async function writeImmutableVersion(filePath: string, bytes: Uint8Array)
 
 /** The SHA-256 of the file as it is now; nothing when it is gone. */
 export async function actualHash(filePath: string): Promise<string | undefined> {
+  const digest = createHash('sha256');
   try {
-    return createHash('sha256')
-      .update(await readFile(filePath))
-      .digest('hex');
+    // In pieces: the whole of a large scan would hold up everything else while it is counted.
+    for await (const piece of createReadStream(filePath, { highWaterMark: 1024 * 1024 })) digest.update(piece as Buffer);
+    return digest.digest('hex');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     throw error;

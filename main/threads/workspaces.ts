@@ -26,7 +26,6 @@ export async function addWorkspace(store: DesktopAppStore, path: string): Promis
   return store.withErrorHandling(async () => {
     const { workspace, sessions } = await store.driver.syncWorkspace(folder);
     const first = sessions[0]?.sessionRef;
-    if (first) await store.ensureSessionReady(first);
     return store.refreshState({
       selectedWorkspaceId: workspace.workspaceId,
       selectedSessionId: first?.sessionId ?? '',

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { withLockedFile } from './config/locked-file.ts';
+import { readText, withLockedFile } from './config/locked-file.ts';
 import type { CatalogWorkspace, SessionRef, WorktreeCatalog, WorktreeCatalogEntry } from './types.ts';
 
 /** What lists of threads need to know of a session without opening its file. */
@@ -47,33 +47,33 @@ export class JsonCatalogStore {
   /** Cheap: the file is parsed again only after another process has changed it. */
   read(): Catalog {
     const stamp = this.stamp();
-    if (this.known?.stamp === stamp) return this.known.catalog;
-    let catalog = EMPTY;
-    if (stamp) {
-      withLockedFile(this.file, (text) => {
-        catalog = this.parse(text);
-        this.known = { catalog, text: text ?? '', stamp };
-        return {};
-      });
+    if (this.known?.stamp !== stamp) {
+      const text = readText(this.file) ?? '';
+      this.known = { catalog: this.parse(text), text, stamp };
     }
-    return catalog;
+    return this.known.catalog;
   }
 
   /** Writes what `change` makes of the current catalog; a catalog given back unchanged is not written. */
   update(change: (catalog: Catalog) => Catalog): void {
     let next: Catalog | undefined;
     let text = '';
-    withLockedFile(this.file, (current) => {
-      const catalog = this.parse(current);
-      next = change(catalog);
-      if (next === catalog) {
-        text = current ?? '';
-        return {};
-      }
-      text = JSON.stringify(next, undefined, 1);
-      return { next: text };
-    });
-    if (next) this.known = { catalog: next, text, stamp: this.stamp() };
+    withLockedFile(
+      this.file,
+      (current) => {
+        const catalog = this.parse(current);
+        next = change(catalog);
+        if (next === catalog) {
+          text = current ?? '';
+          return {};
+        }
+        text = JSON.stringify(next, undefined, 1);
+        return { next: text };
+      },
+      { name: 'The list of projects and threads' },
+    );
+    // Another process may have written since: the next reading looks, and knows this text again.
+    if (next) this.known = { catalog: next, text, stamp: 'unknown' };
   }
 
   private parse(text: string | undefined): Catalog {

@@ -484,6 +484,8 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   private record({ ref, file, hasFailed }: ThreadSession): void {
     const record = recordOf(ref, file, hasFailed);
     this.catalog.update((catalog) => {
+      // Removed while the thread was at work.
+      if (!catalog.workspaces.some(({ workspaceId }) => workspaceId === ref.workspaceId)) return catalog;
       const at = catalog.sessions.findIndex(
         (other) => other.sessionId === ref.sessionId && other.workspaceId === ref.workspaceId,
       );

@@ -47,6 +47,8 @@ interface Run {
   controller: AbortController;
   /** False while the run is prepared, and for upkeep that is no answer to anybody. */
   announced: boolean;
+  /** The thread was closed while the run was prepared: it must not begin. */
+  unwanted?: true;
   completion: Promise<void>;
 }
 
@@ -56,6 +58,8 @@ interface Latecomer {
   accept: (begun: { completion: Promise<void> }) => void;
   refuse: (error: unknown) => void;
 }
+
+const CLOSED = 'The thread was closed.';
 
 type Unaddressed<T> = T extends SessionEvent ? Omit<T, 'sessionRef' | 'timestamp'> : never;
 
@@ -172,7 +176,7 @@ export class ThreadSession {
     } finally {
       this.letGo();
     }
-    this.surroundings.onChange(this);
+    this.tellChange();
     this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
   }
 
@@ -284,7 +288,8 @@ export class ThreadSession {
 
   /** Ends the run, the extensions and every subscription's flow of events. */
   async close(reason?: string): Promise<void> {
-    this.latecomers.splice(0).forEach(({ refuse }) => refuse(new Error('The thread was closed.')));
+    this.latecomers.splice(0).forEach(({ refuse }) => refuse(new Error(CLOSED)));
+    if (this.run) this.run.unwanted = true;
     await this.cancel();
     await this.unload();
     this.file.release();
@@ -360,6 +365,7 @@ export class ThreadSession {
         ({ agent } = await this.load());
         await agent.started;
         endOfRun = (await this.surroundings.beforePrompt(this.describe(agent))) ?? undefined;
+        if (run.unwanted) throw new Error(CLOSED);
         this.keepConfig(agent);
         say();
         this.file.flush();
@@ -375,7 +381,7 @@ export class ThreadSession {
     }
     run.announced = true;
     this.hasFailed = false;
-    this.surroundings.onChange(this);
+    this.tellChange();
     this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
     run.completion = observed(this.carryOn(run, agent, endOfRun));
     return { completion: run.completion };
@@ -391,11 +397,11 @@ export class ThreadSession {
     this.hasFailed = outcome.status === 'failed';
     try {
       this.letGo();
-      this.surroundings.onChange(this);
     } catch (error) {
       // A full disk must not keep the end of the run from those who wait for it.
-      this.notify(`This thread could not be saved: ${messageOf(error)}`);
+      this.notify(messageOf(error));
     }
+    this.tellChange();
     if (outcome.status === 'failed') this.emit({ type: 'runFailed', error: { message: outcome.error.message } });
     else this.emit({ type: 'runCompleted', snapshot: this.snapshot(), runId: run.id });
     void reported.then(() => this.goOn(outcome)).catch((error: unknown) => this.notify(messageOf(error)));
@@ -420,7 +426,7 @@ export class ThreadSession {
     if (!next) return;
     this.start(() => this.deliver(next)).catch((error: unknown) => {
       this.hasFailed = true;
-      this.surroundings.onChange(this);
+      this.tellChange();
       this.emit({ type: 'runFailed', error: { message: messageOf(error) } });
     });
   }
@@ -428,9 +434,13 @@ export class ThreadSession {
   /** Puts into the conversation what the user said during the run. */
   private takeMessages(run: Run): boolean {
     const latecomers = this.latecomers.splice(0);
-    for (const { say, accept } of latecomers) {
-      say();
-      accept({ completion: run.completion });
+    for (const { say, accept, refuse } of latecomers) {
+      try {
+        say();
+        accept({ completion: run.completion });
+      } catch (error) {
+        refuse(error);
+      }
     }
     const steering = this.file.queue.filter((message) => message.mode === 'steer');
     for (const message of steering) this.deliver(message);
@@ -478,7 +488,7 @@ export class ThreadSession {
       throw controller.signal.aborted ? new Error('Stopped.') : error;
     } finally {
       this.run = undefined;
-      this.surroundings.onChange(this);
+      this.tellChange();
       this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
       void this.goOn({ status: 'cancelled' }).catch((error: unknown) => this.notify(messageOf(error)));
     }
@@ -504,9 +514,22 @@ export class ThreadSession {
 
   private letGo(): void {
     if (--this.leaseUsers > 0) return;
-    this.file.release();
-    this.lease?.release();
+    const { lease } = this;
     this.lease = undefined;
+    try {
+      this.file.release();
+    } finally {
+      lease?.release();
+    }
+  }
+
+  /** The list of threads only repeats what their files say: a failure to write it ends nothing. */
+  private tellChange(): void {
+    try {
+      this.surroundings.onChange(this);
+    } catch (error) {
+      this.notify(messageOf(error));
+    }
   }
 
   private describe(agent: AgentSession): PromptedSession {

@@ -4,11 +4,14 @@ import { join } from 'node:path';
 import { build } from 'vite';
 
 /**
- * Makes a program of TypeScript text, for tests that need several processes. Its imports are absolute paths.
- * `remove` deletes it.
+ * Makes a program of TypeScript text, for tests that need several processes. Its imports are absolute paths. In a folder
+ * at the root of the repository it finds the other built programs. `remove` deletes it.
  */
-export async function buildNodeScript(source: string): Promise<{ path: string; remove(): Promise<void> }> {
-  const folder = await mkdtemp(join(tmpdir(), 'corvelane-script-'));
+export async function buildNodeScript(
+  source: string,
+  parent = tmpdir(),
+): Promise<{ path: string; remove(): Promise<void> }> {
+  const folder = await mkdtemp(join(parent, 'corvelane-script-'));
   const entry = join(folder, 'script.ts');
   await writeFile(entry, source);
   await build({

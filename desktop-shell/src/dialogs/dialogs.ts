@@ -289,8 +289,10 @@ function startPage<Settings>(
   elements: PageElements,
 ) {
   const root = document.documentElement;
-  if (window.parent === window) root.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches);
-  else {
+  if (window.parent === window) {
+    root.classList.add('is-own-window');
+    root.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches);
+  } else {
     const outer = window.parent.document.documentElement;
     root.className = outer.className;
     root.style.cssText = outer.style.cssText;

@@ -4,6 +4,23 @@ html, body {
   background: transparent;
 }
 
+/* Without a page to lie over, the dialog is the window. */
+.is-own-window .scrim {
+  padding: 0;
+  background: var(--surface);
+}
+
+.is-own-window .dialog {
+  width: 100%;
+  height: 100%;
+  border-radius: 0;
+  box-shadow: none;
+
+  & > .dialog-actions {
+    margin-top: auto;
+  }
+}
+
 .dialog-text {
   white-space: pre-wrap;
   overflow-wrap: anywhere;

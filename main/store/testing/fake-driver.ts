@@ -385,6 +385,19 @@ export class FakeSupervisor implements RuntimeSupervisor {
   readonly trusted = new Set<string>();
   readonly calls: [name: string, workspaceId: string][] = [];
   private readonly snapshots = new Map<string, RuntimeSnapshot>();
+  private readonly listeners = new Set<() => void>();
+
+  /** As when a model server is started on this computer. */
+  changeByItself(contents: Partial<FakeSupervisor['contents']>): void {
+    this.contents = { ...this.contents, ...contents };
+    this.snapshots.clear();
+    for (const listener of this.listeners) listener();
+  }
+
+  onChange(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
 
   async getRuntimeSnapshot(workspace: WorkspaceRef): Promise<RuntimeSnapshot> {
     return this.snapshots.get(workspace.workspaceId) ?? this.refreshRuntime(workspace);

@@ -29,5 +29,5 @@ export async function createTestStore(
 /** Waits for what the store began by itself: after its start it looks at the worktrees of every project. */
 export async function settled(store: DesktopAppStore): Promise<void> {
   await store.initialize();
-  await Promise.all(store.externalChangeQueues.values());
+  await store.externalChangeQueues.settled();
 }

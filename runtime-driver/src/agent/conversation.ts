@@ -80,10 +80,10 @@ function userContent(message: UserMessage, model: ModelInfo, pictures: Pictures)
 function pictureParts(attachments: readonly StoredAttachment[], model: ModelInfo, pictures: Pictures): UserContent {
   const images = attachments.filter((attachment) => attachment.kind === 'image');
   if (images.length === 0) return [];
-  if (!model.supportsImages)
-    return [
-      { type: 'text', text: `[${images.length} attached pictures that this model can't see. Say so if they matter.]` },
-    ];
+  if (!model.supportsImages) {
+    const which = images.length === 1 ? 'A picture' : `${images.length} pictures`;
+    return [{ type: 'text', text: `[${which} that this model can't see. Say so if that matters.]` }];
+  }
   return pictures.load(images).flatMap((image): UserContent => {
     if (image.kind !== 'image') return [];
     if (!image.data) return [{ type: 'text', text: '[A picture that is no longer there.]' }];

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { Validator } from '@cfworker/json-schema';
 import type { Schema } from '@cfworker/json-schema';
 import { messageOf } from '../extensions/session-extensions.ts';
@@ -83,16 +84,17 @@ async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSur
   if (!tool)
     throw new Error(`There is no tool "${call.name}". These can be used now: ${[...tools.keys()].join(', ')}.`);
   if (tool.checkArguments !== false) checkArguments(tool, input);
+  const context = surroundings.contextOf(tool);
+  // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.
+  if ('readOnly' in tool && !existsSync(context.cwd)) {
+    throw new Error(
+      `The folder of this project can't be reached: ${context.cwd}. It was moved or deleted, or its drive is not connected. Tell the user.`,
+    );
+  }
   const reason = await extensions.blockedBecause({ toolCallId: call.id, toolName: call.name, input });
   if (reason !== undefined) throw new Error(reason);
   signal.throwIfAborted();
-  const result = await tool.execute(
-    call.id,
-    input,
-    signal,
-    (update) => surroundings.onUpdate(call, update),
-    surroundings.contextOf(tool),
-  );
+  const result = await tool.execute(call.id, input, signal, (update) => surroundings.onUpdate(call, update), context);
   // An extension's tool may answer anything; what is stored must be readable later.
   return { ...result, content: Array.isArray(result?.content) ? result.content : [] };
 }

@@ -118,7 +118,5 @@ test('only the owner may read it, unless it is shared; a link stays a link', () 
 
 test('a file that can not be written is named in words', () => {
   writeFileSync(file, '');
-  expect(() => withLockedFile(join(file, 'below.json'), () => ({ next: '' }))).toThrow(
-    /below\.json can't be written: /,
-  );
+  expect(() => withLockedFile(join(file, 'below.json'), () => ({ next: '' }))).toThrow(/below\.json can't be saved: /);
 });

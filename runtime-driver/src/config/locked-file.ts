@@ -19,6 +19,8 @@ import { StoreConflictError } from './store-conflict.ts';
 export interface LockedFileOptions {
   /** The file keeps the permissions it has, and a new one gets the usual ones. Otherwise only its owner may read it. */
   shared?: boolean;
+  /** What a failure calls the file, where its path says nothing to the user. */
+  name?: string;
 }
 
 /** A lock is held for milliseconds: whoever is older stands still, and its file name is free again. */
@@ -39,13 +41,14 @@ export function withLockedFile(
   options: LockedFileOptions = {},
 ): void {
   const target = followLinks(path);
+  const { name = path } = options;
   if (heldHere.has(target)) throw new Error(`${path} is being changed already.`);
   const id = randomUUID();
-  inWords(path, () => takeLock(target, id));
+  inWords(name, () => takeLock(target, id));
   heldHere.add(target);
   try {
     const { next } = update(readText(target));
-    if (next !== undefined) inWords(path, () => replaceText(target, next, id, options));
+    if (next !== undefined) inWords(name, () => replaceText(target, next, id, options));
   } finally {
     heldHere.delete(target);
     if (readLock(lockOf(target)) === signature(id)) removeFile(lockOf(target));
@@ -73,14 +76,14 @@ const REASONS: Readonly<Record<string, string>> = {
   EDQUOT: 'the disk is full',
 };
 
-/** These failures reach the user. */
-function inWords(path: string, write: () => void): void {
+/** Does what may fail for a reason that the user can do something about. */
+export function inWords<Result>(name: string, write: () => Result): Result {
   try {
-    write();
+    return write();
   } catch (error) {
     const code = codeOf(error);
     if (!code) throw error;
-    throw new Error(`${path} can't be written: ${REASONS[code] ?? code}.`, { cause: error });
+    throw new Error(`${name} can't be saved: ${REASONS[code] ?? code}.`, { cause: error });
   }
 }
 
@@ -94,9 +97,16 @@ function followLinks(path: string): string {
 }
 
 function takeLock(target: string, id: string): void {
-  for (let pause = 1; ; pause = Math.min(pause * 2, 25)) {
-    if (createSigned(lockOf(target), signature(id))) return;
-    if (!removeAbandoned(target)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+  let seen: string | undefined;
+  let since = 0;
+  for (let pause = 1; !createSigned(lockOf(target), signature(id)); pause = Math.min(pause * 2, 25)) {
+    const holder = readLock(lockOf(target));
+    if (holder === undefined) continue;
+    if (holder !== seen) since = performance.now();
+    seen = holder;
+    // A file's date tells nothing after the clock was set back, or when that of a network drive is ahead.
+    const waited = performance.now() - since;
+    if (!removeAbandoned(target, holder, waited)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
   }
 }
 
@@ -124,6 +134,10 @@ function createSigned(path: string, text: string): boolean {
   }
   try {
     writeFileSync(file, text);
+  } catch (error) {
+    // On a full disk: everybody else would wait for whoever has made it.
+    removeFile(path);
+    throw error;
   } finally {
     closeSync(file);
   }
@@ -134,14 +148,12 @@ function createSigned(path: string, text: string): boolean {
  * Frees a lock whose holder is gone. Only one waiter at a time may do so, and only after seeing the same dead holder
  * again: else it could remove the lock that another waiter has just taken.
  */
-function removeAbandoned(target: string): boolean {
+function removeAbandoned(target: string, holder: string, waited: number): boolean {
   const lock = lockOf(target);
-  const holder = readLock(lock);
-  if (holder === undefined) return true;
-  if (!isAbandoned(lock, holder)) return false;
+  if (!isAbandoned(holder, Math.max(ageOf(lock), waited))) return false;
   const reaper = `${lock}.reap`;
   if (!createSigned(reaper, '')) {
-    if (ageOf(reaper) > UNSIGNED_AFTER_MS) removeFile(reaper);
+    if (Math.max(ageOf(reaper), waited - ABANDONED_AFTER_MS) > UNSIGNED_AFTER_MS) removeFile(reaper);
     return false;
   }
   try {
@@ -156,8 +168,7 @@ function removeAbandoned(target: string): boolean {
   }
 }
 
-function isAbandoned(lock: string, text: string): boolean {
-  const age = ageOf(lock);
+function isAbandoned(text: string, age: number): boolean {
   const holder = readSignature(text);
   if (!holder) return age > UNSIGNED_AFTER_MS;
   if (age > ABANDONED_AFTER_MS) return true;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, unlinkSync } from 'node:fs';
+import { unlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { isAlive, withLockedFile } from '../config/locked-file.ts';
+import { isAlive, readText, withLockedFile } from '../config/locked-file.ts';
 
 /** Who has a session in hand. */
 export interface LeaseHolder {
@@ -39,6 +39,9 @@ const heldHere = new Set<string>();
 
 class LeaseLost extends Error {}
 
+/** The user knows of the thread, and nothing of this file. */
+const SAVING = { name: 'This thread' };
+
 export interface Lease {
   release(): void;
 }
@@ -53,13 +56,17 @@ export function takeLease(path: string, surface: string, onLost: () => void): Le
   const file = `${path}.lease`;
   let taken = false;
   const renew = () =>
-    withLockedFile(file, (text) => {
-      const current = parseRecord(text);
-      if (taken && current?.id !== id) throw new LeaseLost();
-      if (current && current.id !== id && isHeld(current)) throw new SessionLeasedError(holderOf(current));
-      const record: LeaseRecord = { surface, pid: process.pid, hostname: hostname(), id, renewedAt: Date.now() };
-      return { next: JSON.stringify(record) };
-    });
+    withLockedFile(
+      file,
+      (text) => {
+        const current = parseRecord(text);
+        if (taken && current?.id !== id) throw new LeaseLost();
+        if (current && current.id !== id && isHeld(current)) throw new SessionLeasedError(holderOf(current));
+        const record: LeaseRecord = { surface, pid: process.pid, hostname: hostname(), id, renewedAt: Date.now() };
+        return { next: JSON.stringify(record) };
+      },
+      SAVING,
+    );
   renew();
   taken = true;
   heldHere.add(id);
@@ -79,27 +86,27 @@ export function takeLease(path: string, surface: string, onLost: () => void): Le
     release() {
       clearInterval(timer);
       if (!heldHere.delete(id)) return;
-      withLockedFile(file, (text) => {
-        if (parseRecord(text)?.id === id) unlinkSync(file);
-        return {};
-      });
+      try {
+        withLockedFile(file, (text) => {
+          if (parseRecord(text)?.id === id) unlinkSync(file);
+          return {};
+        });
+      } catch {
+        // On a full disk: it expires by itself, and the work it stood for is done.
+      }
     },
   };
 }
 
 /** Throws when another process has the session in hand. */
 export function checkLease(path: string): void {
-  const file = `${path}.lease`;
-  if (!existsSync(file)) return;
-  withLockedFile(file, (text) => {
-    const current = parseRecord(text);
-    if (current && !heldHere.has(current.id) && isHeld(current)) throw new SessionLeasedError(holderOf(current));
-    return {};
-  });
+  const current = parseRecord(readText(`${path}.lease`));
+  if (current && !heldHere.has(current.id) && isHeld(current)) throw new SessionLeasedError(holderOf(current));
 }
 
 function isHeld(record: LeaseRecord): boolean {
-  if (Date.now() - record.renewedAt > EXPIRES_AFTER_MS) return false;
+  // A time that lies ahead was written before the clock was set back.
+  if (Math.abs(Date.now() - record.renewedAt) > EXPIRES_AFTER_MS) return false;
   if (record.hostname !== hostname()) return true;
   if (record.pid === process.pid) return heldHere.has(record.id);
   return isAlive(record.pid);

@@ -3,6 +3,7 @@ import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, writeSync } from 
 import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { inWords } from '../config/locked-file.ts';
 import { isMark, SESSION_FORMAT_VERSION } from './entries.ts';
 import type { SessionEntry, SessionHeader, SessionLine, SessionMark, StoredQueuedMessage } from './entries.ts';
 
@@ -128,10 +129,14 @@ export class SessionFile {
 
   /** Gives the file back to others; the next append opens it again. */
   release(): void {
-    if (this.descriptor === undefined) return;
-    this.flush();
-    closeSync(this.descriptor);
+    const { descriptor } = this;
+    if (descriptor === undefined) return;
     this.descriptor = undefined;
+    try {
+      fsyncSync(descriptor);
+    } finally {
+      closeSync(descriptor);
+    }
   }
 
   /** Reads what another process wrote since. Not needed, and not done, while this process is writing. */
@@ -221,6 +226,10 @@ export class SessionFile {
 
   private write(...lines: readonly (SessionLine | SessionHeader)[]): void {
     if (this.lost) throw new Error('Another process has taken over this thread.');
+    inWords('This thread', () => this.writeLines(lines));
+  }
+
+  private writeLines(lines: readonly (SessionLine | SessionHeader)[]): void {
     if (this.descriptor === undefined) {
       this.descriptor = openSync(this.path, 'a');
       // Bytes beyond the last line that was understood are the torn end of a killed writer.

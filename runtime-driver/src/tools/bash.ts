@@ -2,12 +2,13 @@ import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isAlive } from '../config/locked-file.ts';
 import { shellFor } from './shell.ts';
 import { decodeText } from './text-encoding.ts';
-import { answer } from './tool.ts';
+import { answer, fileProblem } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
 const DEFAULT_SECONDS = 120;
@@ -90,7 +91,7 @@ function runCommand(
       if (output.size > LARGEST_OUTPUT) end('[Ended: far too much output.]');
       if (Date.now() - told < 250) return;
       told = Date.now();
-      const line = part.toString('utf8').trim().split('\n').at(-1);
+      const line = textOf(part).trim().split('\n').at(-1);
       if (line) options.onUpdate({ text: line.slice(0, 200) });
     };
     child.stdout.on('data', take);
@@ -104,8 +105,13 @@ function runCommand(
     child.once('error', (error) =>
       settle(() => reject(new Error(`${program} can't be started in ${options.cwd}: ${error.message}`))),
     );
-    // Something left in the background would keep the output open for ever.
-    child.once('exit', () => setTimeout(() => endFamily(child), 200).unref());
+    child.once('exit', () => {
+      // Something left in the background would keep the output open for ever.
+      setTimeout(() => endFamily(child), 200).unref();
+      // What has made itself independent can't be ended so; the turn in between reads what has arrived.
+      const hangUp = () => [child.stdout, child.stderr].forEach((stream) => stream.destroy());
+      setTimeout(() => setImmediate(hangUp), 1000).unref();
+    });
     child.once('close', (code) =>
       settle(() => {
         const { text, note } = output.finish();
@@ -144,35 +150,53 @@ function collectOutput() {
   let parts: Buffer[] = [];
   let kept = 0;
   let file: { path: string; descriptor: number } | undefined;
+  let problem: string | undefined;
+  const store = (part: Buffer) => {
+    try {
+      if (!file) {
+        const path = join(outputFolder(), `output-${randomUUID().slice(0, 8)}.txt`);
+        file = { path, descriptor: openSync(path, 'w', 0o600) };
+        for (const earlier of parts) writeSync(file.descriptor, earlier);
+      } else {
+        writeSync(file.descriptor, part);
+      }
+    } catch (error) {
+      // The command may do its work all the same.
+      problem = fileProblem(error, 'The rest').message;
+    }
+  };
   return {
     size: 0,
     add(part: Buffer) {
       this.size += part.length;
       kept += part.length;
       parts.push(part);
-      if (!file && this.size > SHOWN_BYTES) {
-        const path = join(outputFolder(), `output-${randomUUID().slice(0, 8)}.txt`);
-        file = { path, descriptor: openSync(path, 'w', 0o600) };
-        for (const earlier of parts) writeSync(file.descriptor, earlier);
-      } else if (file) {
-        writeSync(file.descriptor, part);
-      }
+      if (this.size > SHOWN_BYTES && !problem) store(part);
       while (parts[0] && kept - parts[0].length > SHOWN_BYTES) kept -= parts.shift()?.length ?? 0;
     },
     finish(): { text: string; note?: string } {
       const bytes = Buffer.concat(parts);
       parts = [];
-      if (!file) return { text: textOf(bytes) };
-      closeSync(file.descriptor);
-      const tail = bytes.subarray(Math.max(0, bytes.length - SHOWN_BYTES));
-      const text = textOf(tail.subarray(tail.indexOf(10) + 1));
-      return { text, note: `[Only the end of ${this.size} bytes. Everything is in ${file.path}: read or grep it.]` };
+      if (file) closeSync(file.descriptor);
+      if (this.size <= SHOWN_BYTES) return { text: textOf(bytes) };
+      const whole = problem ?? `Everything is in ${file?.path}: read or grep it.`;
+      return { text: textOf(endOf(bytes)), note: `[Only the end of ${this.size} bytes. ${whole}]` };
     },
   };
 }
 
+/** From the beginning of a line, or at least of a character. */
+function endOf(bytes: Buffer): Buffer {
+  const tail = bytes.subarray(Math.max(0, bytes.length - SHOWN_BYTES));
+  const line = tail.indexOf(10) + 1;
+  return tail.subarray(line > 0 && line < tail.length / 2 ? line : tail.findIndex((byte) => (byte & 0xc0) !== 0x80));
+}
+
+/** Without colours and other orders to a terminal. */
 function textOf(bytes: Buffer): string {
-  return (decodeText(bytes)?.text ?? bytes.toString('utf8')).trimEnd();
+  const text = decodeText(bytes)?.text ?? bytes.toString('utf8').replaceAll('\0', '');
+  // oxlint-disable-next-line no-control-regex -- control characters are what must go
+  return text.replace(/\x1b\[[\d;?]*[A-Za-z]/g, '').trimEnd();
 }
 
 let folder: string | undefined;
@@ -183,7 +207,8 @@ function outputFolder(): string {
     const prefix = 'corvelane-output-';
     for (const name of readdirSync(tmpdir())) {
       const pid = Number(name.startsWith(prefix) ? name.slice(prefix.length).split('-')[0] : NaN);
-      if (pid > 0 && !isAlive(pid)) rmSync(join(tmpdir(), name), { recursive: true, force: true });
+      // One that can't be removed belongs to another user.
+      if (pid > 0 && !isAlive(pid)) rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {});
     }
     const made = mkdtempSync(join(tmpdir(), `${prefix}${process.pid}-`));
     process.once('exit', () => rmSync(made, { recursive: true, force: true }));

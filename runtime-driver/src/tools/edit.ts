@@ -37,6 +37,10 @@ export const editTool: NativeTool = {
     const file = resolvePath(context.cwd, path);
     try {
       const current = readTextFile(file, path);
+      if (current.damaged)
+        throw new Error(
+          `${path} holds bytes that are no text, which a change would destroy. Write the changed text to a new file.`,
+        );
       const change = replacePassage(
         current.text,
         oldText.replaceAll('\r\n', '\n'),
@@ -65,6 +69,9 @@ export function replacePassage(
 ): { text: string; lines: number[] } | string {
   if (oldText === newText) return 'old_text and new_text are the same; nothing was changed.';
   let places = placesOf(text, oldText);
+  // In a file with both kinds of line ends the passage may stand between the other kind.
+  if (places.length === 0 && text.includes('\r\n') && oldText.includes('\n') && !oldText.includes('\r'))
+    return replacePassage(text, oldText.replaceAll('\n', '\r\n'), newText.replaceAll('\n', '\r\n'), all);
   // Models tend to write plain quotation marks, dashes and spaces where the document has typographic ones.
   if (places.length === 0) places = placesOf(plain(text), plain(oldText));
   if (places.length === 0)

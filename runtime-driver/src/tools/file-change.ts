@@ -1,5 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import { createTwoFilesPatch, OMIT_HEADERS } from 'diff';
 import { documentKinds } from './read.ts';
@@ -7,10 +18,11 @@ import { decodeText, encodeText } from './text-encoding.ts';
 import type { TextEncoding } from './text-encoding.ts';
 
 export interface TextFile {
-  /** With "\n" as the only line end. */
+  /** With "\n" as the only line end, unless the file mixes them: then as it is. */
   text: string;
   encoding: TextEncoding;
   lineEnd: '\n' | '\r\n';
+  damaged?: true;
 }
 
 export const newTextFile: TextFile = { text: '', encoding: 'utf-8', lineEnd: '\n' };
@@ -18,8 +30,10 @@ export const newTextFile: TextFile = { text: '', encoding: 'utf-8', lineEnd: '\n
 export function readTextFile(path: string, shownPath: string): TextFile {
   const decoded = decodeText(readFileSync(path));
   if (!decoded) throw new Error(`${shownPath} is no text file; it can't be changed as text.`);
-  const lineEnd = decoded.text.includes('\r\n') ? '\r\n' : '\n';
-  return { text: decoded.text.replaceAll('\r\n', '\n'), encoding: decoded.encoding, lineEnd };
+  const isWindows = decoded.text.includes('\r\n') && !/(^|[^\r])\n/.test(decoded.text);
+  return isWindows
+    ? { ...decoded, text: decoded.text.replaceAll('\r\n', '\n'), lineEnd: '\r\n' }
+    : { ...decoded, lineEnd: '\n' };
 }
 
 /**
@@ -30,6 +44,8 @@ export function writeTextFile(path: string, file: TextFile): void {
   mkdirSync(dirname(path), { recursive: true });
   const existing = statSync(path, { throwIfNoEntry: false });
   const target = existing ? realpathSync(path) : path;
+  // A protected file could be replaced all the same, and it was protected for a reason.
+  if (existing) accessSync(target, constants.W_OK);
   const unfinished = join(dirname(target), `.${basename(target)}.${randomUUID().slice(0, 8)}.tmp`);
   try {
     const text = file.lineEnd === '\n' ? file.text : file.text.replaceAll('\n', '\r\n');

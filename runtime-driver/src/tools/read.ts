@@ -17,6 +17,9 @@ const pictureTypes: Record<string, string> = {
   '.webp': 'image/webp',
 };
 
+/** Pictures that no model takes. */
+const otherPictures = /\.(tiff?|bmp|heic|heif|avif)$/;
+
 /** Documents whose text is not simply their bytes. */
 export const documentKinds: Record<string, string> = {
   '.pdf': 'a PDF',
@@ -38,7 +41,7 @@ export const readTool: NativeTool = {
   description:
     'Read a text file (any encoding, GB18030 included) or look at a picture (PNG, JPEG, GIF, WebP). ' +
     `Gives up to ${LINE_LIMIT} lines; a longer file is read on with "offset". ` +
-    'PDF, Word and Excel files are read with the case tools instead, which give numbered passages to cite.',
+    'PDF, Word and Excel files are no text: the case tools read them and give numbered passages to cite.',
   promptSnippet: 'read: read a text file or look at a picture.',
   parameters: {
     type: 'object',
@@ -64,11 +67,18 @@ export const readTool: NativeTool = {
     const file = resolvePath(context.cwd, path);
     const extension = extname(file).toLowerCase();
     try {
-      const { size } = await stat(file);
+      const stats = await stat(file);
+      // Such as a device or a pipe, which may have no end.
+      if (!stats.isFile() && !stats.isDirectory()) throw new Error(`${path} is no ordinary file.`);
+      const { size } = stats;
       const kind = documentKinds[extension];
       if (kind) throw new Error(documentAdvice(path, kind));
       const mimeType = pictureTypes[extension];
       if (mimeType) return await readPicture(path, file, mimeType, size);
+      if (otherPictures.test(extension))
+        throw new Error(
+          `${path} is a picture in a format that models don't take. Make a PNG copy with bash and read that.`,
+        );
       if (size > LARGEST_TEXT)
         throw new Error(`${path} has ${megabytes(size)}, too much to read. Search it with grep.`);
       const decoded = decodeText(await readFile(file));
@@ -82,10 +92,12 @@ export const readTool: NativeTool = {
   },
 };
 
-export function documentAdvice(path: string, kind: string): string {
+function documentAdvice(path: string, kind: string): string {
   return (
-    `${path} is ${kind}, which can't be read as plain text. Use the case tools (case_search, read_case_file, read_source): ` +
-    'they give its text in numbered passages that can be cited. If this session has no such tools, convert a copy with bash.'
+    `${path} is ${kind}, which can't be read as plain text. The case tools (case_search, read_case_file, read_source) ` +
+    'give its text in numbered passages that can be cited. If this session has no such tools, extract the text with bash ' +
+    '(pdftotext, textutil, soffice --headless, Python: whatever is there). A scan has no text: turn its pages into PNG ' +
+    'pictures and read those. If nothing works, say that you could not read this file.'
   );
 }
 

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
-import { readdir, stat } from 'node:fs/promises';
-import { isAbsolute, join, relative } from 'node:path';
+import { readdir, readlink, stat } from 'node:fs/promises';
+import { basename, isAbsolute, join, relative } from 'node:path';
 import { decodeText } from './text-encoding.ts';
 import { answer, fileProblem, resolvePath } from './tool.ts';
 import type { NativeTool } from './tool.ts';
@@ -19,7 +19,7 @@ export const grepTool: NativeTool = {
   readOnly: true,
   description:
     'Search the text files of a folder for a regular expression. Gives "file:line: text". Chinese text is found in UTF-8 and GB18030 files. ' +
-    'PDF, Word and Excel files are not searched: use the case tools for them.',
+    'PDF, Word and Excel files and pictures are not searched: what they say is found with the case tools, or by reading them.',
   promptSnippet: 'grep: search the contents of text files.',
   parameters: {
     type: 'object',
@@ -64,9 +64,12 @@ export const grepTool: NativeTool = {
       if (match && !lines.has(match.place)) lines.set(match.place, match.text);
     }
     if (lines.size === 0) {
+      const mistake = /regex parse error.*error: (.+)$/.exec(first.problem ?? '')?.[1];
+      if (mistake)
+        throw new Error(`The pattern is no valid expression: ${mistake}. To find it as it stands, set "literal".`);
       if (first.problem) throw new Error(`The search failed: ${first.problem}`);
       return answer(
-        `Nothing found for ${input.pattern}. Only text files were searched; PDF, Word and Excel files need the case tools.`,
+        `Nothing found for ${input.pattern} in the text files. PDF, Word and Excel files and pictures were not searched.`,
       );
     }
     const cut =
@@ -103,38 +106,51 @@ export const findTool: NativeTool = {
   readOnly: true,
   description:
     'Find files by name in a folder and all folders below it, for example "*.pdf", "**/evidence/*.txt", or a part of a name. ' +
-    'Small and capital letters count as the same.',
+    'Small and capital letters count as the same. Links to other folders are not followed: give such a folder as "path".',
   promptSnippet: 'find: find files by name.',
   parameters: {
     type: 'object',
     properties: {
-      pattern: { type: 'string', minLength: 1, description: 'Pattern or part of the file name.' },
+      pattern: { type: 'string', minLength: 1, description: 'Pattern, or part of the name of a file or folder.' },
       path: { type: 'string', description: 'Folder to search; the project folder when absent.' },
     },
     required: ['pattern'],
   },
   async execute(_id, params, signal, _onUpdate, context) {
-    const { pattern, path } = params as { pattern: string; path?: string };
+    const { pattern: given, path } = params as { pattern: string; path?: string };
+    const pattern = given.replace(/^\.\//, '').replace(/(?<=.)\/$/, '');
     const folder = resolvePath(context.cwd, path ?? '.');
     await stat(folder).catch((error: unknown) => {
       throw fileProblem(error, path ?? folder);
     });
-    const glob = /[*?[{/]/.test(pattern) ? pattern : `*${pattern}*`;
     const { lines, problem } = await runRipgrep(
-      ['--files', ...ALL_FILES, '--glob-case-insensitive', '-g', glob],
+      ['--files', ...ALL_FILES, '--glob-case-insensitive', ...globsOf(pattern).flatMap((glob) => ['-g', glob])],
       signal,
       folder,
       100_000,
     );
-    const files = lines.map((line) => shownPath(context.cwd, join(folder, line.toString('utf8')))).toSorted(byName);
+    const files = lines.map((line) => line.toString('utf8')).toSorted(byName);
     if (files.length === 0) return answer(problem ? `The search failed: ${problem}` : `No file fits ${pattern}.`);
+    const part = pattern.toLowerCase();
+    const isNamed = (file: string) => isGlob(pattern) || basename(file).toLowerCase().includes(part);
+    const named = files.filter(isNamed);
+    const others = files.filter((file) => !isNamed(file));
+    const shown = [...named, ...others].slice(0, FILE_LIMIT).map((file) => shownPath(context.cwd, join(folder, file)));
+    if (others.length > 0 && named.length < FILE_LIMIT) shown.splice(named.length, 0, '[In folders of that name:]');
     const rest = files.length - FILE_LIMIT;
-    return answer(
-      files.slice(0, FILE_LIMIT).join('\n') +
-        (rest > 0 ? `\n\n[${rest} more files. Narrow the pattern or the path.]` : ''),
-    );
+    return answer(shown.join('\n') + (rest > 0 ? `\n\n[${rest} more files. Narrow the pattern or the path.]` : ''));
   },
 };
+
+/** Court files are called things like "[2023] 123.pdf": brackets mean themselves, too. */
+function globsOf(pattern: string): string[] {
+  const literal = pattern.replace(/[*?[{}]/g, '[$&]');
+  return [...(isGlob(pattern) ? [pattern] : []), `**/*${literal}*`, `**/*${literal}*/**`];
+}
+
+function isGlob(pattern: string): boolean {
+  return /[*?]|\[.+\]|\{.+\}/.test(pattern);
+}
 
 export const lsTool: NativeTool = {
   name: 'ls',
@@ -159,8 +175,11 @@ export const lsTool: NativeTool = {
     const lines = await Promise.all(
       sorted.slice(0, FILE_LIMIT).map(async (entry) => {
         if (entry.isDirectory()) return `${entry.name}/`;
-        const stats = await stat(join(folder, entry.name)).catch(() => undefined);
-        return stats ? `${entry.name}  (${shownSize(stats.size)})` : `${entry.name}  (not readable)`;
+        const file = join(folder, entry.name);
+        const link = entry.isSymbolicLink() ? ` -> ${await readlink(file).catch(() => '?')}` : '';
+        const stats = await stat(file).catch(() => undefined);
+        if (stats?.isDirectory()) return `${entry.name}/${link}`;
+        return `${entry.name}${link}  (${stats ? shownSize(stats.size) : 'not readable'})`;
       }),
     );
     const rest = entries.length - FILE_LIMIT;

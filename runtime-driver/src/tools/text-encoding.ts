@@ -1,9 +1,13 @@
+import { isUtf8 } from 'node:buffer';
+
 /** Case folders hold texts from many years and systems: what was read in one encoding is written back in it. */
-export type TextEncoding = 'utf-8' | 'utf-8-bom' | 'utf-16le' | 'utf-16be' | 'gb18030';
+export type TextEncoding = 'utf-8' | 'utf-8-bom' | 'utf-16le' | 'utf-16be' | 'gb18030' | 'windows-1252';
 
 export interface DecodedText {
   text: string;
   encoding: TextEncoding;
+  /** Some bytes stand for no character: whoever writes this text back loses them. */
+  damaged?: true;
 }
 
 /** Nothing when the bytes are no text. */
@@ -13,18 +17,74 @@ export function decodeText(bytes: Uint8Array): DecodedText | undefined {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return { text: decode(bytes, 'utf-16le'), encoding: 'utf-16le' };
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return { text: decode(bytes, 'utf-16be'), encoding: 'utf-16be' };
   if (bytes.subarray(0, 8192).includes(0)) return undefined;
-  for (const encoding of ['utf-8', 'gb18030'] as const) {
-    try {
-      return { text: new TextDecoder(encoding, { fatal: true }).decode(bytes), encoding };
-    } catch {
-      // Not this one.
-    }
+  const decoded = guess(bytes);
+  if (!decoded?.damaged) return decoded;
+  // A log that several programs wrote, or a file that was cut off: each line is read for itself.
+  return {
+    text: linesOf(bytes)
+      .map((line) => guess(line)?.text ?? decode(line, 'utf-8'))
+      .join('\n'),
+    encoding: 'utf-8',
+    damaged: true,
+  };
+}
+
+function guess(bytes: Uint8Array): DecodedText | undefined {
+  const text = decode(bytes, 'utf-8');
+  if (isUtf8(bytes)) return { text, encoding: 'utf-8' };
+  if (count(text, /\uFFFD/g) * 10 < count(text, /[^\0-\x7f\uFFFD]/g)) return { text, encoding: 'utf-8', damaged: true };
+  if (isMostlyPairs(bytes)) {
+    const chinese = decode(bytes, 'gb18030');
+    return { text: chinese, encoding: 'gb18030', ...(chinese.includes('\uFFFD') ? { damaged: true } : {}) };
   }
-  return undefined;
+  return bytes.some(isControl) ? undefined : { text: decodeWestern(bytes), encoding: 'windows-1252' };
+}
+
+function linesOf(bytes: Uint8Array): Uint8Array[] {
+  const lines: Uint8Array[] = [];
+  let from = 0;
+  for (let to = bytes.indexOf(10); to >= 0; to = bytes.indexOf(10, from)) {
+    lines.push(bytes.subarray(from, to));
+    from = to + 1;
+  }
+  return [...lines, bytes.subarray(from)];
 }
 
 function decode(bytes: Uint8Array, encoding: string): string {
   return new TextDecoder(encoding).decode(bytes);
+}
+
+function count(text: string, signs: RegExp): number {
+  let found = 0;
+  while (signs.test(text)) found++;
+  return found;
+}
+
+/** Chinese characters take two high bytes each; in a Western text high bytes stand alone among ASCII. */
+function isMostlyPairs(bytes: Uint8Array): boolean {
+  let balance = 0;
+  for (let at = 0; at < bytes.length; at++) {
+    if ((bytes[at] ?? 0) < 0x80) continue;
+    if ((bytes[at + 1] ?? 0) < 0x80) balance--;
+    else {
+      balance++;
+      at++;
+    }
+  }
+  return balance > 0;
+}
+
+function isControl(byte: number): boolean {
+  return byte < 9 || (byte > 13 && byte < 32 && byte !== 27);
+}
+
+/** What the Western encoding has between 0x80 and 0x9F. The platform's decoder doesn't know these. */
+const WESTERN_SIGNS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+
+function decodeWestern(bytes: Uint8Array): string {
+  return Buffer.from(bytes)
+    .toString('latin1')
+    .replace(/[\x80-\x9f]/g, (sign) => WESTERN_SIGNS[sign.charCodeAt(0) - 0x80] ?? sign);
 }
 
 export function encodeText(text: string, encoding: TextEncoding): Buffer {
@@ -39,7 +99,18 @@ export function encodeText(text: string, encoding: TextEncoding): Buffer {
       return Buffer.from(`\uFEFF${text}`, 'utf16le').swap16();
     case 'gb18030':
       return encodeGb18030(text);
+    case 'windows-1252':
+      return encodeWestern(text);
   }
+}
+
+function encodeWestern(text: string): Buffer {
+  const latin = text.replace(/[^\0-\x7f\xa0-\xff]/g, (sign) => {
+    const place = WESTERN_SIGNS.indexOf(sign);
+    return place < 0 ? '\uFFFF' : String.fromCharCode(0x80 + place);
+  });
+  // A sign that this encoding lacks must not become a question mark.
+  return latin.includes('\uFFFF') ? Buffer.from(text) : Buffer.from(latin, 'latin1');
 }
 
 let gb18030Codes: Map<number, number> | undefined;

@@ -35,13 +35,15 @@ export function fileProblem(error: unknown, path: string): Error {
     code === 'ENOENT'
       ? 'does not exist. Use find or ls to see what is there'
       : code === 'EACCES' || code === 'EPERM'
-        ? 'may not be accessed'
+        ? 'is protected: this user has no right to it'
         : code === 'EISDIR'
           ? 'is a folder. Use ls to list it'
           : code === 'ENOTDIR'
             ? 'leads through something that is no folder'
-            : code === 'ENOSPC'
-              ? 'could not be written: the disk is full'
-              : `failed: ${error instanceof Error ? error.message : String(error)}`;
+            : code === 'EBUSY'
+              ? 'is open in another program. Close it there first'
+              : code === 'ENOSPC'
+                ? 'could not be written: the disk is full'
+                : `failed: ${error instanceof Error ? error.message : String(error)}`;
   return new Error(`${path} ${reason}.`);
 }

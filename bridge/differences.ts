@@ -1,0 +1,115 @@
+import { type Packed, pack, unpack } from './values.ts';
+
+/**
+ * How one value became another. The records of the application are replaced and never changed in place, so what is
+ * the same object on both sides has not changed and costs nothing; what is built from a change keeps every object
+ * that it did not touch, which in turn keeps the page from drawing it again.
+ */
+export type Change =
+  | Packed
+  | { tail: string }
+  | { fields: Record<string, Change>; gone?: string[] }
+  | { items: ItemChange[] };
+
+/** A run of the old list's items, one of them changed, or a new item. */
+type ItemChange = [from: number, count: number] | { of: number; change: Change } | Packed;
+
+/** Nothing when both say the same. */
+export function difference(from: unknown, to: unknown): Change | undefined {
+  if (from === to) return undefined;
+  if (typeof from === 'string' && typeof to === 'string') {
+    return from !== '' && to.startsWith(from) ? { tail: to.slice(from.length) } : { value: to };
+  }
+  if (Array.isArray(from) && Array.isArray(to)) return listDifference(from, to);
+  if (isRecord(from) && isRecord(to)) return recordDifference(from, to);
+  return pack(to);
+}
+
+/** Builds the new value from the one that was held. */
+export function applyChange(from: unknown, change: Change | undefined): unknown {
+  if (change === undefined) return from;
+  if ('tail' in change) return (from as string) + change.tail;
+  if ('fields' in change) {
+    const record = { ...(from as Fields) };
+    for (const key of change.gone ?? []) delete record[key];
+    for (const [key, field] of Object.entries(change.fields)) record[key] = applyChange(record[key], field);
+    return record;
+  }
+  if ('items' in change) {
+    const held = from as unknown[];
+    const list: unknown[] = [];
+    for (const item of change.items) {
+      if (Array.isArray(item)) for (let index = 0; index < item[1]; index++) list.push(held[item[0] + index]);
+      else if ('of' in item) list.push(applyChange(held[item.of], item.change));
+      else list.push(unpack(item));
+    }
+    return list;
+  }
+  return unpack(change);
+}
+
+type Fields = { [key: string]: unknown };
+
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function recordDifference(from: Fields, to: Fields): Change | undefined {
+  const fields: { [key: string]: Change } = {};
+  let changed = false;
+  for (const key of Object.keys(to)) {
+    const isHeld = Object.hasOwn(from, key);
+    if (isHeld && from[key] === to[key]) continue;
+    // Spreading and assigning would lose a key of this name: rare enough to send the whole record.
+    if (key === '__proto__') return pack(to);
+    const change = isHeld ? difference(from[key], to[key]) : pack(to[key]);
+    if (!change) continue;
+    fields[key] = change;
+    changed = true;
+  }
+  const gone = Object.keys(from).filter((key) => !Object.hasOwn(to, key));
+  if (gone.length > 0) return { fields, gone };
+  return changed ? { fields } : undefined;
+}
+
+function listDifference(from: readonly unknown[], to: readonly unknown[]): Change | undefined {
+  const shorter = Math.min(from.length, to.length);
+  let start = 0;
+  while (start < shorter && from[start] === to[start]) start++;
+  let end = 0;
+  while (end < shorter - start && from[from.length - 1 - end] === to[to.length - 1 - end]) end++;
+
+  const places = new Map<unknown, number>();
+  for (let index = start; index < from.length - end; index++) places.set(nameOf(from[index]), index);
+
+  const items: ItemChange[] = [];
+  const keep = (place: number, count: number) => {
+    const last = items.at(-1);
+    if (Array.isArray(last) && last[0] + last[1] === place) last[1] += count;
+    else if (count > 0) items.push([place, count]);
+  };
+  keep(0, start);
+  for (let index = start; index < to.length - end; index++) {
+    const item = to[index];
+    const name = nameOf(item);
+    const place = name === undefined && index < from.length ? index : places.get(name);
+    if (place === undefined) {
+      items.push(pack(item));
+      continue;
+    }
+    const change = difference(from[place], item);
+    if (!change) keep(place, 1);
+    else items.push({ of: place, change });
+  }
+  keep(from.length - end, end);
+
+  const [first] = items;
+  const isSame =
+    from.length === to.length && (items.length === 0 || (Array.isArray(first) && first[1] === from.length));
+  return isSame ? undefined : { items };
+}
+
+/** By what an item is found again after it moved; items without a name are compared by their place. */
+function nameOf(item: unknown): unknown {
+  if (!isRecord(item)) return item;
+  return typeof item['id'] === 'string' ? item['id'] : undefined;
+}

@@ -1,0 +1,52 @@
+import {
+  type DesktopEvents,
+  type DesktopRequests,
+  desktopEvents,
+  desktopRequests,
+} from '../common/desktop-requests.ts';
+import { type LegalEvents, type LegalRequests, legalEvents, legalRequests } from '../common/legal-requests.ts';
+import type { Change } from './differences.ts';
+import type { Packed } from './values.ts';
+
+/** The names under which requests and events travel, derived from the one table that both sides share. */
+export const desktopRequestMessages = namesOf<keyof DesktopRequests>(
+  desktopRequests,
+  (name) => `corvelane:${kebabCase(name)}`,
+);
+export const desktopEventMessages = namesOf<keyof DesktopEvents>(
+  desktopEvents,
+  (name) => `corvelane:${kebabCase(name.slice('on'.length))}`,
+);
+export const legalRequestMessages = namesOf<keyof LegalRequests>(legalRequests, (name) => `legal:${name}`);
+export const legalEventMessages = namesOf<keyof LegalEvents>(legalEvents, (name) => `legal:${legalEvents[name]}`);
+
+/** What a page sends. A request without an `id` wants no answer. */
+export type PageMessage =
+  /** A bridge script has begun to listen: whatever the page before it was sent or had asked for is void. */
+  { hello: string } | ({ request: string; id?: number } & Packed) | { flushed: string; error?: string };
+
+/** What both sides hold, so that only its changes need to travel. */
+export type HeldKind = 'state' | 'transcript';
+
+/** What the program sends, in one order. */
+export type ProgramMessage =
+  | { welcome: string }
+  | ({ event: string } & Payload)
+  | ({ answer: number } & Payload)
+  | { answer: number; error: string };
+
+export type Payload =
+  | Packed
+  /** The held value after this change, without one as it is. With `beside` it is the `state` of that record. */
+  | { held: HeldKind; change?: Change; beside?: Packed };
+
+function namesOf<Name extends string>(
+  table: Readonly<Record<Name, unknown>>,
+  nameOf: (name: Name) => string,
+): Readonly<Record<Name, string>> {
+  return Object.fromEntries((Object.keys(table) as Name[]).map((name) => [name, nameOf(name)])) as Record<Name, string>;
+}
+
+function kebabCase(name: string): string {
+  return name.replace(/(?!^)[A-Z]/g, '-$&').toLowerCase();
+}

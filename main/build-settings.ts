@@ -1,0 +1,22 @@
+import { readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+
+export interface BuildSettings {
+  version: string;
+  /** True in what is handed to users; false in a working copy. */
+  packaged: boolean;
+  /** The managed service that a packaged build uses when nobody names another. */
+  serviceUrl: string;
+  /** Words by which Windows shortcuts of earlier releases are known; none when there were none. */
+  oldShortcutPhrases: readonly string[];
+}
+
+/** What whoever makes a build decides: the version and the `corvelane` section of package.json. */
+export function readBuildSettings(): BuildSettings {
+  const path = fileURLToPath(new URL('../package.json', import.meta.url));
+  const { version, corvelane } = JSON.parse(readFileSync(path, 'utf8')) as {
+    version: string;
+    corvelane?: Partial<Omit<BuildSettings, 'version'>>;
+  };
+  return { packaged: false, serviceUrl: '', oldShortcutPhrases: [], ...corvelane, version };
+}

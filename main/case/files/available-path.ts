@@ -1,0 +1,36 @@
+import { mkdir } from 'node:fs/promises';
+import { join, posix, relative } from 'node:path';
+import type { Matter } from '../../../common/case.ts';
+import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
+import { exists, portable, safeName } from './file-identity.ts';
+import { checkParent } from './folder-entries.ts';
+import type { MatterStore } from './matter-store.ts';
+
+export interface AvailablePath {
+  path: string;
+  relativePath: string;
+}
+
+/** Where a case's files lie: in its folder, or beside its record as long as it has none. */
+export function workingFolder(store: MatterStore, matter: Pick<Matter, 'id' | 'projectPath'>): string {
+  return matter.projectPath ?? join(store.directory(matter.id), 'workspace');
+}
+
+/** A name close to the desired one that is free now. Whoever writes there must still refuse to replace anything. */
+export async function availablePath(store: MatterStore, matter: Matter, desired: string): Promise<AvailablePath> {
+  const root = workingFolder(store, matter);
+  const folder = resolveWorkspacePath(root, posix.dirname(portable(desired)));
+  await mkdir(root, { recursive: true });
+  await checkParent(root, join(folder, 'any'));
+  await mkdir(folder, { recursive: true });
+  await resolveExistingWorkspacePath(root, folder);
+
+  const name = safeName(posix.basename(portable(desired)));
+  const extension = posix.extname(name);
+  const stem = name.slice(0, name.length - extension.length);
+  for (let number = 0; number < 10_000; number++) {
+    const path = join(folder, number === 0 ? name : `${stem} (${number})${extension}`);
+    if (!(await exists(path))) return { path, relativePath: portable(relative(root, path)) };
+  }
+  throw new Error('文件名冲突过多，请调整名称');
+}

@@ -1,0 +1,396 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
+import { buildDocx } from './documents/build-docx.ts';
+import { readDocxBody } from './documents/docx-package.ts';
+import { paragraphs } from './documents/docx-text.ts';
+import { ScanNotice } from './scan-folder.ts';
+import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
+
+const pathsOf = ({ files = [] }: Matter) => files.map(({ relativePath }) => relativePath);
+
+test('The register follows what people do in the folder, and the history tells it', async () => {
+  const opened = await openCase();
+  const { id, files, folder, write, file } = opened;
+  await write('材料/合同.txt', '租金五千');
+  await write('~$合同.docx', 'lock');
+  await write('notes.zip', 'x');
+  await write('收据.txt', '收到');
+  await write('材料/照片.txt', '照片');
+  const first = await files.sync(id);
+  expect(pathsOf(first)).toEqual(['收据.txt', '材料/合同.txt', '材料/照片.txt']);
+  expect(first.documents.map(({ status, anchors }) => [status, anchors[0]?.text])).toContainEqual([
+    'ready',
+    '租金五千',
+  ]);
+  expect(first.revision).toBe(3);
+  expect(await files.sync(id)).toBe(first);
+
+  const contract = await file('材料/合同.txt');
+  await write('材料/合同.txt', '租金六千');
+  await rename(join(folder, '收据.txt'), join(folder, '收款收据.txt'));
+  await rm(join(folder, '材料/照片.txt'));
+  const second = await files.sync(id);
+  const changed = await file('材料/合同.txt');
+  expect(changed.versions.map(({ origin }) => origin)).toEqual(['received', 'external']);
+  expect(await opened.store.originalPath(id, { id: contract.currentVersionId, format: 'txt' })).toMatch(/\.txt$/);
+  expect((await files.bytes(id, { fileId: contract.id, versionId: contract.currentVersionId })).bytes.toString()).toBe(
+    '租金五千',
+  );
+  expect(second.files).toMatchObject([{ name: '收款收据.txt', versions: [{}] }, {}, { missing: true }]);
+
+  await write('材料/照片.txt', '照片');
+  expect((await files.sync(id)).files?.[2]).not.toHaveProperty('missing');
+  const { entries } = await files.history(id);
+  const story = (fileId: string) => entries.filter((entry) => entry.fileId === fileId).map(({ kind }) => kind);
+  expect(second.files!.map((file) => story(file.id).toSorted())).toEqual([
+    ['created', 'moved'],
+    ['created', 'modified'],
+    ['created', 'missing', 'restored'],
+  ]);
+  const log = execFileSync('git', ['--git-dir', files.versions.gitdir(id), 'log', '--format=%s', 'history'], {
+    encoding: 'utf8',
+  });
+  expect(log.trim().split('\n').at(-1)).toBe('Existing file baseline');
+  expect(log.trim().split('\n')).toHaveLength(3);
+});
+
+test('Copies are files of their own, also when the original went away at the same time', async () => {
+  const { id, files, folder, write } = await openCase();
+  await write('a.txt', '同样');
+  await write('b.txt', '同样');
+  await files.sync(id);
+  await rename(join(folder, 'a.txt'), join(folder, 'c.txt'));
+  await rename(join(folder, 'b.txt'), join(folder, 'd.txt'));
+  const matter = await files.sync(id);
+  expect(matter.files?.map(({ relativePath, missing = false }) => [relativePath, missing])).toEqual([
+    ['a.txt', true],
+    ['b.txt', true],
+    ['c.txt', false],
+    ['d.txt', false],
+  ]);
+});
+
+test('What a scan can only complain of keeps nobody from working with the case', async () => {
+  const { id, files, folder, write, published } = await openCase();
+  await write('大.pdf', '');
+  await truncate(join(folder, '大.pdf'), 50 * 1024 * 1024 + 1);
+  await write('a.txt', '甲');
+  const notice = await files.sync(id).catch((error: unknown) => error);
+  expect(notice).toBeInstanceOf(ScanNotice);
+  expect(notice).toMatchObject({ message: '以下文件超过单文件 50 MB 上限，未解析：大.pdf', matter: published.at(-1) });
+  expect(pathsOf((notice as ScanNotice).matter)).toEqual(['a.txt']);
+  expect(await files.resolveFile(id, 'a.txt')).toMatchObject({ fileId: published.at(-1)!.files![0]!.id });
+  await files.mutateProjectEntry(id, { operation: 'move', path: 'a.txt', toPath: 'b.txt' }, async () => undefined);
+
+  await rm(join(folder, '大.pdf'));
+  for (let number = 100; number < 600; number++) await write(`${number}.txt`, String(number));
+  const crowded = (await files.sync(id).catch((error: unknown) => error)) as ScanNotice;
+  expect(crowded.message).toBe('当前显示并处理前 500 份材料，请将大型目录分为多个案件。');
+  expect(crowded.matter.files).toHaveLength(501);
+  expect(crowded.matter.files!.some(({ missing }) => missing)).toBe(false);
+});
+
+test('Imported files are copied into the folder, those in it stay where they are, and one failure stops no other', async () => {
+  const opened = await openCase();
+  const { id, files, folder, write, read, file } = opened;
+  const outside = await temporaryFolder();
+  await mkdir(join(outside, '证据', '子'), { recursive: true });
+  await writeFile(join(outside, '证据', '子', '合同.txt'), '租金');
+  await writeFile(join(outside, '大.pdf'), '');
+  await truncate(join(outside, '大.pdf'), 50 * 1024 * 1024 + 1);
+  await write('材料/合同.txt', '已有');
+  await write('起诉状.txt', '请求');
+
+  const { matter, failures } = await files.receiveAll(
+    id,
+    [
+      { path: join(outside, '证据', '子', '合同.txt'), nestedPath: '证据/子/合同.txt' },
+      { path: join(outside, '证据', '子', '合同.txt') },
+      { path: join(outside, '大.pdf') },
+      { path: join(outside, 'none.txt') },
+      { path: join(folder, '起诉状.txt') },
+      { path: join(folder, '起诉状.txt') },
+    ],
+    '第一批',
+  );
+  expect(pathsOf(matter)).toEqual(['材料/证据/子/合同.txt', '材料/合同 (1).txt', '起诉状.txt']);
+  expect(matter.files).toMatchObject([
+    { importedFrom: join(outside, '证据', '子', '合同.txt'), batch: '第一批' },
+    {},
+    {},
+  ]);
+  expect(failures.map(({ path }) => path)).toEqual([join(outside, '大.pdf'), join(outside, 'none.txt')]);
+  expect(await read('材料/合同.txt')).toBe('已有');
+  expect((await readdir(join(folder, '材料'))).toSorted()).toEqual(['合同 (1).txt', '合同.txt', '证据']);
+
+  await files.receive(id, join(folder, '起诉状.txt'), '第二批');
+  expect(await file('起诉状.txt')).toMatchObject({ batch: '第二批', versions: [{ origin: 'received' }] });
+  await expect(files.receive(id, join(outside, '大.pdf'), 'x')).rejects.toThrow('每份材料须不超过 50 MB');
+  const scanned = await files.sync(id);
+  expect(pathsOf(scanned)).toEqual([...pathsOf(matter), '材料/合同.txt']);
+});
+
+test('A folder reached through a link out of the case folder gets no copies', async () => {
+  const { id, files, folder } = await openCase();
+  const outside = await temporaryFolder();
+  await writeFile(join(outside, 'a.txt'), '甲');
+  await symlink(outside, join(folder, '材料'));
+  await expect(files.receive(id, join(outside, 'a.txt'), '')).rejects.toThrow('Path escapes workspace');
+  expect(await readdir(outside)).toEqual(['a.txt']);
+});
+
+test('Names of every kind can be imported, edited and handed over', async () => {
+  const { id, files, folder, file } = await openCase();
+  const outside = await temporaryFolder();
+  const names = [
+    `${'长'.repeat(80)}.txt`,
+    "a'b&c%20 [1] (2)，。！.txt",
+    'e\u0301mile.txt',
+    '.hidden.txt',
+    '-rf.txt',
+    '😀.txt',
+  ];
+  for (const name of names) await writeFile(join(outside, name), `正文 ${name}`);
+  const { matter, failures } = await files.receiveAll(
+    id,
+    names.map((name) => ({ path: join(outside, name) })),
+    '',
+  );
+  expect(failures).toEqual([]);
+  expect(matter.files!.every(({ name }) => name.endsWith('.txt'))).toBe(true);
+  for (const { id: fileId, currentVersionId: versionId } of matter.files!) {
+    expect(await files.edit(id, { fileId, versionId }, '正文', '修订')).toMatchObject({ conflict: false });
+  }
+  const edited = await file(`文书/${"a'b&c%20 [1] (2)，。！"}-工作稿.txt`);
+  const { save, refs } = await files.handoff(id, [
+    { fileId: edited.id },
+    ...matter.files!.map(({ id: fileId }) => ({ fileId })),
+  ]);
+  expect(refs[0]).toEqual({ fileId: edited.id, versionId: edited.currentVersionId });
+  const target = join(folder, '..', '交接.zip');
+  await save(target);
+  const list = execFileSync('unzip', ['-Z1', target], { encoding: 'utf8' }).trim().split('\n');
+  expect(list).toHaveLength(names.length + 2);
+  expect(list.at(-1)).toBe('交接清单.json');
+  expect(list[0]).toMatch(/^001-a'b&c%20/);
+  const manifest = JSON.parse(execFileSync('unzip', ['-p', target, '交接清单.json'], { encoding: 'utf8' })) as {
+    files: object[];
+  };
+  expect(manifest.files[0]).toEqual({ name: list[0], ...refs[0], sha256: edited.versions[0]!.hash });
+});
+
+async function withDocument(opened: OpenCase, path: string, contents: string | Uint8Array): Promise<CaseFile> {
+  await opened.write(path, contents);
+  await opened.files.sync(opened.id);
+  await opened.files.update(opened.id, (await opened.file(path)).id, { role: 'document' });
+  return opened.file(path);
+}
+
+test('An edit goes into the working file only while that is what was edited', async () => {
+  const opened = await openCase();
+  const { id, files, read, write, file } = opened;
+  const draft = await withDocument(opened, '文书/a.txt', '\ufeff租金五千，五千元');
+  const ref = { fileId: draft.id, versionId: draft.currentVersionId };
+  await expect(files.edit(id, ref, '五千', '六千')).rejects.toThrow('选中文字不唯一');
+  await expect(files.edit(id, { fileId: draft.id }, '五千元', '')).rejects.toThrow('修改必须指定材料版本');
+  expect(await files.edit(id, ref, '五千元', '$&六千元')).toMatchObject({
+    conflict: false,
+    message: '已保存文件，供律师复核。',
+  });
+  expect(await read('文书/a.txt')).toBe('\ufeff租金五千，$&六千元');
+
+  // Somebody else saved meanwhile, and the edit is of a version that is no longer the current one.
+  await write('文书/a.txt', '他人所写');
+  const late = { fileId: draft.id, versionId: (await file('文书/a.txt')).currentVersionId };
+  const result = await files.edit(id, late, '租金', '押金');
+  expect(result).toMatchObject({ conflict: true, message: '文件已在外部更新；候选修改已保留，未覆盖工作文件。' });
+  expect(await read('文书/a.txt')).toBe('他人所写');
+  await files.sync(id);
+  const { versions, currentVersionId } = await file('文书/a.txt');
+  expect(versions.map(({ origin, conflict = false }) => [origin, conflict])).toEqual([
+    ['received', false],
+    ['agent', false],
+    ['agent', true],
+    ['external', false],
+  ]);
+  expect(currentVersionId).toBe(versions[3]!.id);
+  expect(await files.workingPath(id, { fileId: draft.id })).toBe(join(opened.folder, '文书/a.txt'));
+  expect(await files.workingPath(id, result)).toContain('opened-copies');
+});
+
+test('A material is never edited itself, and bytes that are no text are left alone', async () => {
+  const opened = await openCase();
+  const { id, files, read, write, file } = opened;
+  const content = { title: '答辩状', subtitle: '案', body: '被告未付**租金**。', platform: 'linux' } as const;
+  await write('材料/答辩.docx', await buildDocx(content));
+  await write('材料/旧.txt', Buffer.from([0xd6, 0xd0]));
+  const { files: registered = [] } = await files.sync(id);
+  const [old, answer] = ['材料/旧.txt', '材料/答辩.docx'].map((path) => {
+    const { id: fileId, currentVersionId: versionId } = registered.find(({ relativePath }) => relativePath === path)!;
+    return { fileId, versionId };
+  });
+  const before = await read('材料/答辩.docx');
+  await files.edit(id, answer!, '未付租金', '已付租金');
+  expect(await read('材料/答辩.docx')).toBe(before);
+  const copy = await file('文书/答辩-工作稿.docx');
+  expect(copy).toMatchObject({ role: 'document', versions: [{ origin: 'agent' }] });
+  const { bytes, document } = await files.bytes(id, { fileId: copy.id });
+  expect(paragraphs(await readDocxBody(bytes))).toContain('被告已付租金。');
+  expect(document.status).toBe('ready');
+  await expect(files.edit(id, old!, '中', '外')).rejects.toThrow('不是 UTF-8 编码');
+});
+
+const result = (fields: Partial<ArtifactRecord>): ArtifactRecord => ({
+  id: 'r1',
+  fileId: 'result',
+  kind: 'draft',
+  title: '起诉状/最终',
+  body: '请求支付租金。',
+  status: 'draft',
+  createdAt: '2027-01-01T00:00:00.000Z',
+  basedOnRevision: 0,
+  ...fields,
+});
+
+test('Every version of a result becomes a version of its Word file, beside what somebody changed there', async () => {
+  const opened = await openCase();
+  const { id, store, files, folder, file } = opened;
+  const add = (artifact: ArtifactRecord) => store.mutate(id, (matter) => matter.artifacts.push(artifact));
+  const textOf = async (path: string) => paragraphs(await readDocxBody(await readFile(join(folder, path))));
+  await add(result({}));
+  await files.sync(id);
+  expect(await textOf('文书/最终.docx')).toContain('请求支付租金。');
+  await add(result({ id: 'r2', parentId: 'r1', body: '请求支付租金和利息。' }));
+  const saves = (await files.sync(id)).updatedAt;
+  expect((await files.sync(id)).updatedAt).toBe(saves);
+  expect(await file('文书/最终.docx')).toMatchObject({
+    id: 'result',
+    role: 'document',
+    versions: [{}, { artifactId: 'r2' }],
+  });
+  expect(await textOf('文书/最终.docx')).toContain('请求支付租金和利息。');
+
+  const theirs = await buildDocx({ title: '律师稿', subtitle: '', body: '律师所改', platform: 'linux' });
+  await opened.write('文书/最终.docx', theirs);
+  await add(result({ id: 'r3', parentId: 'r2', body: '模型所改' }));
+  await files.sync(id);
+  expect(await textOf('文书/最终.docx')).toContain('律师所改');
+  const { versions, currentVersionId } = await file('文书/最终.docx');
+  expect(versions.map(({ artifactId, origin, conflict = false }) => [artifactId, origin, conflict])).toEqual([
+    ['r1', 'agent', false],
+    ['r2', 'agent', false],
+    ['r3', 'agent', true],
+    [undefined, 'external', false],
+  ]);
+  expect(currentVersionId).toBe(versions[3]!.id);
+
+  // Renamed by the lawyer before the next version came: the case must not be stuck on the old name.
+  await rename(join(folder, '文书/最终.docx'), join(folder, '文书/定稿.docx'));
+  await add(result({ id: 'r4', parentId: 'r3', body: '又改' }));
+  await files.sync(id);
+  expect((await file('文书/定稿.docx')).id).toBe('result');
+});
+
+test('Documents from before there were case files get one each', async () => {
+  const opened = await openCase();
+  const { id, store, files, write, folder } = opened;
+  const outside = join(await temporaryFolder(), '旧合同.txt');
+  await writeFile(outside, '租金');
+  await write('在内.txt', '收据');
+  const parser = async () => ({ status: 'ready', anchors: [] }) as const;
+  for (const path of [outside, join(folder, '在内.txt')])
+    await store.importFile(id, path, async () => ({ ...(await parser()), anchors: [] }));
+  const matter = await files.sync(id);
+  expect(pathsOf(matter)).toEqual(['材料/旧合同.txt', '在内.txt']);
+  expect(matter.files!.map(({ id, versions }) => [id, versions[0]!.origin])).toEqual(
+    matter.documents.map(({ id }) => [id, 'legacy']),
+  );
+  expect(matter.documents).toHaveLength(2);
+});
+
+test('A lost original keeps nothing else from being recorded, an altered one does', async () => {
+  const opened = await openCase();
+  const { id, store, files, write } = opened;
+  await write('a.txt', '甲');
+  await write('b.txt', '乙');
+  const serial = files.scan(id);
+  const { files: registered = [] } = await serial;
+  const original = (index: number) =>
+    store.originalPath(id, { id: registered[index]!.currentVersionId, format: 'txt' });
+  const reopened = await opened.reopen();
+  await rm(original(0));
+  await reopened.files.sync(id);
+  expect((await reopened.files.versions.load(id)).manifest.map(({ fileId }) => fileId)).toEqual([registered[1]!.id]);
+
+  await write('c.txt', '丙');
+  const { files: all = [] } = await reopened.files.scan(id);
+  const again = await reopened.reopen();
+  await writeFile(store.originalPath(id, { id: all[2]!.currentVersionId, format: 'txt' }), 'altered');
+  await expect(again.files.sync(id)).rejects.toThrow('版本记录失败：材料快照完整性检查失败');
+});
+
+test('References lead to exactly what they name, in whichever case it is', async () => {
+  const opened = await openCase();
+  const { id, store, files, write, file } = opened;
+  await write('a.txt', '甲');
+  await write('x.zip', 'x');
+  await files.sync(id);
+  const { id: fileId, currentVersionId: versionId } = await file('a.txt');
+  const ref = { fileId, versionId };
+  const other = await store.create({ name: '另案', position: '被告', objective: '驳回' });
+  expect(await files.resolveFile(id, `corvelane-file:${fileId}:${versionId}`)).toEqual(ref);
+  expect(await files.resolveFile(id, join(opened.folder, 'a.txt'))).toEqual(ref);
+  await expect(files.resolveFile(id, 'x.zip')).rejects.toThrow('当前文件暂不支持案件预览');
+  await expect(files.resolveFile(id, '/etc/hosts')).rejects.toThrow('Path escapes workspace');
+  await expect(files.locate(id, { fileId, versionId: 'x' })).rejects.toThrow('文件版本不属于当前案件');
+
+  const found = { matterId: id, matterName: '张某诉王某', fileName: 'a.txt', ref };
+  const anchor = { text: '甲', id: `${versionId}-1` };
+  expect(await files.resolveHistoricalReference(other.id, ref)).toEqual(found);
+  expect(await files.resolveHistoricalReference(other.id, { anchorId: anchor.id })).toMatchObject({ ...found, anchor });
+  for (const [reference, message] of [
+    [{ anchorId: anchor.id, fileId: '' }, '不能同时指定'],
+    [[], '必须提供明确的来源标识'],
+    [{ fileId, versionId: 'gone' }, '在当前账号中不可用'],
+    [{ fileId }, '无效的案件或材料标识'],
+  ] as const) {
+    await expect(files.resolveHistoricalReference(id, reference)).rejects.toThrow(message);
+  }
+});
+
+test('Notes on files change only what they are about', async () => {
+  const opened = await openCase();
+  const { id, files, write, file } = opened;
+  await write('a.txt', '甲');
+  const { revision } = await files.sync(id);
+  const { id: fileId, currentVersionId, versions } = await file('a.txt');
+  const noted = await files.update(id, fileId, {
+    category: 'evidence',
+    source: '客户',
+    id: 'x',
+    versions: [],
+  } as object);
+  expect(noted.files).toMatchObject([{ id: fileId, category: 'evidence', source: '客户', versions }]);
+  expect(noted.documents[0]!.category).toBe('evidence');
+  expect(noted.revision).toBe(revision + 1);
+  await expect(files.update(id, fileId, { batch: 'x'.repeat(301) })).rejects.toThrow('来源或批次过长');
+  const reviewed = await files.review(id, { fileId }, 'review');
+  expect(reviewed.files![0]!.versions[0]).toMatchObject({ reviewedRevision: noted.revision });
+
+  const item = {
+    kind: 'evidence',
+    status: 'open',
+    text: ' 付款 ',
+    notes: '',
+    sources: [`${currentVersionId}-1`],
+  } as const;
+  const { workpapers } = await files.saveWorkpaper(id, { ...item, sources: [...item.sources] });
+  const changed = { ...item, id: workpapers![0]!.id, status: 'confirmed', sources: [] } as const;
+  expect((await files.saveWorkpaper(id, { ...changed, sources: [] })).workpapers).toMatchObject([
+    { text: ' 付款 ', status: 'confirmed', history: [{ status: 'open', text: ' 付款 ' }] },
+  ]);
+  await expect(files.saveWorkpaper(id, { ...item, sources: ['x-1'] })).rejects.toThrow('来源不属于当前案件');
+});

@@ -1,0 +1,261 @@
+import type {
+  CaseFile,
+  EditFileResult,
+  FileHistory,
+  FilePreview,
+  FileRef,
+  FileVersionOrigin,
+  HistoricalReference,
+  Matter,
+  OpenFileRef,
+  OrganizationTask,
+  ProjectEntryMutation,
+  RestorePreview,
+  RestoreResult,
+  WorkpaperInput,
+} from '../../../common/case.ts';
+import { requireId } from '../../threads/workspace-paths.ts';
+import { type AvailablePath, availablePath, workingFolder } from './available-path.ts';
+import { editFile } from './edit-file.ts';
+import { type FileDetails, reviewFile, updateFile } from './file-details.ts';
+import * as references from './file-references.ts';
+import { type Handoff, prepareHandoff } from './handoff.ts';
+import { FileVersionHistory } from './history/file-version-history.ts';
+import type { OrganizeContext, OrganizeOperation } from './history/organize-files.ts';
+import { type ImportFailure, type ImportSource, receiveFiles } from './import-file.ts';
+import type { MatterStore, ReportMatter } from './matter-store.ts';
+import { type EntryMoved, ProjectEntryOperations } from './project-entries.ts';
+import { registerRecords } from './register-records.ts';
+import { snapshot, type VersionOptions } from './register-version.ts';
+import { restoreVersion } from './restore-version.ts';
+import { scan, scanAnyway } from './scan-folder.ts';
+import { SerialQueues } from './serial-queues.ts';
+import * as workingCopies from './working-copies.ts';
+import { saveWorkpaper } from './workpapers.ts';
+
+const filesByStore = new WeakMap<MatterStore, CaseFiles>();
+
+/** The files of a store's cases. Whoever asks first says who is told of changes. */
+export function caseFiles(store: MatterStore, publish?: ReportMatter): CaseFiles {
+  let files = filesByStore.get(store);
+  if (!files) {
+    files = new CaseFiles(store, publish);
+    filesByStore.set(store, files);
+  }
+  return files;
+}
+
+/**
+ * The files of each case and their versions, kept in step with the case folder.
+ *
+ * What changes files runs on a queue for each case, and after whatever an earlier run left half done. An operation on
+ * that queue must not call one that queues itself: `sync`, `history`, `receive`, `update`, `review`, `edit` and those of
+ * organising, restoring and the project's tree.
+ */
+export class CaseFiles {
+  readonly store: MatterStore;
+  readonly publish: ReportMatter;
+  readonly versions: FileVersionHistory;
+  readonly projectEntries: ProjectEntryOperations;
+  /** Told when an entry of the project's tree was moved. */
+  projectEntryMoved: EntryMoved | undefined;
+
+  private readonly queues = new SerialQueues();
+
+  constructor(store: MatterStore, publish: ReportMatter = () => undefined) {
+    this.store = store;
+    this.publish = publish;
+    this.versions = new FileVersionHistory(store, publish);
+    this.projectEntries = new ProjectEntryOperations(store, publish, (matter, fromPath, toPath) =>
+      this.projectEntryMoved?.(matter, fromPath, toPath),
+    );
+  }
+
+  /** Runs an operation after all earlier ones of the case, and records what it did to the files, even when it fails. */
+  async serial<Result>(id: string, operation: () => Promise<Result>): Promise<Result> {
+    return this.queues.run(requireId(id), async () => {
+      await this.projectEntries.recover(id);
+      await this.versions.recover(id);
+      try {
+        return await operation();
+      } finally {
+        await this.versions.record(id);
+      }
+    });
+  }
+
+  /** Waits for every operation that is queued now. */
+  async drain(): Promise<void> {
+    await this.queues.drain();
+  }
+
+  locate(id: string, ref: OpenFileRef): Promise<references.LocatedFile> {
+    return references.locate(this, id, ref);
+  }
+
+  bytes(id: string, ref: OpenFileRef): Promise<references.LocatedFile & { bytes: Buffer }> {
+    return references.readBytes(this, id, ref);
+  }
+
+  preview(id: string, ref: OpenFileRef): Promise<FilePreview> {
+    return references.preview(this, id, ref);
+  }
+
+  resolveHistoricalReference(id: string, reference: unknown): Promise<HistoricalReference> {
+    return references.resolveHistoricalReference(this, id, reference);
+  }
+
+  resolveFile(id: string, text: string): Promise<FileRef> {
+    return references.resolveFile(this, id, text);
+  }
+
+  workingFolder(matter: Matter): string {
+    return workingFolder(this.store, matter);
+  }
+
+  availablePath(matter: Matter, desired: string): Promise<AvailablePath> {
+    return availablePath(this.store, matter, desired);
+  }
+
+  workingPath(id: string, ref: OpenFileRef): Promise<string> {
+    return workingCopies.workingPath(this, id, ref);
+  }
+
+  commitWorking(path: string, bytes: Uint8Array, expectedHash?: string, cancelled?: () => boolean): Promise<boolean> {
+    return workingCopies.commitWorking(path, bytes, expectedHash, cancelled);
+  }
+
+  publishedEdit(id: string, ref: FileRef, cancelled?: () => boolean): Promise<EditFileResult> {
+    return workingCopies.publishedEdit(this, id, ref, cancelled);
+  }
+
+  snapshot(
+    id: string,
+    file: CaseFile,
+    bytes: Uint8Array,
+    origin: FileVersionOrigin,
+    options?: VersionOptions,
+  ): Promise<FileRef> {
+    return snapshot(this, id, file, bytes, origin, options);
+  }
+
+  migrate(id: string): Promise<Matter> {
+    return registerRecords(this, id);
+  }
+
+  scan(id: string): Promise<Matter> {
+    return scan(this, id);
+  }
+
+  sync(id: string): Promise<Matter> {
+    return this.serial(id, () => scan(this, id));
+  }
+
+  receive(id: string, sourcePath: string, batch: string, nestedPath?: string): Promise<Matter> {
+    const source = { path: sourcePath, ...(nestedPath !== undefined && { nestedPath }) };
+    return this.serial(id, async () => {
+      const [failure] = await receiveFiles(this, id, [source], batch);
+      if (failure) throw failure.error;
+      return this.store.get(id);
+    });
+  }
+
+  /** Imports many files, much faster than one after another. Those that can't be imported don't keep out the others. */
+  receiveAll(
+    id: string,
+    sources: readonly ImportSource[],
+    batch: string,
+  ): Promise<{ matter: Matter; failures: ImportFailure[] }> {
+    return this.serial(id, async () => {
+      const failures = await receiveFiles(this, id, sources, batch);
+      return { matter: await this.store.get(id), failures };
+    });
+  }
+
+  edit(
+    id: string,
+    ref: OpenFileRef,
+    quote: string,
+    replacement: string,
+    cancelled: () => boolean = () => false,
+  ): Promise<EditFileResult> {
+    return this.serial(id, () => editFile(this, id, ref, quote, replacement, cancelled));
+  }
+
+  update(id: string, fileId: string, details: FileDetails): Promise<Matter> {
+    return this.serial(id, () => updateFile(this, id, fileId, details));
+  }
+
+  review(id: string, ref: OpenFileRef, action: 'review' | 'deliver'): Promise<Matter> {
+    return this.serial(id, () => reviewFile(this, id, ref, action));
+  }
+
+  saveWorkpaper(id: string, input: WorkpaperInput): Promise<Matter> {
+    return saveWorkpaper(this.store, id, input);
+  }
+
+  handoff(id: string, refs: readonly OpenFileRef[]): Promise<Handoff> {
+    return prepareHandoff(this, id, refs);
+  }
+
+  history(id: string, filter?: { fileId?: string }): Promise<FileHistory> {
+    return this.serial(id, async () => {
+      await this.versions.record(id);
+      return this.versions.history(id, filter);
+    });
+  }
+
+  organize(id: string, operations: readonly OrganizeOperation[], context: OrganizeContext): Promise<OrganizationTask> {
+    return this.serial(id, async () => {
+      await scanAnyway(this, id);
+      await this.versions.record(id);
+      return this.versions.organize(id, operations, context);
+    });
+  }
+
+  closeOrganization(id: string, taskId: string, cancelled = false): Promise<void> {
+    return this.serial(id, async () => {
+      await this.versions.closeTask(id, taskId, cancelled);
+      this.publish(await this.store.get(id));
+    });
+  }
+
+  previewRestore(id: string, ref: FileRef): Promise<RestorePreview> {
+    return this.serial(id, async () => {
+      await scanAnyway(this, id);
+      return this.versions.previewFile(id, ref);
+    });
+  }
+
+  previewUndo(id: string, taskId: string): Promise<RestorePreview> {
+    return this.serial(id, async () => {
+      await scanAnyway(this, id);
+      return this.versions.previewUndo(id, taskId);
+    });
+  }
+
+  applyRestore(id: string, token: string, fileIds?: readonly string[]): Promise<RestoreResult> {
+    return this.serial(id, async () => {
+      await scanAnyway(this, id);
+      await this.versions.record(id);
+      return this.versions.apply(id, token, fileIds, (ref) => restoreVersion(this, id, ref));
+    });
+  }
+
+  /** Changes an entry of the project's tree; `trash` moves a path to the system's trash. */
+  mutateProjectEntry(
+    id: string,
+    mutation: ProjectEntryMutation,
+    trash: (path: string) => Promise<void>,
+  ): Promise<Matter> {
+    return this.serial(id, async () => {
+      await scanAnyway(this, id);
+      await this.projectEntries.apply(id, mutation, trash);
+      await scanAnyway(this, id);
+      const matter = await this.store.mutate(id, () => undefined);
+      await this.versions.record(id, { origin: 'user' });
+      this.publish(matter);
+      return matter;
+    });
+  }
+}

@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import type { Anchor, ArtifactRecord, FactKind, Matter } from '../../../common/case.ts';
+import { now, requireText } from '../../threads/workspace-paths.ts';
+import type { MatterStore } from './matter-store.ts';
+
+/** Facts and results as the lawyer corrects them. */
+
+const factKinds: readonly unknown[] = ['record', 'statement', 'inference', 'confirmed'] satisfies FactKind[];
+
+export async function updateFact(
+  store: MatterStore,
+  id: string,
+  factId: string,
+  text: string,
+  kind: FactKind,
+): Promise<Matter> {
+  if (!factKinds.includes(kind)) throw new Error('无效的事实类型');
+  return store.mutate(id, (matter) => {
+    const fact = matter.facts.find((fact) => fact.id === factId);
+    if (!fact) throw new Error('事实不存在');
+    fact.history.push({ text: fact.text, kind: fact.kind, changedAt: now() });
+    fact.text = requireText(text, '事实', 10_000);
+    fact.kind = kind;
+    matter.revision++;
+  });
+}
+
+/** Stores the text as a new version; the one it was made from stays. */
+export async function saveArtifact(
+  store: MatterStore,
+  id: string,
+  artifactId: string,
+  body: string,
+  reviewed: boolean,
+): Promise<Matter> {
+  return store.mutate(id, (matter) => {
+    const parent = matter.artifacts.find((artifact) => artifact.id === artifactId);
+    if (!parent) throw new Error('成果不存在');
+    const { reviewedAt: _, ...inherited } = parent;
+    const createdAt = now();
+    const version: ArtifactRecord = {
+      ...inherited,
+      id: randomUUID(),
+      parentId: parent.id,
+      body: requireText(body, '成果正文', 200_000),
+      status: 'draft',
+      createdAt,
+      ...(reviewed && { status: 'reviewed', reviewedAt: createdAt, basedOnRevision: matter.revision }),
+    };
+    const known = anchorsById(matter);
+    if (citedIds(version.body).some((cited) => !known.has(cited))) {
+      throw new Error('成果包含无效引用，请先修正来源');
+    }
+    matter.artifacts.push(version);
+  });
+}
+
+/** `[[<anchor id>]]` in the text of a result. */
+export const citation = /\[\[([^\]]+)\]\]/g;
+
+/** The passages a text cites, each once, in the order of their first citation. */
+export function citedIds(body: string): string[] {
+  return [...new Set(Array.from(body.matchAll(citation), ([, id]) => id!))];
+}
+
+export function anchorsById(matter: Matter): Map<string, Anchor> {
+  return new Map(matter.documents.flatMap(({ anchors }) => anchors.map((anchor) => [anchor.id, anchor])));
+}

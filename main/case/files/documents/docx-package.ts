@@ -1,0 +1,65 @@
+import {
+  configure,
+  TextReader,
+  TextWriter,
+  Uint8ArrayReader,
+  Uint8ArrayWriter,
+  ZipReader,
+  ZipWriter,
+} from '@zip.js/zip.js';
+
+configure({ useWebWorkers: false });
+
+const bodyName = 'word/document.xml';
+/** The text of the longest documents takes a few megabytes; a small file that unpacks to more than this is a trap. */
+const maxBodyBytes = 64 * 1024 * 1024;
+
+/** The part of a DOCX file that holds its text. */
+export async function readDocxBody(bytes: Uint8Array): Promise<string> {
+  return withEntries(bytes, async (entries) => readBody(entries));
+}
+
+/** The same file with another text; every other part keeps its bytes. */
+export async function replaceDocxBody(bytes: Uint8Array, edit: (xml: string) => string): Promise<Uint8Array> {
+  return withEntries(bytes, async (entries) => {
+    const xml = edit(await readBody(entries));
+    const writer = new ZipWriter(new Uint8ArrayWriter());
+    for (const entry of entries) {
+      const { filename, lastModDate, uncompressedSize, compressionMethod, signature } = entry;
+      if (entry.directory) {
+        await writer.add(filename, undefined, { directory: true, lastModDate });
+      } else if (filename === bodyName) {
+        await writer.add(filename, new TextReader(xml), { lastModDate, dataDescriptor: false });
+      } else {
+        const packed = new Uint8ArrayReader(await entry.getData(new Uint8ArrayWriter(), { passThrough: true }));
+        const asItWas = { uncompressedSize, compressionMethod, lastModDate, signature: signature! };
+        await writer.add(filename, packed, { passThrough: true, ...asItWas });
+      }
+    }
+    return writer.close();
+  });
+}
+
+type Entries = Awaited<ReturnType<ZipReader<unknown>['getEntries']>>;
+
+async function readBody(entries: Entries): Promise<string> {
+  const entry = entries.find(({ filename }) => filename === bodyName);
+  if (!entry || entry.directory) throw new Error('DOCX 正文不存在');
+  if (entry.uncompressedSize > maxBodyBytes) throw new Error('DOCX 正文过大，请拆分后导入。');
+  return entry.getData(new TextWriter(), { checkSignature: true }).catch(refuseDamaged);
+}
+
+async function withEntries<Result>(bytes: Uint8Array, work: (entries: Entries) => Promise<Result>): Promise<Result> {
+  const isOldOrLocked = bytes[0] === 0xd0 && bytes[1] === 0xcf && bytes[2] === 0x11 && bytes[3] === 0xe0;
+  if (isOldOrLocked) throw new Error('文件设有密码或为旧版 DOC 格式，请在 Word/WPS 中另存为不加密的 DOCX。');
+  const reader = new ZipReader(new Uint8ArrayReader(bytes));
+  try {
+    return await work(await reader.getEntries().catch(refuseDamaged));
+  } finally {
+    await reader.close();
+  }
+}
+
+function refuseDamaged(cause: unknown): never {
+  throw new Error('DOCX 文件已损坏或不完整，请用 Word/WPS 打开并另存后重试。', { cause });
+}

@@ -1,0 +1,102 @@
+import { parseXml, type XmlElement } from './xml.ts';
+
+/** The namespace of a Word document's own elements, in the form everyone writes and in the strict one. */
+const wordNamespaces = new Set([
+  'http://schemas.openxmlformats.org/wordprocessingml/2006/main',
+  'http://purl.oclc.org/ooxml/wordprocessingml/main',
+]);
+
+export function isWord(element: XmlElement, name: string): boolean {
+  return element.name === name && wordNamespaces.has(element.uri);
+}
+
+/** Ticked and empty boxes are characters of a symbol font, by font and code. */
+const boxes: Readonly<Record<string, string>> = {
+  'Wingdings 6F': '☐',
+  'Wingdings A8': '☐',
+  'Wingdings FD': '☒',
+  'Wingdings FE': '☑',
+  'Wingdings 2 A3': '☐',
+  'Wingdings 2 52': '☑',
+  'Wingdings 2 53': '☒',
+  'Wingdings 2 54': '☒',
+};
+
+/**
+ * The paragraphs of a Word document as a reader sees them: without deleted passages, field codes and the readings above
+ * characters. Automatic numbers aren't in the file's text, and stay out: a quotation is looked for where they aren't.
+ */
+export function paragraphs(xml: string): string[] {
+  const found: string[] = [];
+  const readBlocks = (element: XmlElement) => {
+    /** The paragraph that the next one continues, because somebody deleted the mark between them. */
+    let continued: number | undefined;
+    for (const child of shownChildren(element)) {
+      if (!isWord(child, 'p')) {
+        readBlocks(child);
+        continue;
+      }
+      const textBoxes: XmlElement[] = [];
+      const index = continued ?? found.push('') - 1;
+      found[index] += textOf(child, textBoxes);
+      continued = hasDeletedMark(child) ? index : undefined;
+      textBoxes.forEach(readBlocks);
+    }
+  };
+  readBlocks(parseXml(xml));
+  return found;
+}
+
+function textOf(element: XmlElement, textBoxes: XmlElement[]): string {
+  let text = '';
+  for (const child of shownChildren(element)) {
+    if (child.name === 'txbxContent') textBoxes.push(child);
+    else text += ownText(child) ?? textOf(child, textBoxes);
+  }
+  return text;
+}
+
+/** What stands for characters; nothing for elements that only hold others. */
+function ownText(element: XmlElement): string | undefined {
+  switch (element.name) {
+    case 't':
+      return element.children.filter((child) => typeof child === 'string').join('');
+    case 'tab':
+    case 'ptab':
+      return '\t';
+    case 'br':
+    case 'cr':
+      return '\n';
+    case 'noBreakHyphen':
+      return '-';
+    case 'sym': {
+      const code = element.attributes['w:char']?.toUpperCase().replace(/^F0/, '');
+      return boxes[`${element.attributes['w:font']} ${code}`] ?? '';
+    }
+    default:
+      return undefined;
+  }
+}
+
+/** Elements whose text is not part of what is read. */
+const unread = new Set(['del', 'moveFrom', 'instrText', 'delText', 'rt', 'pPr', 'rPr', 'tblPr', 'sectPr', 'Fallback']);
+
+function shownChildren(element: XmlElement): XmlElement[] {
+  const elements = element.children.filter((child) => typeof child !== 'string');
+  // The same content for programs of different ages.
+  if (element.name === 'AlternateContent') return elements.filter(({ name }) => name === 'Choice').slice(0, 1);
+  return elements.filter((child) => !unread.has(child.name) && !isDeletedRow(child));
+}
+
+function isDeletedRow(element: XmlElement): boolean {
+  return element.name === 'tr' && hasPath(element, 'trPr', 'del');
+}
+
+function hasDeletedMark(paragraph: XmlElement): boolean {
+  return hasPath(paragraph, 'pPr', 'rPr', 'del');
+}
+
+function hasPath(element: XmlElement, name?: string, ...rest: string[]): boolean {
+  if (name === undefined) return true;
+  return element.children.some((child) => typeof child !== 'string' && child.name === name && hasPath(child, ...rest));
+}

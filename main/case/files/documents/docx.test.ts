@@ -1,0 +1,122 @@
+import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
+import { expect, test } from 'vitest';
+import { buildDocx } from './build-docx.ts';
+import { readDocxBody } from './docx-package.ts';
+import { paragraphs } from './docx-text.ts';
+import { patchDocx, replaceQuote } from './patch-docx.ts';
+
+const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+const body = (xml: string) =>
+  `<?xml version="1.0"?><w:document xmlns:w="${w}" xmlns:mc="mc" xmlns:m="m"><w:body>${xml}</w:body></w:document>`;
+const run = (text: string, looks = '') => `<w:r>${looks}<w:t>${text}</w:t></w:r>`;
+const p = (...content: string[]) => `<w:p>${content.join('')}</w:p>`;
+
+test.each([
+  ['runs, breaks and tabs', p(run('甲'), '<w:r><w:br/><w:t>乙</w:t><w:tab/></w:r>', run('&amp;')), ['甲\n乙\t&']],
+  ['tracked changes', p(`<w:ins>${run('新')}</w:ins>`, '<w:del><w:r><w:delText>旧</w:delText></w:r></w:del>'), ['新']],
+  [
+    'a deleted paragraph mark',
+    p('<w:pPr><w:rPr><w:del/></w:rPr></w:pPr>', run('前')) + p(run('后')) + p(run('末')),
+    ['前后', '末'],
+  ],
+  [
+    'fields: their result, not their code',
+    p(`<w:r><w:instrText>DATE</w:instrText></w:r><w:fldSimple>${run('2024年')}</w:fldSimple>`),
+    ['2024年'],
+  ],
+  [
+    'text boxes after their paragraph, once',
+    p(
+      `<w:r><mc:AlternateContent><mc:Choice><w:drawing><w:txbxContent>${p(run('框'))}</w:txbxContent></w:drawing></mc:Choice>` +
+        `<mc:Fallback><w:pict><w:txbxContent>${p(run('框'))}</w:txbxContent></w:pict></mc:Fallback></mc:AlternateContent></w:r>`,
+      run('文'),
+    ),
+    ['文', '框'],
+  ],
+  [
+    'tables without deleted rows',
+    `<w:tbl><w:tr><w:tc>${p(run('一'))}</w:tc></w:tr><w:tr><w:trPr><w:del/></w:trPr><w:tc>${p(run('二'))}</w:tc></w:tr></w:tbl>`,
+    ['一'],
+  ],
+  ['ticked boxes', p('<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>', run('是')), ['☑是']],
+  [
+    'readings above characters',
+    p(`<w:ruby><w:rt>${run('zhong')}</w:rt><w:rubyBase>${run('中')}</w:rubyBase></w:ruby>`),
+    ['中'],
+  ],
+])('The text of a Word document: %s', (_, xml, expected) => {
+  expect(paragraphs(body(xml))).toEqual(expected);
+});
+
+test('A document that would expand into others or is nested without end is refused', () => {
+  const bomb = `<!DOCTYPE d [<!ENTITY a "ha"><!ENTITY b "&a;&a;">]>${body(p(run('&b;'))).slice(21)}`;
+  expect(() => paragraphs(bomb)).toThrow('entity');
+  expect(() => paragraphs(body('<w:p>'.repeat(20_000)))).toThrow('nested');
+});
+
+const bold = '<w:rPr><w:b/></w:rPr>';
+
+test.each([
+  [
+    'over three runs',
+    p(run('租金每'), run('月五', bold), run('千元')),
+    '每月五千',
+    '每年六万',
+    p(run('租金每年六万'), run('', bold), run('元')),
+  ],
+  ['away', p(run('甲方乙方')), '乙方', '', p(run('甲方'))],
+  ['with signs of its own', p(run('A &amp; B')), 'A & B', '$& <\u0001>', p(run('$&amp; &lt;&gt;'))],
+])('A quotation is replaced %s', (_, before, quote, replacement, after) => {
+  const space = (xml: string) => xml.replaceAll(' xml:space="preserve"', '');
+  expect(space(replaceQuote(body(before), quote, replacement))).toBe(body(after));
+});
+
+test('Only the touched texts change, and their blanks count from then on', () => {
+  const xml = body(
+    `<!-- as it was --><w:p  w:rsid='1'><w:r><w:t xml:space='default'>甲 方</w:t></w:r>${run('乙')}</w:p>`,
+  );
+  const expected = xml.replace("<w:t xml:space='default'>甲 方", '<w:t xml:space="preserve">丙 ');
+  expect(replaceQuote(xml, '甲 方', '丙 ')).toBe(expected);
+});
+
+test.each([
+  ['twice in a paragraph', p(run('甲方甲方')), '选区跨段落、重复或已变化'],
+  ['in two paragraphs', p(run('甲方')) + p(run('甲方')), '选区跨段落、重复或已变化'],
+  ['across paragraphs', p(run('甲')) + p(run('方')), '选区跨段落、重复或已变化'],
+  ['beside a line break', p(run('甲方'), '<w:r><w:br/></w:r>'), '选区包含修订'],
+  ['beside a tab stop', p('<w:pPr><w:tabs><w:tab/></w:tabs></w:pPr>', run('甲方')), '选区包含修订'],
+])('A quotation %s is not replaced', (_, xml, message) => {
+  expect(() => replaceQuote(body(xml), '甲方', '乙方')).toThrow(message);
+});
+
+test('A result becomes a Word document whose text can be read, edited and read again', async () => {
+  const markdown = [
+    '# 一、事实',
+    '**甲方：**张三，租金100~200元，押金300~400元。',
+    '5. 其一\n6. 其二',
+    '| 日期 | 金额 |\n|---|---|\n| 一月 | 五千 |',
+    '[1]: 租赁合同第三条',
+  ].join('\n\n');
+  const content = { title: '起诉状', subtitle: '张某诉王某 · 原告', body: markdown, platform: 'linux' } as const;
+  const bytes = await buildDocx(content);
+  const text = ['起诉状', '张某诉王某 · 原告', '一、事实', '甲方：张三，租金100~200元，押金300~400元。'];
+  const rest = ['1. 其一', '2. 其二', '日期', '金额', '一月', '五千', '[1]: 租赁合同第三条'];
+  expect(paragraphs(await readDocxBody(bytes))).toEqual([...text, ...rest]);
+
+  const patched = await patchDocx(bytes, '张三', '李四');
+  expect(paragraphs(await readDocxBody(patched))).toEqual(
+    [...text, ...rest].map((line) => line.replace('张三', '李四')),
+  );
+  const [before, after] = await Promise.all([bytes, patched].map(otherParts));
+  expect(after).toEqual(before);
+});
+
+async function otherParts(bytes: Uint8Array): Promise<unknown[]> {
+  const entries = (await new ZipReader(new Uint8ArrayReader(bytes)).getEntries()).filter((entry) => !entry.directory);
+  const others = entries.filter(({ filename }) => filename !== 'word/document.xml');
+  const read = async (entry: (typeof others)[number]) => [
+    entry.filename,
+    await entry.getData(new TextWriter(), { checkSignature: true }),
+  ];
+  return Promise.all(others.map(read));
+}

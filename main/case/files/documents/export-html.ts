@@ -1,0 +1,51 @@
+import type { ArtifactRecord, Matter } from '../../../../common/case.ts';
+import { markdown } from './markdown.ts';
+import { readableBody } from './readable-body.ts';
+
+const printStyle = `
+  @page { size: A4; margin: 22mm; }
+  body { font: 12pt/1.8 "Songti SC", "SimSun", serif; color: #111; overflow-wrap: anywhere; }
+  h1 { font-size: 21pt; text-align: center; }
+  h2 { font-size: 14pt; break-after: avoid; }
+  p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
+  table { border-collapse: collapse; width: 100%; font-size: 10pt; }
+  thead { display: table-header-group; }
+  tr { break-inside: avoid; }
+  th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; }
+  th { background: #eee; }
+  .meta { text-align: center; font-size: 10pt; color: #555; }
+`;
+
+/** A result as a page to be printed. It loads nothing and runs nothing, whatever the text says. */
+export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
+  const title = escapeHtml(artifact.title);
+  // Escaped first: markup that somebody wrote into the text shows as text, while the Markdown still takes effect.
+  const body = markdown.parse(escapeHtml(readableBody(matter, artifact)), { async: false });
+  return `<!doctype html>
+<html lang="zh-CN">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
+<title>${title}</title>
+<style>${printStyle}</style>
+</head>
+<body>
+<h1>${title}</h1>
+<p class="meta">${escapeHtml(`${matter.name} · ${matter.position}`)}</p>
+${body}
+</body>
+</html>
+`;
+}
+
+const entities: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => entities[character]!);
+}

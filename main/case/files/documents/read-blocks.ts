@@ -1,0 +1,87 @@
+import { readFile } from 'node:fs/promises';
+import { formatOf } from '../file-identity.ts';
+import { readDocxBody } from './docx-package.ts';
+import { paragraphs } from './docx-text.ts';
+
+/** A part of a document that can be cited on its own. */
+export interface Block {
+  text: string;
+  /** Where it stands, in words for the reader. */
+  label: string;
+  page?: number;
+}
+
+export interface ReadBlocks {
+  blocks: Block[];
+  /** The pages of a PDF that hold no text of their own. */
+  missingPages: number[];
+}
+
+const maxCharacters = 2_000_000;
+/** Each passage is a record of its own; more than these are no text that anybody cites. */
+const maxBlocks = 200_000;
+/** A page with less text is a picture with a page number on it. */
+const minPageCharacters = 15;
+
+/** What a stored document says, as far as it can be read without recognising pictures. */
+export async function readBlocks(file: string): Promise<ReadBlocks> {
+  const read = await readFormat(file);
+  const characters = read.blocks.reduce((sum, { text }) => sum + text.length, 0);
+  if (characters > maxCharacters || read.blocks.length > maxBlocks) {
+    throw new Error('材料文字超过首版处理上限，请拆分后导入。');
+  }
+  return read;
+}
+
+async function readFormat(file: string): Promise<ReadBlocks> {
+  switch (formatOf(file)) {
+    case 'pdf': {
+      // The reader of PDF files takes a while to load and much memory, so only who needs it loads it.
+      const { readPdfPages } = await import('./pdf.ts');
+      return pageBlocks(await readPdfPages(file));
+    }
+    case 'docx':
+      return { blocks: paragraphBlocks(paragraphs(await readDocxBody(await readFile(file)))), missingPages: [] };
+    case 'txt':
+    case 'md':
+    case 'csv':
+    case 'tsv':
+      return { blocks: lineBlocks(decodeText(await readFile(file))), missingPages: [] };
+    default:
+      throw new Error('暂不支持此格式，请转换为 PDF、DOCX、PNG/JPEG 或 UTF-8 文本。');
+  }
+}
+
+export function pageBlocks(pages: readonly string[]): ReadBlocks {
+  const numbered = pages.map((text, index) => ({ text, label: `第 ${index + 1} 页`, page: index + 1 }));
+  const isReadable = ({ text }: Block) => text.length >= minPageCharacters;
+  return {
+    blocks: numbered.filter(isReadable),
+    missingPages: numbered.filter((block) => !isReadable(block)).map(({ page }) => page),
+  };
+}
+
+export function paragraphBlocks(texts: readonly string[]): Block[] {
+  return texts
+    .flatMap((text) => text.split(/\n\s*\n/))
+    .map((text) => text.trim())
+    .filter((text) => text !== '')
+    .map((text, index) => ({ text, label: `第 ${index + 1} 段` }));
+}
+
+/** Numbered as an editor numbers them, so blank lines count. */
+export function lineBlocks(text: string): Block[] {
+  return text
+    .split(/\r?\n/)
+    .map((line, index) => ({ text: line, label: `第 ${index + 1} 行` }))
+    .filter((block) => block.text.trim() !== '');
+}
+
+/** The text of a file in UTF-8. Anything else would come out as other words than the author's. */
+export function decodeText(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch (cause) {
+    throw new Error('文本不是 UTF-8 编码，请另存为 UTF-8 后重新导入。', { cause });
+  }
+}

@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
+import type { CaseFile, EditFileResult, FileRef, OpenFileRef } from '../../../common/case.ts';
+import { actualHash, requireText, resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
+import type { CaseFiles } from './case-files.ts';
+import { documentThreads } from './documents/document-threads.ts';
+import { decodeText } from './documents/read-blocks.ts';
+import { safeName } from './file-identity.ts';
+import type { LocatedFile } from './file-references.ts';
+import type { VersionOptions } from './register-version.ts';
+
+/**
+ * Replaces one exactly quoted passage. Materials are evidence and stay as they came: an edited one becomes a document of
+ * its own. Nobody else's change of a working file is written over; the edit is then kept beside it.
+ */
+export async function editFile(
+  files: CaseFiles,
+  id: string,
+  ref: OpenFileRef,
+  quote: string,
+  replacement: string,
+  cancelled: () => boolean,
+): Promise<EditFileResult> {
+  if (!ref.versionId) throw new Error('修改必须指定材料版本');
+  const located = await files.bytes(id, ref);
+  requireText(quote, '选中文字', 20_000);
+  if (typeof replacement !== 'string' || replacement.length > 50_000) throw new Error('替换内容过长');
+  const bytes = await replaceQuote(located.document.format, located.bytes, quote, replacement);
+  if (cancelled()) throw new Error('任务已取消，未写入文件');
+
+  const { matter, file, version } = located;
+  const { sources } = version;
+  const edit: Edit = { files, id, located, bytes, options: { ...(sources && { sources }), cancelled }, cancelled };
+  const isWorkingDocument =
+    file.role !== 'material' && file.relativePath !== undefined && matter.projectPath !== undefined;
+  return isWorkingDocument ? editInPlace(edit, matter.projectPath!, file.relativePath!) : editAsCopy(edit);
+}
+
+interface Edit {
+  files: CaseFiles;
+  id: string;
+  located: LocatedFile;
+  bytes: Uint8Array;
+  options: VersionOptions;
+  cancelled: () => boolean;
+}
+
+async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edit): Promise<EditFileResult> {
+  const name = safeName(located.file.name);
+  const extension = posix.extname(name);
+  const draftName = `${name.slice(0, name.length - extension.length)}-工作稿${extension}`;
+  const { path, relativePath } = await files.availablePath(located.matter, `文书/${draftName}`);
+  const { missing: _, observed: _observed, ...details } = located.file;
+  const copy: CaseFile = {
+    ...details,
+    id: randomUUID(),
+    relativePath,
+    name: posix.basename(relativePath),
+    role: 'document',
+    versions: [],
+    currentVersionId: '',
+  };
+  if (files.store.graph) {
+    const ref = await files.snapshot(id, copy, bytes, 'agent', { ...options, publication: { relativePath } });
+    return files.publishedEdit(id, ref, cancelled);
+  }
+  await files.commitWorking(path, bytes, undefined, cancelled);
+  return saved(await files.snapshot(id, copy, bytes, 'agent', options));
+}
+
+async function editInPlace(
+  { files, id, located, bytes, options, cancelled }: Edit,
+  root: string,
+  relativePath: string,
+): Promise<EditFileResult> {
+  const { file, version } = located;
+  const keepBeside = async (): Promise<EditFileResult> => ({
+    ...(await files.snapshot(id, file, bytes, 'agent', { ...options, conflict: true })),
+    conflict: true,
+    message: '文件已在外部更新；候选修改已保留，未覆盖工作文件。',
+  });
+  const path = await resolveExistingWorkspacePath(root, relativePath);
+  if (version.id !== file.currentVersionId || (await actualHash(path)) !== version.hash) return keepBeside();
+  if (files.store.graph) {
+    const publication = { relativePath, expectedHash: version.hash };
+    const ref = await files.snapshot(id, file, bytes, 'agent', { ...options, publication });
+    return files.publishedEdit(id, ref, cancelled);
+  }
+  if (!(await files.commitWorking(path, bytes, version.hash, cancelled))) return keepBeside();
+  return saved(await files.snapshot(id, file, bytes, 'agent', options));
+}
+
+function saved(ref: FileRef): EditFileResult {
+  return { ...ref, conflict: false, message: '已保存文件，供律师复核。' };
+}
+
+async function replaceQuote(
+  format: string,
+  bytes: Uint8Array,
+  quote: string,
+  replacement: string,
+): Promise<Uint8Array> {
+  switch (format) {
+    case 'docx':
+      return documentThreads.patchDocx(bytes, quote, replacement);
+    case 'txt':
+    case 'md':
+    case 'csv':
+    case 'tsv':
+      return replaceInText(bytes, quote, replacement);
+    default:
+      throw new Error('此格式不能直接修改，请根据材料起草文书');
+  }
+}
+
+/** Everything but the quotation keeps its bytes, the mark at the beginning of some files among them. */
+export function replaceInText(bytes: Uint8Array, quote: string, replacement: string): Uint8Array {
+  const text = decodeText(bytes);
+  const start = text.indexOf(quote);
+  if (start < 0 || text.includes(quote, start + 1)) throw new Error('选中文字不唯一或已经变化，请重新选择');
+  const hasMark = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
+  const edited = text.slice(0, start) + replacement + text.slice(start + quote.length);
+  return Buffer.from((hasMark ? '\ufeff' : '') + edited);
+}

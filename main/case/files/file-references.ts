@@ -1,0 +1,131 @@
+import { readFile } from 'node:fs/promises';
+import { relative } from 'node:path';
+import type {
+  CaseFile,
+  DocumentRecord,
+  FilePreview,
+  FileRef,
+  FileVersion,
+  HistoricalReference,
+  Matter,
+  OpenFileRef,
+} from '../../../common/case.ts';
+import { requireId, resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
+import type { CaseFiles } from './case-files.ts';
+import { formatOf, portable, supported } from './file-identity.ts';
+import { scanAnyway } from './scan-folder.ts';
+
+/** From a reference in a text or a request to the exact version it means. */
+
+export interface LocatedFile {
+  matter: Matter;
+  file: CaseFile;
+  version: FileVersion;
+  document: DocumentRecord;
+  /** The version's own bytes, which nobody changes. */
+  path: string;
+}
+
+export async function locate(files: CaseFiles, id: string, ref: OpenFileRef): Promise<LocatedFile> {
+  const matter = await files.store.get(id);
+  const file = matter.files?.find((file) => file.id === ref.fileId);
+  const version = file?.versions.find((version) => version.id === (ref.versionId ?? file.currentVersionId));
+  const document = version && matter.documents.find((document) => document.id === version.documentId);
+  if (!file || !version || !document) throw new Error('文件版本不属于当前案件');
+  return { matter, file, version, document, path: files.store.originalPath(id, document) };
+}
+
+export async function readBytes(
+  files: CaseFiles,
+  id: string,
+  ref: OpenFileRef,
+): Promise<LocatedFile & { bytes: Buffer }> {
+  const located = await locate(files, id, ref);
+  return { ...located, bytes: await readFile(located.path) };
+}
+
+export async function preview(files: CaseFiles, id: string, ref: OpenFileRef): Promise<FilePreview> {
+  const { file, version, document, bytes } = await readBytes(files, id, ref);
+  return { file, version, document, data: bytes.toString('base64') };
+}
+
+type Reference = { anchorId: string } | FileRef;
+
+/**
+ * What a citation in an older text named: that passage or that version, in whichever case of the owner. Nothing newer
+ * or similar is taken instead.
+ */
+export async function resolveHistoricalReference(
+  files: CaseFiles,
+  id: string,
+  value: unknown,
+): Promise<HistoricalReference> {
+  const { store } = files;
+  const current = await store.get(id);
+  const reference = checkedReference(value);
+  const found = targetsIn(current, reference);
+  if (found.length > 1) throw new Error('历史引用对应多个文件版本，无法确定原始目标。');
+  if (found[0]) return found[0];
+
+  const elsewhere: HistoricalReference[] = [];
+  for (const other of await store.list()) {
+    if (other.id === id) continue;
+    elsewhere.push(...targetsIn(await store.get(other.id), reference));
+    if (elsewhere.length > 1) throw new Error('历史引用对应多个案件，无法确定原始目标。');
+  }
+  if (!elsewhere[0]) throw new Error('引用的原始版本在当前账号中不可用，未替换为其他文件或新版本。');
+  return elsewhere[0];
+}
+
+function checkedReference(value: unknown): Reference {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+    throw new Error('历史引用必须提供明确的来源标识或文件与版本标识。');
+  }
+  const { anchorId, fileId, versionId } = value as Record<string, unknown>;
+  if (!('anchorId' in value)) return { fileId: requireId(fileId), versionId: requireId(versionId) };
+  // That the names are there counts, not what stands behind them.
+  if ('fileId' in value || 'versionId' in value) throw new Error('历史引用不能同时指定来源与文件版本。');
+  return { anchorId: requireId(anchorId) };
+}
+
+function targetsIn(matter: Matter, reference: Reference): HistoricalReference[] {
+  const documents = new Map(matter.documents.map((document) => [document.id, document]));
+  const targets: HistoricalReference[] = [];
+  for (const file of matter.files ?? []) {
+    for (const version of file.versions) {
+      const document = documents.get(version.documentId);
+      const base = {
+        matterId: matter.id,
+        matterName: matter.name,
+        fileName: file.name,
+        ref: { fileId: file.id, versionId: version.id },
+      };
+      if ('anchorId' in reference) {
+        const anchor = document?.anchors.find((anchor) => anchor.id === reference.anchorId);
+        if (anchor) targets.push({ ...base, anchor });
+      } else if (document && file.id === reference.fileId && version.id === reference.versionId) {
+        targets.push(base);
+      }
+    }
+  }
+  return targets;
+}
+
+/** `corvelane-file:<fileId>:<versionId>` or a path of the case folder. */
+export async function resolveFile(files: CaseFiles, id: string, text: string): Promise<FileRef> {
+  const [, fileId, versionId] = /^corvelane-file:([a-zA-Z0-9-]+):([a-zA-Z0-9-]+)$/.exec(text) ?? [];
+  if (fileId !== undefined && versionId !== undefined) {
+    const { file, version } = await locate(files, id, { fileId, versionId });
+    return { fileId: file.id, versionId: version.id };
+  }
+  const matter = await files.serial(id, () => scanAnyway(files, id));
+  if (matter.projectPath === undefined) throw new Error('案件尚未关联文件夹');
+  const path = await resolveExistingWorkspacePath(matter.projectPath, text);
+  const root = await resolveExistingWorkspacePath(matter.projectPath, '.');
+  const relativePath = portable(relative(root, path));
+  const find = ({ files }: Matter) => files?.find((file) => file.relativePath === relativePath);
+  let file = find(matter);
+  if (!file && supported.has(formatOf(path))) file = find(await files.receive(id, path, 'Conversation reference'));
+  if (!file) throw new Error('当前文件暂不支持案件预览，请使用文件列表打开');
+  return { fileId: file.id, versionId: file.currentVersionId };
+}

@@ -1,0 +1,117 @@
+import { constants } from 'node:fs';
+import { chmod, copyFile, link, open, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
+import { exists, type FileIdentity, fileIdentity, hasCode, refusesLinks, same } from './file-identity.ts';
+
+/** The files of a case folder, looked at before and while they change places. Paths are relative to the folder. */
+
+/** A name that all systems take, and none that git or this program use for themselves. */
+export function isPlainName(name: string): boolean {
+  return (
+    name !== '' &&
+    !/^\.\.?$/.test(name) &&
+    !/^\.git$/i.test(name) &&
+    !/^\.corvelane-/i.test(name) &&
+    // oxlint-disable-next-line no-control-regex -- control characters are refused
+    !/[<>:"|?*\u0000-\u001f]/.test(name) &&
+    !/[. ]$/.test(name) &&
+    !/^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i.test(name)
+  );
+}
+
+export function validateRelative(value: unknown): string {
+  if (typeof value !== 'string' || !value.trim() || value.length > 2000 || /^(\/|[a-z]:)/i.test(value)) {
+    throw new Error('目标须为项目内的相对文件路径');
+  }
+  const parts = value.replaceAll('\\', '/').split('/');
+  if (!parts.every(isPlainName)) throw new Error('目标包含不安全或跨平台不可用的名称');
+  return parts.join('/');
+}
+
+interface FoundFile {
+  /** With all links resolved. */
+  path: string;
+  identity: FileIdentity;
+}
+
+/** A regular file of the folder; nothing when no entry is there. */
+export async function findFile(root: string, path: string): Promise<FoundFile | undefined> {
+  const entry = await exists(join(root, path));
+  if (!entry) return undefined;
+  if (entry.isSymbolicLink()) throw new Error('不能移动符号链接，请选择项目内的普通文件');
+  try {
+    const real = await resolveExistingWorkspacePath(root, path);
+    if (!entry.isFile()) throw new Error('只支持项目内的普通文件');
+    return { path: real, identity: fileIdentity(entry) };
+  } catch (error) {
+    if (hasCode(error, 'ENOENT')) return undefined;
+    throw error;
+  }
+}
+
+export async function present(root: string, path: string): Promise<(FoundFile & { hash: string }) | undefined> {
+  const file = await findFile(root, path);
+  const hash = file && (await actualHash(file.path));
+  return hash === undefined ? undefined : { ...file!, hash };
+}
+
+/** Fails when the nearest existing folder above the path lies outside the root. */
+export async function checkParent(root: string, path: string): Promise<void> {
+  for (let folder = dirname(resolveWorkspacePath(root, path)); ; folder = dirname(folder)) {
+    try {
+      await resolveExistingWorkspacePath(root, folder);
+      return;
+    } catch (error) {
+      if (!hasCode(error, 'ENOENT') || folder === resolveWorkspacePath(root, '.')) throw error;
+    }
+  }
+}
+
+/** Why a file can't go from one place to the other; nothing when it can. */
+export async function destinationConflict(root: string, from: string, to: string): Promise<string | undefined> {
+  await checkParent(root, to);
+  const source = await findFile(root, from);
+  if (!source) return '源文件不存在，请刷新文件列表';
+  const target = await findFile(root, to);
+  if (!target) return undefined;
+  // Where letter case doesn't count, the file itself answers to its new name.
+  const isNewCase = from.toLowerCase() === to.toLowerCase() && same(source.identity, target.identity);
+  return isNewCase && process.platform !== 'linux' ? undefined : '目标位置已有文件，请选择其他名称';
+}
+
+/** Makes a file's contents survive a power cut. */
+export async function flushFile(path: string): Promise<void> {
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r');
+  await file.sync().finally(() => file.close());
+}
+
+/** Copies a file to a name that must be free. The copy can be written to, as one from a disc could not, and is flushed. */
+export async function copyFlushed(source: string, target: string): Promise<void> {
+  // Where the file system can let both share their bytes until one changes, this takes neither time nor room.
+  await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  await chmod(target, (await stat(target)).mode | 0o200);
+  await flushFile(target);
+}
+
+/** Gives a complete file a second name, which must be free; a copy, where the file system has no second names. */
+export async function linkOrCopy(source: string, target: string): Promise<void> {
+  try {
+    await link(source, target);
+  } catch (error) {
+    if (!refusesLinks(error)) throw error;
+    await copyFlushed(source, target);
+  }
+}
+
+/** What a person can do about a file error. */
+export function errorText(error: unknown): string {
+  if (hasCode(error, 'EACCES', 'EPERM', 'EBUSY')) {
+    return '文件无法移动，请关闭占用它的编辑器或检查目录权限；已有内容和恢复副本仍保留';
+  }
+  if (hasCode(error, 'EEXIST', 'EISDIR', 'ENOTDIR')) {
+    return '目标位置被其他文件或目录占用，请选择其他位置；已有内容未覆盖';
+  }
+  if (hasCode(error, 'ENOSPC')) return '磁盘空间不足，请释放空间后重试；文件版本和已完成的整理记录仍保留';
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,21 @@
+import {
+  type GitCheckpointInput,
+  type GitVersionsInput,
+  publishHead,
+  storeVersions,
+  writeCheckpoint,
+} from './history/checkpoints.ts';
+import { serveRequests } from './serve-requests.ts';
+
+serveRequests((method, input) => {
+  switch (method) {
+    case 'checkpoint':
+      return writeCheckpoint(input as GitCheckpointInput);
+    case 'store':
+      return storeVersions(input as GitVersionsInput);
+    case 'publish':
+      return publishHead(input as { gitdir: string; oid: string });
+    default:
+      throw new Error('无效的版本操作');
+  }
+});

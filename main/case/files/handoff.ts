@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { rename, rm, stat } from 'node:fs/promises';
+import { Readable, Writable } from 'node:stream';
+import { configure, TextReader, ZipWriter } from '@zip.js/zip.js';
+import type { FileRef, OpenFileRef } from '../../../common/case.ts';
+import { now } from '../../threads/workspace-paths.ts';
+import type { CaseFiles } from './case-files.ts';
+import { safeName } from './file-identity.ts';
+import { flushFile } from './folder-entries.ts';
+
+configure({ useWebWorkers: false });
+
+/** The last entry of a package tells what the others are. */
+export interface HandoffManifest {
+  createdAt: string;
+  files: {
+    name: string;
+    fileId: string;
+    versionId: string;
+    sha256: string;
+    source?: string;
+    reviewedAt?: string;
+  }[];
+}
+
+export interface Handoff {
+  refs: FileRef[];
+  /** Writes the package, which may be larger than the memory, to a file. */
+  save: (path: string) => Promise<void>;
+}
+
+/** A package of chosen versions, exactly as they are registered. Fails at once when one of them isn't there. */
+export async function prepareHandoff(files: CaseFiles, id: string, refs: readonly OpenFileRef[]): Promise<Handoff> {
+  if (!Array.isArray(refs) || refs.length < 1 || refs.length > 500) throw new Error('请选择需要交接的文件版本');
+  const parts: { path: string; size: number; entry: HandoffManifest['files'][number] }[] = [];
+  for (const [index, ref] of refs.entries()) {
+    const { file, version, path } = await files.locate(id, ref);
+    const entry = {
+      name: `${String(index + 1).padStart(3, '0')}-${safeName(file.name)}`,
+      fileId: file.id,
+      versionId: version.id,
+      sha256: version.hash,
+      ...(file.source !== undefined && { source: file.source }),
+      ...(version.reviewedAt !== undefined && { reviewedAt: version.reviewedAt }),
+    };
+    parts.push({ path, size: (await stat(path)).size, entry });
+  }
+  const manifest: HandoffManifest = { createdAt: now(), files: parts.map(({ entry }) => entry) };
+
+  return {
+    refs: manifest.files.map(({ fileId, versionId }) => ({ fileId, versionId })),
+    async save(target) {
+      const temporary = `${target}.${randomUUID()}.tmp`;
+      try {
+        // These formats are packed already.
+        const writer = new ZipWriter(Writable.toWeb(createWriteStream(temporary, { flags: 'wx' })), { level: 0 });
+        for (const { path, size, entry } of parts) {
+          const bytes = Readable.toWeb(createReadStream(path, { highWaterMark: 1024 * 1024 }));
+          await writer.add(entry.name, bytes as ReadableStream, { uncompressedSize: size });
+        }
+        await writer.add('交接清单.json', new TextReader(JSON.stringify(manifest, undefined, 2)));
+        await writer.close();
+        await flushFile(temporary);
+        await rename(temporary, target);
+      } finally {
+        await rm(temporary, { force: true });
+      }
+    },
+  };
+}

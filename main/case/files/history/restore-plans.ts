@@ -1,0 +1,230 @@
+import { randomUUID } from 'node:crypto';
+import { rmdir } from 'node:fs/promises';
+import type {
+  CaseFile,
+  FileRef,
+  Matter,
+  OrganizationChange,
+  OrganizationTask,
+  RestorePreview,
+  RestoreResult,
+} from '../../../../common/case.ts';
+import { resolveExistingWorkspacePath } from '../../../threads/workspace-paths.ts';
+import { hasCode } from '../file-identity.ts';
+import { destinationConflict, errorText, present } from '../folder-entries.ts';
+import type { FileVersionHistory } from './file-version-history.ts';
+import type { FileHistoryState } from './history-state.ts';
+import { changeTask } from './history-state.ts';
+import { findTask, organize, projectFolder } from './organize-files.ts';
+
+/**
+ * Bringing back an old version and undoing a task. The lawyer sees first what would happen, and it happens only while
+ * every file is still as it was then.
+ */
+
+/** Puts a version's bytes back as the working file and registers them anew. */
+export type RestoreVersion = (ref: FileRef) => Promise<unknown>;
+
+/** What a file was when its restoring was previewed. */
+interface ExpectedFile {
+  path: string;
+  hash: string;
+  versionId: string;
+}
+
+type RestorePlan = {
+  matterId: string;
+  preview: RestorePreview;
+  expected: ReadonlyMap<string, ExpectedFile>;
+} & ({ ref: FileRef } | { taskId: string });
+
+const maxPlans = 50;
+const planMs = 10 * 60_000;
+
+export class RestorePlans {
+  private readonly plans = new Map<string, RestorePlan>();
+
+  store(plan: RestorePlan): RestorePreview {
+    for (const [token, { preview }] of this.plans) if (isExpired(preview)) this.plans.delete(token);
+    const [oldest] = this.plans.keys();
+    if (oldest !== undefined && this.plans.size >= maxPlans) this.plans.delete(oldest);
+    this.plans.set(plan.preview.token, plan);
+    return plan.preview;
+  }
+
+  find(matterId: string, token: string): RestorePlan {
+    const plan = this.plans.get(token);
+    if (plan?.matterId !== matterId || isExpired(plan.preview)) throw new Error('恢复预览已过期，请重新预览');
+    return plan;
+  }
+
+  /** Each plan is carried out once. */
+  remove(token: string): void {
+    this.plans.delete(token);
+  }
+}
+
+function isExpired({ expiresAt }: RestorePreview): boolean {
+  return Date.parse(expiresAt) <= Date.now();
+}
+
+function newPreview(kind: RestorePreview['kind'], title: string, items: RestorePreview['items']): RestorePreview {
+  return { token: randomUUID(), kind, title, expiresAt: new Date(Date.now() + planMs).toISOString(), items };
+}
+
+export async function previewFile(history: FileVersionHistory, id: string, ref: FileRef): Promise<RestorePreview> {
+  const { matter, root } = await projectFolder(history, id);
+  const file = findFile(matter, ref.fileId);
+  const path = file?.relativePath;
+  if (!file || path === undefined || !file.versions.some((version) => version.id === ref.versionId)) {
+    throw new Error('无法恢复：文件版本不属于当前项目');
+  }
+  const working = await present(root, path);
+  const conflict = working ? {} : { conflict: '当前工作文件不存在，请先恢复其位置' };
+  const item = {
+    fileId: file.id,
+    name: file.name,
+    fromPath: path,
+    toPath: path,
+    versionId: ref.versionId,
+    ...conflict,
+  };
+  return history.plans.store({
+    matterId: id,
+    preview: newPreview('file', `恢复 ${file.name} 的历史内容`, [item]),
+    ref,
+    expected: new Map(working && [[file.id, { path, hash: working.hash, versionId: file.currentVersionId }]]),
+  });
+}
+
+export async function previewUndo(history: FileVersionHistory, id: string, taskId: string): Promise<RestorePreview> {
+  const state = await history.load(id);
+  const task = findTask(state, taskId);
+  if (task.status === 'running') throw new Error('整理任务仍在执行，请等待结束或取消后再撤销');
+  const { matter, root } = await projectFolder(history, id);
+  const items: RestorePreview['items'] = [];
+  const expected = new Map<string, ExpectedFile>();
+  for (const journey of journeysOf(task)) {
+    const file = findFile(matter, journey.fileId);
+    const blocked = journeyConflict(journey, file, state, taskId);
+    const conflict = blocked ?? (await destinationConflict(root, journey.to, journey.from).catch(errorText));
+    items.push({
+      fileId: journey.fileId,
+      name: file?.name ?? journey.to,
+      fromPath: journey.to,
+      toPath: journey.from,
+      ...(conflict !== undefined && { conflict }),
+    });
+    const working = blocked === undefined ? await present(root, journey.to).catch(() => undefined) : undefined;
+    if (file && working) {
+      expected.set(file.id, { path: journey.to, hash: working.hash, versionId: file.currentVersionId });
+    }
+  }
+  if (items.length === 0) throw new Error('此任务没有已完成的文件移动可撤销');
+  const preview = newPreview('task', `撤销整理：${task.title}`, items);
+  return history.plans.store({ matterId: id, preview, taskId, expected });
+}
+
+/** All that a task did to one file, from where it lay first to where the task left it. */
+interface Journey {
+  fileId: string;
+  from: string;
+  to: string;
+  /** Somebody else moved the file between two moves of the task. */
+  isInterleaved: boolean;
+}
+
+function journeysOf(task: OrganizationTask): Journey[] {
+  const journeys = new Map<string, Journey>();
+  for (const { fileId, fromPath, toPath } of task.changes.filter(
+    ({ status }: OrganizationChange) => status === 'completed',
+  )) {
+    const earlier = journeys.get(fileId);
+    journeys.set(fileId, {
+      fileId,
+      from: earlier?.from ?? fromPath,
+      to: toPath,
+      isInterleaved: earlier !== undefined && (earlier.isInterleaved || earlier.to !== fromPath),
+    });
+  }
+  return [...journeys.values()];
+}
+
+function journeyConflict(
+  { fileId, to, isInterleaved }: Journey,
+  file: CaseFile | undefined,
+  state: FileHistoryState,
+  taskId: string,
+): string | undefined {
+  if (isInterleaved) return '此任务的两次移动之间存在其他位置变更，不能自动撤销';
+  const lastMove = state.entries.findLast((entry) => entry.fileId === fileId && entry.kind === 'moved');
+  const wasMovedSince = lastMove !== undefined && lastMove.taskId !== taskId;
+  if (!file || file.relativePath !== to || wasMovedSince) return '文件在此任务之后又被移动，不能自动撤销';
+  return undefined;
+}
+
+export async function apply(
+  history: FileVersionHistory,
+  id: string,
+  token: string,
+  fileIds: readonly string[] | undefined,
+  restore: RestoreVersion,
+): Promise<RestoreResult> {
+  const plan = history.plans.find(id, token);
+  const { items, title } = plan.preview;
+  const chosen = fileIds ? items.filter(({ fileId }) => fileIds.includes(fileId)) : items;
+  const isKnown = (fileId: string) => items.some((item) => item.fileId === fileId);
+  if (chosen.length === 0 || !(fileIds ?? []).every(isKnown)) throw new Error('请选择预览中的文件');
+  if (chosen.some(({ conflict }) => conflict !== undefined)) {
+    throw new Error('选择中包含冲突文件，请只选择可恢复的项目');
+  }
+  const { matter, root } = await projectFolder(history, id);
+  for (const item of chosen) {
+    const expected = plan.expected.get(item.fileId);
+    const file = findFile(matter, item.fileId);
+    const isAsPreviewed =
+      expected !== undefined &&
+      file?.relativePath === expected.path &&
+      file.currentVersionId === expected.versionId &&
+      (await present(root, expected.path))?.hash === expected.hash;
+    if (!isAsPreviewed) throw new Error('文件在预览后已变化，请重新预览；当前内容未覆盖');
+    if (plan.preview.kind === 'file') continue;
+    const conflict = await destinationConflict(root, item.fromPath!, item.toPath!);
+    if (conflict) throw new Error(`${item.name}：${conflict}，请重新预览`);
+  }
+  history.plans.remove(token);
+
+  if ('ref' in plan) {
+    await restore(plan.ref);
+    return { completedFileIds: [plan.ref.fileId], conflicts: [] };
+  }
+  const moves = chosen.map(({ fileId, toPath }) => ({ fileId, toPath: toPath! }));
+  const undo = await organize(history, id, moves, { commandId: randomUUID(), title, origin: 'user' });
+  const state = await history.update(id, (state) =>
+    changeTask(state, undo.id, (task) => ({ ...task, undoOf: plan.taskId })),
+  );
+  await removeEmptyFolders(root, findTask(state, plan.taskId).createdDirectories);
+  const isDone = ({ status }: OrganizationChange) => status === 'completed';
+  return {
+    taskId: undo.id,
+    completedFileIds: undo.changes.filter(isDone).map(({ fileId }) => fileId),
+    conflicts: undo.changes
+      .filter((change) => !isDone(change))
+      .map(({ fileId, error }) => ({ fileId, message: error ?? '文件未移动，请刷新后重试' })),
+  };
+}
+
+/** Folders that the undone task made go with it, as far as nobody put anything into them. */
+async function removeEmptyFolders(root: string, folders: readonly string[]): Promise<void> {
+  for (const folder of folders.toReversed()) {
+    try {
+      await rmdir(await resolveExistingWorkspacePath(root, folder));
+    } catch (error) {
+      if (!hasCode(error, 'ENOENT', 'ENOTEMPTY', 'EEXIST')) return;
+    }
+  }
+}
+
+function findFile(matter: Matter, fileId: string): CaseFile | undefined {
+  return matter.files?.find((file) => file.id === fileId);
+}

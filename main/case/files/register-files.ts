@@ -1,0 +1,104 @@
+import type { CaseFile, FileVersionOrigin } from '../../../common/case.ts';
+import type { CaseFiles } from './case-files.ts';
+import { type NewVersion, publishOrdered, registerVersions, storeOriginal } from './register-version.ts';
+
+/**
+ * Taking many files into a case. While some are being read, the next ones are copied, and those that are ready are
+ * registered in one save.
+ */
+
+export interface IncomingFile {
+  /** Registered already, or the record of a file to be registered. */
+  file: CaseFile;
+  /** Where the bytes of a new version are. Without it only the file's record changes. */
+  content?: { path: string; size: number; origin: FileVersionOrigin };
+  /** Has the case graph write the version to the file's place. */
+  isOrdered?: boolean;
+  /** What else is to be put into the file's record. */
+  note?: Partial<CaseFile>;
+}
+
+const maxGroupFiles = 16;
+const maxGroupBytes = 64 * 1024 * 1024;
+/** Groups that are being read while the next one comes. */
+const maxGroupsAhead = 3;
+
+/** A file that can't be taken in is told to `failed`, and the others go on. */
+export async function registerFiles(
+  files: CaseFiles,
+  id: string,
+  incoming: AsyncIterable<IncomingFile>,
+  failed: (file: CaseFile, error: unknown) => void,
+): Promise<void> {
+  const store = async (item: IncomingFile): Promise<StoredFile | undefined> => {
+    try {
+      return { item, ...(item.content && { version: await storeVersion(files, id, item, item.content) }) };
+    } catch (error) {
+      failed(item.file, error);
+      return undefined;
+    }
+  };
+  const groups: Promise<StoredFile | undefined>[][] = [];
+  const reads: Promise<void>[] = [];
+  const registerFirst = async () => {
+    const group = (await Promise.all(groups.shift() ?? [])).filter((stored) => stored !== undefined);
+    if (group.length > 0) reads.push((await registerGroup(files, id, group)).read);
+  };
+
+  let bytes = 0;
+  for await (const item of incoming) {
+    const size = item.content?.size ?? 0;
+    const group = groups.at(-1);
+    if (group && group.length < maxGroupFiles && bytes + size <= maxGroupBytes) {
+      group.push(store(item));
+      bytes += size;
+    } else {
+      if (groups.length > maxGroupsAhead) await registerFirst();
+      groups.push([store(item)]);
+      bytes = size;
+    }
+  }
+  while (groups.length > 0) await registerFirst();
+  await Promise.all(reads);
+}
+
+interface StoredFile {
+  item: IncomingFile;
+  version?: NewVersion;
+}
+
+async function storeVersion(
+  files: CaseFiles,
+  id: string,
+  { file, isOrdered }: IncomingFile,
+  { path, origin }: NonNullable<IncomingFile['content']>,
+): Promise<NewVersion> {
+  const original = await storeOriginal(files, id, file.name, path);
+  files.versions.storeAhead(id, files.store.originalPath(id, original), original.hash);
+  return { file, original, origin, options: isOrdered ? { publication: { relativePath: file.relativePath! } } : {} };
+}
+
+/** Whoever takes longer to be read is shown as being read. */
+const maxReadingMs = 1000;
+
+async function registerGroup(
+  files: CaseFiles,
+  id: string,
+  group: readonly StoredFile[],
+): Promise<{ read: Promise<void> }> {
+  const stored = group.flatMap(({ version }) => version ?? []);
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<undefined>((resolve) => (timer = setTimeout(() => resolve(undefined), maxReadingMs)));
+  const outcomes = await Promise.all(stored.map(({ original }) => Promise.race([original.outcome, late])));
+  clearTimeout(timer);
+
+  const versions = stored.map((version, index) => ({ ...version, outcome: outcomes[index] }));
+  const notes = new Map(group.map(({ item }) => [item.file.id, item.note]));
+  const { read } = await registerVersions(files, id, versions, (matter) => {
+    for (const file of matter.files ?? []) Object.assign(file, notes.get(file.id));
+  });
+  const ordered = versions.filter(({ options }) => options?.publication);
+  if (ordered.length === 0 || !files.store.graph) return { read };
+  const refs = ordered.map(({ file, original }) => ({ fileId: file.id, versionId: original.id }));
+  return { read: read.then(() => publishOrdered(files, id, refs)) };
+}

@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { dirname, isAbsolute, posix, relative } from 'node:path';
+import type { ArtifactRecord, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
+import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
+import type { CaseFiles } from './case-files.ts';
+import { citedIds } from './case-results.ts';
+import { createDocx } from './documents/create-docx.ts';
+import { exists, portable, safeName } from './file-identity.ts';
+import { copyIntoFolder } from './working-copies.ts';
+
+/**
+ * Gives a file to what exists only as a record: documents from before there were case files, and every saved version of
+ * a result. What has a file already is passed over, so this runs before each scan and costs nothing then.
+ */
+export async function registerRecords(files: CaseFiles, id: string): Promise<Matter> {
+  let matter = await files.store.get(id);
+  const versions = (matter.files ?? []).flatMap((file) => file.versions);
+  const documents = new Set(versions.map(({ documentId }) => documentId));
+  const artifacts = new Set(versions.map(({ artifactId }) => artifactId));
+  for (const document of matter.documents) {
+    if (!documents.has(document.id)) matter = await registerDocument(files, matter, document);
+  }
+  for (const artifact of matter.artifacts) {
+    if (!artifacts.has(artifact.id)) matter = await registerArtifact(files, matter, artifact);
+  }
+  if (!files.store.graph) for (const file of matter.files ?? []) await writeUnwritten(files, matter, file);
+  return matter;
+}
+
+/** A crash can come between the registering of a new result and the writing of its file, which no scan has seen then. */
+async function writeUnwritten(files: CaseFiles, matter: Matter, file: CaseFile): Promise<void> {
+  const [version, ...others] = file.versions;
+  const isUnseen = !file.observed && !file.missing && file.relativePath !== undefined;
+  if (!isUnseen || others.length > 0 || version?.artifactId === undefined) return;
+  const path = resolveWorkspacePath(files.workingFolder(matter), file.relativePath!);
+  if (await exists(path)) return;
+  const { bytes } = await files.bytes(matter.id, { fileId: file.id, versionId: version.id });
+  await mkdir(dirname(path), { recursive: true });
+  await files.commitWorking(path, bytes);
+}
+
+async function registerDocument(files: CaseFiles, matter: Matter, document: DocumentRecord): Promise<Matter> {
+  const place = await placeFor(files, matter, document);
+  const file: CaseFile = {
+    id: document.id,
+    name: document.name,
+    ...(place.relativePath !== undefined && { relativePath: place.relativePath }),
+    role: 'material',
+    ...(document.category !== undefined && { category: document.category }),
+    ...(document.batch !== undefined && { batch: document.batch }),
+    currentVersionId: document.id,
+    versions: [
+      {
+        id: document.id,
+        documentId: document.id,
+        hash: document.hash,
+        createdAt: document.importedAt,
+        origin: 'legacy',
+      },
+    ],
+  };
+  const saved = await files.store.mutate(matter.id, (matter) => {
+    matter.files ??= [];
+    if (matter.files.some((file) => file.versions.some(({ documentId }) => documentId === document.id))) return;
+    matter.files.push(file);
+    if (!place.isOrdered) return;
+    const order = { id: randomUUID(), fileId: file.id, versionId: file.id, relativePath: place.relativePath! };
+    (matter.graphPublications ??= []).push({ ...order, status: 'pending' });
+  });
+  if (!place.isOrdered || !files.store.graph) return saved;
+  await files.store.graph.publishPendingForCase(matter.id);
+  return files.store.get(matter.id);
+}
+
+/** Where the document lies in the case folder, or a copy of it that is put there. */
+async function placeFor(
+  files: CaseFiles,
+  matter: Matter,
+  document: DocumentRecord,
+): Promise<{ relativePath?: string; isOrdered?: boolean }> {
+  if (matter.projectPath === undefined) return {};
+  if (document.sourcePath !== undefined) {
+    const path = portable(relative(matter.projectPath, document.sourcePath));
+    if (path !== '' && !path.startsWith('..') && !isAbsolute(path)) return { relativePath: path };
+  }
+  const original = files.store.originalPath(matter.id, document);
+  if (!(await exists(original))) return {};
+  const { path, relativePath } = await files.availablePath(matter, `材料/${document.name}`);
+  if (!files.store.graph) {
+    await copyIntoFolder(original, path);
+    return { relativePath };
+  }
+  if ((await actualHash(original)) !== document.hash) {
+    throw new Error('材料副本与登记版本不一致，未发布到工作文件夹。');
+  }
+  return { relativePath, isOrdered: true };
+}
+
+async function registerArtifact(files: CaseFiles, matter: Matter, artifact: ArtifactRecord): Promise<Matter> {
+  const { store } = files;
+  const parent = artifact.parentId === undefined ? undefined : fileOfArtifact(matter, artifact.parentId);
+  const target = parent ?? (await newResultFile(files, matter, artifact));
+  const bytes = await createDocx(matter, artifact);
+  const path = await workingPathOf(files, matter, target, parent !== undefined);
+
+  const current = parent?.versions.find(({ id }) => id === parent.currentVersionId);
+  const isOutdated =
+    parent !== undefined &&
+    path !== undefined &&
+    (current?.artifactId !== artifact.parentId || (await actualHash(path)) !== current?.hash);
+  const expected = current && { expectedHash: current.hash };
+  const isOrdered = store.graph !== undefined && path !== undefined && !isOutdated;
+  const ref = await files.snapshot(matter.id, target, bytes, artifact.fileId === undefined ? 'legacy' : 'agent', {
+    artifactId: artifact.id,
+    sources: citedIds(artifact.body),
+    // Without the graph the version becomes the current one only once the working file holds it.
+    conflict: store.graph ? isOutdated : parent !== undefined,
+    ...(isOrdered && { publication: { relativePath: target.relativePath!, ...expected } }),
+  });
+
+  const isConflict =
+    isOutdated ||
+    (store.graph
+      ? (await files.locate(matter.id, ref)).version.conflict === true
+      : path !== undefined && !(await files.commitWorking(path, bytes, current?.hash)));
+  return store.mutate(matter.id, (matter) => {
+    const record = matter.artifacts.find(({ id }) => id === artifact.id);
+    const file = matter.files?.find(({ id }) => id === ref.fileId);
+    const version = file?.versions.find(({ id }) => id === ref.versionId);
+    if (!record || !file || !version) return;
+    record.fileId = file.id;
+    setOrRemove(version, 'reviewedAt', artifact.reviewedAt);
+    setOrRemove(version, 'conflict', isConflict || undefined);
+    if (!isConflict) file.currentVersionId = version.id;
+  });
+}
+
+function fileOfArtifact(matter: Matter, artifactId: string): CaseFile | undefined {
+  return matter.files?.find((file) => file.versions.some((version) => version.artifactId === artifactId));
+}
+
+async function newResultFile(files: CaseFiles, matter: Matter, artifact: ArtifactRecord): Promise<CaseFile> {
+  const isDraft = artifact.kind === 'draft';
+  const desired = `${isDraft ? '文书' : '工作底稿'}/${safeName(artifact.title)}.docx`;
+  const { relativePath } = await files.availablePath(matter, desired);
+  return {
+    id: artifact.fileId ?? (files.store.graph ? artifactRootIdentity(matter, artifact) : randomUUID()),
+    name: posix.basename(relativePath),
+    relativePath,
+    role: isDraft ? 'document' : 'workpaper',
+    currentVersionId: '',
+    versions: [],
+  };
+}
+
+async function workingPathOf(
+  files: CaseFiles,
+  matter: Matter,
+  file: CaseFile,
+  isRegistered: boolean,
+): Promise<string | undefined> {
+  if (file.relativePath === undefined) return undefined;
+  const root = files.workingFolder(matter);
+  const path = resolveWorkspacePath(root, file.relativePath);
+  if (!isRegistered) return path;
+  if (matter.projectPath === undefined) return undefined;
+  // A file that somebody took away has changed too. The scan, which may find it elsewhere, is still to come.
+  return (await exists(path)) ? resolveExistingWorkspacePath(root, path) : path;
+}
+
+function setOrRemove<Field extends keyof FileVersion>(
+  version: FileVersion,
+  field: Field,
+  value: FileVersion[Field] | undefined,
+): void {
+  if (value === undefined) delete version[field];
+  else version[field] = value;
+}
+
+/** The identity that all versions of a result share. */
+export function artifactRootIdentity(matter: Matter, artifact: ArtifactRecord): string {
+  const visited = new Set<ArtifactRecord>();
+  let current = artifact;
+  while (!visited.has(current)) {
+    visited.add(current);
+    const { parentId } = current;
+    current = matter.artifacts.find(({ id }) => id === parentId) ?? current;
+  }
+  return current.fileId ?? current.id;
+}

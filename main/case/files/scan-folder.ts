@@ -1,0 +1,195 @@
+import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { join, posix } from 'node:path';
+import type { CaseFile, Matter } from '../../../common/case.ts';
+import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
+import { resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
+import type { CaseFiles } from './case-files.ts';
+import { documentThreads } from './documents/document-threads.ts';
+import { formatOf, hasCode, maxFileBytes, observationOf, supported } from './file-identity.ts';
+import { type IncomingFile, registerFiles } from './register-files.ts';
+import { isUnpublished } from './working-copies.ts';
+
+/** Bringing the register of a case into step with its folder. Whatever somebody did there counts; nothing is written. */
+
+const maxEntries = 500;
+
+/** The scan has done its work, but there is something the lawyer should know. Who only needs the case goes on with it. */
+export class ScanNotice extends Error {
+  readonly matter: Matter;
+
+  constructor(message: string, matter: Matter) {
+    super(message);
+    this.name = 'ScanNotice';
+    this.matter = matter;
+  }
+}
+
+/** The scan for those who only need the case. */
+export async function scanAnyway(files: CaseFiles, id: string): Promise<Matter> {
+  try {
+    return await scan(files, id);
+  } catch (error) {
+    if (error instanceof ScanNotice) return error.matter;
+    throw error;
+  }
+}
+
+export async function scan(files: CaseFiles, id: string): Promise<Matter> {
+  let matter = await files.migrate(id);
+  const root = matter.projectPath;
+  if (root === undefined) return matter;
+  const listing = await listCaseFolder(root, matter.files ?? []);
+  const present = new Set(listing);
+  const byPath = new Map(matter.files?.map((file) => [file.relativePath, file]));
+  const looks = await Promise.all(listing.slice(0, maxEntries).map((entry) => look(root, entry, byPath.get(entry))));
+  const changed = looks.filter((look) => look.kind === 'changed');
+  const unreadable: string[] = [];
+  if (changed.length > 0) {
+    const gone = [...byPath.values()].filter(({ relativePath: path }) => path !== undefined && !present.has(path));
+    const failed = (path: string, error: unknown) => {
+      if (hasCode(error, 'EACCES', 'EPERM', 'EBUSY')) unreadable.push(path);
+      // Taken away since the folder was listed; the next scan knows.
+      else if (!hasCode(error, 'ENOENT')) throw error;
+    };
+    const incoming = incomingFrom(matter, changed, byPath, gone, failed);
+    await registerFiles(files, id, incoming, ({ relativePath }, error) => failed(relativePath!, error));
+  }
+
+  matter = await files.store.get(id);
+  const isMissing = (file: CaseFile) =>
+    !present.has(file.relativePath!) && !isUnpublished(matter, file.id, file.currentVersionId);
+  const strayed = (matter.files ?? []).filter(
+    (file) => file.relativePath !== undefined && Boolean(file.missing) !== isMissing(file),
+  );
+  if (strayed.length > 0) {
+    const ids = new Set(strayed.map(({ id }) => id));
+    matter = await files.store.mutate(id, (matter) => {
+      for (const file of matter.files ?? []) {
+        if (!ids.has(file.id)) continue;
+        if (file.missing) delete file.missing;
+        else file.missing = true;
+      }
+    });
+  }
+  files.publish(matter);
+  const notice = noticeOf(
+    looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry),
+    unreadable,
+    listing.length,
+  );
+  if (notice) throw new ScanNotice(notice, matter);
+  return matter;
+}
+
+/** The documents in the folder, and every registered file that is there though the listing leaves it out. */
+async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
+  const listing = (await listWorkspaceFiles(root, { force: true })).filter(
+    (path) => !/^(~\$|\.corvelane-)/.test(posix.basename(path)) && supported.has(formatOf(path)),
+  );
+  const listed = new Set(listing);
+  for (const { relativePath } of registered) {
+    if (relativePath === undefined || listed.has(relativePath)) continue;
+    if (await findInside(root, relativePath)) listing.push(relativePath);
+  }
+  return listing;
+}
+
+type Observation = NonNullable<CaseFile['observed']>;
+
+type Look =
+  | { kind: 'changed'; entry: string; path: string; observed: Observation }
+  | { kind: 'unchanged' | 'gone' | 'too-large'; entry: string };
+
+/** For a file that is as it was, one question to the file system. */
+async function look(root: string, entry: string, file: CaseFile | undefined): Promise<Look> {
+  const stats = await stat(join(root, entry)).catch(() => undefined);
+  if (!stats) return { kind: 'gone', entry };
+  const observed = observationOf(stats);
+  if (isSameObservation(observed, file?.observed)) return { kind: 'unchanged', entry };
+  const path = await findInside(root, entry);
+  if (path === undefined) return { kind: 'gone', entry };
+  if (!stats.isFile() || stats.size > maxFileBytes) return { kind: 'too-large', entry };
+  return { kind: 'changed', entry, path, observed };
+}
+
+function isSameObservation(one: Observation, other: Observation | undefined): boolean {
+  return one.size === other?.size && one.mtimeMs === other.mtimeMs && one.ctimeMs === other.ctimeMs;
+}
+
+async function findInside(root: string, path: string): Promise<string | undefined> {
+  return resolveExistingWorkspacePath(root, path).catch(() => undefined);
+}
+
+/** What the changed entries are to the case: new materials, new contents of known files, or known files moved here. */
+async function* incomingFrom(
+  matter: Matter,
+  looks: readonly Extract<Look, { kind: 'changed' }>[],
+  byPath: ReadonlyMap<string | undefined, CaseFile>,
+  gone: CaseFile[],
+  failed: (entry: string, error: unknown) => void,
+): AsyncGenerator<IncomingFile> {
+  for (const { entry, path, observed } of looks) {
+    const registered = byPath.get(entry);
+    let hash: string | undefined;
+    try {
+      // Nothing else can be a known file, so it is read only once, when it is registered.
+      if (registered || gone.length > 0) hash = await documentThreads.hash(path);
+    } catch (error) {
+      failed(entry, error);
+      continue;
+    }
+    const known = registered ?? takeMoved(gone, hash);
+    const file = known ?? newMaterial(entry);
+    const isCurrent = known && (currentVersion(known)?.hash === hash || awaitsReplacement(matter, known, hash));
+    const origin = file.currentVersionId ? 'external' : 'received';
+    yield {
+      file,
+      ...(!isCurrent && { content: { path, size: observed.size, origin } }),
+      note: { observed, ...(file.relativePath !== entry && { relativePath: entry, name: posix.basename(entry) }) },
+    };
+  }
+}
+
+/** The working file still holds what a version that the case graph has yet to write is to replace. */
+function awaitsReplacement({ graphPublications = [] }: Matter, file: CaseFile, hash: string | undefined): boolean {
+  return graphPublications.some(
+    (order) =>
+      order.fileId === file.id &&
+      order.versionId === file.currentVersionId &&
+      order.status !== 'synced' &&
+      order.expectedHash === hash,
+  );
+}
+
+/** The file that was moved here: the only one that is gone from its old place and had these contents. */
+function takeMoved(gone: CaseFile[], hash: string | undefined): CaseFile | undefined {
+  const [file, ...others] = gone.filter((file) => currentVersion(file)?.hash === hash);
+  if (!file || others.length > 0) return undefined;
+  gone.splice(gone.indexOf(file), 1);
+  return file;
+}
+
+function currentVersion(file: CaseFile): CaseFile['versions'][number] | undefined {
+  return file.versions.find(({ id }) => id === file.currentVersionId);
+}
+
+function newMaterial(entry: string): CaseFile {
+  return {
+    id: randomUUID(),
+    name: posix.basename(entry),
+    relativePath: entry,
+    role: 'material',
+    currentVersionId: '',
+    versions: [],
+  };
+}
+
+function noticeOf(tooLarge: readonly string[], unreadable: readonly string[], listed: number): string | undefined {
+  if (tooLarge.length > 0) return `以下文件超过单文件 50 MB 上限，未解析：${tooLarge.join('、')}`;
+  if (unreadable.length > 0) {
+    return `以下文件无法读取，未更新：${unreadable.join('、')}。请关闭占用它的程序或检查权限后重试。`;
+  }
+  if (listed > maxEntries) return '当前显示并处理前 500 份材料，请将大型目录分为多个案件。';
+  return undefined;
+}

@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto';
+import { readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { Matter } from '../../../common/case.ts';
+import type { CaseGraph } from './case-graph.ts';
+import { hash } from './file-identity.ts';
+import type { MatterStore } from './matter-store.ts';
+import { openCase, temporaryFolder } from './testing/open-case.ts';
+import { commitWorking, publishWorkingVersion } from './working-copies.ts';
+
+const bytes = (text: string) => Buffer.from(text);
+
+test('A working file is replaced only while it holds what is expected', async () => {
+  const folder = await temporaryFolder();
+  const path = join(folder, 'a.txt');
+  const old = await hash(bytes('旧'));
+  expect(await publishWorkingVersion(path, bytes('旧'), old)).toBe('conflict');
+  expect(await publishWorkingVersion(path, bytes('旧'))).toBe('published');
+  const files = await readdir(folder);
+  expect(await publishWorkingVersion(path, bytes('旧'))).toBe('published');
+  expect(await readdir(folder)).toEqual(files);
+  await expect(commitWorking(path, bytes('另'))).rejects.toThrow('工作文件名已被其他内容占用，原文件未覆盖。');
+
+  const both = [publishWorkingVersion(path, bytes('一'), old), publishWorkingVersion(path, bytes('二'), old)];
+  expect(await Promise.all(both)).toEqual(['published', 'conflict']);
+  expect(await readFile(path, 'utf8')).toBe('一');
+  await expect(publishWorkingVersion(path, bytes('三'), undefined, () => true)).rejects.toThrow('任务已取消');
+});
+
+test('A name as long as the system allows can still be replaced', async () => {
+  const path = join(await temporaryFolder(), `${'长'.repeat(83)}.txt`);
+  await writeFile(path, '旧');
+  expect(await publishWorkingVersion(path, bytes('新'), await hash(bytes('旧')))).toBe('published');
+});
+
+test.each(['by writing a new file', 'into the file itself'])(
+  'Two programs that save at once, the other one %s, lose neither text',
+  async (way) => {
+    const folder = await temporaryFolder();
+    const path = join(folder, 'a.txt');
+    for (let round = 0; round < 150; round++) {
+      const [before, ours, theirs] = ['旧', '我方', '律师'].map((text) => bytes(`${text} ${round}`.repeat(50)));
+      await writeFile(path, before!);
+      const publishing = publishWorkingVersion(path, ours!, await hash(before!));
+      await new Promise((resolve) => setTimeout(resolve, Math.random() * 6));
+      if (way === 'into the file itself') {
+        await writeFile(path, theirs!);
+      } else {
+        await writeFile(`${path}.${round}`, theirs!);
+        await rename(`${path}.${round}`, path);
+      }
+      // Ours is kept as a version of the case in any case, so theirs is what must be found here.
+      await publishing;
+      expect(await readFile(path, 'utf8'), `round ${round}`).toBe(theirs!.toString());
+    }
+  },
+);
+
+/** A case graph that keeps the records in memory and publishes versions as the real one does. */
+class GraphInMemory implements CaseGraph {
+  readonly commits: object[] = [];
+  private readonly matters = new Map<string, Matter>();
+  private store!: MatterStore;
+
+  bind(store: MatterStore) {
+    this.store = store;
+  }
+  async readMatter(id: string) {
+    return this.matters.get(id);
+  }
+  async listMatters() {
+    return [...this.matters.values()];
+  }
+  async saveMatter(matter: Matter) {
+    this.matters.set(matter.id, matter);
+  }
+  async recordFileHistory(_: string, change: object) {
+    return this.commits.push(change);
+  }
+  publishPendingForCase(id: string) {
+    return this.store.mutate(id, async (matter) => {
+      for (const order of matter.graphPublications ?? []) {
+        if (order.status !== 'pending') continue;
+        const document = matter.documents.find((document) => document.id === order.versionId)!;
+        const original = await readFile(this.store.originalPath(id, document));
+        const outcome = await publishWorkingVersion(
+          join(matter.projectPath!, order.relativePath),
+          original,
+          order.expectedHash,
+        );
+        order.status = outcome === 'published' ? 'synced' : 'conflict';
+      }
+    });
+  }
+}
+
+test('With a case graph, new versions reach the folder through its publications', async () => {
+  const graph = new GraphInMemory();
+  const { id, files, write, read, file, store } = await openCase(graph);
+  const outside = await temporaryFolder();
+  for (const name of ['a', 'b']) await writeFile(join(outside, `${name}.txt`), `${name} 租金五千`);
+  const sources = ['a', 'b', 'a'].map((name) => ({ path: join(outside, `${name}.txt`) }));
+  expect((await files.receiveAll(id, sources, '')).failures).toEqual([]);
+  expect(await read('材料/a (1).txt')).toBe('a 租金五千');
+
+  const material = await file('材料/a.txt');
+  const edited = await files.edit(id, { fileId: material.id, versionId: material.currentVersionId }, '五千', '六千');
+  expect(edited).toMatchObject({ conflict: false, message: '已保存文件，供律师复核。' });
+  expect(await read('文书/a-工作稿.txt')).toBe('a 租金六千');
+  const draft = await file('文书/a-工作稿.txt');
+  await files.sync(id);
+  const saving = files.edit(id, { fileId: draft.id, versionId: edited.versionId }, '六千', '七千');
+  const publishPending = graph.publishPendingForCase.bind(graph);
+  graph.publishPendingForCase = async (id) => {
+    await write('文书/a-工作稿.txt', '律师所写');
+    return publishPending(id);
+  };
+  expect(await saving).toMatchObject({
+    conflict: true,
+    message: '工作文件已有变化；新版本候选已保留，未覆盖工作文件。',
+  });
+  await files.sync(id);
+  expect((await file('文书/a-工作稿.txt')).versions.map(({ origin, conflict }) => [origin, conflict])).toEqual([
+    ['agent', undefined],
+    ['agent', true],
+    ['external', undefined],
+  ]);
+  expect((await files.history(id)).entries.every(({ graphCaseCommit }) => graphCaseCommit !== undefined)).toBe(true);
+
+  const artifact = {
+    kind: 'draft',
+    title: '起诉状',
+    body: '请求',
+    status: 'draft',
+    createdAt: '',
+    basedOnRevision: 0,
+  } as const;
+  await store.mutate(id, (matter) => matter.artifacts.push({ ...artifact, id: randomUUID() }));
+  const matter = await files.sync(id);
+  expect(matter.files!.at(-1)).toMatchObject({ id: matter.artifacts[0]!.id, relativePath: '文书/起诉状.docx' });
+  expect(matter.graphPublications!.at(-1)!.status).toBe('synced');
+});

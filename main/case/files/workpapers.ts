@@ -1,0 +1,39 @@
+import { randomUUID } from 'node:crypto';
+import type { Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
+import { now, requireText } from '../../threads/workspace-paths.ts';
+import { anchorsById } from './case-results.ts';
+import type { MatterStore } from './matter-store.ts';
+
+const kinds: readonly unknown[] = [
+  'timeline',
+  'evidence',
+  'clause',
+  'diligence',
+  'question',
+] satisfies WorkpaperRecord['kind'][];
+const statuses: readonly unknown[] = ['open', 'received', 'confirmed'] satisfies WorkpaperRecord['status'][];
+
+/** Adds an item to the workpapers, or changes one and keeps what it said before. */
+export async function saveWorkpaper(store: MatterStore, id: string, input: WorkpaperInput): Promise<Matter> {
+  const { kind, status, text, notes, sources } = input;
+  return store.mutate(id, (matter) => {
+    if (!kinds.includes(kind) || !statuses.includes(status)) throw new Error('工作底稿类型或状态无效');
+    requireText(text, '事项', 10_000);
+    if (typeof notes !== 'string' || notes.length > 20_000) throw new Error('备注过长');
+    const anchors = anchorsById(matter);
+    if (!Array.isArray(sources) || !sources.every((source) => anchors.has(source))) {
+      throw new Error('来源不属于当前案件');
+    }
+    const content = { kind, status, text, notes, sources: [...sources] };
+    matter.workpapers ??= [];
+    if (input.id) {
+      const item = matter.workpapers.find((item) => item.id === input.id);
+      if (!item) throw new Error('事项不存在');
+      item.history.push({ text: item.text, notes: item.notes, status: item.status, at: now() });
+      Object.assign(item, content);
+    } else {
+      matter.workpapers.push({ id: randomUUID(), ...content, history: [] });
+    }
+    matter.revision++;
+  });
+}

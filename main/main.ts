@@ -1,0 +1,8 @@
+import { resolveCorvelaneHome } from '../runtime-driver/src/config/home.ts';
+import { launchShell } from './shell/launch.ts';
+
+// Set before anything of the runtime is loaded: some of its parts read it while they load.
+process.env['CORVELANE_CODING_AGENT_DIR'] = resolveCorvelaneHome();
+const launch = launchShell();
+const { startApplication } = await import('./shell/start-up.ts');
+await startApplication(launch);

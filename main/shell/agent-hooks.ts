@@ -1,0 +1,24 @@
+import type { EndOfRun, PromptedSession } from '../../runtime-driver/src/types.ts';
+import type { LegalBridge } from '../case/agent/legal-bridge.ts';
+import { isManagedMode } from '../store/managed-mode.ts';
+
+/** Runs before each prompt of an agent. Whatever fails here refuses the prompt. */
+export async function beforePrompt(
+  bridge: LegalBridge | undefined,
+  session: PromptedSession,
+): Promise<EndOfRun | undefined> {
+  if (!bridge) throw new Error('案件服务尚未就绪');
+  await bridge.forPath(session.cwd);
+  if (!isManagedMode()) return undefined;
+  await bridge.prepareSession(session);
+  // The service ends a run by itself in the end; a lawyer's answer must not fail over it.
+  return (status) => bridge.account.endModelRun(session.sessionId, status).catch(() => undefined);
+}
+
+const LONGEST_TITLE = 36;
+
+/** With managed models no model is asked for a title: it is the beginning of the prompt. */
+export function managedThreadTitle(prompt: string): string | undefined {
+  const [firstLine = ''] = prompt.trim().split(/\r?\n/);
+  return firstLine.slice(0, LONGEST_TITLE) || undefined;
+}

@@ -1,0 +1,60 @@
+import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
+import { ThemeManager } from '../services/theme-manager.ts';
+import type { DesktopAppStore, WindowView } from '../store/store.ts';
+import { acknowledgeDraftFlush, type DraftFlushes } from './draft-flush.ts';
+import { Pages } from './pages.ts';
+import type { DesktopServices, TerminalService } from './services.ts';
+import { applyWindowBackgroundColors } from './window-colors.ts';
+
+/**
+ * The running application as its windows meet it: the shell layer, the store, and what is remembered of each
+ * window. The class only holds the fields; each operation is a function that takes the desktop first, in the file of
+ * its subject. Windows are told apart by the id of their page.
+ */
+export class Desktop {
+  readonly shell: Shell;
+  readonly store: DesktopAppStore;
+  readonly pages: Pages;
+  readonly themeManager: ThemeManager;
+  readonly services: DesktopServices = {};
+  readonly draftFlushes: DraftFlushes = new Map();
+
+  /** The open windows, oldest first. */
+  readonly appWindows = new Set<ShellWindow>();
+  /** The window that was activated last. */
+  mainWindow: ShellWindow | undefined;
+  /** What each window shows. The store keeps one selection, which the window whose request runs is lent. */
+  readonly windowViews = new Map<number, WindowView>();
+  /** What closed windows showed: a request made before the close may still wait for its turn. */
+  readonly lastViews = new WeakMap<ShellWindow, WindowView>();
+
+  /** The tail of the queue of requests that change the store; it never rejects. */
+  windowScopedActionQueue: Promise<void> = Promise.resolve();
+  /** The window whose queued request runs now. */
+  currentWindowScopedWebContentsId: number | undefined;
+  /** The last window that was activated while a queued request ran. */
+  deferredActivationWebContentsId: number | undefined;
+  /** The window whose typed draft is being saved now. */
+  currentComposerDraftPersistOriginWebContentsId: number | undefined;
+  /** Windows that show a conversation while it is moved: they are told nothing until it has arrived. */
+  readonly movingSessionWindows = new Set<number>();
+
+  /** What the keys do that the program takes before the page sees them, by the name of their rule. */
+  readonly keyActions = new Map<string, (window?: ShellWindow) => void>();
+
+  /** Made when the first terminal is asked for. */
+  terminalService: TerminalService | undefined;
+  /** Set when everything is saved for the end: from then on windows close without being asked. */
+  quittingAfterStoreFlush = false;
+
+  constructor(shell: Shell, createStore: (desktop: Desktop) => DesktopAppStore) {
+    this.shell = shell;
+    this.pages = new Pages({ shell, onDraftFlushed: (...flushed) => acknowledgeDraftFlush(this, ...flushed) });
+    this.themeManager = new ThemeManager(
+      shell,
+      (window, theme) => this.pages.publish(window, 'onThemeChanged', theme),
+      (theme) => applyWindowBackgroundColors(this, theme),
+    );
+    this.store = createStore(this);
+  }
+}

@@ -1,0 +1,65 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { type StartedShell, startShell } from '@corvelane/desktop-shell';
+import { type AppLanguage, isAppLanguage, resolveAppLanguage } from '../../common/state.ts';
+import { built, resource } from '../built.ts';
+import { isManagedMode } from '../store/managed-mode.ts';
+import { augmentPosixPath } from './search-path.ts';
+import { hidesAutomatedWindows } from './test-mode.ts';
+
+export interface Launch {
+  /** Everything the application remembers lies here. */
+  userDataDir: string;
+  /** Until a configuration names another. */
+  defaultLanguage: AppLanguage;
+  /** The language of the shell layer's own dialogs. */
+  language: () => AppLanguage;
+  shell: Promise<StartedShell>;
+}
+
+/**
+ * Settles where the application lives and starts the shell layer, with as little code as possible: its browser starts
+ * while the rest of the program is being loaded.
+ */
+export function launchShell(): Launch {
+  const searchPath = augmentPosixPath();
+  if (searchPath.changed) process.env['PATH'] = searchPath.path;
+  const userDataDir = process.env['CORVELANE_USER_DATA_DIR']?.trim() || defaultUserDataDir();
+  const defaultLanguage = initialLanguage();
+  const settled = { userDataDir, defaultLanguage, language: () => defaultLanguage };
+  const shell = startShell({
+    applicationName: 'Corvelane',
+    userDataDir,
+    pageFolder: built('renderer'),
+    bridgeScript: readFileSync(built('bridge.js'), 'utf8'),
+    ...(existsSync(resource('icon.png')) ? { iconPath: resource('icon.png') } : {}),
+    language: () => settled.language(),
+    headless: hidesAutomatedWindows(),
+    automation: Boolean(process.env['CORVELANE_TEST_MODE']),
+    development: process.env['CORVELANE_DEV'] === '1',
+    pageConstants: {
+      // Read when a window opens: by then it is settled.
+      get managedModels() {
+        return isManagedMode();
+      },
+      platform: process.platform,
+      versions: { ...process.versions },
+      reloadMarkers: process.env['CORVELANE_DEV_RELOAD_MARKERS'] === '1',
+    },
+  });
+  return Object.assign(settled, { shell });
+}
+
+function initialLanguage(): AppLanguage {
+  const wanted = process.env['CORVELANE_LANGUAGE'];
+  return isAppLanguage(wanted) ? wanted : resolveAppLanguage(Intl.DateTimeFormat().resolvedOptions().locale);
+}
+
+function defaultUserDataDir(): string {
+  const { env, platform } = process;
+  const home = homedir();
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support', 'Corvelane');
+  if (platform === 'win32') return join(env['APPDATA'] ?? join(home, 'AppData', 'Roaming'), 'Corvelane');
+  return join(env['XDG_DATA_HOME'] || join(home, '.local', 'share'), 'Corvelane');
+}

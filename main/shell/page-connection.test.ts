@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { createFakeShell } from '@corvelane/desktop-shell';
+import { createEmptyDesktopAppState, type DesktopAppState } from '../../common/state.ts';
+import { PageConnection } from './page-connection.ts';
+
+async function connect() {
+  const shell = createFakeShell();
+  const { page } = await shell.createWindow({
+    title: '',
+    width: 1,
+    height: 1,
+    minWidth: 1,
+    minHeight: 1,
+    backgroundColor: '',
+  });
+  const connection = new PageConnection(page, 'greeting');
+  const sent = () => page.sent.slice(1).map(({ message }) => JSON.parse(message) as Record<string, unknown>);
+  let state = createEmptyDesktopAppState();
+  const publish = (changes: Partial<DesktopAppState>) => {
+    state = { ...state, ...changes, revision: state.revision + 1 };
+    connection.publish('state', state);
+    return state;
+  };
+  return { connection, sent, publish };
+}
+
+const settle = () => new Promise((resolve) => setTimeout(resolve, 40));
+
+test('of several states within a frame only the newest is sent, as what changed', async () => {
+  const { sent, publish } = await connect();
+  publish({});
+  await settle();
+  publish({ language: 'zh-CN' });
+  publish({ sidebarCollapsed: true });
+  expect(sent()).toHaveLength(1);
+  await settle();
+  const fields = { language: { value: 'zh-CN' }, sidebarCollapsed: { value: true }, revision: { value: 3 } };
+  expect(sent()[1]).toEqual({ event: 'state', held: 'state', change: { fields } });
+});
+
+test('no state is left out that tells why a draft changed', async () => {
+  const { sent, publish } = await connect();
+  publish({});
+  await settle();
+  publish({ composerDraft: 'a', composerDraftSyncSource: 'selection', composerDraftSyncNonce: 1 });
+  publish({ composerDraftSyncSource: 'state' });
+  publish({ composerDraft: 'b', composerDraftSyncSource: 'command', composerDraftSyncNonce: 2 });
+  await settle();
+  const sources = sent().map(({ change }) => (change as { fields?: Record<string, { value: unknown }> }).fields);
+  expect(sources.slice(1).map((fields) => fields?.['composerDraftSyncSource']?.value)).toEqual([
+    'selection',
+    'state',
+    'command',
+  ]);
+});
+
+test('what waits is sent before an answer, and an answer that is the sent state costs nothing', async () => {
+  const { connection, sent, publish } = await connect();
+  const state = publish({});
+  connection.answer(7, state);
+  connection.answer(8, { state, result: { cancelled: true } });
+  expect(sent().map((message) => message['event'] ?? message['answer'])).toEqual(['state', 7, 8]);
+  expect(sent()[1]).toEqual({ answer: 7, held: 'state' });
+  expect(sent()[2]).toEqual({ answer: 8, held: 'state', beside: { value: { result: { cancelled: true } } } });
+});

@@ -1,0 +1,145 @@
+import { expect, test, vi } from 'vitest';
+import type { DesktopAppState } from '../../common/state.ts';
+import { openDesktop } from './testing/open-desktop.ts';
+
+const shown = (state: DesktopAppState | undefined) => state?.selectedSessionId;
+
+/** Holds a store action until the test lets it go on. */
+function hold<Store, Name extends keyof Store>(store: Store, name: Name) {
+  let release = () => undefined as void;
+  const held = new Promise<void>((resolve) => (release = resolve));
+  const action = store[name] as (...args: unknown[]) => Promise<unknown>;
+  const spy = vi.spyOn(store as never, name as never) as unknown as { mockImplementationOnce(run: unknown): void };
+  spy.mockImplementationOnce(async (...args: unknown[]) => {
+    await held;
+    return action.apply(store, args);
+  });
+  return release;
+}
+
+test('two windows on two threads: each request acts on what its own window shows', async () => {
+  const { desktop, open, threads, driver } = await openDesktop();
+  const [one, two] = threads;
+  const a = await open(one);
+  const b = await open(two);
+  a.window.focus();
+  const seenByA: DesktopAppState[] = [];
+  const seenByB: DesktopAppState[] = [];
+  a.app.onStateChanged((state) => seenByA.push(state));
+  b.app.onStateChanged((state) => seenByB.push(state));
+
+  const [fromA, fromB] = await Promise.all([a.app.submitComposer('for one'), b.app.submitComposer('for two')]);
+  expect([shown(fromA), shown(fromB)]).toEqual(['one', 'two']);
+  const sent = driver.calls.filter(([name]) => name === 'beginUserMessage').map(([, ref, message]) => [ref, message]);
+  expect(sent).toEqual([
+    [one, expect.objectContaining({ text: 'for one' })],
+    [two, expect.objectContaining({ text: 'for two' })],
+  ]);
+  await vi.waitFor(() => expect(seenByA.at(-1)?.revision).toBe(desktop.store.state.revision));
+  expect(new Set(seenByA.map(shown))).toEqual(new Set(['one']));
+  expect(new Set(seenByB.map(shown))).toEqual(new Set(['two']));
+  // The user works in A: that is what the store goes back to.
+  expect(shown(desktop.store.state)).toBe('one');
+});
+
+test('a window in the background selects a thread for itself alone', async () => {
+  const { desktop, open, threads } = await openDesktop();
+  const a = await open(threads[0]);
+  const b = await open(threads[1]);
+  a.window.focus();
+  expect(shown(await b.app.selectSession(threads[2]))).toBe('three');
+  expect(shown(await a.app.getState())).toBe('one');
+  expect(shown(await b.app.getState())).toBe('three');
+  expect(shown(desktop.store.state)).toBe('one');
+  expect(desktop.mainWindow).toBe(a.window);
+});
+
+test('a request that fails holds up none behind it', async () => {
+  const { desktop, open, threads } = await openDesktop();
+  const { app } = await open(threads[0]);
+  vi.spyOn(desktop.store, 'renameSession').mockRejectedValueOnce(new Error('The disk is full.'));
+  const [failed, next] = await Promise.allSettled([app.renameSession(threads[0], 'x'), app.setSidebarCollapsed(true)]);
+  expect(failed).toMatchObject({ status: 'rejected', reason: { message: 'The disk is full.' } });
+  expect(next).toMatchObject({ status: 'fulfilled', value: { sidebarCollapsed: true } });
+});
+
+test('the window that the user turns to during a request gets the store after it; the last one wins', async () => {
+  const { desktop, open, threads } = await openDesktop();
+  const windows = [await open(threads[0]), await open(threads[1]), await open(threads[2])] as const;
+  windows[0].window.focus();
+  const release = hold(desktop.store, 'setSidebarCollapsed');
+  const request = windows[0].app.setSidebarCollapsed(true);
+  await vi.waitFor(() => expect(desktop.currentWindowScopedWebContentsId).toBeDefined());
+  windows[1].window.focus();
+  windows[2].window.focus();
+  expect(shown(desktop.store.state)).toBe('one');
+  release();
+  expect(shown(await request)).toBe('one');
+  expect(shown(desktop.store.state)).toBe('three');
+  expect(desktop.mainWindow).toBe(windows[2].window);
+});
+
+test('what was typed in a window that has closed since is kept in the thread it was typed in', async () => {
+  const { desktop, open, threads } = await openDesktop();
+  const a = await open(threads[0]);
+  const b = await open(threads[1]);
+  a.window.focus();
+  const release = hold(desktop.store, 'setSidebarCollapsed');
+  const busy = a.app.setSidebarCollapsed(true);
+  void b.app.updateComposerDraft('last words').catch(() => undefined);
+  await vi.waitFor(() => expect(desktop.currentWindowScopedWebContentsId).toBeDefined());
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  b.window.destroy();
+  release();
+  await busy;
+  await desktop.windowScopedActionQueue;
+  expect((await a.app.getState()).composerDraft).toBe('');
+  expect((await a.app.selectSession(threads[1])).composerDraft).toBe('last words');
+});
+
+test('windows that show a moved conversation go with it, and stay where a move is refused', async () => {
+  const { desktop, open, threads, driver } = await openDesktop();
+  const target = driver.addWorkspace('/other', { workspaceId: 'other' }).workspaceId;
+  await desktop.store.refreshState();
+  const a = await open(threads[0]);
+  const b = await open(threads[0]);
+  const other = await open(threads[1]);
+  const seen: DesktopAppState[] = [];
+  b.app.onStateChanged((state) => seen.push(state));
+
+  const move = { sourceWorkspaceId: 'case', sourceSessionId: 'one', targetWorkspaceId: target };
+  const moved = await a.app.moveConversation(move);
+  expect([moved.selectedWorkspaceId, shown(moved)]).toEqual(['other', 'one']);
+  const follower = await b.app.getState();
+  expect([follower.selectedWorkspaceId, shown(follower)]).toEqual(['other', 'one']);
+  expect(new Set(seen.map(shown))).toEqual(new Set(['one']));
+  expect(shown(await other.app.getState())).toBe('two');
+
+  const refused = await a.app.moveConversation({ ...move, sourceWorkspaceId: target, targetWorkspaceId: 'nowhere' });
+  expect(refused.lastError).toBeTruthy();
+  expect([refused.selectedWorkspaceId, shown(refused)]).toEqual(['other', 'one']);
+});
+
+test('closing a window leaves the questions open that another window shows while its request runs', async () => {
+  const { desktop, open, threads, driver } = await openDesktop();
+  const closing = await open(threads[0]);
+  const asking = await open(threads[1]);
+  await asking.app.selectSession(threads[1]);
+  const request = { kind: 'confirm', requestId: 'question', title: 'Delete?' } as const;
+  driver.emit({ type: 'hostUiRequest', sessionRef: threads[1], timestamp: new Date().toISOString(), request });
+  const release = hold(desktop.store, 'setSidebarCollapsed');
+  const busy = asking.app.setSidebarCollapsed(true);
+  await vi.waitFor(() => expect(desktop.currentWindowScopedWebContentsId).toBeDefined());
+  closing.window.destroy();
+  release();
+  const state = await busy;
+  expect(state.sessionExtensionUiBySession['case:two']?.pendingDialogs).toMatchObject([{ requestId: 'question' }]);
+});
+
+test('a request beside the queue answers with the selection of its own window', async () => {
+  const { open, threads } = await openDesktop();
+  const a = await open(threads[0]);
+  const b = await open(threads[1]);
+  a.window.focus();
+  expect(await b.app.setEnableTransparency(true)).toMatchObject({ enableTransparency: true, selectedSessionId: 'two' });
+});

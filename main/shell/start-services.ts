@@ -1,0 +1,73 @@
+import { join } from 'node:path';
+import type { DesktopEvents } from '../../common/desktop-requests.ts';
+import type { BuildSettings } from '../build-settings.ts';
+import { readAppTestMode } from './test-mode.ts';
+import type { Desktop } from './desktop.ts';
+import { selectSessionInWindow } from './request-runner.ts';
+import type { ServiceMakers } from './services.ts';
+import { openInstaller, type RunningApplication } from './shutdown.ts';
+
+const TEST_FIRST_CHECK_MS = 1000;
+
+/** Starts what this version has of notifications, updates, terminals and git changes. */
+export async function startServices(
+  application: RunningApplication,
+  makers: ServiceMakers,
+  build: BuildSettings,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<void> {
+  const { desktop, stops } = application;
+  const { services, store } = desktop;
+  const getWindow = () => desktop.mainWindow;
+  if (makers.gitChanges) services.gitChanges = makers.gitChanges;
+  if (makers.createTerminals) services.createTerminals = makers.createTerminals;
+
+  const permission = makers.createNotificationPermission?.(getWindow);
+  if (permission) {
+    services.notificationPermission = permission;
+    permission.subscribe((status) => tellAllWindows(desktop, 'onNotificationPermissionStatusChanged', status));
+    stops.push(() => permission.dispose());
+    const notifications = makers.createNotifications?.(store, getWindow, permission, (session) =>
+      selectSessionInWindow(desktop, session),
+    );
+    if (notifications) {
+      services.notifications = notifications;
+      stops.push(notifications.start());
+    }
+  }
+
+  const testOrigin = testUpdateOrigin(build, env);
+  const updates = makers.createUpdates?.({
+    version: build.version,
+    platform: (testOrigin && env['CORVELANE_TEST_UPDATE_PLATFORM']) || process.platform,
+    arch: (testOrigin && env['CORVELANE_TEST_UPDATE_ARCH']) || process.arch,
+    directory: join(store.userDataDir, 'updates'),
+    portable: Boolean(env['PORTABLE_EXECUTABLE_FILE']),
+    fetch,
+    ...(testOrigin ? { origins: [testOrigin] } : {}),
+    onState: (state) => tellAllWindows(desktop, 'onUpdateState', state),
+    openInstaller: (path) => openInstaller(application, path),
+  });
+  if (updates) {
+    services.updates = updates;
+    stops.push(() => updates.dispose());
+    await updates.initialize();
+    if (testOrigin) updates.start(TEST_FIRST_CHECK_MS);
+    else if (build.packaged && !readAppTestMode(env)) updates.start();
+  }
+}
+
+/** Updates come from elsewhere only in a test of a working copy, and only from this very machine. */
+export function testUpdateOrigin(build: BuildSettings, env: NodeJS.ProcessEnv): string | undefined {
+  const origin = env['CORVELANE_TEST_UPDATE_ORIGIN'] ?? '';
+  const isAllowed = readAppTestMode(env) !== undefined && !build.packaged;
+  return isAllowed && /^http:\/\/127\.0\.0\.1:\d+$/.test(origin) ? origin : undefined;
+}
+
+function tellAllWindows<Name extends keyof DesktopEvents>(
+  desktop: Desktop,
+  event: Name,
+  payload: DesktopEvents[Name],
+): void {
+  for (const window of desktop.appWindows) desktop.pages.send(window, event, payload);
+}

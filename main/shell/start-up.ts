@@ -1,0 +1,223 @@
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import type { Shell } from '@corvelane/desktop-shell';
+import { legalEventMessages } from '../../bridge/messages.ts';
+import {
+  ConfigStore,
+  CredentialStore,
+  importLegacyConfiguration,
+  legacyAgentRoot,
+} from '../../runtime-driver/src/config.ts';
+import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
+import { resource } from '../built.ts';
+import { registerLegalIpc } from '../case/agent/legal-bridge.ts';
+import { createRuntimeDriver } from '../store/create-driver.ts';
+import { isManagedMode } from '../store/managed-mode.ts';
+import { importDesktopPreferences } from '../store/preferences-import.ts';
+import { DesktopAppStore } from '../store/store.ts';
+import { readPersistedUiState } from '../store/ui-state-file.ts';
+import { createStoreBackedOrchestrationRuntimeBridge } from '../threads/orchestration-bridge.ts';
+import { createOrchestrationRuntimeExtension } from '../threads/orchestration-tools.ts';
+import { beforePrompt, managedThreadTitle } from './agent-hooks.ts';
+import { installApplicationMenu } from './application-menu.ts';
+import { DeferredThreadTitles, offerTestHooks } from './automation.ts';
+import { legalBuiltinSkills } from './builtin-skills.ts';
+import { registerDesktopRequests } from './desktop-requests.ts';
+import { Desktop } from './desktop.ts';
+import { openExternalWebUrl } from './external-addresses.ts';
+import type { Launch } from './launch.ts';
+import { defaultServiceUrl, settleManagedServiceUrl } from './managed-service.ts';
+import { enqueueWindowScopedAction } from './request-runner.ts';
+import { refreshWindowsShortcutDescriptions, windowsShortcuts } from './shortcut-descriptions.ts';
+import { startServices } from './start-services.ts';
+import {
+  flushEverything,
+  onBeforeQuit,
+  onWindowAllClosed,
+  restartForActivation,
+  type RunningApplication,
+} from './shutdown.ts';
+import { readAppTestMode } from './test-mode.ts';
+import { getForegroundAppWindow, isSessionVisibleInAnotherWindow } from './window-views.ts';
+import { createAppWindow, presentWindowForUser } from './windows.ts';
+
+/** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
+export async function startApplication(launch: Launch): Promise<void> {
+  const { shell, isFirstInstance } = await launch.shell;
+  if (!isFirstInstance) {
+    shell.exit(0);
+    return;
+  }
+
+  let application: RunningApplication | undefined;
+  // Much is started that nobody waits for. One failure in it must not end the work of all windows.
+  process.on('unhandledRejection', (reason) => console.error('corvelane: something failed unnoticed:', reason));
+  shell.onSecondInstance(() => application && comeForward(application.desktop));
+  shell.onAllWindowsClosed(() => application && onWindowAllClosed(application));
+  shell.onBeforeQuit((event) => application && onBeforeQuit(application, event));
+  shell.onBrowserLost((message) => {
+    console.error(`corvelane: ${message}`);
+    const end = () => shell.exit(1);
+    Promise.resolve(application && flushEverything(application)).then(end, end);
+  });
+
+  try {
+    await onAppReady(shell, launch, (started) => (application = started));
+  } catch (error) {
+    console.error('corvelane: the application could not start:', error);
+    const detail = error instanceof Error ? error.message : String(error);
+    const message = launch.language() === 'zh-CN' ? 'Corvelane 无法启动。' : 'Corvelane could not start.';
+    if (!shell.isHeadless) await shell.showMessage({ message, detail }).catch(() => undefined);
+    shell.exit(1);
+  }
+}
+
+/** Each step needs the ones before it. No page can ask anything before the last: there is none. */
+async function onAppReady(
+  shell: Shell,
+  launch: Launch,
+  onStarted: (application: RunningApplication) => void,
+): Promise<void> {
+  const build = readBuildSettings();
+  const application = await createApplication(shell, launch, build);
+  onStarted(application);
+  const { desktop } = application;
+  launch.language = () => desktop.store.state.language;
+  const { store, pages } = desktop;
+  await store.initialize();
+  desktop.themeManager.setMode(store.state.themeMode);
+  application.legalBridge = await registerLegalIpc({
+    store,
+    root: join(launch.userDataDir, 'legal'),
+    handle: (message, handler, refusal) => pages.handle(message, (_window, ...args) => handler(...args), refusal),
+    publish(event, payload) {
+      for (const window of desktop.appWindows) pages.sendMessage(window, legalEventMessages[event], payload);
+    },
+    restartForActivation: (assertReady) => restartForActivation(application, assertReady),
+  });
+  application.stops.push(followState(desktop));
+  installApplicationMenu(desktop);
+  refreshShortcuts(build);
+  await startServices(application, {}, build);
+  registerDesktopRequests(desktop);
+  shell.setPageMessageHandlers({
+    onMessage: (sender, message) => pages.receive(sender, message),
+    onSyncMessage: (sender, message) => pages.receiveSync(sender, message),
+    onKey: (window, name) => desktop.keyActions.get(name)?.(window),
+    onOutsideAddress: (_window, address) => openExternalWebUrl(shell, address),
+  });
+  await createAppWindow(desktop);
+  await desktop.services.notificationPermission?.getCurrentStatus();
+}
+
+/** The store over the runtime driver, which reaches back into the application when an agent runs. */
+async function createApplication(
+  shell: Shell,
+  { userDataDir, defaultLanguage }: Launch,
+  build: BuildSettings,
+): Promise<RunningApplication> {
+  const configStore = new ConfigStore();
+  process.env['CORVELANE_CODING_AGENT_DIR'] = configStore.home;
+  const credentialStore = new CredentialStore(configStore.home);
+  const configurationDiagnostics = await importOlderSettings(configStore, credentialStore, userDataDir);
+  const serviceUrl = defaultServiceUrl(build);
+  settleManagedServiceUrl(configStore, serviceUrl);
+
+  const titles = new DeferredThreadTitles();
+  const orchestration = createStoreBackedOrchestrationRuntimeBridge(() => application.desktop.store);
+  const driver = createRuntimeDriver({
+    userDataDir,
+    builtinSkills: legalBuiltinSkills(resource('')),
+    driverOptions: {
+      configStore,
+      credentialStore,
+      managedModels: isManagedMode(),
+      beforePrompt: (session) => beforePrompt(application.legalBridge, session),
+      extensionFactories: [createOrchestrationRuntimeExtension(orchestration)],
+      inlineExtensionMetadata: [
+        {
+          displayName: 'Thread orchestration',
+          description: 'Start child corvelane threads from transcript tool calls',
+        },
+      ],
+    },
+    generateThreadTitleOverride: async (_workspace, { prompt }) =>
+      isManagedMode() ? managedThreadTitle(prompt) : titles.request(),
+  });
+  const createStore = (desktop: Desktop) =>
+    new DesktopAppStore({
+      driver,
+      userDataDir,
+      configurationDiagnostics,
+      defaultServiceUrl: serviceUrl,
+      initialWorkspacePaths: initialWorkspacePaths(),
+      defaultLanguage,
+      getWindow: () => desktop.mainWindow,
+      shouldKeepSessionDialogs: (session) => isSessionVisibleInAnotherWindow(desktop, session),
+      runQueued: (action) => enqueueWindowScopedAction(desktop, action),
+    });
+  const application: RunningApplication = { desktop: new Desktop(shell, createStore), stops: [] };
+  offerTestHooks({ desktop: application.desktop, titles, orchestration });
+  return application;
+}
+
+/** What went wrong is shown with the configuration and stops nothing. */
+async function importOlderSettings(
+  configStore: ConfigStore,
+  credentialStore: CredentialStore,
+  userDataDir: string,
+): Promise<string[]> {
+  const diagnostics: string[] = [];
+  const textOf = (error: unknown, otherwise: string) => (error instanceof Error ? error.message : otherwise);
+  try {
+    const persisted = await readPersistedUiState(join(userDataDir, 'ui-state.json'));
+    await importDesktopPreferences(configStore, userDataDir, persisted);
+  } catch (error) {
+    diagnostics.push(textOf(error, 'Desktop preference migration could not complete.'));
+  }
+  try {
+    const legacyAgentDir = process.env['CORVELANE_HOME'] ? configStore.home : legacyAgentRoot;
+    const problems = await importLegacyConfiguration(configStore, { legacyAgentDir, credentials: credentialStore });
+    diagnostics.push(...problems.map(({ message }) => message));
+  } catch (error) {
+    diagnostics.push(textOf(error, 'Configuration migration could not complete.'));
+  }
+  return diagnostics;
+}
+
+/** Keeps what lies outside the pages in step with the state. */
+function followState(desktop: Desktop): () => void {
+  let retainedPaths: string | undefined;
+  return desktop.store.subscribe((state) => {
+    desktop.themeManager.setMode(state.themeMode);
+    const paths = state.workspaces.map((workspace) => workspace.path);
+    const signature = paths.join('\0');
+    if (signature === retainedPaths) return;
+    retainedPaths = signature;
+    desktop.terminalService?.retainWorkspacePaths(paths);
+  });
+}
+
+function refreshShortcuts({ packaged, oldShortcutPhrases }: BuildSettings): void {
+  const appData = process.env['APPDATA'];
+  if (process.platform !== 'win32' || !packaged || !appData || readAppTestMode() || !oldShortcutPhrases.length) return;
+  const folders = [join(homedir(), 'Desktop'), join(appData, 'Microsoft', 'Windows', 'Start Menu', 'Programs')];
+  refreshWindowsShortcutDescriptions(windowsShortcuts, process.execPath, folders, oldShortcutPhrases).catch(
+    () => undefined,
+  );
+}
+
+function comeForward(desktop: Desktop): void {
+  const window = getForegroundAppWindow(desktop);
+  if (window) presentWindowForUser(window);
+  else
+    createAppWindow(desktop).catch((error: unknown) => console.error('corvelane: no window could be opened:', error));
+}
+
+function initialWorkspacePaths(): string[] {
+  const listed = process.env['CORVELANE_INITIAL_WORKSPACES'] ?? '';
+  return listed
+    .split(delimiter)
+    .map((path) => path.trim())
+    .filter((path) => path !== '');
+}

@@ -1,0 +1,48 @@
+import type { DesktopAppState } from '../../common/state.ts';
+import type { ShellWindow } from '@corvelane/desktop-shell';
+import { withNativeDialog } from '../services/native-dialogs.ts';
+import type { Desktop } from './desktop.ts';
+import { runWindowScopedForWindow } from './request-runner.ts';
+import { canPublishToWindow, viewForWebContents } from './window-views.ts';
+
+/** The window over which a dialog is shown. */
+export function resolveDialogWindow(desktop: Desktop, window: ShellWindow | undefined): ShellWindow | undefined {
+  return [window, desktop.mainWindow].find((candidate) => candidate && canPublishToWindow(candidate));
+}
+
+export async function stateForWindow(desktop: Desktop, window: ShellWindow | undefined): Promise<DesktopAppState> {
+  return window && canPublishToWindow(window)
+    ? desktop.store.getStateForView(viewForWebContents(desktop, window.page.id))
+    : desktop.store.getState();
+}
+
+export function pickWorkspacePathViaDialog(
+  desktop: Desktop,
+  window: ShellWindow | undefined,
+): Promise<string | undefined> {
+  const parent = resolveDialogWindow(desktop, window);
+  return withNativeDialog(() => desktop.shell.chooseFolder({ title: 'Open workspace folder', parent }));
+}
+
+/** The dialog stays outside the queue: while the user looks for a folder, the other windows go on working. */
+export async function pickWorkspaceViaDialog(
+  desktop: Desktop,
+  window: ShellWindow | undefined,
+): Promise<DesktopAppState> {
+  const dialogWindow = resolveDialogWindow(desktop, window);
+  const path = await pickWorkspacePathViaDialog(desktop, dialogWindow);
+  if (!path) return stateForWindow(desktop, dialogWindow);
+  return runWindowScopedForWindow(desktop, dialogWindow, () => addPickedWorkspace(desktop, dialogWindow, path));
+}
+
+export async function addPickedWorkspace(
+  desktop: Desktop,
+  window: ShellWindow | undefined,
+  path: string,
+): Promise<DesktopAppState> {
+  const added = await desktop.store.addWorkspace(path);
+  if (!added.selectedWorkspaceId) return added;
+  const state = added.activeView === 'new-thread' ? added : await desktop.store.setActiveView('new-thread');
+  if (window) desktop.pages.send(window, 'onWorkspacePicked', state.selectedWorkspaceId);
+  return state;
+}

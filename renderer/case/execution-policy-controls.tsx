@@ -1,0 +1,112 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import type { ExecutionPolicy, Matter } from '../../common/case.ts';
+import { useI18n } from '../ui/i18n.tsx';
+
+interface ExecutionPolicyControlsProps {
+  matter: Matter;
+  /** The case as it is after a change made here. */
+  onMatter: (matter: Matter) => void;
+}
+
+type Choices = Pick<ExecutionPolicy, 'mode' | 'commandPermission'>;
+
+const unlimited: ExecutionPolicy = { mode: 'yolo', commandPermission: 'any', revision: 0 };
+
+/** How the agent may work on this case. It holds for every thread of the project. */
+export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyControlsProps) {
+  const { language } = useI18n();
+  const inLanguage = (chinese: string, english: string) => (language === 'zh-CN' ? chinese : english);
+  const { mode, commandPermission, pendingStage } = matter.executionPolicy ?? unlimited;
+  const shownCase = useRef('');
+  const [status, setStatus] = useState({ caseId: matter.id, busy: false, error: '' });
+  const { busy, error } = status.caseId === matter.id ? status : { busy: false, error: '' };
+
+  useLayoutEffect(() => {
+    shownCase.current = matter.id;
+    return () => {
+      shownCase.current = '';
+    };
+  }, [matter.id]);
+
+  const ask = async (request: Promise<Matter> | undefined, failure: string) => {
+    const caseId = matter.id;
+    // Another case may be shown when the answer comes.
+    const whileShown = (act: () => void) => {
+      if (shownCase.current === caseId) act();
+    };
+    setStatus({ caseId, busy: true, error: '' });
+    try {
+      const answered = await request;
+      whileShown(() => answered && onMatter(answered));
+      whileShown(() => setStatus({ caseId, busy: false, error: '' }));
+    } catch (reason) {
+      const message = (reason instanceof Error && reason.message) || failure;
+      whileShown(() => setStatus({ caseId, busy: false, error: message }));
+    }
+  };
+  const change = (changed: Partial<Choices>) =>
+    ask(window.legalApp?.setExecutionPolicy(matter.id, { mode, commandPermission, ...changed }), '执行策略保存失败');
+
+  return (
+    <>
+      <span
+        className="execution-policy"
+        title={`${inLanguage('项目共享设置：', 'Shared project settings: ')}${matter.name}`}
+      >
+        <select
+          className="field is-quiet"
+          aria-label="案件执行方式"
+          title={inLanguage(
+            '执行方式：YOLO 连续执行；协作模式逐阶段确认。',
+            'Execution: YOLO runs continuously; collaborative mode confirms each stage.',
+          )}
+          value={mode}
+          disabled={busy}
+          onChange={(event) => change({ mode: event.target.value as Choices['mode'] })}
+        >
+          <option value="yolo">YOLO</option>
+          <option value="collaborative">{inLanguage('协作', 'Collaborative')}</option>
+        </select>
+        <select
+          className="field is-quiet"
+          aria-label="案件命令权限"
+          title={inLanguage(
+            '项目命令权限：任意命令使用当前操作系统用户权限；只读限制写入。',
+            'Project command permissions: any command runs with your operating-system permissions; read only restricts writes.',
+          )}
+          value={commandPermission}
+          disabled={busy}
+          onChange={(event) => change({ commandPermission: event.target.value as Choices['commandPermission'] })}
+        >
+          <option value="any">{inLanguage('任意命令', 'Any command')}</option>
+          <option value="read-only">{inLanguage('只读', 'Read only')}</option>
+        </select>
+      </span>
+      {pendingStage && (
+        <span className="banner" role="status">
+          {inLanguage('待确认阶段：', 'Stage confirmation required: ')}
+          {pendingStage.title}{' '}
+          <button
+            type="button"
+            className="button is-small"
+            disabled={busy}
+            onClick={() => ask(window.legalApp?.approveExecutionStage(matter.id, pendingStage.id), '阶段放行失败')}
+          >
+            {inLanguage('放行阶段', 'Approve stage')}
+          </button>
+          <small>
+            {inLanguage(
+              '放行后在对话中继续；文书仍须另行复核。',
+              'Continue in the conversation after approval. Document review remains separate.',
+            )}
+          </small>
+        </span>
+      )}
+      {error && (
+        <span className="error-text" role="alert">
+          {error}
+        </span>
+      )}
+    </>
+  );
+}

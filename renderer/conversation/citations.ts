@@ -1,0 +1,65 @@
+import type { Link, PhrasingContent, Root, Text } from 'mdast';
+import remarkGfm from 'remark-gfm';
+import type { PluggableList } from 'unified';
+import { SKIP, visit } from 'unist-util-visit';
+import type { Anchor } from '../../common/case.ts';
+import type { Translate } from '../ui/i18n.tsx';
+
+/** The address of a cited passage inside a message: this, then the passage's id. */
+export const caseSourcePrefix = '#corvelane-source-';
+/** What a pressed citation tells the page; the event's detail is the passage's id. */
+export const caseSourceEvent = 'corvelane:case-source';
+
+/** The id of a passage: its document's id and its number there. */
+export function isCaseSourceId(value: unknown): value is string {
+  return typeof value === 'string' && /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}-\d+$/i.test(value);
+}
+
+/** How readers of a document name one of its passages. */
+export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, t: Translate): string {
+  const place = anchor.page
+    ? t('Page {number}', { number: anchor.page })
+    : t('Passage {number}', { number: anchor.ordinal });
+  return anchor.label.includes('OCR') ? `${place} · ${t('OCR needs review')}` : place;
+}
+
+/**
+ * Turns `[[<passage id>]]` into a link that bears the passage's number. Passages are numbered by their first appearance
+ * in the message; `file.data.citations` holds them, so that a message drawn in pieces goes on counting.
+ */
+export function remarkCaseCitations() {
+  return (tree: Root, file: { data: Record<string, unknown> }): void => {
+    const cited = (file.data['citations'] ??= []) as string[];
+    visit(tree, (node, index, parent) => {
+      if (node.type === 'link' || node.type === 'linkReference') return SKIP;
+      if (node.type !== 'text' || !parent || index === undefined) return undefined;
+      const parts = citeSources(node, cited);
+      if (parts.length === 0) return undefined;
+      parent.children.splice(index, 1, ...parts);
+      return index + parts.length;
+    });
+  };
+}
+
+/** The text cut at its citations; empty when it has none. */
+function citeSources({ value }: Text, cited: string[]): PhrasingContent[] {
+  const parts: PhrasingContent[] = [];
+  let from = 0;
+  for (const match of value.matchAll(/\[\[([\da-f-]+)\]\]/gi)) {
+    const id = match[1];
+    if (!isCaseSourceId(id)) continue;
+    if (!cited.includes(id)) cited.push(id);
+    if (match.index > from) parts.push({ type: 'text', value: value.slice(from, match.index) });
+    parts.push(sourceLink(id, cited.indexOf(id) + 1));
+    from = match.index + match[0].length;
+  }
+  if (parts.length > 0 && from < value.length) parts.push({ type: 'text', value: value.slice(from) });
+  return parts;
+}
+
+function sourceLink(id: string, number: number): Link {
+  return { type: 'link', url: caseSourcePrefix + id, children: [{ type: 'text', value: String(number) }] };
+}
+
+/** A single tilde stands between numbers ("100~200元") far more often than around struck-out text. */
+export const REMARK_PLUGINS: PluggableList = [[remarkGfm, { singleTilde: false }], remarkCaseCitations];

@@ -1,0 +1,121 @@
+import type { ReactNode, RefObject } from 'react';
+import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
+import type { RuntimeSnapshot } from '../../../common/runtime.ts';
+import { sessionKey, type DesktopAppState, type SessionRecord } from '../../../common/state.ts';
+import { useI18n } from '../../ui/i18n.tsx';
+import { ArrowUpIcon, StopSquareIcon } from '../../ui/icons.tsx';
+import { ModelOnboardingNoticeBanner } from '../models/model-onboarding.tsx';
+import { ModelSelector } from '../models/model-selector.tsx';
+import { useRunningLabel } from '../running-label.ts';
+import { ComposerSurface } from './composer-surface.tsx';
+import type { ExtensionDockModel } from './extension-dock.tsx';
+import type { ComposerDraftSync } from './use-composer-draft-sync.ts';
+import type { SessionComposer } from './use-session-composer.ts';
+
+export interface ComposerPanelProps {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  workspaceId: string;
+  session: SessionRecord;
+  draft: ComposerDraftSync;
+  composer: SessionComposer;
+  composerRef: RefObject<HTMLTextAreaElement | null>;
+  runtime: RuntimeSnapshot | undefined;
+  provider: string | undefined;
+  modelId: string | undefined;
+  thinkingLevel: string | undefined;
+  onSetModel: (provider: string, modelId: string) => void;
+  onSetThinkingLevel: (level: string) => void;
+  /** Opens the settings of the thread's project. */
+  onOpenModelSettings: (section: string) => void;
+  executionControls: ReactNode;
+  extensionDock: { model: ExtensionDockModel; expanded: boolean; onToggle: () => void } | undefined;
+}
+
+/** The composer of the shown thread; a fresh one for every thread. */
+export function ComposerPanel({ api, snapshot, session, draft, composer, composerRef, ...props }: ComposerPanelProps) {
+  const { t } = useI18n();
+  const { isRunning, hasInput, modelOnboarding } = composer;
+  const runningLabel = useRunningLabel(isRunning ? session.runningSince : undefined);
+  const stops = isRunning && !hasInput;
+  /** Choosing clears a half-typed command from the stored draft, which therefore has to be what is typed now. */
+  const afterWriting = <Args extends readonly unknown[]>(act: (...args: Args) => void) => {
+    return (...args: Args) => {
+      draft.flushComposerDraft();
+      act(...args);
+    };
+  };
+
+  return (
+    <footer className="composer">
+      <ComposerSurface
+        api={api}
+        composerDraft={draft.composerDraft}
+        setComposerDraft={draft.setComposerDraft}
+        composerRef={composerRef}
+        attachments={composer.composerAttachments}
+        onRemoveAttachment={composer.handleRemoveAttachment}
+        queue={{
+          messages: snapshot.queuedComposerMessages,
+          editingQueuedMessageId: snapshot.editingQueuedMessageId,
+          onSteerMessage: composer.handleSteerQueuedMessage,
+          onEditMessage: composer.handleEditQueuedMessage,
+          onRemoveMessage: composer.handleRemoveQueuedMessage,
+          onCancelEdit: composer.handleCancelQueuedEdit,
+        }}
+        slashMenu={composer.slashMenu}
+        mentionMenu={composer.mentionMenu}
+        onComposerKeyDown={composer.handleComposerKeyDown}
+        onComposerPaste={composer.handleComposerPaste}
+        onComposerDrop={composer.handleComposerDrop}
+        onPickAttachments={composer.handlePickAttachments}
+        addMenu={{
+          scopeKey: sessionKey({ workspaceId: props.workspaceId, sessionId: session.id }),
+          workspaceId: props.workspaceId,
+          isRunning,
+          onManage: () => props.onOpenModelSettings('skills'),
+        }}
+        lastError={composer.lastError}
+        topNotice={
+          <ModelOnboardingNoticeBanner notice={modelOnboarding.notice} onOpenSettings={props.onOpenModelSettings} />
+        }
+        extensionDock={props.extensionDock}
+        textareaLabel={t('Composer')}
+        textareaPlaceholder={t('Ask Corvelane to inspect the repo, run a fix, or continue the current thread...')}
+        footer={(addButton) => (
+          <div className="composer-footer">
+            <span className="hint">
+              {isRunning
+                ? `${runningLabel} · ${t('Enter to queue · Cmd+Enter to steer')}`
+                : t('Enter to send · Shift+Enter for newline')}
+            </span>
+            <div className="composer-actions">
+              <ModelSelector
+                runtime={props.runtime}
+                provider={props.provider}
+                modelId={props.modelId}
+                thinkingLevel={props.thinkingLevel}
+                disabled={isRunning}
+                unselectedModelLabel={modelOnboarding.unselectedModelLabel}
+                emptyModelTitle={modelOnboarding.emptyModelTitle}
+                onSetModel={afterWriting(props.onSetModel)}
+                onSetThinking={afterWriting(props.onSetThinkingLevel)}
+              />
+              {props.executionControls}
+              {addButton}
+              <button
+                type="button"
+                className="send"
+                aria-label={t(stops ? 'Stop run' : 'Send message')}
+                disabled={!stops && (!hasInput || modelOnboarding.requiresModelSelection)}
+                onClick={() => composer.submitComposerDraft()}
+              >
+                {stops ? <StopSquareIcon /> : <ArrowUpIcon />}
+              </button>
+            </div>
+          </div>
+        )}
+      />
+    </footer>
+  );
+}

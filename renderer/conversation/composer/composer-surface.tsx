@@ -1,0 +1,226 @@
+import {
+  useState,
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react';
+import type { ComposerAttachment } from '../../../common/composer.ts';
+import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
+import { ManagedAccountSettings } from '../../settings/managed-account-settings.tsx';
+import { useI18n } from '../../ui/i18n.tsx';
+import { caseContextBlock, replaceCaseContextText, splitCaseContext, type CaseContext } from '../case-context.ts';
+import { ComposerAddMenu } from './add-menu.tsx';
+import { hasFilesInDataTransfer } from './attachments.ts';
+import { ComposerMenu } from './composer-menu.tsx';
+import { ComposerTextArea } from './composer-text-area.tsx';
+import { ExtensionDock, type ExtensionDockModel } from './extension-dock.tsx';
+import { MentionMenuSections } from './mention-menu.tsx';
+import { AttachmentPicture, QueuedComposerMessages, type QueuedComposerMessagesProps } from './queued-messages.tsx';
+import type { SlashCommandEntry } from './slash-commands.ts';
+import { SlashCommandIcon, SlashCommandMenu, SlashOptionMenu } from './slash-menu.tsx';
+import type { MentionMenu } from './use-mention-menu.ts';
+import type { SlashMenu } from './use-slash-menu.ts';
+
+export interface ComposerSurfaceProps {
+  api: CorvelaneApp;
+  /** With the case contexts that travel behind the text. */
+  composerDraft: string;
+  setComposerDraft: (draft: string) => void;
+  composerRef: RefObject<HTMLTextAreaElement | null>;
+  attachments: readonly ComposerAttachment[];
+  onRemoveAttachment: (id: string) => void;
+  /** Only a thread that exists has one. */
+  queue?: QueuedComposerMessagesProps;
+  slashMenu: SlashMenu;
+  mentionMenu: MentionMenu;
+  onComposerKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void;
+  onComposerPaste: (event: ClipboardEvent) => void;
+  onComposerDrop: (event: DragEvent) => void;
+  onPickAttachments: () => void;
+  addMenu: {
+    /** Another one means another composer, whose menu starts anew. */
+    scopeKey: string;
+    workspaceId: string | undefined;
+    isRunning?: boolean;
+    onManage: () => void;
+  };
+  footer: (addButton: ReactNode) => ReactNode;
+  lastError: string | undefined;
+  topNotice: ReactNode;
+  extensionDock?: { model: ExtensionDockModel; expanded: boolean; onToggle: () => void } | undefined;
+  textareaLabel: string;
+  textareaPlaceholder: string;
+}
+
+/** What both composers share, the one of a thread and the one for a new thread. The hosts hold everything that lasts. */
+export function ComposerSurface(props: ComposerSurfaceProps) {
+  const { api, composerDraft, setComposerDraft, composerRef, slashMenu, mentionMenu, addMenu, lastError } = props;
+  const { t } = useI18n();
+  const drop = useDropZone(props.onComposerDrop);
+  const [openAddMenuScope, setOpenAddMenuScope] = useState<string>();
+  const isAddMenuOpen = openAddMenuScope === addMenu.scopeKey;
+  const { text, contexts } = splitCaseContext(composerDraft);
+  const optionCommand = slashMenu.activeSlashOptionCommand ?? slashMenu.selectedSlashCommand;
+
+  return (
+    <div className="composer-box" {...drop.handlers} onPaste={props.onComposerPaste}>
+      {drop.isOver && <p className="composer-drop">{t('Drop images or files to attach')}</p>}
+      {slashMenu.activeSlashFlow && (
+        <div className="composer-chips is-intent">
+          <SlashIntent command={slashMenu.activeSlashFlow.command} onClear={slashMenu.resetSlashUi} />
+        </div>
+      )}
+      {props.queue && <QueuedComposerMessages {...props.queue} />}
+      {props.attachments.length > 0 && (
+        <div className="composer-chips">
+          {props.attachments.map((attachment) => (
+            <span key={attachment.id} className="chip">
+              <AttachmentPicture attachment={attachment} />
+              <span className="one-line">{attachment.name}</span>
+              <button
+                type="button"
+                aria-label={t('Remove {item}', { item: attachment.name })}
+                onClick={() => props.onRemoveAttachment(attachment.id)}
+              >
+                ×
+              </button>
+            </span>
+          ))}
+        </div>
+      )}
+      {props.extensionDock && <ExtensionDock dock={props.extensionDock.model} {...props.extensionDock} />}
+      {lastError && (
+        <div className="banner tone-error composer-error" role="alert">
+          <p>{lastError}</p>
+          <ManagedAccountSettings compact />
+        </div>
+      )}
+      <div className="composer-editor">
+        {props.topNotice}
+        {contexts.length > 0 && (
+          <div className="composer-chips">
+            {contexts.map((context, index) => (
+              <span key={index} className="chip">
+                <span className="one-line">{describeContext(context)}</span>
+                <button
+                  type="button"
+                  aria-label={t('Remove file context')}
+                  onClick={() => setComposerDraft(text + contexts.toSpliced(index, 1).map(caseContextBlock).join(''))}
+                >
+                  ×
+                </button>
+              </span>
+            ))}
+          </div>
+        )}
+        {!isAddMenuOpen && mentionMenu.showMentionMenu && (
+          <ComposerMenu selected={mentionMenu.selectedIndex} isShort>
+            <MentionMenuSections
+              options={mentionMenu.mentionOptions}
+              selectedIndex={mentionMenu.selectedIndex}
+              onSelect={mentionMenu.insertMention}
+              onEnableExtension={mentionMenu.enableMentionExtension}
+            />
+          </ComposerMenu>
+        )}
+        {!isAddMenuOpen && slashMenu.showSlashMenu && (
+          <ComposerMenu selected={slashMenu.selectedSlashCommand}>
+            <SlashCommandMenu
+              sections={slashMenu.slashSections}
+              selected={slashMenu.selectedSlashCommand}
+              onSelect={(entry) => slashMenu.applySlashCommandSelection(entry, 'click')}
+            />
+          </ComposerMenu>
+        )}
+        {!isAddMenuOpen && slashMenu.showSlashOptionMenu && optionCommand && (
+          <ComposerMenu selected={slashMenu.selectedSlashOption}>
+            <SlashOptionMenu
+              command={optionCommand}
+              options={slashMenu.slashOptions}
+              selected={slashMenu.selectedSlashOption}
+              emptyState={slashMenu.slashOptionEmptyState}
+              onSelect={slashMenu.applySlashOptionSelection}
+            />
+          </ComposerMenu>
+        )}
+        <ComposerTextArea
+          ref={composerRef}
+          rows={1}
+          aria-label={props.textareaLabel}
+          placeholder={props.textareaPlaceholder}
+          value={text}
+          onEdit={(next) => setComposerDraft(replaceCaseContextText(composerDraft, next))}
+          onKeyDown={props.onComposerKeyDown}
+        />
+        {props.footer(
+          <ComposerAddMenu
+            key={addMenu.scopeKey}
+            api={api}
+            workspaceId={addMenu.workspaceId}
+            skills={slashMenu.availableSkills}
+            extensions={mentionMenu.availableExtensions}
+            isRunning={addMenu.isRunning ?? false}
+            onSelectSkill={slashMenu.insertSkillFromMenu}
+            onInsertMention={mentionMenu.insertMentionFromMenu}
+            onManage={addMenu.onManage}
+            onPickAttachments={props.onPickAttachments}
+            composerRef={composerRef}
+            onOpenChange={(open) => setOpenAddMenuScope(open ? addMenu.scopeKey : undefined)}
+          />,
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** The command that waits for its option. */
+function SlashIntent({ command, onClear }: { command: SlashCommandEntry; onClear: () => void }) {
+  const { t } = useI18n();
+  return (
+    <span className="chip">
+      <SlashCommandIcon command={command} />
+      <strong>{t(command.title)}</strong>
+      <span className="one-line">{t(command.description)}</span>
+      <button type="button" aria-label={t('Clear {command}', { command: command.title })} onClick={onClear}>
+        ×
+      </button>
+    </span>
+  );
+}
+
+const LONGEST_QUOTE = 55;
+
+function describeContext({ files, quote }: CaseContext): string {
+  const names = files.map(({ name }) => name).join(', ');
+  return quote ? `▤ ${names} · “${quote.slice(0, LONGEST_QUOTE)}”` : `▤ ${names}`;
+}
+
+/** Files that are dragged over the element, whichever of its children they pass. */
+function useDropZone(onDrop: (event: DragEvent) => void) {
+  const [depth, setDepth] = useState(0);
+  const accept = (event: DragEvent): boolean => {
+    const hasFiles = hasFilesInDataTransfer(event.dataTransfer);
+    if (hasFiles) event.preventDefault();
+    return hasFiles;
+  };
+  return {
+    isOver: depth > 0,
+    handlers: {
+      onDragEnter: (event: DragEvent) => {
+        if (accept(event)) setDepth((entered) => entered + 1);
+      },
+      onDragOver: (event: DragEvent) => {
+        if (!accept(event)) return;
+        event.dataTransfer.dropEffect = 'copy';
+        setDepth((entered) => entered || 1);
+      },
+      onDragLeave: () => setDepth((entered) => Math.max(0, entered - 1)),
+      onDrop: (event: DragEvent) => {
+        setDepth(0);
+        onDrop(event);
+      },
+    },
+  };
+}

@@ -1,0 +1,246 @@
+import { expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import { caseContextBlock } from '../case-context.ts';
+import type { FakeBridges } from '../../testing/fake-bridges.ts';
+import { showPage } from '../../testing/show.tsx';
+
+const field = () => page.getByRole('textbox', { name: 'Composer' });
+const area = () => field().element() as HTMLTextAreaElement;
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const argumentsOf = (bridges: FakeBridges, name: string) =>
+  bridges.asked.filter((request) => request.name === name).map(({ args }) => args);
+
+async function showComposer(options: Parameters<typeof showPage>[0] = {}) {
+  const bridges = await showPage({ pace: 60_000, ...options });
+  await field().click();
+  return bridges;
+}
+
+/** What the composer holds when the main process hands it over, as on a change of threads. */
+function fill(bridges: FakeBridges, composerDraft: string) {
+  const composerDraftSyncNonce = bridges.getState().composerDraftSyncNonce + 1;
+  bridges.change({ composerDraft, composerDraftSyncNonce, composerDraftSyncSource: 'selection' });
+}
+
+test('sends, queues, steers and stops; a held Enter does not stop the run that it has started', async () => {
+  const bridges = await showComposer();
+  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('first line{Shift>}{Enter}{/Shift}second');
+  await userEvent.keyboard('{Enter>5/}');
+  await expect.element(button('Stop run')).toBeEnabled();
+  await userEvent.keyboard('queued{Enter}');
+  await expect.element(page.getByRole('listitem').filter({ hasText: 'queued' })).toBeVisible();
+  await userEvent.keyboard('at once{Control>}{Enter}{/Control}');
+  expect(argumentsOf(bridges, 'submitComposer')).toEqual([
+    ['first line\nsecond'],
+    ['queued', { deliverAs: 'followUp' }],
+    ['at once', { deliverAs: 'steer' }],
+  ]);
+  expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([]);
+  await userEvent.keyboard('{Enter}');
+  expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([[]]);
+});
+
+test('keys of an input method send, choose and delete nothing', async () => {
+  const bridges = await showComposer();
+  const input = cdp() as unknown as { send: (method: string, options: object) => Promise<void> };
+  // What a browser gets from an input method: a key that it has taken, and the text as composed so far.
+  const taken = async (key: string) => {
+    await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, windowsVirtualKeyCode: 229 });
+    await input.send('Input.dispatchKeyEvent', { type: 'keyUp', key, windowsVirtualKeyCode: 229 });
+  };
+  const compose = async (text: string) => {
+    await taken('Process');
+    await input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  };
+
+  await userEvent.keyboard('@');
+  await expect.element(page.getByText('Judgments search')).toBeVisible();
+  await compose('zu');
+  await compose('zulin');
+  for (const key of ['Enter', 'Tab', 'ArrowDown', 'Escape']) await taken(key);
+  expect(area().value).toBe('@zulin');
+  await input.send('Input.insertText', { text: '租赁' });
+  expect(area().value).toBe('@租赁');
+  expect(argumentsOf(bridges, 'submitComposer')).toEqual([]);
+
+  await userEvent.keyboard(' ok{Enter}');
+  expect(argumentsOf(bridges, 'submitComposer')).toEqual([['@租赁 ok']]);
+});
+
+test('another window’s words arrive around the caret, and wait for an input method to finish', async () => {
+  const bridges = await showComposer();
+  const hear = (composerDraft: string) => {
+    const composerDraftSyncNonce = bridges.getState().composerDraftSyncNonce + 1;
+    bridges.change({ composerDraft, composerDraftSyncNonce, composerDraftSyncSource: 'remote-persist' });
+  };
+  hear('The notice is void');
+  await expect.element(field()).toHaveValue('The notice is void');
+  area().setSelectionRange(11, 11);
+  hear('Dear Sirs, the notice is void');
+  await expect.element(field()).toHaveValue('Dear Sirs, the notice is void');
+  await userEvent.keyboard('of April ');
+  expect(area().value).toBe('Dear Sirs, the notice of April is void');
+
+  const input = cdp() as unknown as { send: (method: string, options: object) => Promise<void> };
+  await input.send('Input.imeSetComposition', { text: 'zu', selectionStart: 2, selectionEnd: 2 });
+  hear('Dear Sirs, the notice is void, and late');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(area().value).toBe('Dear Sirs, the notice of April zuis void');
+  await input.send('Input.imeSetComposition', { text: 'zul', selectionStart: 3, selectionEnd: 3 });
+  await input.send('Input.insertText', { text: '租' });
+  await expect.element(field()).toHaveValue('Dear Sirs, the notice of April 租is void, and late');
+  expect(area().selectionStart).toBe('Dear Sirs, the notice of April 租'.length);
+});
+
+test('case contexts stay behind the text, whatever is written, chosen and removed', async () => {
+  const bridges = await showComposer();
+  const block = (name: string, quote?: string) =>
+    caseContextBlock({ files: [{ fileId: name, versionId: '1', name }], ...(quote && { quote }) });
+  fill(bridges, `Explain${block('Lease.docx', 'x'.repeat(60))}${block('Notice.pdf')}`);
+  await expect.element(field()).toHaveValue('Explain');
+  await expect.element(page.getByText(`▤ Lease.docx · “${'x'.repeat(55)}”`)).toBeVisible();
+
+  await field().click();
+  await userEvent.keyboard(' this @repl{Enter}');
+  await expect.element(field()).toHaveValue('Explain this @Letters/Reply to landlord.md ');
+  await button('Remove file context').first().click();
+  await button('Send message').click();
+  expect(argumentsOf(bridges, 'submitComposer')).toEqual([
+    [`Explain this @Letters/Reply to landlord.md ${block('Notice.pdf')}`],
+  ]);
+});
+
+test('a command that needs a choice asks for it, and leaves typed text alone', async () => {
+  const bridges = await showComposer();
+  await userEvent.keyboard('/mo{Enter}');
+  await expect.element(button('Clear Model')).toBeVisible();
+  await expect.element(field()).toHaveValue('');
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect(argumentsOf(bridges, 'setSessionModel')).toEqual([['harbour', 'forfeit', 'lumen', 'lumen-3-swift']]);
+  await expect.element(button('Clear Model')).not.toBeInTheDocument();
+
+  // The picker finds what is typed in the main process before it changes anything there.
+  await userEvent.keyboard('Draft the reply');
+  await button('lumen:lumen-3-swift').click();
+  await userEvent.keyboard('north');
+  await page.getByRole('button', { name: 'Northgate · North 2' }).click();
+  expect(bridges.asked.slice(-2).map(({ name }) => name)).toEqual(['updateComposerDraft', 'setSessionModel']);
+  await expect.element(field()).toHaveValue('Draft the reply');
+});
+
+test('Escape closes a menu until the text changes; a command goes out as if typed; /tree opens the tree', async () => {
+  const bridges = await showComposer();
+  const entry = page.getByRole('button', { name: /^Status/ });
+  await userEvent.keyboard('/stat');
+  await expect.element(entry).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(entry).not.toBeInTheDocument();
+  await userEvent.keyboard('u{Enter}');
+  await vi.waitFor(() => expect(argumentsOf(bridges, 'submitComposer')).toEqual([['/status']]));
+
+  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('/tree now{Enter}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('/tree does not take arguments.');
+  await field().fill('/tree ');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  expect(argumentsOf(bridges, 'submitComposer')).toHaveLength(1);
+});
+
+test('what is typed while a message goes out is the next one; a message that fails to go comes back', async () => {
+  const bridges = await showComposer();
+  const { submitComposer } = bridges.desktop;
+  let refuse = (_error: Error) => {};
+  bridges.desktop.submitComposer = () => new Promise((_resolve, reject) => (refuse = reject));
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  await userEvent.keyboard('first{Enter}');
+  refuse(new Error('gone'));
+  await expect.element(field()).toHaveValue('first');
+  await userEvent.keyboard('{Enter}next');
+  refuse(new Error('gone'));
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  await expect.element(field()).toHaveValue('next');
+  log.mockRestore();
+  bridges.desktop.submitComposer = submitComposer!;
+});
+
+test('the add menu puts a file where the caret was, and is left by keys alone', async () => {
+  const bridges = await showComposer();
+  fill(bridges, 'Compare with the notice');
+  await expect.element(field()).toHaveValue('Compare with the notice');
+  area().setSelectionRange(7, 7);
+  await button('Add to conversation').click();
+  await userEvent.keyboard('reference{Enter}');
+  await userEvent.keyboard('lease{Enter}');
+  await expect.element(field()).toHaveValue('Compare @Lease 2019.docx  with the notice');
+  await vi.waitFor(() => expect(area().selectionStart).toBe('Compare @Lease 2019.docx '.length));
+  expect(document.activeElement).toBe(area());
+
+  await button('Add to conversation').click();
+  await userEvent.keyboard('{ArrowUp}');
+  await expect.element(button('Manage skills and extensions…')).toHaveFocus();
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}{Escape}');
+  await expect.element(page.getByRole('textbox', { name: 'Search materials and capabilities' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Add to conversation')).toHaveFocus();
+});
+
+test('files are dropped, images pasted; text is left to the text area, what is too large is named', async () => {
+  const bridges = await showComposer();
+  const files = [
+    new File(['%PDF'], 'Notice.pdf', { type: 'application/pdf' }),
+    new File([Uint8Array.of(1, 2, 3)], 'scan.PNG'),
+    new File([new Uint8Array(21 * 1024 * 1024)], 'poster.png', { type: 'image/png' }),
+  ];
+  const give = (kind: 'drop' | 'paste', given: readonly File[], text = '') => {
+    const data = new DataTransfer();
+    for (const file of given) data.items.add(file);
+    if (text) data.setData('text/plain', text);
+    const event =
+      kind === 'drop'
+        ? new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer: data })
+        : new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: data });
+    return !area().dispatchEvent(event);
+  };
+  expect(give('drop', files)).toBe(true);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Images over 20 MB cannot be attached: poster.png');
+  await vi.waitFor(() =>
+    expect(bridges.getState().composerAttachments).toMatchObject([
+      { kind: 'file', name: 'Notice.pdf', fsPath: '/home/ann/Notice.pdf', sizeBytes: 4 },
+      { kind: 'image', name: 'scan.PNG', mimeType: 'image/png', data: 'AQID' },
+    ]),
+  );
+  expect(give('drop', [], 'dragged text')).toBe(true);
+  expect(give('paste', [], 'words')).toBe(false);
+  expect(give('paste', files.slice(0, 1))).toBe(false);
+  expect(give('paste', files.slice(1, 2))).toBe(true);
+  await vi.waitFor(() => expect(bridges.getState().composerAttachments).toHaveLength(3));
+  await button('Remove Notice.pdf').click();
+  await button('Send message').click();
+  expect(argumentsOf(bridges, 'submitComposer')).toEqual([['']]);
+});
+
+test('a disabled extension is switched on before it is mentioned, unless the text went on', async () => {
+  const bridges = await showComposer();
+  const setEnabled = (enabled: boolean) => {
+    const { runtimeByWorkspace } = bridges.getState();
+    const runtime = runtimeByWorkspace['harbour']!;
+    const extensions = runtime.extensions.map((extension) => ({ ...extension, enabled }));
+    return bridges.change({ runtimeByWorkspace: { ...runtimeByWorkspace, harbour: { ...runtime, extensions } } });
+  };
+  let finish = () => {};
+  bridges.desktop.setExtensionEnabled = () => new Promise((resolve) => (finish = () => resolve(setEnabled(true))));
+  setEnabled(false);
+  await userEvent.keyboard('Ask @jud{Enter}');
+  await expect.element(button('Enable Judgments search')).toBeDisabled();
+  await userEvent.keyboard('g');
+  finish();
+  await expect.element(page.getByText('Disabled')).not.toBeInTheDocument();
+  await expect.element(field()).toHaveValue('Ask @judg');
+
+  setEnabled(false);
+  await button('Enable Judgments search').click();
+  finish();
+  await expect.element(field()).toHaveValue('Ask @Judgments-search ');
+});

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import type { SessionCommand } from '../../../common/runtime.ts';
+import { sampleRuntime, workspace } from '../../testing/sample-cases.ts';
+import { buildSlashCommandSections, parseTreeComposerCommand } from './slash-commands.ts';
+import { extractActiveSlashQuery } from './use-slash-menu.ts';
+
+const runtime = sampleRuntime(workspace('w', 'W', []));
+const command = (name: string, source: string, path: string): SessionCommand => ({
+  name,
+  source,
+  sourceInfo: { path, source: `extension:${source}`, scope: 'user', origin: 'top-level' },
+});
+const commands = [command('git-commit', 'prompt', '/p'), command('export_all', 'evidence', '/e')];
+const learned = {
+  commandName: 'export_all',
+  extensionPath: '/e',
+  status: 'terminal-only',
+  message: '',
+  capability: '',
+  updatedAt: '',
+} as const;
+
+test.each([
+  ['/mo', ['host: /model /scoped-models']],
+  ['/git', ['runtime: /git-commit']],
+  ['/review', ['runtime: /skill:contract-review']],
+  ['/re', ['host: /thinking /tree /name /reload', 'runtime: /skill:contract-review']],
+  ['/EX', ['runtime: /export_all /skill:evidence-index']],
+  ['/terminal-only', ['runtime: /export_all']],
+  ['//', []],
+  ['mo', []],
+])('%s finds %j', (query, found) => {
+  const sections = buildSlashCommandSections(query, runtime, commands, [learned]);
+  expect(sections.map(({ id, items }) => `${id}: ${items.map((entry) => entry.command).join(' ')}`)).toEqual(found);
+});
+
+test('a slash alone lists everything, each command once, under names that people read', () => {
+  const known = [...commands, command('skill:contract-review', 'skill', '/s')];
+  const [first, second] = buildSlashCommandSections('/', runtime, known, [], { allowTreeCommand: false });
+  expect(first?.items.map(({ title, sourceLabel }) => `${title} (${sourceLabel})`)).toEqual([
+    'Git commit (Prompt)',
+    'Export all (evidence)',
+    'Contract Review (Skill)',
+    'Evidence Index (Skill)',
+  ]);
+  expect(second?.items).toHaveLength(11);
+});
+
+test.each([
+  ['see docs/api', { query: '/api', start: 8, isPrimary: false }],
+  ['  /mod', { query: '/mod', start: 2, isPrimary: true }],
+  ['/model ', undefined],
+  ['依据合同', undefined],
+])('the command at the end of "%s"', (draft, found) => {
+  expect(extractActiveSlashQuery(draft)).toEqual(found);
+});
+
+test.each([
+  ['/tree', { type: 'tree' }],
+  [' /tree now ', { type: 'error', message: '/tree does not take arguments.' }],
+  ['/TREE', undefined],
+  ['hello /tree', undefined],
+])('"%s" as a tree command', (draft, found) => {
+  expect(parseTreeComposerCommand(draft)).toEqual(found);
+});

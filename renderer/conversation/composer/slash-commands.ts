@@ -1,0 +1,229 @@
+import type { CommandCompatibilityRecord } from '../../../common/extension-ui.ts';
+import { normalizeRuntimeCommandName, resolveRuntimeCommands } from '../../../common/runtime-commands.ts';
+import type { RuntimeSnapshot, SessionCommand } from '../../../common/runtime.ts';
+import { titleCase } from '../display.ts';
+import {
+  buildModelOptions,
+  buildThinkingOptions,
+  MODEL_OPTIONS_EMPTY_DESCRIPTION,
+  MODEL_OPTIONS_EMPTY_TITLE,
+} from '../models/model-options.ts';
+import type { ModelSelection } from '../models/model-onboarding.tsx';
+import { buildProviderOptions } from '../models/provider-options.ts';
+
+export type HostCommandKind =
+  | 'model'
+  | 'thinking'
+  | 'tree'
+  | 'status'
+  | 'login'
+  | 'logout'
+  | 'settings'
+  | 'scoped-models'
+  | 'session'
+  | 'name'
+  | 'compact'
+  | 'reload';
+
+/** pick-option asks for a choice, immediate acts at once, prefill lets the user go on writing. */
+export type SubmitMode = 'pick-option' | 'immediate' | 'prefill';
+
+export interface SlashCommandEntry {
+  id: string;
+  kind: HostCommandKind | 'runtime';
+  /** With its slash. */
+  command: string;
+  /** What a prefill puts into the composer. */
+  template: string;
+  title: string;
+  description: string;
+  submitMode: SubmitMode;
+  section: 'host' | 'runtime';
+  runtimeCommand?: SessionCommand;
+  sourceLabel?: string;
+  compatibility?: CommandCompatibilityRecord;
+}
+
+export interface SlashSection {
+  id: SlashCommandEntry['section'];
+  title: string;
+  items: readonly SlashCommandEntry[];
+}
+
+export interface SlashOption {
+  value: string;
+  label: string;
+  description: string;
+  providerId?: string;
+  modelId?: string;
+}
+
+export interface SlashEmptyState {
+  title: string;
+  description: string;
+}
+
+const hostAction = (
+  kind: HostCommandKind,
+  title: string,
+  description: string,
+  submitMode: SubmitMode,
+  template = `/${kind}`,
+): SlashCommandEntry => ({
+  id: `host:${kind}`,
+  kind,
+  command: `/${kind}`,
+  template,
+  title,
+  description,
+  submitMode,
+  section: 'host',
+});
+
+export const HOST_ACTION_SLASH_COMMANDS: readonly SlashCommandEntry[] = [
+  hostAction('model', 'Model', 'Choose the model for this session', 'pick-option'),
+  hostAction('thinking', 'Reasoning', 'Set thinking level for this session', 'pick-option'),
+  hostAction('tree', 'Tree', 'Browse and jump between branches in this session', 'immediate'),
+  hostAction('status', 'Status', 'Show current session overrides in the timeline', 'immediate'),
+  hostAction('login', 'Login', 'Authenticate a provider for this workspace', 'pick-option'),
+  hostAction('logout', 'Logout', 'Remove a provider login from this workspace', 'pick-option'),
+  hostAction('settings', 'Settings', 'Open model, skill, and notification settings', 'immediate'),
+  hostAction('scoped-models', 'Enabled models', 'Choose which models appear in pickers', 'immediate'),
+  hostAction('session', 'Session', 'Show current session details in the timeline', 'immediate'),
+  hostAction('name', 'Rename', 'Rename the current session', 'prefill', '/name New thread title'),
+  hostAction('compact', 'Compact', 'Compact session context now', 'immediate'),
+  hostAction('reload', 'Reload', 'Reload prompts, skills, and session resources', 'immediate'),
+];
+
+/** What a composer offers for a text that begins with a slash, in the order in which it is shown. */
+export function buildSlashCommandSections(
+  query: string,
+  runtime: RuntimeSnapshot | undefined,
+  sessionCommands: readonly SessionCommand[],
+  compatibility: readonly CommandCompatibilityRecord[] = [],
+  { allowTreeCommand = true }: { allowTreeCommand?: boolean } = {},
+): readonly SlashSection[] {
+  const sought = query.trim().toLowerCase();
+  const isSought = (entry: SlashCommandEntry) => matchesCommand(entry, sought);
+  const runtimeEntries = resolveRuntimeCommands(runtime, sessionCommands)
+    .map((command) => runtimeEntry(command, compatibility))
+    .filter(isSought);
+  const hostEntries = HOST_ACTION_SLASH_COMMANDS.filter(
+    (entry) => (allowTreeCommand || entry.kind !== 'tree') && isSought(entry),
+  );
+
+  const begins = ({ command }: SlashCommandEntry) => command.toLowerCase().startsWith(sought);
+  const isHostFirst = hostEntries.some(begins) && !runtimeEntries.some(begins);
+  const sections: readonly SlashSection[] = [
+    { id: 'runtime', title: 'Runtime Commands', items: runtimeEntries },
+    { id: 'host', title: 'Host Actions', items: hostEntries },
+  ];
+  return (isHostFirst ? sections.toReversed() : sections).filter(({ items }) => items.length > 0);
+}
+
+function runtimeEntry(
+  runtimeCommand: SessionCommand,
+  records: readonly CommandCompatibilityRecord[],
+): SlashCommandEntry {
+  const { name, source, sourceInfo } = runtimeCommand;
+  const compatibility = records.find(
+    ({ extensionPath, commandName }) => extensionPath === sourceInfo.path && commandName === name,
+  );
+  return {
+    id: `runtime:${source}:${name}`,
+    kind: 'runtime',
+    command: `/${name}`,
+    template: `/${name} `,
+    title: formatRuntimeCommandTitle(runtimeCommand),
+    description: formatRuntimeCommandDescription(runtimeCommand),
+    submitMode: 'prefill',
+    section: 'runtime',
+    runtimeCommand,
+    sourceLabel: formatRuntimeSourceLabel(runtimeCommand),
+    ...(compatibility && { compatibility }),
+  };
+}
+
+export function formatRuntimeCommandTitle({ name, source }: SessionCommand): string {
+  if (source === 'skill' && name.startsWith('skill:')) return titleCase(name.slice('skill:'.length));
+  const words = name.replace(/[:_-]+/g, ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+export function formatRuntimeCommandDescription({ description, source }: SessionCommand): string {
+  const own = description?.trim();
+  if (own) return own;
+  if (source === 'prompt') return 'Prompt template';
+  return source === 'skill' ? 'Skill command' : 'Extension command';
+}
+
+export function formatRuntimeSourceLabel({ source, sourceInfo }: SessionCommand): string {
+  if (source === 'skill') return 'Skill';
+  return source === 'prompt' ? 'Prompt' : sourceInfo.source.replace(/^extension:/, '');
+}
+
+/** `sought` is trimmed and in lower case. */
+export function matchesCommand(entry: SlashCommandEntry, sought: string): boolean {
+  if (!sought.startsWith('/')) return false;
+  if (sought === '/' || entry.command.toLowerCase().includes(sought)) return true;
+  const words = sought.replace(/^\/+/, '').trim();
+  return words !== '' && buildSlashSearchAliases(entry).some((alias) => alias.includes(words));
+}
+
+export function buildSlashSearchAliases(entry: SlashCommandEntry): readonly string[] {
+  const name = entry.runtimeCommand?.name;
+  return [
+    normalizeRuntimeCommandName(entry.command),
+    entry.title,
+    entry.sourceLabel,
+    entry.compatibility?.status === 'terminal-only' ? 'terminal-only' : undefined,
+    name,
+    name?.replace(/^skill:/, ''),
+  ].flatMap((alias) => alias?.toLowerCase() || []);
+}
+
+export function flattenSlashSections(sections: readonly SlashSection[]): readonly SlashCommandEntry[] {
+  return sections.flatMap(({ items }) => items);
+}
+
+export function isExactSlashCommand(query: string, entry: SlashCommandEntry): boolean {
+  return query.trim().toLowerCase() === entry.command.toLowerCase();
+}
+
+/** What can be chosen for a command that needs a choice. */
+export function slashOptionsForCommand(
+  entry: SlashCommandEntry | undefined,
+  runtime: RuntimeSnapshot | undefined,
+  model: ModelSelection = {},
+): readonly SlashOption[] {
+  const providers = runtime?.providers ?? [];
+  switch (entry?.kind) {
+    case 'model':
+      return buildModelOptions(runtime);
+    case 'thinking':
+      return buildThinkingOptions(runtime, model.provider, model.modelId);
+    case 'login':
+      return buildProviderOptions(providers, ({ oauthSupported }) => oauthSupported);
+    case 'logout':
+      return buildProviderOptions(providers, ({ authSource }) => authSource === 'oauth' || authSource === 'auth_file');
+    default:
+      return [];
+  }
+}
+
+export function slashOptionEmptyState(
+  entry: SlashCommandEntry | undefined,
+  runtime: RuntimeSnapshot | undefined,
+): SlashEmptyState | undefined {
+  if (entry?.kind !== 'model' || buildModelOptions(runtime).length > 0) return undefined;
+  return { title: MODEL_OPTIONS_EMPTY_TITLE, description: MODEL_OPTIONS_EMPTY_DESCRIPTION };
+}
+
+export type TreeComposerCommand = { type: 'tree' } | { type: 'error'; message: string };
+
+/** The page shows the session tree itself: this command never reaches the main process. */
+export function parseTreeComposerCommand(draft: string): TreeComposerCommand | undefined {
+  const [command, ...rest] = draft.trim().split(/\s+/);
+  if (command !== '/tree') return undefined;
+  return rest.length > 0 ? { type: 'error', message: '/tree does not take arguments.' } : { type: 'tree' };
+}

@@ -1,0 +1,89 @@
+import { useI18n } from '../../ui/i18n.tsx';
+import { ModelIcon, ReasoningIcon, SettingsIcon, SkillIcon, SparkIcon, StatusIcon } from '../../ui/icons.tsx';
+import type { SlashCommandEntry, SlashEmptyState, SlashOption, SlashSection } from './slash-commands.ts';
+
+export function SlashCommandIcon({ command }: { command: SlashCommandEntry }) {
+  if (command.runtimeCommand?.source === 'skill') return <SkillIcon />;
+  if (command.kind === 'model') return <ModelIcon />;
+  if (command.kind === 'thinking') return <ReasoningIcon />;
+  return command.kind === 'status' ? <StatusIcon /> : <SparkIcon />;
+}
+
+interface SlashCommandMenuProps {
+  sections: readonly SlashSection[];
+  selected: SlashCommandEntry | undefined;
+  onSelect: (entry: SlashCommandEntry) => void;
+}
+
+export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandMenuProps) {
+  const { t } = useI18n();
+  return sections.map(({ id, title, items }) => (
+    <section key={id} aria-label={t(title)}>
+      <p className="menu-heading">
+        {id === 'runtime' ? <SparkIcon /> : <SettingsIcon />}
+        {t(title)}
+      </p>
+      {items.map((entry) => (
+        <button
+          key={entry.id}
+          type="button"
+          className={entry.id === selected?.id ? 'menu-row is-active' : 'menu-row'}
+          onClick={() => onSelect(entry)}
+        >
+          <SlashCommandIcon command={entry} />
+          <span className="menu-text">
+            <span>
+              {t(entry.title)}
+              {entry.sourceLabel && <span className="badge">{entry.sourceLabel}</span>}
+              {entry.compatibility?.status === 'terminal-only' && (
+                <span className="badge tone-pending">{t('Terminal-only')}</span>
+              )}
+            </span>
+            <small className="one-line">{t(entry.description)}</small>
+          </span>
+          <span className="menu-end">{entry.command}</span>
+        </button>
+      ))}
+    </section>
+  ));
+}
+
+interface SlashOptionMenuProps {
+  command: SlashCommandEntry;
+  options: readonly SlashOption[];
+  selected: SlashOption | undefined;
+  emptyState: SlashEmptyState | undefined;
+  onSelect: (option: SlashOption) => void;
+}
+
+/** What can be chosen for a command that needs a choice. */
+export function SlashOptionMenu({ command, options, selected, emptyState, onSelect }: SlashOptionMenuProps) {
+  const { t } = useI18n();
+  return (
+    <>
+      <p className="menu-heading">
+        <SlashCommandIcon command={command} />
+        {t(command.title)}
+      </p>
+      {options.map((option) => (
+        <button
+          key={`${option.providerId} ${option.value}`}
+          type="button"
+          className={option === selected ? 'menu-row is-active' : 'menu-row'}
+          onClick={() => onSelect(option)}
+        >
+          <span className="menu-text">
+            <span>{t(option.label)}</span>
+            <small className="one-line">{t(option.description)}</small>
+          </span>
+        </button>
+      ))}
+      {options.length === 0 && emptyState && (
+        <p className="menu-empty">
+          <strong>{t(emptyState.title)}</strong>
+          {t(emptyState.description)}
+        </p>
+      )}
+    </>
+  );
+}

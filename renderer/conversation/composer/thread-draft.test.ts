@@ -1,0 +1,205 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ComposerDraftSyncSource } from '../../../common/composer.ts';
+import { createEmptyDesktopAppState, type DesktopAppState } from '../../../common/state.ts';
+import { ThreadDraft } from './thread-draft.ts';
+
+/** Timers that fire when the test says so, thousands of them in a moment. */
+const clock = {
+  now: 0,
+  timers: new Map<number, { at: number; fire: () => void }>(),
+  async advance(milliseconds: number) {
+    const end = clock.now + milliseconds;
+    for (;;) {
+      // What the last timer has settled is worked off before the next one fires.
+      for (let turn = 0; turn < 12; turn++) await Promise.resolve();
+      const [id, next] = [...clock.timers].toSorted(([, left], [, right]) => left.at - right.at)[0] ?? [];
+      if (id === undefined || !next || next.at > end) break;
+      clock.timers.delete(id);
+      clock.now = next.at;
+      next.fire();
+    }
+    clock.now = end;
+  },
+};
+
+beforeEach(() => {
+  let ids = 0;
+  clock.timers.clear();
+  vi.stubGlobal('setTimeout', (fire: () => void, delay: number) => {
+    clock.timers.set(++ids, { at: clock.now + delay, fire });
+    return ids;
+  });
+  vi.stubGlobal('clearTimeout', (id: number) => clock.timers.delete(id));
+});
+afterEach(() => vi.unstubAllGlobals());
+
+interface Window {
+  sessionId: string;
+  draft: ThreadDraft;
+}
+
+/** The main process as windows meet it: one request at a time, everything told to each window in order, with delays. */
+function createMainProcess(delay: () => number = () => 1) {
+  const drafts = new Map<string, string>();
+  const windows: (Window & { tell: (act: () => void) => Promise<void> })[] = [];
+  const written: string[] = [];
+  let nonce = 0;
+  let queue: Promise<unknown> = Promise.resolve();
+  let refusal: Error | undefined;
+  const wait = () => new Promise((resolve) => setTimeout(resolve, delay()));
+
+  const stateOf = (sessionId: string, composerDraftSyncSource: ComposerDraftSyncSource): DesktopAppState => ({
+    ...createEmptyDesktopAppState(),
+    selectedWorkspaceId: 'case',
+    selectedSessionId: sessionId,
+    composerDraft: drafts.get(sessionId) ?? '',
+    composerDraftSyncNonce: nonce,
+    composerDraftSyncSource,
+  });
+
+  const write = async (sender: Window, text: string): Promise<DesktopAppState> => {
+    await wait();
+    if (refusal) throw refusal;
+    written.push(text);
+    drafts.set(sender.sessionId, text);
+    nonce++;
+    for (const window of windows) {
+      const state = stateOf(window.sessionId, window.draft === sender.draft ? 'persist' : 'remote-persist');
+      window.tell(() => window.draft.hear(state)).catch(expect.unreachable);
+    }
+    return stateOf(sender.sessionId, 'persist');
+  };
+
+  const open = (sessionId: string): Window => {
+    let channel = Promise.resolve();
+    const tell = (act: () => void) => (channel = channel.then(wait).then(act));
+    const updateComposerDraft = async (text: string): Promise<DesktopAppState> => {
+      const answer: Promise<DesktopAppState> = queue.then(() => write(window, text));
+      queue = answer.catch(() => undefined);
+      const state = await answer;
+      await tell(() => undefined);
+      return state;
+    };
+    const window: (typeof windows)[number] = { sessionId, tell, draft: new ThreadDraft({ updateComposerDraft }) };
+    windows.push(window);
+    window.draft.show(`case:${sessionId}`, stateOf(sessionId, 'selection'));
+    return window;
+  };
+
+  return {
+    open,
+    written,
+    drafts,
+    stateOf,
+    refuse: (error: Error) => (refusal = error),
+    change: (sessionId: string, text: string, source: ComposerDraftSyncSource) => {
+      drafts.set(sessionId, text);
+      nonce++;
+      for (const window of windows) window.draft.hear(stateOf(window.sessionId, source));
+    },
+  };
+}
+
+function randomNumbers(seed: number) {
+  let state = seed;
+  return (below: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
+}
+
+test.each([1, 2, 3])('two windows write 1,000 letters into one draft and lose none (%i)', async (seed) => {
+  const random = randomNumbers(seed * 7919);
+  const main = createMainProcess(() => 1 + random(40));
+  const windows = [main.open('a'), main.open('a')];
+  const letters = Array.from({ length: 1000 }, (_, index) => String.fromCodePoint(0x4e00 + index));
+  for (const letter of letters) {
+    const { draft } = windows[random(2)]!;
+    draft.edit((text) => {
+      const place = random(3) ? text.length : random(text.length + 1);
+      return text.slice(0, place) + letter + text.slice(place);
+    });
+    await clock.advance(random(4) ? 20 + random(100) : random(900));
+  }
+  await clock.advance(5000);
+  const [first, second] = windows.map(({ draft }) => draft.read());
+  expect(first).toBe(second);
+  expect(main.drafts.get('a')).toBe(first);
+  expect(Array.from(first!).toSorted().join('')).toBe(letters.join(''));
+});
+
+test('what is typed without a pause is written once, and only when it differs', async () => {
+  const main = createMainProcess();
+  const { draft } = main.open('a');
+  for (const text of ['c', 'cl', 'cla']) {
+    draft.edit(text);
+    await clock.advance(300);
+  }
+  expect(main.written).toEqual([]);
+  await clock.advance(100);
+  expect(main.written).toEqual(['cla']);
+  draft.edit('clau');
+  draft.edit('cla');
+  await clock.advance(1000);
+  expect(main.written).toEqual(['cla']);
+});
+
+test.each<[ComposerDraftSyncSource, typed: string[], shown: string]>([
+  ['persist', ['my words'], 'my words'],
+  ['state', ['my words'], 'my words'],
+  ['selection', ['my words'], 'news'],
+  ['queued-message-edit', ['my words'], 'news'],
+  ['extension-editor-text', ['my words'], 'news'],
+  ['command', ['/status now'], 'news'],
+  ['command', ['/status', '', 'my words'], 'my words'],
+  ['command', ['/status', ''], 'news'],
+  ['state', [], 'news'],
+])('a draft that changed by "%s" meets typed words %j', async (source, typed, shown) => {
+  const main = createMainProcess();
+  const { draft } = main.open('a');
+  for (const text of typed) draft.edit(text);
+  main.change('a', 'news', source);
+  expect(draft.read()).toBe(shown);
+  await clock.advance(1000);
+  expect(main.drafts.get('a')).toBe(shown);
+});
+
+test('another thread shows its own draft; one that moves to another project keeps what is being typed', async () => {
+  const main = createMainProcess();
+  main.drafts.set('b', 'kept for b');
+  const window = main.open('a');
+  const show = (key: string, sessionId: string) => {
+    window.sessionId = sessionId;
+    window.draft.show(key, main.stateOf(sessionId, 'selection'));
+  };
+  window.draft.edit('for a');
+  window.draft.flush();
+  await clock.advance(10);
+  show('case:b', 'b');
+  expect(window.draft.read()).toBe('kept for b');
+  window.draft.edit('new for b');
+  show('other:b', 'b');
+  expect(window.draft.read()).toBe('new for b');
+  await clock.advance(1000);
+  expect(Object.fromEntries(main.drafts)).toEqual({ a: 'for a', b: 'new for b' });
+});
+
+test('a flush that is waited for ends with the last write, and fails with it', async () => {
+  const main = createMainProcess(() => 100);
+  const { draft } = main.open('a');
+  draft.edit('one');
+  draft.flush();
+  draft.edit('one two');
+  const flushed = draft.flushAndWait();
+  await clock.advance(1000);
+  await flushed;
+  expect(main.drafts.get('a')).toBe('one two');
+
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  main.refuse(new Error('disk full'));
+  draft.edit('three');
+  const refused = expect(draft.flushAndWait()).rejects.toThrow('disk full');
+  await clock.advance(1000);
+  await refused;
+  log.mockRestore();
+});

@@ -1,0 +1,59 @@
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore, type RefObject } from 'react';
+import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
+import type { DesktopAppState } from '../../../common/state.ts';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
+import { ThreadDraft } from './thread-draft.ts';
+
+export interface ComposerDraftSync {
+  /** With the case contexts that travel behind the text. */
+  composerDraft: string;
+  setComposerDraft: (next: string | ((draft: string) => string)) => void;
+  /** The draft as it is now, also before the page has been drawn again. */
+  composerDraftRef: Readonly<RefObject<string>>;
+  /** Sends what is not yet written, ahead of any request made afterwards. */
+  flushComposerDraft: () => void;
+}
+
+interface ComposerDraftSyncOptions {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  /** The shown thread's; empty without one. */
+  sessionKey: string;
+  /** Runs after every flush that the main process asks for. */
+  afterRequestedFlush: () => void | Promise<void>;
+}
+
+/** Keeps the draft of the shown thread in the page and writes it behind the typing. */
+export function useComposerDraftSync(options: ComposerDraftSyncOptions): ComposerDraftSync {
+  const { api, snapshot, sessionKey } = options;
+  const [draft] = useState(() => new ThreadDraft(api));
+  const composerDraft = useSyncExternalStore(draft.subscribe, draft.read);
+  const afterRequestedFlush = useStableCallback(options.afterRequestedFlush);
+
+  // Before the page is seen: the composer of a newly shown thread never holds the words of the last one.
+  useLayoutEffect(() => draft.show(sessionKey, snapshot), [draft, sessionKey, snapshot]);
+  useEffect(() => api.onStateChanged(draft.hear), [api, draft]);
+  useEffect(
+    () =>
+      api.onComposerDraftFlushRequested(async () => {
+        await draft.flushAndWait();
+        await afterRequestedFlush();
+      }),
+    [api, draft, afterRequestedFlush],
+  );
+  useEffect(() => draft.flush, [draft]);
+
+  return useMemo(
+    () => ({
+      composerDraft,
+      setComposerDraft: draft.edit,
+      composerDraftRef: {
+        get current() {
+          return draft.read();
+        },
+      },
+      flushComposerDraft: draft.flush,
+    }),
+    [composerDraft, draft],
+  );
+}

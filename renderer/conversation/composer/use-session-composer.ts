@@ -1,0 +1,188 @@
+import { useState, type RefObject } from 'react';
+import type { ComposerAttachment, SubmitComposerOptions } from '../../../common/composer.ts';
+import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
+import { sessionKey, type DesktopAppState, type SessionRecord, type WorkspaceRecord } from '../../../common/state.ts';
+import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
+import { reportRequest, type SetSnapshot, updateSnapshot } from '../../shell/app-state.ts';
+import { useI18n } from '../../ui/i18n.tsx';
+import { useChange } from '../../ui/use-change.ts';
+import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
+import { getEffectiveModelRuntime, resolveModelChoice } from '../models/model-options.ts';
+import { describeTooLargeImages, readComposerAttachmentsFromFiles } from './attachments.ts';
+import { useComposerGestures } from './use-composer-gestures.ts';
+import { draftText } from './draft-text.ts';
+import { parseTreeComposerCommand } from './slash-commands.ts';
+import type { ComposerDraftSync } from './use-composer-draft-sync.ts';
+import { useMentionMenu } from './use-mention-menu.ts';
+import { useSlashMenu } from './use-slash-menu.ts';
+
+export interface SessionComposerOptions {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  setSnapshot: SetSnapshot;
+  workspace: WorkspaceRecord | undefined;
+  session: SessionRecord | undefined;
+  draft: ComposerDraftSync;
+  composerRef: RefObject<HTMLTextAreaElement | null>;
+  focusComposer: () => void;
+  openTreeModal: () => void;
+  openSettings: (workspaceId?: string, section?: string) => void;
+  /** Where a pasted image goes while a new thread is being written. */
+  newThread: {
+    composerRef: RefObject<HTMLTextAreaElement | null>;
+    appendAttachment: (attachment: ComposerAttachment) => void;
+  };
+}
+
+export type SessionComposer = ReturnType<typeof useSessionComposer>;
+
+const noAttachments: readonly ComposerAttachment[] = [];
+
+/** What the composer of the shown thread does with keys, files and commands. */
+export function useSessionComposer(options: SessionComposerOptions) {
+  const { api, snapshot, setSnapshot, workspace, session, draft, composerRef, focusComposer, openTreeModal } = options;
+  const { t } = useI18n();
+  const key = workspace && session ? sessionKey({ workspaceId: workspace.id, sessionId: session.id }) : '';
+  const [areAttachmentsHidden, setAttachmentsHidden] = useState(false);
+  /** What the page itself has refused. It stays until the user goes on, whatever the main process tells meanwhile. */
+  const [refusal, setRefusal] = useState<string>();
+  useChange(key, () => setRefusal(undefined));
+  useChange(draft.composerDraft, () => setRefusal(undefined));
+
+  const runtime = workspace && snapshot.runtimeByWorkspace[workspace.id];
+  const modelRuntime = getEffectiveModelRuntime(snapshot, workspace);
+  const modelOnboarding = deriveModelOnboardingState(modelRuntime, resolveModelChoice(modelRuntime, session?.config));
+
+  const text = draftText(draft.composerDraft, () => draft.composerDraftRef.current, draft.setComposerDraft);
+  const composerAttachments = areAttachmentsHidden ? noAttachments : snapshot.composerAttachments;
+  const isRunning = session?.status === 'running';
+  const hasInput = draft.composerDraft.trim() !== '' || composerAttachments.length > 0;
+
+  const request = (action: () => Promise<DesktopAppState>) => updateSnapshot(api, setSnapshot, action);
+  const send = (action: () => Promise<DesktopAppState>) => {
+    request(action).catch(reportRequest);
+  };
+
+  /** Empties the composer before the request goes out: what is typed from now on is the next message. */
+  const submit = async (draftToSend: string, submitOptions?: SubmitComposerOptions) => {
+    setAttachmentsHidden(true);
+    let next = draftToSend;
+    try {
+      const state = await request(() =>
+        submitOptions ? api.submitComposer(draftToSend, submitOptions) : api.submitComposer(draftToSend),
+      );
+      next = state.composerDraft;
+    } catch (error) {
+      reportRequest(error);
+    }
+    draft.setComposerDraft((now) => now || next);
+    setAttachmentsHidden(false);
+  };
+
+  const submitComposerDraft = async ({ deliverAs = 'followUp' }: SubmitComposerOptions = {}) => {
+    if (!session) return;
+    if (!hasInput) {
+      if (isRunning) await request(() => api.cancelCurrentRun()).catch(reportRequest);
+      return;
+    }
+    if (modelOnboarding.requiresModelSelection) return;
+    const tree = parseTreeComposerCommand(text.read());
+    if (tree?.type === 'error') setRefusal(t(tree.message));
+    if (tree?.type === 'tree') openTreeModal();
+    if (tree) return;
+    const draftToSend = draft.composerDraftRef.current;
+    draft.setComposerDraft('');
+    await submit(draftToSend, isRunning ? { deliverAs } : undefined);
+  };
+
+  /** The requests name the thread, but clear a half-typed command from its stored draft: that has to be up to date. */
+  const configure = (action: (workspaceId: string, sessionId: string) => Promise<DesktopAppState>) => {
+    if (!workspace || !session) return;
+    draft.flushComposerDraft();
+    send(() => action(workspace.id, session.id));
+  };
+
+  const slashMenu = useSlashMenu({
+    api,
+    draft: text,
+    runtime,
+    modelRuntime,
+    sessionCommands: snapshot.sessionCommandsBySession[key],
+    compatibility: workspace && snapshot.extensionCommandCompatibilityByWorkspace[workspace.id],
+    sessionKey: key,
+    model: { provider: session?.config?.provider, modelId: session?.config?.modelId },
+    running: isRunning,
+    focusComposer,
+    actions: {
+      submitCommand: (command) => {
+        submit(command).catch(reportRequest);
+      },
+      openSettings: (section) =>
+        options.openSettings(resolveRepoWorkspaceId(snapshot.workspaces, workspace?.id), section),
+      openTree: openTreeModal,
+      setModel: (provider, modelId) => configure((...ids) => api.setSessionModel(...ids, provider, modelId)),
+      setThinkingLevel: (level) => configure((...ids) => api.setSessionThinkingLevel(...ids, level)),
+      loginProvider: (providerId) => configure((workspaceId) => api.loginProvider(workspaceId, providerId)),
+      logoutProvider: (providerId) => configure((workspaceId) => api.logoutProvider(workspaceId, providerId)),
+    },
+  });
+  const mentionMenu = useMentionMenu({
+    api,
+    draft: text,
+    composerRef,
+    workspaceId: workspace?.id,
+    runtime,
+    request,
+  });
+
+  const addAttachments = (attachments: readonly ComposerAttachment[]) => {
+    if (attachments.length > 0) send(() => api.addComposerAttachments(attachments));
+  };
+  const addFiles = async (files: readonly File[]) => {
+    setRefusal(describeTooLargeImages(files, t));
+    addAttachments(await readComposerAttachmentsFromFiles(files));
+  };
+
+  const gestures = useComposerGestures({
+    api,
+    slashMenu,
+    mentionMenu,
+    addFiles,
+    addImage: (image) => addAttachments([image]),
+    onSend: ({ metaKey, ctrlKey }) => submitComposerDraft({ deliverAs: metaKey || ctrlKey ? 'steer' : 'followUp' }),
+  });
+
+  return {
+    composerAttachments,
+    hasInput,
+    isRunning,
+    lastError: refusal ?? snapshot.lastError,
+    modelOnboarding,
+    slashMenu,
+    mentionMenu,
+    submitComposerDraft,
+    ...gestures,
+    handlePastedClipboardImage: async (attachment: ComposerAttachment) => {
+      if (document.activeElement === composerRef.current) addAttachments([attachment]);
+      else if (document.activeElement === options.newThread.composerRef.current)
+        options.newThread.appendAttachment(attachment);
+    },
+    handlePickAttachments: () => {
+      request(() => api.pickComposerAttachments()).then(focusComposer, reportRequest);
+    },
+    handleRemoveAttachment: (id: string) => send(() => api.removeComposerAttachment(id)),
+    handleEditQueuedMessage: (id: string) => {
+      request(() => api.editQueuedComposerMessage(id, draft.composerDraftRef.current)).then(
+        focusComposer,
+        reportRequest,
+      );
+    },
+    handleCancelQueuedEdit: () => {
+      request(() => api.cancelQueuedComposerEdit()).then(focusComposer, reportRequest);
+    },
+    handleRemoveQueuedMessage: (id: string) => send(() => api.removeQueuedComposerMessage(id)),
+    handleSteerQueuedMessage: (id: string) => send(() => api.steerQueuedComposerMessage(id)),
+    /** Puts a slash command into the composer. */
+    fillComposerFromSlash: slashMenu.fillComposerFromSlash,
+  };
+}

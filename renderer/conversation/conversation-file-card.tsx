@@ -1,0 +1,54 @@
+import { use, useCallback } from 'react';
+import { FileActions, type CaseFileTarget } from '../ui/file-actions.tsx';
+import { useI18n } from '../ui/i18n.tsx';
+import { FileIcon } from '../ui/icons.tsx';
+import { CaseFileScope } from '../ui/page-contexts.ts';
+
+interface ConversationFileCardProps {
+  /** A `corvelane-file:` link or a file's path. */
+  path: string;
+  name?: string | undefined;
+  onOpen: (path: string) => void;
+}
+
+/** A file that a conversation names: it opens at a press and, in a project, also with other programs. */
+export function ConversationFileCard({ path, name, onOpen }: ConversationFileCardProps) {
+  const { t } = useI18n();
+  const workspaceId = use(CaseFileScope);
+  const title = name || path.split(/[\\/]/).at(-1)!;
+  const type = title.slice(title.lastIndexOf('.') + 1).toUpperCase();
+  const resolveFile = useCallback(() => resolveCaseFile(workspaceId ?? '', path), [workspaceId, path]);
+  return (
+    <span className="card file-card">
+      <button type="button" aria-label={t('Open {file}', { file: title })} onClick={() => onOpen(path)}>
+        <FileIcon />
+        <strong className="one-line">{title}</strong>
+        <small className="one-line">
+          {type} · {t('Open preview')}
+        </small>
+      </button>
+      {workspaceId && <FileActions resolveFile={resolveFile} />}
+    </span>
+  );
+}
+
+/** The card of a file that a tool has written. */
+export function GeneratedArtifactCard({ path, onOpen }: { path: string; onOpen: (path: string) => void }) {
+  return <ConversationFileCard path={path} onOpen={onOpen} />;
+}
+
+const UUID = '[\\da-f]{8}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{12}';
+const VERSION_LINK = new RegExp(`^corvelane-file:(${UUID}):(${UUID})$`, 'i');
+
+async function resolveCaseFile(workspaceId: string, path: string): Promise<CaseFileTarget> {
+  const cases = window.legalApp;
+  if (!cases) throw new Error('File action target is unavailable');
+  const matter = await cases.project(workspaceId);
+  const [, fileId, versionId] = VERSION_LINK.exec(path) ?? [];
+  if (fileId === undefined || versionId === undefined) {
+    return { id: matter.id, ref: await cases.resolveFile(matter.id, path) };
+  }
+  // The link names one exact version, which may lie in another case of the same account.
+  const { matterId, ref } = await cases.resolveHistoricalReference(matter.id, { fileId, versionId });
+  return { id: matterId, ref };
+}

@@ -1,0 +1,161 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { ToolItem, TranscriptItem } from '../../common/transcript.ts';
+import { frames, message, messages, showThread, type TimelineActions } from './testing/shown-thread.tsx';
+
+let shown: ReturnType<typeof showThread>;
+afterEach(() => shown.remove());
+const open = (transcript: readonly TranscriptItem[] | undefined, actions?: TimelineActions) => {
+  shown = showThread({ id: 'one', transcript, width: 1000, ...(actions && { actions }) });
+};
+
+const tool = (id: string, toolName: string, more: Partial<ToolItem>): ToolItem => ({
+  kind: 'tool',
+  id,
+  callId: id,
+  toolName,
+  status: 'success',
+  label: `${toolName} was called`,
+  createdAt: '2026-01-01T10:00:00.000Z',
+  ...more,
+});
+const row = (id: string) => shown.pane.querySelector<HTMLElement>(`[data-message-id="${id}"]`)!;
+const text = (id: string) => row(id).textContent;
+
+test('tool rows say what was done, what went wrong and what came of it', async () => {
+  const opened = vi.fn();
+  const changes = vi.fn();
+  const revealed = vi.fn();
+  const input = { path: 'docs/notes/drafts/brief.md' };
+  const diff = '@@ -1 +1 @@\n-old\n+new';
+  const url = 'corvelane-file:a:b';
+  open(
+    [
+      tool('edit', 'edit_document', { input, output: { diff } }),
+      tool('failed', 'bash', { status: 'error', detail: 'No such file', input: 'ls', output: { code: 1 } }),
+      tool('read', 'read_file', { detail: 'hidden', output: '@@ no diff' }),
+      tool('silent', 'think', {}),
+      tool('made', 'save_result', { output: { outputs: [{ url, name: 'Opinion.docx' }] } }),
+      tool('running', 'save_result', { status: 'running', output: { outputs: [{ url, name: 'Opinion.docx' }] } }),
+    ],
+    { onOpenWorkspaceFile: opened, onViewFileInDiff: changes, onRevealWorkspaceFile: revealed },
+  );
+  expect(text('edit')).toContain('Edited notes/drafts/brief.md+1 -1edit_document · done');
+  expect(text('failed')).toBe('bash was calledNo such filebash · failed');
+  expect(text('read')).not.toContain('hidden');
+  expect(row('silent').querySelector('button')!.disabled).toBe(true);
+  expect(text('made')).toContain('Opinion.docxDOCX · Open preview');
+  expect(text('running')).not.toContain('Opinion.docx');
+
+  await userEvent.click(page.getByRole('button', { name: 'View docs/notes/drafts/brief.md in changes' }));
+  const openButton = page.getByRole('button', { name: 'Open docs/notes/drafts/brief.md' });
+  await userEvent.click(openButton);
+  await userEvent.click(openButton, { button: 'right' });
+  expect([changes, opened, revealed].map(({ mock }) => mock.calls)).toEqual([
+    [[input.path]],
+    [[input.path]],
+    [[input.path]],
+  ]);
+  expect(row('edit').querySelector('.tool-body')).toBeNull();
+
+  for (const id of ['edit', 'failed', 'read']) await userEvent.click(row(id).querySelector('[aria-expanded]')!);
+  expect(row('edit').querySelector('.diff')!.textContent).toBe('@@ -1 +1 @@old1new');
+  expect(row('failed').querySelector('pre')!.textContent).toBe('ls\n\n{\n  "code": 1\n}');
+  expect(row('read').querySelector('pre')!.textContent).toBe('@@ no diff');
+
+  // An opened call stays open while others arrive, and is forgotten with its row.
+  shown.add(message('more'));
+  expect(row('edit').querySelector('.tool-body')).not.toBeNull();
+  shown.show({ transcript: [message('other')] });
+  shown.show({ transcript: [tool('edit', 'edit_document', { input, output: { diff } })] });
+  expect(row('edit').querySelector('.tool-body')).toBeNull();
+});
+
+test('an answer can be forked by its place among the messages', async () => {
+  const fork = vi.fn();
+  const transcript = [
+    message('p', 'user'),
+    tool('t', 'read', {}),
+    message('a', 'assistant', 'One'),
+    tool('u', 'read', {}),
+  ];
+  open([...transcript, message('b', 'assistant', 'Two')], { onForkFromMessage: fork });
+  const buttons = page.getByRole('button', { name: 'Fork conversation from this point' });
+  expect(buttons.elements()).toHaveLength(2);
+  await userEvent.click(buttons.nth(1));
+  expect(fork).toHaveBeenCalledWith(2, 'Two');
+  shown.show({ actions: {} });
+  expect(buttons.elements()).toHaveLength(0);
+});
+
+test('only what changed is drawn again when an answer grows', async () => {
+  open([...messages(60), message('last')]);
+  await frames(20);
+  const changed = new Set<string>();
+  const observer = new MutationObserver((records) => {
+    for (const { target } of records) {
+      const element = target instanceof Element ? target : target.parentElement!;
+      changed.add(element.closest('[data-message-id]')?.getAttribute('data-message-id') ?? element.className);
+    }
+  });
+  observer.observe(shown.pane, { subtree: true, childList: true, characterData: true, attributes: true });
+  shown.write(' and so on');
+  await frames(10);
+  observer.disconnect();
+  expect([...changed]).toEqual(['last']);
+});
+
+test('a thread that loads and an empty one say so, and one prompt needs no rail', () => {
+  open(undefined);
+  expect(shown.pane.textContent).toBe('Loading transcript…');
+  shown.show({ transcript: [] });
+  expect(shown.pane.textContent).toContain('Start the conversation');
+  shown.show({ transcript: [message('p', 'user')] });
+  expect(document.querySelector('.prompt-rail')).toBeNull();
+  shown.add(message('q', 'user'));
+  expect(document.querySelector('.prompt-rail ol')!.textContent).toMatch(/^1p .*2q/);
+});
+
+const field = page.getByRole('textbox', { name: 'Search conversation…' });
+const found = () => document.querySelector('.thread-search-count')!.textContent;
+const marked = () =>
+  [...shown.pane.querySelectorAll('.thread-find-match, .thread-find-active')].map((one) => one.textContent);
+
+test('find marks every occurrence in the whole thread and leaves the text as it was', async () => {
+  const needle = message('needle', 'assistant', 'A **Clause**, clauseclause and CLAUSE.');
+  open([needle, ...messages(200)]);
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull(), 10_000);
+  await userEvent.click(page.getByRole('button', { name: 'Find' }));
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('clause');
+  await vi.waitFor(() => expect(found()).toBe('1 / 4'), 10_000);
+  expect(marked()).toEqual(['Clause', 'clause', 'clause', 'CLAUSE']);
+  await vi.waitFor(() => {
+    const match = shown.pane.querySelector('.thread-find-active')!.getBoundingClientRect();
+    expect(match.top).toBeGreaterThan(shown.pane.getBoundingClientRect().top);
+  }, 3000);
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
+  expect(found()).toBe('4 / 4');
+  expect(shown.pane.querySelectorAll('.thread-find-active')).toHaveLength(1);
+  await userEvent.keyboard('{Enter}');
+  expect(found()).toBe('1 / 4');
+  await userEvent.fill(field, '  ');
+  expect([found(), marked()]).toEqual(['0 results', []]);
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull());
+});
+
+test('an answer that grows under the marks of a search stays whole', async () => {
+  open([message('a', 'assistant', 'The notice **names** no door. The notice')]);
+  await userEvent.click(page.getByRole('button', { name: 'Find' }));
+  await userEvent.keyboard('notice');
+  await vi.waitFor(() => expect(found()).toBe('1 / 2'));
+  shown.write(' fails, and this notice too');
+  expect(text('a')).toContain('no door. The notice fails, and this notice too');
+  await vi.waitFor(() => expect(found()).toBe('1 / 3'));
+  expect(text('a')).toBe('The notice names no door. The notice fails, and this notice too');
+  await userEvent.keyboard('{Escape}');
+  expect(row('a').querySelector('mark')).toBeNull();
+  shown.write('.');
+  expect(text('a')).toBe('The notice names no door. The notice fails, and this notice too.');
+});

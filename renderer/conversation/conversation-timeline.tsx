@@ -1,0 +1,268 @@
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+  type RefObject,
+} from 'react';
+import type { TranscriptItem } from '../../common/transcript.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { ROW_GAP_PX, SCROLL_TO_PADDING_PX, VIRTUALIZATION_THRESHOLD } from './display.ts';
+import {
+  distanceFromPaneTop,
+  findRow,
+  keepPlaceIn,
+  PlaceKeeper,
+  scrollPaneTo,
+  scrollSmoothly,
+  type ReadingPlace,
+} from './keep-place.ts';
+import type { RowDrawing } from './row-drawing.ts';
+import { RowHeights } from './row-heights.ts';
+import { ThreadSearchBar } from './thread-search-bar.tsx';
+import { TimelineContextRail } from './timeline-context-rail.tsx';
+import type { TimelineItemActions } from './timeline-item.tsx';
+import { readTimeline, type TimelineModel } from './timeline-model.ts';
+import { TranscriptEmptyState, TranscriptSkeleton } from './transcript-placeholders.tsx';
+import type { TranscriptListProps } from './transcript-rows.ts';
+import type { ThreadSearch } from './use-thread-search.ts';
+import { VirtualizedTranscriptList } from './virtualized-transcript-list.tsx';
+import { WholeTranscriptList } from './whole-transcript-list.tsx';
+
+export interface ConversationTimelineProps extends Omit<TimelineItemActions, 'onToggleToolCall'> {
+  transcript: readonly TranscriptItem[];
+  isTranscriptLoading: boolean;
+  timelinePaneRef: RefObject<HTMLDivElement | null>;
+  timelinePaneElementRef?: ((pane: HTMLDivElement | null) => void) | undefined;
+  /** Asks for true heights of all rows; `onDisableVirtualizationReady` tells that they are there. */
+  disableVirtualization?: boolean | undefined;
+  onDisableVirtualizationReady?: (() => void) | undefined;
+  onTimelineScroll?: (() => void) | undefined;
+  onTimelineScrollIntent?: ((options?: { navigation?: boolean; upwards?: boolean }) => void) | undefined;
+  threadSearch: ThreadSearch;
+  showJumpToLatest?: boolean | undefined;
+  onJumpToLatest?: (() => void) | undefined;
+  onContentHeightChange?: ((change: { wasAtBottom: boolean }) => void) | undefined;
+  promptRailVisible?: boolean | undefined;
+  /** Stands at the left edge of the prompt rail. */
+  promptResizeHandle?: ReactNode;
+}
+
+/** The pane in which a thread is read. Where it scrolls when something changes is for `useTimelineScroll` to say. */
+export const ConversationTimeline = memo(function ConversationTimeline(props: ConversationTimelineProps) {
+  const { transcript, isTranscriptLoading, timelinePaneRef, timelinePaneElementRef, threadSearch } = props;
+  const { disableVirtualization = false, promptRailVisible = true, onTimelineScroll, onTimelineScrollIntent } = props;
+  const { t } = useI18n();
+  const model = useTimelineModel(transcript);
+  const [heights] = useState(() => new RowHeights());
+  const [expandedToolCallIds, toggleToolCall] = useExpandedToolCalls(transcript);
+  const isVirtualized = useIsVirtualized(model, heights, disableVirtualization, threadSearch.isOpen);
+  const drawing = useRef<RowDrawing>(null);
+  const placeRef = useRef<ReadingPlace>(undefined);
+
+  const setPane = useCallback(
+    (pane: HTMLDivElement | null) => {
+      timelinePaneRef.current = pane;
+      timelinePaneElementRef?.(pane);
+    },
+    [timelinePaneRef, timelinePaneElementRef],
+  );
+  const keepPlace = useCallback(
+    (change: () => void) => (timelinePaneRef.current ? keepPlaceIn(timelinePaneRef.current, change) : change()),
+    [timelinePaneRef],
+  );
+
+  useLayoutEffect(() => {
+    heights.keepOnly(model.items);
+  }, [heights, model.items]);
+  useLayoutEffect(() => {
+    // Only a list that takes the place of another in the same moment goes on where that one stood.
+    placeRef.current = undefined;
+  });
+  useEffect(() => {
+    const pane = timelinePaneRef.current;
+    if (!pane || !onTimelineScroll) return undefined;
+    pane.addEventListener('scroll', onTimelineScroll, { passive: true });
+    return () => pane.removeEventListener('scroll', onTimelineScroll);
+  }, [timelinePaneRef, onTimelineScroll]);
+
+  const selectPrompt = useStableCallback((id: string) => {
+    const pane = timelinePaneRef.current;
+    if (!pane) return;
+    onTimelineScrollIntent?.({ navigation: true });
+    if (scrollToRow(pane, id, drawing.current)) return;
+    // The row isn't in the page: jump to where it must be, and it will be drawn.
+    const before = model.items.slice(
+      0,
+      model.items.findIndex((item) => item.id === id),
+    );
+    const offset = before.reduce((sum, item) => sum + heights.of(item) + ROW_GAP_PX, 0);
+    pane.scrollTop = Math.max(0, offset - SCROLL_TO_PADDING_PX);
+    requestAnimationFrame(() => scrollToRow(pane, id, drawing.current));
+  });
+
+  const list: TranscriptListProps = {
+    items: model.items,
+    heights,
+    expandedToolCallIds,
+    placeRef,
+    onToggleToolCall: toggleToolCall,
+    onViewFileInDiff: useAction(props.onViewFileInDiff),
+    onOpenWorkspaceFile: useAction(props.onOpenWorkspaceFile),
+    onRevealWorkspaceFile: useAction(props.onRevealWorkspaceFile),
+    onForkFromMessage: useAction(props.onForkFromMessage),
+  };
+  const content = () => {
+    if (isTranscriptLoading || transcript.length === 0) {
+      return <div className="timeline">{isTranscriptLoading ? <TranscriptSkeleton /> : <TranscriptEmptyState />}</div>;
+    }
+    if (!isVirtualized) {
+      return (
+        <WholeTranscriptList
+          key={transcript[0]!.id}
+          ref={drawing}
+          {...list}
+          blocks={model.blocks}
+          isUrgent={threadSearch.isOpen}
+        />
+      );
+    }
+    return (
+      <VirtualizedTranscriptList
+        key={transcript[0]!.id}
+        {...list}
+        measuresAll={disableVirtualization}
+        onContentHeightChange={props.onContentHeightChange}
+      />
+    );
+  };
+
+  return (
+    <div className="timeline-surface">
+      <div
+        ref={setPane}
+        className="timeline-pane"
+        onPointerDown={() => onTimelineScrollIntent?.()}
+        onWheel={(event) => onTimelineScrollIntent?.({ upwards: event.deltaY < 0 })}
+      >
+        {threadSearch.isOpen && (
+          <ThreadSearchBar
+            query={threadSearch.query}
+            matchCount={threadSearch.matchCount}
+            activeIndex={threadSearch.activeIndex}
+            inputRef={threadSearch.inputRef}
+            onSearch={threadSearch.search}
+            onNext={() => threadSearch.goToMatch(1)}
+            onPrev={() => threadSearch.goToMatch(-1)}
+            onClose={threadSearch.close}
+          />
+        )}
+        <PlaceKeeper value={keepPlace}>{content()}</PlaceKeeper>
+        {props.showJumpToLatest && (
+          <button type="button" className="button jump-to-latest" onClick={props.onJumpToLatest}>
+            {t('New activity below')}
+          </button>
+        )}
+      </div>
+      {disableVirtualization && !isTranscriptLoading && transcript.length > 0 && (
+        <MeasuredSignal transcript={transcript} heights={heights} onMeasured={props.onDisableVirtualizationReady} />
+      )}
+      {promptRailVisible && !isTranscriptLoading && model.prompts.length >= 2 && (
+        <TimelineContextRail resizeHandle={props.promptResizeHandle} prompts={model.prompts} onSelect={selectPrompt} />
+      )}
+    </div>
+  );
+});
+
+function useTimelineModel(transcript: readonly TranscriptItem[]): TimelineModel {
+  const [held, setHeld] = useState(() => readTimeline(transcript));
+  if (held.transcript === transcript) return held;
+  const model = readTimeline(transcript, held);
+  setHeld(model);
+  return model;
+}
+
+/** Which tool calls the reader has opened. They stay open for as long as the transcript has them. */
+function useExpandedToolCalls(transcript: readonly TranscriptItem[]) {
+  const [held, setHeld] = useState<ExpandedToolCalls>({ transcript, ids: new Set() });
+  const expanded = held.transcript === transcript ? held : { transcript, ids: withoutGoneCalls(held.ids, transcript) };
+  if (expanded !== held) setHeld(expanded);
+  const toggle = useCallback((callId: string) => {
+    setHeld(({ ids, ...rest }) => {
+      const next = new Set(ids);
+      if (!next.delete(callId)) next.add(callId);
+      return { ...rest, ids: next };
+    });
+  }, []);
+  return [expanded.ids, toggle] as const;
+}
+
+interface ExpandedToolCalls {
+  transcript: readonly TranscriptItem[];
+  ids: ReadonlySet<string>;
+}
+
+function withoutGoneCalls(ids: ReadonlySet<string>, transcript: readonly TranscriptItem[]): ReadonlySet<string> {
+  if (ids.size === 0) return ids;
+  const kept = transcript.flatMap((item) => (item.kind === 'tool' && ids.has(item.callId) ? [item.callId] : []));
+  return kept.length === ids.size ? ids : new Set(kept);
+}
+
+/** So many rows a virtualised list can measure in passing, without being replaced by the whole one. */
+const FEW_ROWS = 80;
+
+function useIsVirtualized(
+  { transcript, hasUnreliableHeights }: TimelineModel,
+  heights: RowHeights,
+  disabled: boolean,
+  isSearching: boolean,
+): boolean {
+  const [wasVirtualized, setWasVirtualized] = useState(false);
+  const isPossible = !isSearching && !hasUnreliableHeights && transcript.length > VIRTUALIZATION_THRESHOLD;
+  const knowsMost = () => transcript.filter((item) => !heights.has(item.id)).length <= FEW_ROWS;
+  const isVirtualized = isPossible && (!disabled || (wasVirtualized && knowsMost()));
+  if (isVirtualized !== wasVirtualized) setWasVirtualized(isVirtualized);
+  return isVirtualized;
+}
+
+/** A new closure draws no thousands of rows again; only an action that comes or goes does. */
+function useAction<Args extends unknown[]>(action: ((...args: Args) => void) | undefined) {
+  const stable = useStableCallback((...args: Args) => action?.(...args));
+  return action && stable;
+}
+
+interface MeasuredSignalProps {
+  transcript: readonly TranscriptItem[];
+  heights: RowHeights;
+  onMeasured: (() => void) | undefined;
+}
+
+/** Tells, again after every change, that all rows have a true height. */
+function MeasuredSignal({ transcript, heights, onMeasured }: MeasuredSignalProps) {
+  const version = useSyncExternalStore(heights.subscribe, heights.getVersion);
+  useLayoutEffect(() => {
+    if (transcript.every((item) => heights.has(item.id))) onMeasured?.();
+  }, [transcript, heights, version, onMeasured]);
+  return null;
+}
+
+/** False when the row is not in the page. */
+function scrollToRow(pane: HTMLElement, id: string, drawing: RowDrawing | null): boolean {
+  const row = findRow(pane, id);
+  if (!row) return false;
+  const offset = () => Math.max(0, pane.scrollTop + distanceFromPaneTop(pane, row) - SCROLL_TO_PADDING_PX);
+  if (!drawing || drawing.isFinished()) {
+    scrollSmoothly(pane, offset);
+  } else {
+    // Rows drawn on the way would end a smooth scroll, so it goes there at once, and again when the rows there stand.
+    scrollPaneTo(pane, offset());
+    drawing.drawVisible();
+    scrollPaneTo(pane, offset());
+  }
+  return true;
+}

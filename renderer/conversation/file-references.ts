@@ -1,0 +1,29 @@
+export const URL_SCHEME = /^[a-z][a-z\d+.-]*:/i;
+export const WINDOWS_ABSOLUTE_PATH = /^[a-z]:[\\/]/i;
+export const COMMON_FILE_EXTENSION = /\.[a-z\d][\w.-]{0,15}$/i;
+export const LINE_SUFFIX = /(?::\d+(?::\d+)?|#L\d+(?:C\d+)?)$/i;
+
+/** The file that a link or a piece of code in a message names, if it names one on this machine. */
+export function localFilePathFromReference(reference: string): string | undefined {
+  let path = reference.trim();
+  if (/[\n\r]/.test(path)) return undefined;
+  if (path.startsWith('file://')) {
+    const decoded = pathOfFileAddress(path);
+    if (decoded === undefined) return undefined;
+    path = decoded;
+  } else if (URL_SCHEME.test(path) && !WINDOWS_ABSOLUTE_PATH.test(path)) {
+    return undefined;
+  }
+  path = path.replace(LINE_SUFFIX, '').replace(/^["']/, '').replace(/["']$/, '').trim();
+  if (path === '' || path === '.' || path === '..' || /^\.\.[\\/]/.test(path)) return undefined;
+  return /[\\/]/.test(path) || COMMON_FILE_EXTENSION.test(path) ? path : undefined;
+}
+
+function pathOfFileAddress(address: string): string | undefined {
+  try {
+    // "file:///C:/a.docx" names C:/a.docx, not /C:/a.docx.
+    return decodeURIComponent(new URL(address).pathname).replace(/^\/(?=[a-z]:\/)/i, '');
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import { useI18n } from '../ui/i18n.tsx';
+import { ThreadDialog } from './thread-dialog.tsx';
+
+export type ForkEnvironment = 'local' | 'worktree';
+
+interface ForkModalProps {
+  submitting: boolean;
+  error?: string | undefined;
+  messagePreview?: string | undefined;
+  canUseWorktree: boolean;
+  onClose: () => void;
+  onSubmit: (environment: ForkEnvironment) => void;
+}
+
+/** Asks where a conversation that begins at an answer is to go on. */
+export function ForkModal({ submitting, error, messagePreview, canUseWorktree, onClose, onSubmit }: ForkModalProps) {
+  const { t } = useI18n();
+  const [environment, setEnvironment] = useState<ForkEnvironment>('local');
+  return (
+    <ThreadDialog
+      kind={t('Fork conversation')}
+      title={t('Start a new thread')}
+      closeLabel={t('Close fork modal')}
+      error={error}
+      isBusy={submitting}
+      onClose={onClose}
+      onEscape={onClose}
+      onBackdrop={onClose}
+      findFocus={(dialog) => dialog.querySelector<HTMLElement>('.is-primary')}
+      focusKey=""
+    >
+      <p>
+        {t(
+          'Forks the conversation up to and including this response into a new sidebar thread with an empty composer, so you can continue it in a different direction. The original thread stays untouched.',
+        )}
+      </p>
+      {messagePreview && <p className="fork-preview">{messagePreview}</p>}
+      <div className="segments" role="group" aria-label={t('Fork environment')}>
+        <button type="button" aria-pressed={environment === 'local'} onClick={() => setEnvironment('local')}>
+          {t('Same worktree')}
+        </button>
+        <button
+          type="button"
+          aria-pressed={environment === 'worktree'}
+          disabled={!canUseWorktree}
+          title={canUseWorktree ? undefined : t("This workspace can't create worktrees.")}
+          onClick={() => setEnvironment('worktree')}
+        >
+          {t('New worktree')}
+        </button>
+      </div>
+      <footer className="dialog-actions">
+        <p className="hint">
+          {environment === 'worktree'
+            ? t('A fresh worktree is created and the forked thread opens there.')
+            : t('The forked thread opens in the same folder as the original.')}
+        </p>
+        <button type="button" className="button" disabled={submitting} onClick={onClose}>
+          {t('Cancel')}
+        </button>
+        <button type="button" className="button is-primary" disabled={submitting} onClick={() => onSubmit(environment)}>
+          {submitting ? t('Forking…') : t('Fork thread')}
+        </button>
+      </footer>
+    </ThreadDialog>
+  );
+}

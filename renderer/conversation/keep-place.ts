@@ -1,0 +1,104 @@
+import { createContext } from 'react';
+import { cssEscape, isNearBottom } from './display.ts';
+import { firstIndex } from './timeline-window.ts';
+
+/** Makes a change to the rows of a timeline without moving what the reader sees. */
+export type KeepPlace = (change: () => void) => void;
+
+/** For rows that go on drawing themselves after they have appeared. */
+export const PlaceKeeper = createContext<KeepPlace>((change) => change());
+
+/** The row at the upper edge of the view, and where it stood. */
+export interface TimelineViewportAnchor {
+  messageId: string;
+  /** From the upper edge of the pane to that of the row; negative when the row begins above. */
+  viewportY: number;
+}
+
+/** Where the reader is: at the end, which stays in view whatever comes, or at a row. */
+export type ReadingPlace = 'end' | TimelineViewportAnchor | undefined;
+
+export function keepPlaceIn(pane: HTMLElement, change: () => void): void {
+  const place = readingPlace(pane);
+  change();
+  returnToPlace(pane, place);
+}
+
+export function readingPlace(pane: HTMLElement): ReadingPlace {
+  return isNearBottom(pane) ? 'end' : captureTimelineViewportAnchor(pane);
+}
+
+export function returnToPlace(pane: HTMLElement, place: ReadingPlace): void {
+  if (place === 'end') scrollPaneTo(pane, pane.scrollHeight);
+  else if (place) returnToAnchor(pane, place);
+}
+
+export function captureTimelineViewportAnchor(pane: HTMLElement): TimelineViewportAnchor | undefined {
+  if (pane.clientWidth === 0 || pane.clientHeight === 0) return undefined;
+  const { top, bottom } = pane.getBoundingClientRect();
+  const row = firstRowBelow(pane, top);
+  const rowTop = row?.getBoundingClientRect().top ?? bottom;
+  const messageId = row?.dataset['messageId'];
+  return messageId && rowTop < bottom ? { messageId, viewportY: rowTop - top } : undefined;
+}
+
+/** False when the row is not on the page. */
+export function returnToAnchor(pane: HTMLElement, { messageId, viewportY }: TimelineViewportAnchor): boolean {
+  const row = findRow(pane, messageId);
+  if (!row) return false;
+  scrollPaneTo(pane, pane.scrollTop + distanceFromPaneTop(pane, row) - viewportY);
+  return true;
+}
+
+/** Writing an offset ends a scroll that is under way, also when nothing changes, so it is written only when needed. */
+export function scrollPaneTo(pane: HTMLElement, offset: number): void {
+  const reachable = Math.max(0, Math.min(offset, pane.scrollHeight - pane.clientHeight));
+  if (Math.abs(pane.scrollTop - reachable) >= 0.5) pane.scrollTop = reachable;
+}
+
+/** The longest that a smooth scroll takes. */
+const SMOOTH_MS = 1000;
+
+/**
+ * Scrolls smoothly to a place that is asked for again at the end: rows on the way may turn out taller than they seemed,
+ * and setting the pane right for them ends the scroll early. The reader can still interrupt it.
+ */
+export function scrollSmoothly(pane: HTMLElement, offset: () => number): void {
+  const target = offset();
+  if (Math.abs(target - pane.scrollTop) < 1) return;
+  const arrival = new AbortController();
+  const options = { signal: arrival.signal, passive: true };
+  const end = () => arrival.abort();
+  const arrive = () => {
+    end();
+    scrollPaneTo(pane, offset());
+  };
+  pane.addEventListener('scrollend', arrive, options);
+  for (const input of ['wheel', 'pointerdown']) pane.addEventListener(input, end, options);
+  setTimeout(end, SMOOTH_MS);
+  pane.scrollTo({ top: target, behavior: 'smooth' });
+}
+
+/** Rows stand in blocks where there are many, so that those far from the view needn't be laid out to find one. */
+export function rowBlocks(pane: HTMLElement): ArrayLike<HTMLElement> {
+  const blocks = pane.querySelectorAll<HTMLElement>('.timeline-block');
+  return blocks.length > 0 ? blocks : [pane];
+}
+
+/** The first row that reaches below a height in the window. */
+export function firstRowBelow(pane: HTMLElement, y: number): HTMLElement | undefined {
+  const blocks = rowBlocks(pane);
+  const firstBelow = (elements: ArrayLike<HTMLElement>) =>
+    firstIndex(elements.length, (index) => elements[index]!.getBoundingClientRect().bottom > y);
+  const block = blocks[firstBelow(blocks)];
+  const rows = block?.querySelectorAll<HTMLElement>('[data-message-id]') ?? [];
+  return rows[firstBelow(rows)];
+}
+
+export function findRow(pane: HTMLElement, messageId: string): HTMLElement | null {
+  return pane.querySelector<HTMLElement>(`[data-message-id="${cssEscape(messageId)}"]`);
+}
+
+export function distanceFromPaneTop(pane: HTMLElement, row: HTMLElement): number {
+  return row.getBoundingClientRect().top - pane.getBoundingClientRect().top;
+}

@@ -1,0 +1,158 @@
+import type { Element, Properties, Root as HastRoot } from 'hast';
+import { toJsxRuntime } from 'hast-util-to-jsx-runtime';
+import type { Html, Root, RootContent } from 'mdast';
+import { createElement, type ReactElement } from 'react';
+import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
+import remarkCjkFriendly from 'remark-cjk-friendly';
+import remarkParse from 'remark-parse';
+import remarkRehype from 'remark-rehype';
+import { unified } from 'unified';
+import { visit } from 'unist-util-visit';
+import { remarkEndBareLinks } from './bare-links.ts';
+import { REMARK_PLUGINS } from './citations.ts';
+import { URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
+import { messageParts } from './message-parts.tsx';
+
+/**
+ * A message as far as it is drawn. An answer that grows is drawn on from here: blocks that can't change any more stay
+ * the very elements they were, so that only the end of the message is drawn again.
+ */
+export interface DrawnMarkdown {
+  /** The drawn part of the message: all of it, or its beginning when it is long. */
+  text: string;
+  blocks: readonly DrawnBlock[];
+  /** The last blocks, which the next words may still change. */
+  openBlocks: readonly DrawnBlock[];
+  /** The passages cited in `blocks`, in the order of their numbers. */
+  cited: readonly string[];
+  /** Keeps the footnotes of this message apart from those of others. */
+  idPrefix: string;
+}
+
+interface DrawnBlock {
+  /** Where it begins in the message: the same for a block that was open and is finished. */
+  start: number;
+  element: ReactElement;
+}
+
+/** How much is drawn in one go, so that a long message never holds up the page. */
+const PIECE = 24_000;
+/** A longer single block is data and stays as it was written. */
+const LONGEST_BLOCK = 100_000;
+/** Link definitions may change everything before them. A longer message is drawn without them. */
+const LONGEST_TEXT_WITH_DEFINITIONS = 60_000;
+
+let messageCount = 0;
+
+/** Draws the next piece of a message. Call it again with its result until all of `message` is drawn. */
+export function drawMarkdown(previous: DrawnMarkdown | undefined, message: string): DrawnMarkdown {
+  const idPrefix = previous?.idPrefix ?? `message-${++messageCount}-`;
+  const known = previous && message.startsWith(previous.text) ? previous : undefined;
+  const text = nextPiece(message, known?.text.length ?? 0);
+  const blocks = known ? [...known.blocks] : [];
+  const cited = known ? [...known.cited] : [];
+  const from = known?.openBlocks[0]?.start ?? 0;
+  const open = text.slice(from);
+  const asWritten = () => ({ text: message, blocks, openBlocks: [plainBlock(message, from)], cited, idPrefix });
+  if (open.length > LONGEST_BLOCK || isNestedTooDeep(open)) return asWritten();
+  try {
+    if (text.length <= LONGEST_TEXT_WITH_DEFINITIONS && hasDefinition(open)) {
+      const element = drawNodes(processor.parse(text).children, [], idPrefix);
+      return { text, blocks: [], openBlocks: [{ start: 0, element }], cited: [], idPrefix };
+    }
+    const nodes = processor.parse(open).children;
+    const draw = (node: RootContent, ids: string[]): DrawnBlock => {
+      const start = from + lineStart(open, node.position!.start.offset!);
+      return { start, element: drawNodes([node], ids, idPrefix) };
+    };
+    // Two blocks stay open, not one: "text⏎***" is a rule below a text until "bold***" follows.
+    blocks.push(...nodes.slice(0, -2).map((node) => draw(node, cited)));
+    const citedInAll = [...cited];
+    return { text, blocks, openBlocks: nodes.slice(-2).map((node) => draw(node, citedInAll)), cited, idPrefix };
+  } catch (error) {
+    console.warn('corvelane: a message is shown as it was written, since it could not be drawn', error);
+    return asWritten();
+  }
+}
+
+/** Code is told by its indentation, so a block is read again from the start of its line. */
+function lineStart(text: string, offset: number): number {
+  return text.lastIndexOf('\n', offset - 1) + 1;
+}
+
+function nextPiece(message: string, drawn: number): string {
+  if (message.length - drawn <= PIECE) return message;
+  const lineEnd = message.lastIndexOf('\n', drawn + PIECE);
+  return message.slice(0, lineEnd > drawn ? lineEnd + 1 : drawn + PIECE);
+}
+
+function plainBlock(message: string, start: number): DrawnBlock {
+  return { start, element: createElement('p', { className: 'as-written' }, message.slice(start)) };
+}
+
+/** `[name]: address` at the start of a line, also inside lists and quotations. */
+function hasDefinition(text: string): boolean {
+  return /^[ >\t*+\-\d.)]*\[[^\]\n]+\]:/m.test(text);
+}
+
+/** Nobody writes forty lists inside each other, and the parser takes minutes for a few thousand. */
+function isNestedTooDeep(text: string): boolean {
+  return /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){40}/m.test(text);
+}
+
+const processor = unified()
+  .use(remarkParse)
+  // Without it "**注意：**请核对" keeps its asterisks, as Chinese text has no spaces around its words.
+  .use(remarkCjkFriendly)
+  .use(REMARK_PLUGINS)
+  .use(remarkEndBareLinks)
+  .use(remarkRehype, {
+    clobberPrefix: '',
+    footnoteLabelProperties: { className: ['visually-hidden'] },
+    handlers: {
+      html: (_state: unknown, node: Html, parent: RootContent | Root | undefined) => markupAsText(node, parent),
+    },
+  })
+  .freeze();
+
+function drawNodes(nodes: RootContent[], cited: string[], idPrefix: string): ReactElement {
+  const tree = processor.runSync({ type: 'root', children: nodes } satisfies Root, { data: { citations: cited } });
+  makeSafe(tree, idPrefix);
+  return toJsxRuntime(tree, { Fragment, jsx, jsxs, components: messageParts, ignoreInvalidStyle: true });
+}
+
+/** Markup in a message is shown, never obeyed. An agent also writes placeholders such as <name> that way. */
+function markupAsText(node: Html, parent: RootContent | Root | undefined): Element | { type: 'text'; value: string } {
+  const text = { type: 'text', value: node.value } as const;
+  const isBlock =
+    parent === undefined || ['root', 'blockquote', 'listItem', 'footnoteDefinition'].includes(parent.type);
+  return isBlock
+    ? { type: 'element', tagName: 'p', properties: { className: ['as-written'] }, children: [text] }
+    : text;
+}
+
+function makeSafe(tree: HastRoot, idPrefix: string): void {
+  visit(tree, 'element', ({ properties }) => {
+    for (const name of ['href', 'src'] as const) {
+      if (typeof properties[name] === 'string' && !isSafeAddress(properties[name])) delete properties[name];
+    }
+    keepIdsApart(properties, idPrefix);
+  });
+}
+
+function isSafeAddress(address: string): boolean {
+  // Browsers overlook these characters when they read an address.
+  const scheme = URL_SCHEME.exec(address.replace(/[\0-\x20]/g, ''))?.[0].toLowerCase();
+  if (!scheme || WINDOWS_ABSOLUTE_PATH.test(address)) return true;
+  return ['corvelane-file:', 'file:', 'http:', 'https:', 'mailto:'].includes(scheme);
+}
+
+/** Footnotes of all messages would bear the same ids. */
+function keepIdsApart(properties: Properties, idPrefix: string): void {
+  if (properties['id']) properties['id'] = idPrefix + String(properties['id']);
+  if (Array.isArray(properties['ariaDescribedBy'])) {
+    properties['ariaDescribedBy'] = properties['ariaDescribedBy'].map((id) => idPrefix + String(id));
+  }
+  const href = properties['href'];
+  if (typeof href === 'string' && href.startsWith('#fn')) properties['href'] = `#${idPrefix}${href.slice(1)}`;
+}

@@ -1,0 +1,136 @@
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { caseContextBlock } from './case-context.ts';
+import { caseSourceEvent } from './citations.ts';
+import { MessageMarkdown } from './message-markdown.tsx';
+
+let container: HTMLElement;
+let root: Root;
+beforeEach(() => {
+  container = document.createElement('div');
+  document.body.append(container);
+  root = createRoot(container);
+});
+afterEach(() => {
+  root.unmount();
+  container.remove();
+});
+
+const opened = vi.fn();
+const show = (text: string, onOpen: ((path: string) => void) | undefined = opened) =>
+  flushSync(() => root.render(<MessageMarkdown text={text} onOpenLocalFile={onOpen} />));
+const html = (text: string) => {
+  show(text);
+  return container.innerHTML.replace(/ (type|title|target|rel)="[^"]*"/g, '');
+};
+
+const A = '0b5f3c1e-1111-4222-8333-44445555AAAA';
+const B = '1c6f3c1e-1111-4222-8333-444455556666';
+
+test('passages are numbered by their first appearance, wherever it stands', () => {
+  show(`One [[${A}-1]].\n\n- again [[${A}-1]]\n\n| a |\n|-|\n| [[${B}-12]] |\n\n\`[[${A}-9]]\` [[word]] [[${B}]]`);
+  const citations = [...container.querySelectorAll<HTMLElement>('.citation')];
+  expect(citations.map((citation) => citation.textContent)).toEqual(['1', '1', '2']);
+  expect(container.textContent).toContain(`[[${A}-9]] [[word]] [[${B}]]`);
+
+  const asked = vi.fn();
+  window.addEventListener(caseSourceEvent, (event) => asked((event as CustomEvent).detail), { once: true });
+  citations[2]!.click();
+  expect(asked).toHaveBeenCalledWith(`${B}-12`);
+});
+
+test.each([
+  [
+    'bold beside Chinese punctuation',
+    '**注意：**请核对**《民法典》**第',
+    '<p><strong>注意：</strong>请核对<strong>《民法典》</strong>第</p>',
+  ],
+  ['a range of prices', '租金100~200元，押金300~400元', '<p>租金100~200元，押金300~400元</p>'],
+  [
+    'bare addresses in a Chinese sentence',
+    '见https://a.b/c，以及https://d.e。',
+    '<p>见<a href="https://a.b/c">https://a.b/c</a>，以及<a href="https://d.e">https://d.e</a>。</p>',
+  ],
+  ['markup in a line', 'for <name> <b>x</b>', '<p>for &lt;name&gt; &lt;b&gt;x&lt;/b&gt;</p>'],
+  [
+    'markup of its own',
+    '<script>\nalert(1)\n</script>',
+    '<p class="as-written">&lt;script&gt;\nalert(1)\n&lt;/script&gt;</p>',
+  ],
+  [
+    'an address that is a program',
+    '[x](javascript:alert(1)) [y](JaVaScript&colon;alert(1))',
+    '<p><span>x</span> <span>y</span></p>',
+  ],
+  ['a picture from the web', '![plan](https://a.b/p.png)', '<p><a href="https://a.b/p.png">plan</a></p>'],
+])('%s', (_, text, expected) => {
+  expect(html(text)).toBe(expected);
+});
+
+test('files that a message names open with their real path', () => {
+  show(
+    [
+      '[lease](docs/%E5%90%88%E5%90%8C.docx#L3) [a](<docs/合同 二.docx>) `notes/a.md:12` `word` `https://a.b/c.md`',
+      '```\nnotes/b.md\n```',
+      '```text\nnotes/c.md\n```',
+      `[the *new* lease](corvelane-file:${A}:${B})`,
+    ].join('\n\n'),
+  );
+  opened.mockClear();
+  for (const link of container.querySelectorAll<HTMLElement>('.file-link')) link.click();
+  expect(opened.mock.calls.flat()).toEqual(['docs/合同.docx', 'docs/合同 二.docx', 'notes/a.md', 'notes/b.md']);
+  expect(container.querySelector('.file-card strong')!.textContent).toBe('the new lease');
+});
+
+test('a prompt shows what it is about below its text', () => {
+  const context = caseContextBlock({ files: [{ fileId: A, versionId: B, name: 'Lease.docx' }], quote: 'One *line*.' });
+  show(`Ask${context}`);
+  expect(container.querySelector('.file-card strong')!.textContent).toBe('Lease.docx');
+  expect(container.querySelector('blockquote')!.textContent).toBe('One *line*.');
+  flushSync(() => root.render(<MessageMarkdown text={context} />));
+  expect(container.textContent).toBe('Lease.docxOne *line*.');
+});
+
+test('an answer that grows ends up as if it had come at once, and keeps its finished parts', () => {
+  const answer = `# Title\ntext\n***\n\n1. one\n2. two\n\n   more [[${A}-1]]\n\n> quote\nlazy\n\n\`\`\`\ncode\n\n# no title\n\`\`\`\n\nlast [[${B}-2]] [[${A}-1]]\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\nend`;
+  show(answer);
+  const whole = container.innerHTML;
+  show('');
+  let first: Element | null = null;
+  for (let length = 1; length <= answer.length; length++) {
+    show(answer.slice(0, length));
+    if (length === 60) first = container.firstElementChild;
+  }
+  expect(container.innerHTML).toBe(whole);
+  expect(container.firstElementChild).toBe(first);
+});
+
+test('link definitions and footnotes reach the whole message and no other', () => {
+  show('[lease][1] and note[^a]\n\n[1]: https://a.b/c\n\n[^a]: The note');
+  expect(container.querySelector('a[href="https://a.b/c"]')!.textContent).toBe('lease');
+  const reference = container.querySelector<HTMLAnchorElement>('sup a')!;
+  expect(container.querySelector(reference.hash)!.textContent).toContain('The note');
+  expect(reference.hash).toMatch(/^#message-\d+-/);
+});
+
+test.each([
+  ['lists inside each other', '- '.repeat(5000)],
+  ['quotations inside each other', `${'>'.repeat(20_000)}a`],
+  ['an open fence', `\`\`\`\n${'a line of code\n'.repeat(60_000)}`],
+  ['a table of 10,000 rows', `|a|b|\n|-|-|\n${'|1|2|\n'.repeat(10_000)}`],
+  ['links that never close', '[a]('.repeat(5000)],
+  ['one word of a megabyte', 'x'.repeat(1_000_000)],
+  ['an answer of a megabyte', 'A paragraph with **bold** words and a [link](https://a.b).\n\n'.repeat(17_000)],
+])('%s hold up the page for no second and stay readable', async (_, text) => {
+  const start = performance.now();
+  show(text);
+  expect(performance.now() - start).toBeLessThan(1000);
+  expect(container.textContent.length).toBeGreaterThan(0);
+});
+
+test('a long message is drawn to its end, piece by piece', async () => {
+  show('A **paragraph**.\n\n'.repeat(8000));
+  expect(container.querySelectorAll('strong').length).toBeLessThan(8000);
+  await vi.waitFor(() => expect(container.querySelectorAll('strong')).toHaveLength(8000), 10_000);
+});

@@ -1,0 +1,118 @@
+import type { Components } from 'hast-util-to-jsx-runtime';
+import { createContext, use, type ComponentProps, type MouseEvent, type ReactNode } from 'react';
+import { useI18n } from '../ui/i18n.tsx';
+import { caseSourceEvent, caseSourcePrefix, isCaseSourceId } from './citations.ts';
+import { ConversationFileCard } from './conversation-file-card.tsx';
+import { localFilePathFromReference } from './file-references.ts';
+import { LocalFileLink } from './local-file-link.tsx';
+
+export interface MessageFileActions {
+  /** Given a path or a `corvelane-file:` link. */
+  onOpenLocalFile?: ((path: string) => void) | undefined;
+  onRevealLocalFile?: ((path: string) => void) | undefined;
+}
+
+/** The parts of a message are drawn once and kept; what they can do comes to them this way. */
+export const MessageFiles = createContext<MessageFileActions>({});
+
+/** How the parts of a message are drawn that are more than plain Markdown. */
+export const messageParts: Components = {
+  a: MessageLink,
+  code: MessageCode,
+  img: MessageImage,
+  table: MessageTable,
+};
+
+function MessageLink({ href, children, ...rest }: ComponentProps<'a'>) {
+  const { onOpenLocalFile, onRevealLocalFile } = use(MessageFiles);
+  if (!href) return <span>{children}</span>;
+  if (href.startsWith('corvelane-file:') && onOpenLocalFile) {
+    return <ConversationFileCard path={href} name={textOf(children)} onOpen={onOpenLocalFile} />;
+  }
+  if (href.startsWith(caseSourcePrefix) && isCaseSourceId(href.slice(caseSourcePrefix.length))) {
+    return <CitationButton id={href.slice(caseSourcePrefix.length)}>{children}</CitationButton>;
+  }
+  if (href.startsWith('#')) {
+    return (
+      <a {...rest} href={href} onClick={scrollToTarget}>
+        {children}
+      </a>
+    );
+  }
+  const path = onOpenLocalFile && localFilePathFromReference(unescapedPath(href));
+  if (path) {
+    return (
+      <LocalFileLink path={path} onOpen={onOpenLocalFile} onReveal={onRevealLocalFile}>
+        {children}
+      </LocalFileLink>
+    );
+  }
+  return (
+    <a {...rest} href={href} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  );
+}
+
+function CitationButton({ id, children }: { id: string; children: ReactNode }) {
+  const { t } = useI18n();
+  const showSource = () => document.dispatchEvent(new CustomEvent(caseSourceEvent, { detail: id, bubbles: true }));
+  return (
+    <button type="button" className="citation" title={t('View original source')} onClick={showSource}>
+      {children}
+    </button>
+  );
+}
+
+/** Code is not coloured. A piece of code that names a file opens it. */
+function MessageCode({ className, children }: ComponentProps<'code'>) {
+  const { onOpenLocalFile, onRevealLocalFile } = use(MessageFiles);
+  const text = textOf(children).replace(/\n$/, '');
+  const code = <code className={className}>{text}</code>;
+  const path = className === undefined && onOpenLocalFile ? localFilePathFromReference(text) : undefined;
+  if (!path || !onOpenLocalFile) return code;
+  return (
+    <LocalFileLink path={path} onOpen={onOpenLocalFile} onReveal={onRevealLocalFile}>
+      {code}
+    </LocalFileLink>
+  );
+}
+
+/** Pictures are never fetched, for their address could carry words of the case away. They are links like others. */
+function MessageImage({ src, alt }: ComponentProps<'img'>) {
+  return <MessageLink href={src}>{alt || src}</MessageLink>;
+}
+
+/** Wide tables scroll by themselves. */
+function MessageTable(props: ComponentProps<'table'>) {
+  return (
+    <div className="prose-table">
+      <table {...props} />
+    </div>
+  );
+}
+
+/** Markdown writes paths as addresses: "合同.docx" arrives escaped. */
+function unescapedPath(href: string): string {
+  if (href.startsWith('file:')) return href;
+  try {
+    return decodeURIComponent(href);
+  } catch {
+    return href;
+  }
+}
+
+/** Footnotes lie in the same message, and the window itself never goes anywhere. */
+function scrollToTarget(event: MouseEvent<HTMLAnchorElement>): void {
+  event.preventDefault();
+  document.getElementById(event.currentTarget.hash.slice(1))?.scrollIntoView({ block: 'center' });
+}
+
+function textOf(node: ReactNode): string {
+  if (typeof node === 'string' || typeof node === 'number') return String(node);
+  if (Array.isArray(node)) return node.map(textOf).join('');
+  if (typeof node === 'object' && node !== null && 'props' in node) {
+    return textOf((node.props as { children?: ReactNode }).children);
+  }
+  return '';
+}

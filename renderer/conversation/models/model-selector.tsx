@@ -1,0 +1,256 @@
+import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import type { RuntimeSnapshot } from '../../../common/runtime.ts';
+import { useI18n } from '../../ui/i18n.tsx';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
+import {
+  buildModelOptions,
+  buildThinkingOptions,
+  groupByProvider,
+  MODEL_OPTIONS_EMPTY_TITLE,
+  type ModelOption,
+  type ThinkingOption,
+} from './model-options.ts';
+
+interface ModelSelectorProps {
+  runtime: RuntimeSnapshot | undefined;
+  provider: string | undefined;
+  modelId: string | undefined;
+  thinkingLevel: string | undefined;
+  disabled?: boolean;
+  dropdownPlacement?: 'above' | 'below';
+  /** Shows the control also when there is nothing to choose. */
+  showEmptyModelControl?: boolean;
+  unselectedModelLabel?: string;
+  emptyModelLabel?: string;
+  emptyModelTitle?: string;
+  onSetModel: (provider: string, modelId: string) => void;
+  onSetThinking: (level: string) => void;
+}
+
+/** Which model answers, and how much it thinks: two quiet buttons with a list each. */
+export function ModelSelector(props: ModelSelectorProps) {
+  const { runtime, provider, modelId, thinkingLevel, disabled = false, dropdownPlacement = 'above' } = props;
+  const { t } = useI18n();
+  const control = useRef<HTMLSpanElement>(null);
+  const [open, setOpen] = useState<'models' | 'thinking'>();
+  const close = () => setOpen(undefined);
+  const toggle = (list: typeof open) => setOpen(open === list ? undefined : list);
+  useLeaving(control, open !== undefined, close);
+
+  const options = buildModelOptions(runtime);
+  const thinkingOptions = buildThinkingOptions(runtime, provider, modelId);
+  const isChosen = provider !== undefined && modelId !== undefined;
+  const showsModel = isChosen || options.length > 0 || props.showEmptyModelControl;
+  if (window.corvelaneApp?.managedModels || (!showsModel && !thinkingLevel)) return null;
+
+  const unchosenLabel =
+    options.length > 0 ? (props.unselectedModelLabel ?? 'Choose model') : (props.emptyModelLabel ?? 'Choose model');
+  return (
+    <span ref={control} className={`model-selector is-${dropdownPlacement}`}>
+      {showsModel && (
+        <Badge
+          label={isChosen ? `${provider}:${modelId}` : t(unchosenLabel)}
+          disabled={disabled}
+          isOpen={open === 'models'}
+          onToggle={() => toggle('models')}
+        >
+          <ModelList
+            options={options}
+            isCurrent={(option) => option.providerId === provider && option.modelId === modelId}
+            emptyTitle={props.emptyModelTitle ?? MODEL_OPTIONS_EMPTY_TITLE}
+            onChoose={(option, isCurrent) => {
+              close();
+              if (!isCurrent) props.onSetModel(option.providerId, option.modelId);
+            }}
+          />
+        </Badge>
+      )}
+      {thinkingLevel && (
+        <Badge
+          label={thinkingLevel}
+          disabled={disabled || thinkingOptions.length === 0}
+          isOpen={open === 'thinking'}
+          onToggle={() => toggle('thinking')}
+        >
+          <ThinkingList
+            options={thinkingOptions}
+            current={thinkingLevel}
+            onChoose={({ value }) => {
+              close();
+              if (value !== thinkingLevel) props.onSetThinking(value);
+            }}
+          />
+        </Badge>
+      )}
+    </span>
+  );
+}
+
+interface BadgeProps {
+  label: string;
+  disabled: boolean;
+  isOpen: boolean;
+  onToggle: () => void;
+  children: ReactNode;
+}
+
+function Badge({ label, disabled, isOpen, onToggle, children }: BadgeProps) {
+  const anchorName = `--model-badge${useId()}`;
+  const button = useRef<HTMLButtonElement>(null);
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        className="button is-quiet is-small model-badge"
+        style={{ anchorName }}
+        disabled={disabled}
+        aria-haspopup="listbox"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+      >
+        <span className="one-line">{label}</span>
+      </button>
+      {isOpen && !disabled && (
+        <BadgeMenu anchorName={anchorName} returnTo={button}>
+          {children}
+        </BadgeMenu>
+      )}
+    </>
+  );
+}
+
+interface BadgeMenuProps {
+  anchorName: string;
+  returnTo: RefObject<HTMLElement | null>;
+  children: ReactNode;
+}
+
+function BadgeMenu({ anchorName, returnTo, children }: BadgeMenuProps) {
+  const menu = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const [element, button] = [menu.current, returnTo.current];
+    return () => {
+      // Before the menu leaves the page, or the focus would be lost with it.
+      if (element?.contains(document.activeElement)) button?.focus();
+    };
+  }, [returnTo]);
+  return (
+    <div
+      ref={menu}
+      className="menu"
+      style={{ positionAnchor: anchorName }}
+      onWheel={(event) => event.stopPropagation()}
+    >
+      {children}
+    </div>
+  );
+}
+
+interface ModelListProps {
+  options: readonly ModelOption[];
+  isCurrent: (option: ModelOption) => boolean;
+  emptyTitle: string;
+  onChoose: (option: ModelOption, isCurrent: boolean) => void;
+}
+
+function ModelList({ options, isCurrent, emptyTitle, onChoose }: ModelListProps) {
+  const { t } = useI18n();
+  const [filter, setFilter] = useState('');
+  const sought = filter.toLowerCase();
+  const found = options.filter(({ label, modelId, providerId }) =>
+    [label, modelId, providerId].some((text) => text.toLowerCase().includes(sought)),
+  );
+  const isFilteredOut = options.length > 0 && filter.trim() !== '';
+  return (
+    <>
+      <input
+        className="field"
+        aria-label={t('Filter models...')}
+        placeholder={t('Filter models...')}
+        ref={focusWhenShown}
+        value={filter}
+        onChange={(event) => setFilter(event.target.value)}
+      />
+      {groupByProvider(found).map(({ provider, items }) => (
+        <section key={provider} aria-label={provider}>
+          <p className="menu-heading">{provider}</p>
+          {items.map((option) => {
+            const current = isCurrent(option);
+            return (
+              <button
+                key={option.modelId}
+                type="button"
+                className="menu-row"
+                aria-current={current || undefined}
+                onClick={() => onChoose(option, current)}
+              >
+                <span className="one-line">{option.label}</span>
+                {current && <span className="menu-end">{t('active')}</span>}
+              </button>
+            );
+          })}
+        </section>
+      ))}
+      {found.length === 0 && (
+        <p className="menu-empty">
+          <strong>{t(isFilteredOut ? 'No matching models' : emptyTitle)}</strong>
+          {isFilteredOut && t('Try a different filter.')}
+        </p>
+      )}
+    </>
+  );
+}
+
+interface ThinkingListProps {
+  options: readonly ThinkingOption[];
+  current: string;
+  onChoose: (option: ThinkingOption) => void;
+}
+
+function ThinkingList({ options, current, onChoose }: ThinkingListProps) {
+  const { t } = useI18n();
+  return (
+    <>
+      <p className="menu-heading">{t('Thinking Level')}</p>
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          className="menu-row"
+          aria-checked={option.value === current}
+          role="menuitemradio"
+          onClick={() => onChoose(option)}
+        >
+          <span className="menu-text">
+            <span>{t(option.label)}</span>
+            <small>{t(option.description)}</small>
+          </span>
+        </button>
+      ))}
+    </>
+  );
+}
+
+function focusWhenShown(element: HTMLElement | null): void {
+  element?.focus({ preventScroll: true });
+}
+
+/** Closes an open list when the mouse is pressed outside, or Escape is. */
+function useLeaving(control: { readonly current: HTMLElement | null }, isOpen: boolean, onLeave: () => void): void {
+  const leave = useStableCallback(onLeave);
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    const events = new AbortController();
+    const options = { signal: events.signal };
+    const press = ({ target }: Event) => {
+      if (!control.current?.contains(target as Node | null)) leave();
+    };
+    const key = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.isComposing) leave();
+    };
+    document.addEventListener('mousedown', press, options);
+    document.addEventListener('keydown', key, options);
+    return () => events.abort();
+  }, [control, isOpen, leave]);
+}

@@ -1,0 +1,145 @@
+import { useEffect, useRef } from 'react';
+import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
+import type { DesktopAppState, WorkspaceRecord } from '../../../common/state.ts';
+import { updateSnapshot, type SetSnapshot } from '../../shell/app-state.ts';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
+import {
+  graphRestartErrorMessage,
+  loadGraphRestartDraft,
+  restoredDraftAttachments,
+  saveGraphRestartDraft,
+  type GraphRestartDraft,
+} from './graph-restart-drafts.ts';
+import type { NewThreadDraft } from './use-new-thread-controller.ts';
+
+interface RestartDraftOptions {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  setSnapshot: SetSnapshot;
+  projects: readonly WorkspaceRecord[];
+  /** The draft as it is now. */
+  readDraft: () => NewThreadDraft;
+  changeDraft: (changes: Partial<NewThreadDraft>) => void;
+  /** Shows the surface for the project, as it is. */
+  showSurface: (workspaceId: string) => Promise<unknown>;
+  onError: (message: string) => void;
+}
+
+/**
+ * Switching the case graph on takes a restart, which the draft of a new thread would not survive: it lives in the page
+ * alone. So it is saved before, and restored once afterwards.
+ */
+export function useRestartDraft(options: RestartDraftOptions) {
+  const draftId = useRef('');
+  const isInitiator = useRef(false);
+  const hasTried = useRef(false);
+  /** An account change makes a restoration in progress somebody else's. */
+  const generation = useRef(0);
+
+  const preserveGraphRestartDraft = useStableCallback(
+    async (returnToNewThread: boolean, ownerId?: string, ready?: boolean): Promise<void> => {
+      const isWorthSaving = () => {
+        const { prompt, attachments } = options.readDraft();
+        return isInitiator.current || prompt !== '' || attachments.length > 0;
+      };
+      if (ownerId === undefined && !isWorthSaving()) return;
+      const status = await window.legalApp?.getGraphActivationStatus();
+      if (!status) return;
+      if (ownerId !== undefined && ownerId !== status.ownerId)
+        throw new Error('Account changed before saving the restart draft. Retry in the current account.');
+      if (ownerId === undefined && !status.needsRestart) return;
+
+      const { rootWorkspaceId, ...draft } = options.readDraft();
+      if (!rootWorkspaceId) return;
+      if (ownerId !== undefined) isInitiator.current = true;
+      if (!isWorthSaving()) return;
+      const { selectedWorkspaceId, selectedSessionId } = options.snapshot;
+      draftId.current ||= crypto.randomUUID();
+      await saveGraphRestartDraft({
+        ...draft,
+        id: draftId.current,
+        ownerId: status.ownerId,
+        workspaceId: rootWorkspaceId,
+        selectedWorkspaceId,
+        selectedSessionId,
+        returnToNewThread,
+        initiator: isInitiator.current,
+        ready: ready === true || status.needsRestart,
+        savedAt: Date.now(),
+      });
+    },
+  );
+
+  const restore = useStableCallback(async () => {
+    const own = ++generation.current;
+    const isAbandoned = () => own !== generation.current;
+    const projectIds = options.projects.map(({ id }) => id);
+    try {
+      // Hardly ever there is one: then nobody needs to be asked.
+      if (!(await loadGraphRestartDraft(undefined, projectIds))) return;
+      const ownerNow = async () => (await window.legalApp?.getGraphActivationStatus())?.ownerId;
+      const ownerId = await ownerNow();
+      const saved = ownerId === undefined ? undefined : await loadGraphRestartDraft(ownerId, projectIds);
+      const { prompt, attachments } = options.readDraft();
+      if (!saved || isAbandoned() || prompt || attachments.length > 0) return;
+      if ((await ownerNow()) !== saved.ownerId || isAbandoned()) return;
+
+      draftId.current = saved.id;
+      const restored = restoredDraftAttachments(saved.attachments);
+      options.changeDraft({ ...draftOf(saved), attachments: restored.attachments });
+      if (restored.unavailable.length > 0)
+        options.onError(missingAttachments(restored.unavailable, options.snapshot.language));
+      if (saved.initiator) await showWhatWasShown(saved, options);
+      if (!isAbandoned()) await saveGraphRestartDraft({ ...saved, restoredAt: Date.now() });
+    } catch (error) {
+      if (!isAbandoned()) options.onError(graphRestartErrorMessage(error));
+    }
+  });
+
+  const hasProjects = options.projects.length > 0;
+  useEffect(() => {
+    if (!hasProjects || hasTried.current) return;
+    hasTried.current = true;
+    restore().catch(console.error);
+  }, [hasProjects, restore]);
+  useEffect(
+    () =>
+      window.legalApp?.onAccountChanged(() => {
+        generation.current++;
+      }),
+    [],
+  );
+
+  return preserveGraphRestartDraft;
+}
+
+function draftOf(saved: GraphRestartDraft): Omit<NewThreadDraft, 'attachments'> {
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+  return {
+    rootWorkspaceId: saved.workspaceId,
+    environment: saved.environment === 'worktree' ? 'worktree' : 'local',
+    prompt: saved.prompt,
+    provider: textOf(saved.provider),
+    modelId: textOf(saved.modelId),
+    thinkingLevel: textOf(saved.thinkingLevel),
+  };
+}
+
+/** For the window that asked for the restart. */
+async function showWhatWasShown(saved: GraphRestartDraft, options: RestartDraftOptions): Promise<void> {
+  const { api, snapshot, setSnapshot, showSurface } = options;
+  const { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } = saved;
+  if (saved.returnToNewThread) {
+    await showSurface(saved.workspaceId);
+    return;
+  }
+  const workspace = snapshot.workspaces.find(({ id }) => id === workspaceId);
+  if (workspace?.sessions.some(({ id }) => id === sessionId))
+    await updateSnapshot(api, setSnapshot, () => api.selectSession({ workspaceId, sessionId }));
+}
+
+function missingAttachments(names: readonly string[], language: DesktopAppState['language']): string {
+  return language === 'zh-CN'
+    ? `这些附件未能恢复，请重新添加：${names.join('、')}。原草稿快照仍保留。`
+    : `These attachments could not be restored; add them again: ${names.join(', ')}. The original draft snapshot is retained.`;
+}

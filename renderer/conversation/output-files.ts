@@ -1,0 +1,40 @@
+import { isObj } from './display.ts';
+
+export interface OutputFileLink {
+  /** `corvelane-file:<fileId>:<versionId>` */
+  url: string;
+  name: string;
+}
+
+/** The case files that a tool's output names, in their order. */
+export function outputFiles(output: unknown): OutputFileLink[] {
+  const links: OutputFileLink[] = [];
+  // A list to work off instead of a function that calls itself: outputs may be nested as deep as their makers like.
+  const waiting = [output];
+  while (waiting.length > 0) {
+    const value = waiting.pop();
+    if (typeof value === 'string') waiting.push(parsed(value));
+    else if (Array.isArray(value)) for (const part of value.toReversed()) waiting.push(part);
+    else if (isObj(value)) {
+      const link = fileLink(value);
+      if (link) links.push(link);
+      else waiting.push(value['text'], value['content'], value['outputs']);
+    }
+  }
+  return links;
+}
+
+function fileLink({ url, name }: Record<string, unknown>): OutputFileLink | undefined {
+  if (typeof url !== 'string' || !/^corvelane-file:[a-z\d-]+:[a-z\d-]+$/i.test(url)) return undefined;
+  return { url, name: typeof name === 'string' ? name : 'Updated document.docx' };
+}
+
+/** Prose that mentions a link is no JSON and gives nothing. */
+function parsed(text: string): unknown {
+  if (!text.includes('corvelane-file:')) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

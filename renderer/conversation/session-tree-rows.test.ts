@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import type { SessionTreeNode } from '../../common/session-tree.ts';
+import { buildTreeRowLine, buildVisibleRows, createInitialExpandedState } from './session-tree-rows.ts';
+
+type Entry = Partial<SessionTreeNode> & { id: string };
+const entry = (kind: string, role: string, id: string, preview: string | undefined, children: SessionTreeNode[]) =>
+  ({ id, kind, role, title: kind, ...(preview !== undefined && { preview }), children }) satisfies Entry;
+const user = (id: string, preview: string | undefined, ...children: SessionTreeNode[]) =>
+  entry('message', 'user', id, preview, children);
+const answer = (id: string, preview: string | undefined, ...children: SessionTreeNode[]) =>
+  entry('message', 'assistant', id, preview, children);
+const hidden = (id: string, ...children: SessionTreeNode[]) => entry('model_change', '', id, 'x', children);
+
+const lines = (roots: SessionTreeNode[], leafId: string, search = '', collapsed: string[] = []) => {
+  const expanded = new Map(collapsed.map((id) => [id, false]));
+  return buildVisibleRows(roots, expanded, search, leafId).map((row) => buildTreeRowLine(row, leafId));
+};
+
+const thread = [
+  user(
+    'p1',
+    'Review the contract',
+    answer(
+      'a1',
+      'First answer',
+      user('p2', 'Try again differently', answer('a2', 'Second answer')),
+      user('p3', 'Explain the clause', answer('a3', 'Third answer', hidden('m', user('p4', 'Thanks')))),
+    ),
+  ),
+];
+
+test('the branch of the current entry comes first', () => {
+  expect(lines(thread, 'p4')).toEqual([
+    '· user: Review the contract',
+    '· assistant: First answer',
+    '├─ · user: Explain the clause',
+    '│     · assistant: Third answer',
+    '│     • user: Thanks  ← current',
+    '└─   user: Try again differently',
+    '        assistant: Second answer',
+  ]);
+  expect(lines(thread, 'a2', '', ['p3'])).toEqual([
+    '· user: Review the contract',
+    '· assistant: First answer',
+    '├─ · user: Try again differently',
+    '│     • assistant: Second answer  ← current',
+    '└⊞   user: Explain the clause',
+  ]);
+});
+
+test('a search opens everything and keeps what leads to a match', () => {
+  expect(lines(thread, 'p4', ' SECOND  answer ', ['p2', 'a1'])).toEqual([
+    '  user: Review the contract',
+    '  assistant: First answer',
+    '  user: Try again differently',
+    '  assistant: Second answer',
+  ]);
+  expect(lines(thread, 'p4', 'nothing like it')).toEqual([]);
+});
+
+test('hidden entries give their place to their children, silent answers and empty previews differ', () => {
+  const roots = [hidden('h', user('x', undefined), user('y', '', answer('s', ' ')), answer('z', undefined))];
+  expect(lines(roots, 'h')).toEqual(['  user: (empty)', '  user: ']);
+});
+
+test('several roots stand at the left edge, their only children one step in', () => {
+  const roots = [user('a', 'A', answer('b', 'B')), user('c', 'C')];
+  expect(lines(roots, 'c')).toEqual(['• user: C  ← current', '  user: A', '     assistant: B']);
+});
+
+test('a thread of 20,000 entries is listed without delay', () => {
+  let node = user('e20000', 'last');
+  for (let index = 19_999; index > 0; index--) node = user(`e${index}`, `entry ${index}`, node);
+  const start = performance.now();
+  expect(createInitialExpandedState([node]).size).toBe(19_999);
+  expect(lines([node], 'e20000')).toHaveLength(20_000);
+  expect(performance.now() - start).toBeLessThan(1000);
+});

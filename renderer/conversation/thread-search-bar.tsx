@@ -1,0 +1,73 @@
+import type { KeyboardEvent, Ref } from 'react';
+import { useI18n } from '../ui/i18n.tsx';
+
+interface ThreadSearchBarProps {
+  query: string;
+  matchCount: number;
+  /** Counts from 0; -1 while there is no match. */
+  activeIndex: number;
+  inputRef: Ref<HTMLInputElement>;
+  onSearch: (text: string) => void;
+  onNext: () => void;
+  onPrev: () => void;
+  onClose: () => void;
+}
+
+export function ThreadSearchBar(props: ThreadSearchBarProps) {
+  const { query, matchCount, activeIndex, inputRef, onSearch, onNext, onPrev, onClose } = props;
+  const { t } = useI18n();
+  const found = matchCount > 0 ? `${activeIndex + 1} / ${matchCount}` : t('0 results');
+
+  const handleKey = (event: KeyboardEvent) => {
+    // An input method uses the same keys to choose characters.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') (event.shiftKey ? onPrev : onNext)();
+    else if (event.key === 'Escape') onClose();
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <div className="thread-search" role="search">
+      <input
+        ref={inputRef}
+        type="text"
+        className="field"
+        placeholder={t('Search thread...')}
+        aria-label={t('Search thread...')}
+        value={query}
+        onChange={(event) => onSearch(event.target.value)}
+        onKeyDown={handleKey}
+      />
+      <span className="thread-search-count" role="status">
+        {query && found}
+      </span>
+      <button
+        type="button"
+        className="button is-quiet is-icon is-small"
+        aria-label={t('Previous match')}
+        disabled={matchCount === 0}
+        onClick={onPrev}
+      >
+        ▲
+      </button>
+      <button
+        type="button"
+        className="button is-quiet is-icon is-small"
+        aria-label={t('Next match')}
+        disabled={matchCount === 0}
+        onClick={onNext}
+      >
+        ▼
+      </button>
+      <button
+        type="button"
+        className="button is-quiet is-icon is-small"
+        aria-label={t('Close search')}
+        onClick={onClose}
+      >
+        ✕
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,145 @@
+import type { ActivityItem, SummaryItem, TranscriptMessage } from '../../common/transcript.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { ForkIcon } from '../ui/icons.tsx';
+import { ConversationFileCard } from './conversation-file-card.tsx';
+import { formatWorkedDuration, type DisplayTimelineItem, type TurnMarkerItem } from './display-items.ts';
+import { MessageMarkdown } from './message-markdown.tsx';
+import { TimelineToolCallItem } from './timeline-tool-call-item.tsx';
+
+/** What a row lets the reader do. Whatever is missing is not offered. */
+export interface TimelineItemActions {
+  onToggleToolCall?: ((callId: string) => void) | undefined;
+  onViewFileInDiff?: ((path: string) => void) | undefined;
+  /** Given a path or a `corvelane-file:` link. */
+  onOpenWorkspaceFile?: ((path: string) => void) | undefined;
+  onRevealWorkspaceFile?: ((path: string) => void) | undefined;
+  onForkFromMessage?: ((sourceMessageIndex: number, text: string) => void) | undefined;
+}
+
+export interface TimelineItemProps extends TimelineItemActions {
+  item: DisplayTimelineItem;
+  expandedToolCallIds?: ReadonlySet<string> | undefined;
+  /** A message's place among the messages of every role. */
+  sourceMessageIndex?: number | undefined;
+}
+
+export function TimelineItem({ item, expandedToolCallIds, sourceMessageIndex, ...actions }: TimelineItemProps) {
+  switch (item.kind) {
+    case 'turn-marker':
+      return <TimelineTurnMarkerItem item={item} />;
+    case 'message':
+      return <TimelineMessage item={item} sourceMessageIndex={sourceMessageIndex} {...actions} />;
+    case 'activity':
+      return <TimelineActivityItem item={item} />;
+    case 'tool':
+      return (
+        <TimelineToolCallItem item={item} expanded={expandedToolCallIds?.has(item.callId) ?? false} {...actions} />
+      );
+    case 'summary':
+      return <TimelineSummaryItem item={item} />;
+    default:
+      return null;
+  }
+}
+
+interface TimelineMessageProps extends TimelineItemActions {
+  item: TranscriptMessage;
+  sourceMessageIndex?: number | undefined;
+}
+
+export function TimelineMessage(props: TimelineMessageProps) {
+  const { item, sourceMessageIndex, onForkFromMessage, onOpenWorkspaceFile, onRevealWorkspaceFile } = props;
+  const { t } = useI18n();
+  const text = (
+    <MessageMarkdown text={item.text} onOpenLocalFile={onOpenWorkspaceFile} onRevealLocalFile={onRevealWorkspaceFile} />
+  );
+  switch (item.role) {
+    case 'user':
+      return (
+        <div className="message-user prose">
+          <MessageAttachments item={item} onOpen={onOpenWorkspaceFile} />
+          {text}
+        </div>
+      );
+    case 'branchSummary':
+    case 'compactionSummary':
+      return (
+        <section className="card message-summary prose">
+          <h3>{t(item.role === 'branchSummary' ? 'Branch summary' : 'Compaction summary')}</h3>
+          {text}
+        </section>
+      );
+    default:
+      return (
+        <article className="message prose">
+          {text}
+          {onForkFromMessage && sourceMessageIndex !== undefined && (
+            <div className="message-actions">
+              <button
+                type="button"
+                className="button is-quiet is-small"
+                title={t('Fork conversation from this point')}
+                aria-label={t('Fork conversation from this point')}
+                onClick={() => onForkFromMessage(sourceMessageIndex, item.text)}
+              >
+                <ForkIcon />
+                {t('Fork')}
+              </button>
+            </div>
+          )}
+        </article>
+      );
+  }
+}
+
+function MessageAttachments({
+  item,
+  onOpen,
+}: {
+  item: TranscriptMessage;
+  onOpen: TimelineItemActions['onOpenWorkspaceFile'];
+}) {
+  return item.attachments?.map((attachment, index) =>
+    attachment.kind === 'image' ? (
+      <img
+        key={index}
+        className="message-picture"
+        src={`data:${attachment.mimeType};base64,${attachment.data}`}
+        alt={attachment.name || `Attachment ${index + 1}`}
+      />
+    ) : (
+      <ConversationFileCard
+        key={index}
+        path={attachment.fsPath}
+        name={attachment.name}
+        onOpen={(path) => onOpen?.(path)}
+      />
+    ),
+  );
+}
+
+export function TimelineActivityItem({ item }: { item: ActivityItem }) {
+  const { t } = useI18n();
+  return (
+    <p className={item.tone === 'error' ? 'activity is-error' : 'activity'}>
+      <span>{t(item.label)}</span>
+      {item.detail && <span>{item.detail}</span>}
+      {item.metadata && <span>{item.metadata}</span>}
+    </p>
+  );
+}
+
+export function TimelineSummaryItem({ item }: { item: SummaryItem }) {
+  const { t } = useI18n();
+  return (
+    <p className={item.presentation === 'divider' ? 'divider' : 'activity'}>
+      <span>{t(item.label)}</span>
+      {item.metadata && <span>{item.metadata}</span>}
+    </p>
+  );
+}
+
+export function TimelineTurnMarkerItem({ item }: { item: TurnMarkerItem }) {
+  const { t } = useI18n();
+  return <p className="divider">{t('Worked for {duration}', { duration: formatWorkedDuration(item.durationMs) })}</p>;
+}

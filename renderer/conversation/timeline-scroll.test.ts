@@ -1,0 +1,206 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { frames, message, messages, showThread } from './testing/shown-thread.tsx';
+
+type Shown = ReturnType<typeof showThread>;
+let shown: Shown;
+afterEach(() => shown.remove());
+
+const left = ({ pane }: Shown) => Math.round(pane.scrollHeight - pane.scrollTop - pane.clientHeight);
+const jumpButton = () => page.getByRole('button', { name: 'New activity below' }).query();
+/** The row at the upper edge, and how far it is from there. */
+const place = ({ pane }: Shown) => {
+  const top = pane.getBoundingClientRect().top;
+  const row = [...pane.querySelectorAll('[data-message-id]')].find((one) => one.getBoundingClientRect().bottom > top)!;
+  return `${row.getAttribute('data-message-id')} ${Math.round(row.getBoundingClientRect().top - top)}`;
+};
+
+/** Turns the wheel and leaves the pane so far above its end. */
+async function readAt(above: number): Promise<void> {
+  const { pane } = shown;
+  pane.dispatchEvent(new WheelEvent('wheel', { deltaY: -1, bubbles: true }));
+  pane.scrollTop = pane.scrollHeight - pane.clientHeight - above;
+  await frames(3);
+}
+
+async function open(transcript = messages(40), id = 'one'): Promise<void> {
+  shown = showThread({ id, transcript });
+  await settle();
+}
+
+const settle = async () => {
+  await frames(12);
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-waiting')).toBeNull());
+  await frames(12);
+};
+
+test.each([
+  [31, 'follows'],
+  [32, 'stays'],
+])('a reader %d px above the end %s', async (above, behaviour) => {
+  await open();
+  expect(left(shown)).toBe(0);
+  await readAt(above);
+  const before = place(shown);
+  shown.add(message('new'));
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  if (behaviour === 'follows') expect(left(shown)).toBe(0);
+  else expect(place(shown)).toBe(before);
+  expect(jumpButton() !== null).toBe(behaviour === 'stays');
+});
+
+test('only the reader leaves the end: a movement without wheel or press is undone', async () => {
+  await open();
+  shown.pane.scrollTop -= 300;
+  await frames(8);
+  expect(left(shown)).toBe(0);
+});
+
+test('every thread is found again where it was left', async () => {
+  await open();
+  await readAt(500);
+  const before = place(shown);
+  shown.scroll.saveCurrentTimelineScrollState();
+  shown.show({ id: 'two', transcript: undefined });
+  await frames(2);
+  shown.show({ transcript: messages(30, 'n') });
+  await settle();
+  expect(left(shown)).toBe(0);
+  shown.show({ id: 'one', transcript: undefined });
+  await frames(2);
+  shown.show({ transcript: messages(40) });
+  await settle();
+  expect(place(shown)).toBe(before);
+  expect(jumpButton()).toBeNull();
+
+  // Now the selection changes without being announced, and the thread goes on meanwhile.
+  shown.show({ id: 'two', transcript: undefined });
+  await frames(2);
+  shown.show({ id: 'one', transcript: [...messages(40), message('new')] });
+  await settle();
+  expect(place(shown)).toBe(before);
+  expect(jumpButton()).not.toBeNull();
+});
+
+test('another view comes back to the same place', async () => {
+  await open();
+  await readAt(700);
+  const before = place(shown);
+  shown.show({ view: 'settings' });
+  await frames(3);
+  shown.show({ view: 'threads' });
+  await settle();
+  expect(place(shown)).toBe(before);
+});
+
+test('the row that is being read stays where it is when the pane gets another width', async () => {
+  await open();
+  await readAt(900);
+  const before = place(shown);
+  for (const width of [420, 640, 380]) {
+    shown.show({ width });
+    await frames(10);
+    expect(place(shown)).toBe(before);
+  }
+});
+
+test.each([
+  ['drawn whole', [message('long', 'user', 'word '.repeat(500)), ...messages(300)]],
+  ['virtualised', messages(300)],
+])('after a change of width nothing jumps while the reader goes on upwards in a list %s', async (form, transcript) => {
+  await open(transcript);
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized') !== null).toBe(form === 'virtualised'));
+  await frames(12);
+  await readAt(200);
+  shown.show({ width: 380 });
+  await frames(12);
+  for (let step = 0; step < 60; step++) {
+    const row = [...shown.pane.querySelectorAll('[data-message-id]')].find(
+      (one) => one.getBoundingClientRect().bottom > shown.pane.getBoundingClientRect().top,
+    )!;
+    const before = row.getBoundingClientRect().top;
+    shown.pane.dispatchEvent(new WheelEvent('wheel', { deltaY: -1, bubbles: true }));
+    shown.pane.scrollTop -= 250;
+    await frames(2);
+    expect(Math.round(row.getBoundingClientRect().top - before)).toBe(250);
+  }
+});
+
+test('the end stays in view when the pane gets another width or the composer grows', async () => {
+  await open();
+  shown.show({ width: 400 });
+  await frames(8);
+  expect(left(shown)).toBe(0);
+  shown.show({ draft: 'line\n'.repeat(30) });
+  await frames(8);
+  expect(left(shown)).toBe(0);
+  expect(document.querySelector('textarea')!.getBoundingClientRect().height).toBe(220);
+});
+
+test('a tall composer that is typed in moves nobody who reads further up', async () => {
+  await open();
+  shown.show({ draft: 'line\n'.repeat(30) });
+  await readAt(60);
+  const before = place(shown);
+  shown.show({ draft: 'line\n'.repeat(31) });
+  await frames(8);
+  expect(place(shown)).toBe(before);
+});
+
+test.each([
+  [80, 80],
+  [81, 40],
+])('of %d short messages at most %d rows are in the page once all are measured', async (count, most) => {
+  await open(messages(count));
+  await vi.waitFor(() => expect(shown.pane.querySelectorAll('[data-message-id]').length).toBeLessThanOrEqual(most));
+  await frames(12);
+  expect(left(shown)).toBe(0);
+  shown.add(message('new'));
+  await frames(12);
+  expect(left(shown)).toBe(0);
+  expect(shown.pane.querySelector('[data-message-id="new"]')).not.toBeNull();
+});
+
+test('a virtualised thread keeps the place of its reader while it grows', async () => {
+  await open(messages(200));
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull());
+  await frames(12);
+  await readAt(3000);
+  const before = place(shown);
+  for (let index = 0; index < 5; index++) {
+    shown.add(message(`new${index}`));
+    await frames(4);
+    expect(place(shown)).toBe(before);
+  }
+  await userEvent.click(page.getByRole('button', { name: 'New activity below' }));
+  await vi.waitFor(() => expect(left(shown)).toBe(0), 2000);
+  expect(jumpButton()).toBeNull();
+});
+
+test('a prompt chosen in the rail stays in view while the answer goes on', async () => {
+  await open();
+  shown.show({ width: 1000 });
+  await frames(6);
+  await userEvent.click(page.getByRole('button', { name: /m4 / }).first());
+  for (let index = 0; index < 40; index++) {
+    shown.write('word '.repeat(5));
+    await frames(1);
+  }
+  await vi.waitFor(() => {
+    const prompt = shown.pane.querySelector('[data-message-id="m4"]')!;
+    expect(Math.round(prompt.getBoundingClientRect().top - shown.pane.getBoundingClientRect().top)).toBe(16);
+  }, 2000);
+});
+
+test('a turn of the wheel takes the reader away from an answer that is being written', async () => {
+  await open();
+  const writing = setInterval(() => shown.write('more words for this answer '), 33);
+  await frames(10);
+  await userEvent.wheel(shown.pane, { delta: { y: -120 } });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  const before = place(shown);
+  expect(left(shown)).toBeGreaterThan(60);
+  await frames(20);
+  expect(place(shown)).toBe(before);
+  clearInterval(writing);
+});

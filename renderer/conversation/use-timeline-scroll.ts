@@ -1,0 +1,89 @@
+import { useCallback, useEffect, useInsertionEffect, useLayoutEffect, useState, type RefObject } from 'react';
+import type { AppView, SessionRecord } from '../../common/state.ts';
+import type { SelectedTranscript, TranscriptItem } from '../../common/transcript.ts';
+import { TimelineScroll } from './timeline-scroll.ts';
+
+export interface TimelineScrollInputs {
+  /** Empty when no thread is selected. */
+  selectedSessionKey: string;
+  /** Empty while it loads. */
+  activeTranscript: readonly TranscriptItem[];
+  selectedSession: SessionRecord | undefined;
+  /** Present once the selected thread's transcript has arrived. */
+  selectedTranscriptForSession: SelectedTranscript | undefined;
+  activeView: AppView;
+  composerRef: RefObject<HTMLTextAreaElement | null>;
+  composerDraft: string;
+}
+
+const TALLEST_COMPOSER_PX = 220;
+
+/** Connects the rules of scrolling with the page: what `ConversationTimeline` is to be given, and when each rule runs. */
+export function useTimelineScroll(inputs: TimelineScrollInputs) {
+  const { selectedSessionKey: sessionKey, activeTranscript: transcript, activeView: view, composerRef } = inputs;
+  const hasSession = inputs.selectedSession !== undefined;
+  const isLoading = hasSession && !inputs.selectedTranscriptForSession;
+  const [showJumpToLatest, setShowJumpToLatest] = useState(false);
+  const [disableVirtualization, setDisableVirtualization] = useState(true);
+  const [paneMountVersion, setPaneMountVersion] = useState(0);
+  const [scroll] = useState(() => new TimelineScroll({ setShowJumpToLatest, setDisableVirtualization }));
+  scroll.beforeShowing({ sessionKey, view });
+
+  // The order of these effects is the order in which one update is worked off. This one comes before the timeline
+  // hands over its pane, the others after it.
+  useInsertionEffect(() => scroll.show({ sessionKey, view, isLoading, transcript }));
+
+  // Made anew, so that the timeline hands over its pane once more, whenever one of these changes.
+  const itemCount = transcript.length;
+  const setTimelinePaneElement = useCallback(
+    (pane: HTMLDivElement | null) => {
+      scroll.attach(pane, { sessionKey, view, isLoading, itemCount });
+      if (pane) setPaneMountVersion((version) => version + 1);
+    },
+    [scroll, sessionKey, view, isLoading, itemCount],
+  );
+
+  useLayoutEffect(() => {
+    scroll.enterThread(sessionKey);
+    return () => scroll.saveOnLeave(sessionKey);
+  }, [scroll, sessionKey]);
+  useLayoutEffect(() => {
+    if (view !== 'threads' || !hasSession) return undefined;
+    return () => scroll.saveOnLeave(sessionKey);
+  }, [scroll, view, hasSession, sessionKey]);
+  useLayoutEffect(() => {
+    scroll.holdBottom();
+    scroll.continueOffBottomRestore();
+  }, [scroll, transcript, disableVirtualization, isLoading, sessionKey, view]);
+  useLayoutEffect(() => {
+    if (composerRef.current) fitComposer(composerRef.current, scroll);
+  }, [scroll, composerRef, inputs.composerDraft, sessionKey, view]);
+  useLayoutEffect(() => scroll.watchPaneSize(), [scroll, paneMountVersion, sessionKey, view, itemCount]);
+  useLayoutEffect(() => scroll.afterShowing());
+  useEffect(() => scroll.enterView(hasSession), [scroll, view, hasSession]);
+  useEffect(() => scroll.noticeNewContent(), [scroll, transcript, hasSession, sessionKey]);
+
+  return {
+    setTimelinePaneElement,
+    disableTimelineVirtualization: disableVirtualization,
+    finalizeTimelineVirtualizationDisable: scroll.finalizeVirtualizationDisable,
+    handleTimelineScroll: scroll.handleScroll,
+    handleTimelineScrollIntent: scroll.handleScrollIntent,
+    /** The timeline is about to move to a match or a prompt. */
+    handleTimelineNavigation: scroll.handleNavigation,
+    handleTimelineContentHeightChange: scroll.handleContentHeightChange,
+    showJumpToLatest,
+    jumpToLatest: scroll.jumpToLatest,
+    saveCurrentTimelineScrollState: scroll.saveCurrentScrollState,
+  };
+}
+
+/** The composer grows with its text. */
+function fitComposer(field: HTMLTextAreaElement, scroll: TimelineScroll): void {
+  scroll.aroundComposer(() => {
+    const before = field.getBoundingClientRect().height;
+    field.style.height = '0';
+    field.style.height = `${Math.min(field.scrollHeight, TALLEST_COMPOSER_PX)}px`;
+    return Math.abs(field.getBoundingClientRect().height - before) >= 1;
+  });
+}

@@ -1,0 +1,77 @@
+import { useId } from 'react';
+import type { ThemeMode, ThemePresetId } from '../../common/state.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { THEME_OPTIONS, themePresets } from '../ui/themes.ts';
+import type { SettingHandlers } from './setting-handlers.ts';
+import { SettingsGroup, SettingsRow } from './settings-group.tsx';
+
+interface SettingsAppearanceSectionProps extends Pick<
+  SettingHandlers,
+  'onSetThemeMode' | 'onSetThemePresetId' | 'onSetEnableTransparency'
+> {
+  themeMode: ThemeMode;
+  themePresetId: ThemePresetId;
+  enableTransparency: boolean;
+}
+
+export function SettingsAppearanceSection(props: SettingsAppearanceSectionProps) {
+  const { themeMode, themePresetId, enableTransparency } = props;
+  const { t } = useI18n();
+  const id = useId();
+  return (
+    <>
+      <SettingsGroup title={t('Theme preset')}>
+        <div className="theme-presets">
+          {themePresets.map((preset) => (
+            <label key={preset.id} className="theme-preset">
+              <input
+                type="radio"
+                name="theme-preset"
+                checked={preset.id === themePresetId}
+                onChange={() => props.onSetThemePresetId(preset.id)}
+              />
+              <span className="theme-swatches" aria-hidden="true">
+                {preset.swatches.map((colour) => (
+                  <span key={colour} style={{ background: colour }} />
+                ))}
+              </span>
+              <span>
+                {t(preset.name)}
+                <small>{t(preset.description)}</small>
+              </span>
+            </label>
+          ))}
+        </div>
+      </SettingsGroup>
+      <SettingsGroup title={t('Theme')}>
+        {THEME_OPTIONS.map(({ mode, label, description }) => (
+          <SettingsRow key={mode} title={t(label)} description={t(description)} controlId={`${id}${mode}`}>
+            <input
+              id={`${id}${mode}`}
+              type="radio"
+              name="theme"
+              aria-label={t(label)}
+              checked={mode === themeMode}
+              onChange={() => props.onSetThemeMode(mode)}
+            />
+          </SettingsRow>
+        ))}
+      </SettingsGroup>
+      <SettingsGroup title={t('Visuals')}>
+        <SettingsRow
+          title={t('Window transparency')}
+          description={t('Let desktop colors show through supported surfaces.')}
+          controlId={`${id}glass`}
+        >
+          <input
+            id={`${id}glass`}
+            type="checkbox"
+            aria-label={t('Window transparency')}
+            checked={enableTransparency}
+            onChange={(event) => props.onSetEnableTransparency(event.target.checked)}
+          />
+        </SettingsRow>
+      </SettingsGroup>
+    </>
+  );
+}

@@ -1,0 +1,106 @@
+import type { ConfigurationScope } from '../../common/configuration.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import type { ReadConfiguration } from './use-configuration.ts';
+
+interface ConfigurationLayerProps extends Omit<ReadConfiguration, 'refresh'> {
+  scope: ConfigurationScope;
+  hasWorkspace: boolean;
+  isSaving: boolean;
+  onSelectScope: (scope: ConfigurationScope) => void;
+  onOpen: () => void;
+  onReload: () => void;
+  onSetTrust: (trusted: boolean) => void;
+}
+
+/** Which configuration file is edited, and what can be done with it. */
+export function ConfigurationLayer(props: ConfigurationLayerProps) {
+  const { configuration, isOfWorkspace, scope, hasWorkspace, isSaving } = props;
+  const { t } = useI18n();
+  const trusted = configuration?.projectTrusted ?? false;
+  return (
+    <>
+      <div>
+        <select
+          className="field is-quiet"
+          aria-label={t('Configuration layer')}
+          value={scope}
+          onChange={(event) => props.onSelectScope(event.target.value as ConfigurationScope)}
+        >
+          <option value="user">{t('User configuration')}</option>
+          <option value="project" disabled={!hasWorkspace}>
+            {t('Project configuration')}
+          </option>
+        </select>
+        <button type="button" className="button is-quiet is-small" onClick={props.onOpen}>
+          {t('Open configuration file')}
+        </button>
+        <button type="button" className="button is-quiet is-small" disabled={isSaving} onClick={props.onReload}>
+          {t('Reload configuration')}
+        </button>
+        {configuration && <code>{scope === 'project' ? configuration.projectPath : configuration.userPath}</code>}
+      </div>
+      <p className="hint">
+        {t(
+          'This layer controls configuration-file actions and skill commands. Model defaults use the model settings scope below. Appearance and notifications are user preferences.',
+        )}
+      </p>
+      {configuration && hasWorkspace && (
+        <div>
+          <span className="hint">
+            {t(
+              trusted
+                ? 'Project configuration is trusted.'
+                : 'Project configuration requires trust before it can affect the runtime.',
+            )}
+          </span>
+          <button
+            type="button"
+            className="button is-small"
+            disabled={isSaving || !isOfWorkspace}
+            onClick={() => props.onSetTrust(!trusted)}
+          >
+            {t(trusted ? 'Revoke project trust' : 'Trust project configuration')}
+          </button>
+        </div>
+      )}
+      {configuration?.restartRequired && (
+        <p className="banner" role="status">
+          {t('Restart Corvelane to apply the changed startup settings.')}
+        </p>
+      )}
+      {configuration?.diagnostics.map((diagnostic, index) => (
+        <p key={index} className="banner" role="alert">
+          {diagnostic}
+        </p>
+      ))}
+    </>
+  );
+}
+
+interface WorkspaceSelectProps {
+  workspaces: readonly WorkspaceRecord[];
+  workspaceId: string;
+  onSelect: (workspaceId: string) => void;
+}
+
+export function WorkspaceSelect({ workspaces, workspaceId, onSelect }: WorkspaceSelectProps) {
+  const { t } = useI18n();
+  return (
+    <label className="settings-workspace">
+      {t('Workspace')}
+      <select
+        className="field"
+        aria-label={t('Workspace')}
+        value={workspaceId}
+        onChange={(event) => onSelect(event.target.value)}
+      >
+        {workspaces.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </label>
+  );
+}

@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react';
+import type { CustomProviderEntry } from '../../common/runtime.ts';
+import { failureMessage } from '../ui/failure-message.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { CustomEndpointDialog, type CustomEndpointMode } from './custom-endpoint-dialog.tsx';
+import type { SettingHandlers } from './setting-handlers.ts';
+import { SettingsGroup, SettingsRow } from './settings-group.tsx';
+
+interface SettingsCustomEndpointsSectionProps extends Pick<
+  SettingHandlers,
+  'onSaveCustomProvider' | 'onDeleteCustomProvider'
+> {
+  /** Of all providers, built in or not: no two may share a name. */
+  existingProviderIds: readonly string[];
+  configurationRevision: string | undefined;
+}
+
+/** The model servers that the user has added. */
+export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSectionProps) {
+  const { existingProviderIds, configurationRevision, onSaveCustomProvider, onDeleteCustomProvider } = props;
+  const { t } = useI18n();
+  const [entries, setEntries] = useState<readonly CustomProviderEntry[]>([]);
+  const [error, setError] = useState<string>();
+  const [reloads, setReloads] = useState(0);
+  const [dialog, setDialog] = useState<CustomEndpointMode>();
+  const readAgain = () => setReloads((count) => count + 1);
+
+  useEffect(() => {
+    let isNewest = true;
+    window.corvelaneApp?.listCustomProviders().then(
+      (read) => {
+        if (!isNewest) return;
+        setEntries(read);
+        setError(undefined);
+      },
+      (failure: unknown) => {
+        if (isNewest) setError(failureMessage(failure));
+      },
+    );
+    return () => {
+      isNewest = false;
+    };
+  }, [reloads, configurationRevision]);
+
+  const remove = async ({ providerId }: CustomProviderEntry) => {
+    const refusal = await onDeleteCustomProvider(providerId);
+    if (refusal === undefined) readAgain();
+    else setError(refusal);
+  };
+
+  return (
+    <SettingsGroup
+      title={t('Custom endpoints')}
+      description={t(
+        'Add OpenAI-compatible endpoints (Ollama, vLLM, or your own server). Credentials are managed separately from configuration.',
+      )}
+    >
+      {error && (
+        <div className="settings-row">
+          <p className="banner tone-error" role="alert">
+            {t(error)}
+          </p>
+        </div>
+      )}
+      {entries.map((entry) => (
+        <SettingsRow
+          key={entry.providerId}
+          title={entry.providerId}
+          description={`${entry.baseUrl} · ${t('{count} models', { count: entry.models.length })}`}
+        >
+          <button type="button" className="button" onClick={() => setDialog({ kind: 'edit', original: entry })}>
+            {t('Edit')}
+          </button>
+          <button type="button" className="button is-danger" onClick={() => remove(entry)}>
+            {t('Remove')}
+          </button>
+        </SettingsRow>
+      ))}
+      {entries.length === 0 && <p className="settings-row hint">{t('No custom endpoints yet.')}</p>}
+      <SettingsRow title={t('Add endpoint')} description={t('Register a local or custom OpenAI-compatible server.')}>
+        <button type="button" className="button is-primary" onClick={() => setDialog({ kind: 'create' })}>
+          {t('Add endpoint')}
+        </button>
+      </SettingsRow>
+      {dialog && (
+        <CustomEndpointDialog
+          mode={dialog}
+          existingProviderIds={existingProviderIds}
+          onClose={() => setDialog(undefined)}
+          onSave={async (provider) => {
+            const refusal = await onSaveCustomProvider(provider);
+            if (refusal === undefined) readAgain();
+            return refusal;
+          }}
+        />
+      )}
+    </SettingsGroup>
+  );
+}

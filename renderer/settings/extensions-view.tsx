@@ -1,0 +1,219 @@
+import type { ReactNode } from 'react';
+import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
+import type { RuntimeExtension, RuntimeSnapshot } from '../../common/runtime.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { extensionScopeLabel, extensionSourceSummary, isManageableExtension } from '../ui/page-constants.ts';
+import { DetailItem, NoWorkspace, ResourceBrowser, ResourceHeading } from './resource-browser.tsx';
+
+interface ExtensionsViewProps {
+  workspace: WorkspaceRecord | undefined;
+  runtime: RuntimeSnapshot | undefined;
+  /** What was learned about the workspace's commands by running them. */
+  commandCompatibility?: readonly CommandCompatibilityRecord[];
+  onRefresh: () => void;
+  onOpenExtensionFolder: (path: string) => void;
+  onToggleExtension: (path: string, enabled: boolean) => void;
+}
+
+export function ExtensionsView(props: ExtensionsViewProps) {
+  const { workspace, runtime, commandCompatibility = [] } = props;
+  const { t } = useI18n();
+  if (!workspace) {
+    const text = t('Extensions are discovered from the selected workspace plus your user-level extension directories.');
+    return <NoWorkspace caption={t('Extensions')} text={text} />;
+  }
+
+  const count = (label: string, items: readonly unknown[]) => items.length > 0 && t(label, { count: items.length });
+  return (
+    <ResourceBrowser
+      title={t('Extensions')}
+      introduction={t('Inspect and manage first-class runtime extensions for this workspace.')}
+      searchLabel={t('Search extensions')}
+      onRefresh={props.onRefresh}
+      resources={runtime?.extensions ?? []}
+      idOf={({ path }) => path}
+      textsOf={(extension) => [
+        extension.displayName,
+        extension.path,
+        extension.sourceInfo.source,
+        extensionSourceSummary(extension),
+        ...extension.commands,
+        ...extension.tools,
+        ...extension.flags,
+        ...extension.shortcuts,
+        ...extension.diagnostics.map(({ message }) => message),
+      ]}
+      cardOf={(extension) => ({
+        title: extension.displayName,
+        enabled: extension.enabled,
+        description: extensionSourceSummary(extension),
+        facts: [
+          extension.sourceInfo.source,
+          count('{count} commands', extension.commands),
+          count('{count} tools', extension.tools),
+          count('{count} issues', extension.diagnostics),
+        ],
+      })}
+      emptyList={
+        <ExtensionsEmptyState message={t('Refresh runtime discovery to load workspace and user-level extensions.')} />
+      }
+      emptyDetail={
+        <ExtensionsEmptyState message={t('Refresh runtime discovery to inspect extension metadata and diagnostics.')} />
+      }
+    >
+      {(extension) => (
+        <ExtensionDetail
+          extension={extension}
+          compatibility={commandCompatibility
+            .filter(({ extensionPath }) => extensionPath === extension.path)
+            .toSorted((left, right) => left.commandName.localeCompare(right.commandName))}
+          {...props}
+        />
+      )}
+    </ResourceBrowser>
+  );
+}
+
+export function ExtensionsEmptyState({ message }: { message: string }) {
+  const { t } = useI18n();
+  return (
+    <div className="empty">
+      <h3>{t('No extensions found')}</h3>
+      <p>{message}</p>
+    </div>
+  );
+}
+
+interface ExtensionDetailProps extends Pick<ExtensionsViewProps, 'onOpenExtensionFolder' | 'onToggleExtension'> {
+  extension: RuntimeExtension;
+  compatibility: readonly CommandCompatibilityRecord[];
+}
+
+function ExtensionDetail(props: ExtensionDetailProps) {
+  const { extension, compatibility, onOpenExtensionFolder, onToggleExtension } = props;
+  const { displayName, path, enabled, sourceInfo } = extension;
+  const { t } = useI18n();
+  return (
+    <>
+      <ResourceHeading title={displayName} source={sourceInfo.source} enabled={enabled} />
+      <dl>
+        <DetailItem label={t('Scope')} value={extensionScopeLabel(extension)} />
+        <DetailItem label={t('Origin')} value={sourceInfo.origin} />
+        <DetailItem label={t('Path')} value={path} isPath />
+        {sourceInfo.baseDir && <DetailItem label={t('Base dir')} value={sourceInfo.baseDir} isPath />}
+      </dl>
+      {isManageableExtension(extension) && (
+        <footer>
+          <button type="button" className="button" onClick={() => onOpenExtensionFolder(path)}>
+            {t('Open folder')}
+          </button>
+          <button type="button" className="button" onClick={() => onToggleExtension(path, !enabled)}>
+            {t(enabled ? 'Disable' : 'Enable')}
+          </button>
+        </footer>
+      )}
+      <ExtensionContributionSection
+        title={t('Commands')}
+        names={extension.commands}
+        emptyText={t('No commands contributed.')}
+      />
+      <ExtensionCompatibilitySection commands={extension.commands} records={compatibility} />
+      <ExtensionContributionSection title={t('Tools')} names={extension.tools} emptyText={t('No tools contributed.')} />
+      <ExtensionContributionSection title={t('Flags')} names={extension.flags} emptyText={t('No flags contributed.')} />
+      <ExtensionContributionSection
+        title={t('Shortcuts')}
+        names={extension.shortcuts}
+        emptyText={t('No shortcuts contributed.')}
+      />
+      <ExtensionDiagnostics diagnostics={extension.diagnostics} />
+    </>
+  );
+}
+
+function DetailSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section>
+      <h3>{title}</h3>
+      {children}
+    </section>
+  );
+}
+
+interface ContributionProps {
+  title: string;
+  names: readonly string[];
+  emptyText: string;
+}
+
+function ExtensionContributionSection({ title, names, emptyText }: ContributionProps) {
+  return (
+    <DetailSection title={title}>
+      {names.length > 0 ? (
+        <Tokens tokens={names.map((name) => ({ text: name }))} />
+      ) : (
+        <p className="hint">{emptyText}</p>
+      )}
+    </DetailSection>
+  );
+}
+
+interface CompatibilityProps {
+  commands: readonly string[];
+  records: readonly CommandCompatibilityRecord[];
+}
+
+function ExtensionCompatibilitySection({ commands, records }: CompatibilityProps) {
+  const { t } = useI18n();
+  const withStatus = (status: CommandCompatibilityRecord['status']) =>
+    records.filter((record) => record.status === status);
+  // The record of one variant of a command, "name:variant", counts for the command.
+  const isKnown = (command: string) =>
+    records.some(({ commandName }) => commandName === command || commandName.startsWith(`${command}:`));
+  return (
+    <DetailSection title={t('Command compatibility')}>
+      <p className="hint">{t('Learned from real GUI execution. Unlisted commands remain unknown until exercised.')}</p>
+      <Tokens
+        tokens={[
+          ...withStatus('supported').map(({ commandName }) => ({ text: `${commandName} · ${t('GUI-compatible')}` })),
+          ...withStatus('terminal-only').map(({ commandName }) => ({
+            text: `${commandName} · ${t('Terminal-only')}`,
+            isWarning: true,
+          })),
+          ...commands
+            .filter((command) => !isKnown(command))
+            .map((command) => ({ text: `${command} · ${t('Unknown')}` })),
+        ]}
+      />
+    </DetailSection>
+  );
+}
+
+function Tokens({ tokens }: { tokens: readonly { text: string; isWarning?: boolean }[] }) {
+  return (
+    <ul className="resource-tokens">
+      {tokens.map(({ text, isWarning }) => (
+        <li key={text} className={isWarning ? 'badge tone-pending' : 'badge'}>
+          {text}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function ExtensionDiagnostics({ diagnostics }: Pick<RuntimeExtension, 'diagnostics'>) {
+  const { t } = useI18n();
+  return (
+    <DetailSection title={t('Diagnostics')}>
+      {diagnostics.map(({ type, message, path }, index) => (
+        <div key={index} className={`banner ${type === 'error' ? 'tone-error' : 'tone-active'}`}>
+          <span>
+            {message}
+            {path && <code>{path}</code>}
+          </span>
+        </div>
+      ))}
+      {diagnostics.length === 0 && <p className="hint">{t('No diagnostics reported.')}</p>}
+    </DetailSection>
+  );
+}

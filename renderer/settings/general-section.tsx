@@ -1,0 +1,169 @@
+import { useId, useState } from 'react';
+import type { RuntimeSnapshot } from '../../common/runtime.ts';
+import type { AppLanguage, ModelSettingsScopeMode } from '../../common/state.ts';
+import { UpdateSettings } from '../tools/update-settings.tsx';
+import { useI18n } from '../ui/i18n.tsx';
+import { GraphActivation } from './graph-activation.tsx';
+import { ManagedAccountSettings } from './managed-account-settings.tsx';
+import type { SettingHandlers } from './setting-handlers.ts';
+import { SettingsGroup, SettingsInfoRow, SettingsRow } from './settings-group.tsx';
+import { TerminalShellRow } from './terminal-shell-row.tsx';
+
+export interface SkillCommandsProps {
+  /** The value of the edited layer. */
+  skillCommandsValue: boolean | undefined;
+  skillCommandsDescription?: string | undefined;
+  skillCommandsDisabled: boolean;
+  onToggleSkillCommands: (enabled: boolean) => Promise<string | undefined>;
+  /** Absent when the layer has no value of its own. */
+  onResetSkillCommands?: (() => Promise<string | undefined>) | undefined;
+}
+
+interface SettingsGeneralSectionProps
+  extends
+    SkillCommandsProps,
+    Pick<SettingHandlers, 'onSetLanguage' | 'onSetModelSettingsScopeMode' | 'onSetIntegratedTerminalShell'> {
+  runtime: RuntimeSnapshot | undefined;
+  language: AppLanguage;
+  modelSettingsScopeMode: ModelSettingsScopeMode;
+  integratedTerminalShell: string;
+}
+
+export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
+  const { runtime } = props;
+  const { t } = useI18n();
+  const { platform, managedModels } = window.corvelaneApp ?? {};
+  const modifier = platform === 'darwin' ? 'Cmd' : 'Ctrl';
+  const connected = runtime?.providers.filter(({ hasAuth }) => hasAuth).length ?? 0;
+  return (
+    <>
+      <ManagedAccountSettings />
+      <UpdateSettings />
+      <SettingsGroup title={t('General')}>
+        <SettingsRow title={t('Language')} description={t('Choose the language used throughout Corvelane.')}>
+          <Choice
+            label={t('Language')}
+            options={[
+              ['en', t('English')],
+              ['zh-CN', t('Simplified Chinese')],
+            ]}
+            chosen={props.language}
+            onChoose={props.onSetLanguage}
+          />
+        </SettingsRow>
+        {!managedModels && (
+          <SettingsInfoRow label={t('Connected providers')} value={connected > 0 ? String(connected) : t('None')} />
+        )}
+        <SettingsInfoRow label={t('Discovered skills')} value={String(runtime?.skills.length ?? 0)} />
+        {!managedModels && (
+          <SettingsRow
+            title={t('Model settings scope')}
+            description={t('Choose whether model defaults apply everywhere or per repo.')}
+          >
+            <Choice
+              label={t('Model settings scope')}
+              options={[
+                ['app-global', t('App global')],
+                ['per-repo', t('Per repo')],
+              ]}
+              chosen={props.modelSettingsScopeMode}
+              onChoose={props.onSetModelSettingsScopeMode}
+            />
+          </SettingsRow>
+        )}
+        <SkillCommandsRow
+          {...props}
+          skillCommandsValue={props.skillCommandsValue ?? runtime?.settings.enableSkillCommands}
+        />
+        <TerminalShellRow
+          shell={props.integratedTerminalShell}
+          platform={platform}
+          onSave={props.onSetIntegratedTerminalShell}
+        />
+      </SettingsGroup>
+      <SettingsGroup title={t('Case graph')}>
+        <GraphActivation compact />
+      </SettingsGroup>
+      <SettingsGroup title={t('Shortcuts')}>
+        <SettingsInfoRow label={t('New thread')} value={`${modifier}+Shift+O`} />
+        <SettingsInfoRow label={t('Open settings')} value={`${modifier}+,`} />
+        <SettingsInfoRow label={t('Toggle terminal')} value={`${modifier}+J`} />
+        <SettingsInfoRow label={t('New terminal tab')} value={`${modifier}+T`} />
+        <SettingsInfoRow label={t('Send message')} value="Enter" />
+        <SettingsInfoRow label={t('New line')} value="Shift+Enter" />
+      </SettingsGroup>
+    </>
+  );
+}
+
+interface ChoiceProps<Value extends string> {
+  label: string;
+  options: readonly (readonly [value: Value, label: string])[];
+  chosen: Value;
+  onChoose: (value: Value) => void;
+}
+
+function Choice<Value extends string>({ label, options, chosen, onChoose }: ChoiceProps<Value>) {
+  return (
+    <div className="segments" role="group" aria-label={label}>
+      {options.map(([value, name]) => (
+        <button key={value} type="button" aria-pressed={value === chosen} onClick={() => onChoose(value)}>
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function SkillCommandsRow(props: SkillCommandsProps) {
+  const { skillCommandsValue = true, skillCommandsDescription, onToggleSkillCommands, onResetSkillCommands } = props;
+  const { t } = useI18n();
+  const id = useId();
+  /** What the user asked for, shown until the answer comes. */
+  const [asked, setAsked] = useState<{ value: boolean }>();
+  const [error, setError] = useState<string>();
+  const disabled = asked !== undefined || props.skillCommandsDisabled;
+
+  const change = async (value: boolean, request: () => Promise<string | undefined>) => {
+    if (asked) return;
+    setAsked({ value });
+    setError(undefined);
+    setError(await request());
+    setAsked(undefined);
+  };
+
+  return (
+    <SettingsRow
+      title={t('Enable skill slash commands')}
+      description={t(skillCommandsDescription ?? 'Keep skill slash commands available in the composer.')}
+      controlId={id}
+    >
+      {onResetSkillCommands && (
+        <button
+          type="button"
+          className="button"
+          disabled={disabled}
+          onClick={() => change(skillCommandsValue, onResetSkillCommands)}
+        >
+          {t('Use inherited value')}
+        </button>
+      )}
+      <input
+        id={id}
+        type="checkbox"
+        aria-label={t('Enable skill slash commands')}
+        checked={asked?.value ?? skillCommandsValue}
+        disabled={disabled}
+        onChange={(event) => {
+          const enabled = event.target.checked;
+          return change(enabled, () => onToggleSkillCommands(enabled));
+        }}
+      />
+      {error && (
+        <p className="banner tone-error" role="alert">
+          {t(error)}
+        </p>
+      )}
+    </SettingsRow>
+  );
+}

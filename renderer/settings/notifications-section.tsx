@@ -1,0 +1,121 @@
+import { useId } from 'react';
+import type { NotificationPermissionStatus } from '../../common/services.ts';
+import type { NotificationPreferences } from '../../common/state.ts';
+import { useI18n, type Translate } from '../ui/i18n.tsx';
+import type { SettingHandlers } from './setting-handlers.ts';
+import { SettingsGroup, SettingsRow } from './settings-group.tsx';
+
+interface SettingsNotificationsSectionProps extends Pick<SettingHandlers, 'onSetNotificationPreferences'> {
+  notificationPreferences: NotificationPreferences;
+  notificationPermissionStatus: NotificationPermissionStatus;
+  notificationPermissionPending: boolean;
+  onRequestNotificationPermission: () => void;
+  onOpenSystemNotificationSettings: () => void;
+}
+
+const permissionTexts: Readonly<Record<NotificationPermissionStatus, { label: string; description: string }>> = {
+  granted: {
+    label: 'Enabled',
+    description: 'macOS will allow Corvelane to show desktop notifications for background thread updates.',
+  },
+  denied: {
+    label: 'Turned off',
+    description:
+      'macOS notifications are turned off for Corvelane. Enable them in System Settings to receive background completion alerts.',
+  },
+  default: {
+    label: 'Not enabled yet',
+    description: 'Corvelane has not asked macOS for desktop notification access yet.',
+  },
+  unsupported: {
+    label: 'Unavailable',
+    description: 'Desktop notifications are unavailable on this system.',
+  },
+  unknown: {
+    label: 'Checking…',
+    description: 'Checking whether macOS notifications are available for Corvelane.',
+  },
+};
+
+const textsFor = (status: NotificationPermissionStatus) => permissionTexts[status] ?? permissionTexts.unknown;
+
+export function labelForPermissionStatus(status: NotificationPermissionStatus, t: Translate): string {
+  return t(textsFor(status).label);
+}
+
+export function descriptionForPermissionStatus(status: NotificationPermissionStatus, t: Translate): string {
+  return t(textsFor(status).description);
+}
+
+const alerts: readonly { preference: keyof NotificationPreferences; title: string; description: string }[] = [
+  {
+    preference: 'backgroundCompletion',
+    title: 'Background completion',
+    description: 'Notify when a background session finishes.',
+  },
+  {
+    preference: 'backgroundFailure',
+    title: 'Background failures',
+    description: 'Notify when a background session fails.',
+  },
+  {
+    preference: 'attentionNeeded',
+    title: 'Needs input or approval',
+    description: 'Notify when input is needed to continue.',
+  },
+];
+
+export function SettingsNotificationsSection(props: SettingsNotificationsSectionProps) {
+  const { notificationPreferences, notificationPermissionStatus: status } = props;
+  const { t } = useI18n();
+  const id = useId();
+  return (
+    <>
+      <SettingsGroup
+        title={t('System notifications')}
+        description={t('macOS decides whether Corvelane can show desktop notifications at all.')}
+      >
+        <SettingsRow title={t('macOS notification access')} description={descriptionForPermissionStatus(status, t)}>
+          {labelForPermissionStatus(status, t)}
+        </SettingsRow>
+        {(status === 'default' || status === 'denied') && (
+          <SettingsRow
+            title={t('Turn on notifications')}
+            description={t(
+              status === 'default'
+                ? 'Corvelane asks macOS when active work first moves into the background. You can also ask now.'
+                : 'macOS notifications are already turned off for Corvelane. Open System Settings to enable them again.',
+            )}
+          >
+            <button
+              type="button"
+              className="button"
+              disabled={props.notificationPermissionPending}
+              onClick={
+                status === 'default' ? props.onRequestNotificationPermission : props.onOpenSystemNotificationSettings
+              }
+            >
+              {t(status === 'default' ? 'Ask macOS' : 'Open System Settings')}
+            </button>
+          </SettingsRow>
+        )}
+      </SettingsGroup>
+      <SettingsGroup
+        title={t('In-app alerts')}
+        description={t('Choose which background events should try to notify once macOS access is enabled.')}
+      >
+        {alerts.map(({ preference, title, description }) => (
+          <SettingsRow key={preference} title={t(title)} description={t(description)} controlId={`${id}${preference}`}>
+            <input
+              id={`${id}${preference}`}
+              type="checkbox"
+              aria-label={t(title)}
+              checked={notificationPreferences[preference]}
+              onChange={(event) => props.onSetNotificationPreferences({ [preference]: event.target.checked })}
+            />
+          </SettingsRow>
+        ))}
+      </SettingsGroup>
+    </>
+  );
+}

@@ -1,0 +1,61 @@
+import type { RuntimeProvider } from '../../common/runtime.ts';
+import { useI18n, type Translate } from '../ui/i18n.tsx';
+import { SettingsRow } from './settings-group.tsx';
+
+interface ProviderOperations {
+  onLoginProvider: (providerId: string) => void;
+  onLogoutProvider: (providerId: string) => void;
+  onConfigureApiKey: (provider: RuntimeProvider) => void;
+}
+
+export interface ProviderAction {
+  label: string;
+  disabled: boolean;
+  onClick?: () => void;
+}
+
+export function describeProviderStatus(provider: RuntimeProvider, t: Translate): string {
+  switch (provider.authSource) {
+    case 'oauth':
+      return t('OAuth · connected');
+    case 'auth_file':
+      return t('API key · connected');
+    case 'env':
+      return t('Environment variable · connected');
+    case 'external':
+      return t(provider.hasAuth ? 'Configured externally · connected' : 'Configure externally');
+    case 'none':
+      if (provider.oauthSupported) return 'OAuth';
+      return t(provider.apiKeySetupSupported || provider.authType === 'api_key' ? 'API key' : 'Built in');
+  }
+}
+
+/** The one thing that can be done about a provider here; nothing where its credential comes from elsewhere. */
+export function resolveProviderAction(
+  provider: RuntimeProvider,
+  operations: ProviderOperations,
+  t: Translate,
+): ProviderAction | undefined {
+  const { id, authSource, oauthSupported, apiKeySetupSupported } = provider;
+  const action = (label: string, onClick: () => void) => ({ label: t(label), disabled: false, onClick });
+  if (authSource === 'oauth') return action('Logout', () => operations.onLogoutProvider(id));
+  if (oauthSupported && authSource === 'none') return action('Login', () => operations.onLoginProvider(id));
+  if (apiKeySetupSupported && (authSource === 'none' || authSource === 'auth_file'))
+    return action(authSource === 'auth_file' ? 'Manage' : 'Set API key', () => operations.onConfigureApiKey(provider));
+  if (authSource === 'env' || authSource === 'external') return undefined;
+  return { label: t('Configure externally'), disabled: true };
+}
+
+export function ProviderRow({ provider, ...operations }: { provider: RuntimeProvider } & ProviderOperations) {
+  const { t } = useI18n();
+  const action = resolveProviderAction(provider, operations, t);
+  return (
+    <SettingsRow title={provider.name} description={describeProviderStatus(provider, t)}>
+      {action && (
+        <button type="button" className="button" disabled={action.disabled} onClick={action.onClick}>
+          {action.label}
+        </button>
+      )}
+    </SettingsRow>
+  );
+}

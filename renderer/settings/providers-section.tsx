@@ -1,0 +1,122 @@
+import { useRef, useState } from 'react';
+import type { RuntimeProvider, RuntimeSnapshot } from '../../common/runtime.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { filterProviders } from '../ui/model-lists.ts';
+import { ProviderApiKeyDialog } from './api-key-dialog.tsx';
+import { SettingsCustomEndpointsSection } from './custom-endpoints-section.tsx';
+import { InventoryPanel } from './inventory-panel.tsx';
+import { ProviderRow } from './provider-row.tsx';
+import type { SettingHandlers } from './setting-handlers.ts';
+import { SettingsGroup } from './settings-group.tsx';
+
+interface SettingsProvidersSectionProps extends Pick<
+  SettingHandlers,
+  | 'onLoginProvider'
+  | 'onLogoutProvider'
+  | 'onSetProviderApiKey'
+  | 'onRemoveProviderApiKey'
+  | 'onSaveCustomProvider'
+  | 'onDeleteCustomProvider'
+> {
+  runtime: RuntimeSnapshot | undefined;
+  configurationRevision: string | undefined;
+}
+
+export function SettingsProvidersSection(props: SettingsProvidersSectionProps) {
+  const { t } = useI18n();
+  const providers = props.runtime?.providers ?? [];
+  const connected = providers.filter(({ hasAuth }) => hasAuth);
+  const [keyProviderId, setKeyProviderId] = useState<string>();
+  const keyProvider = providers.find(({ id }) => id === keyProviderId);
+
+  const row = (provider: RuntimeProvider) => (
+    <ProviderRow
+      key={provider.id}
+      provider={provider}
+      onLoginProvider={props.onLoginProvider}
+      onLogoutProvider={props.onLogoutProvider}
+      onConfigureApiKey={({ id }) => setKeyProviderId(id)}
+    />
+  );
+
+  return (
+    <>
+      <SettingsGroup title={t('Connected')} description={t('Connected providers are used first for picking models.')}>
+        {connected.map(row)}
+        {connected.length === 0 && <p className="settings-row hint">{t('No providers connected yet.')}</p>}
+      </SettingsGroup>
+      <SettingsGroup
+        title={t('Sign in')}
+        description={t('OAuth-capable providers can sign in directly from the desktop app.')}
+      >
+        {providers.filter(({ oauthSupported }) => oauthSupported).map(row)}
+      </SettingsGroup>
+      <SettingsCustomEndpointsSection
+        existingProviderIds={providers.map(({ id }) => id)}
+        configurationRevision={props.configurationRevision}
+        onSaveCustomProvider={props.onSaveCustomProvider}
+        onDeleteCustomProvider={props.onDeleteCustomProvider}
+      />
+      <SettingsGroup title={t('All providers')} description={t('Browse the full provider inventory.')}>
+        <InventoryPanel
+          summary={t('Browse all providers')}
+          searchLabel={t('Search providers')}
+          items={providers}
+          filter={filterProviders}
+        >
+          {row}
+        </InventoryPanel>
+      </SettingsGroup>
+      {keyProvider && (
+        <ApiKeyForm
+          key={keyProvider.id}
+          provider={keyProvider}
+          onSetProviderApiKey={props.onSetProviderApiKey}
+          onRemoveProviderApiKey={props.onRemoveProviderApiKey}
+          onClose={() => setKeyProviderId(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+interface ApiKeyFormProps extends Pick<SettingHandlers, 'onSetProviderApiKey' | 'onRemoveProviderApiKey'> {
+  provider: RuntimeProvider;
+  onClose: () => void;
+}
+
+/** What is typed into the dialog and becomes of it, from its opening to its end. */
+function ApiKeyForm({ provider, onSetProviderApiKey, onRemoveProviderApiKey, onClose }: ApiKeyFormProps) {
+  const [draft, setDraft] = useState('');
+  const [error, setError] = useState<string>();
+  const [pending, setPending] = useState(false);
+  /** Holds before the page is drawn again: a second Enter must not send a second request. */
+  const isBusy = useRef(false);
+
+  const save = async (action: () => Promise<string | undefined>) => {
+    if (isBusy.current) return;
+    isBusy.current = true;
+    setPending(true);
+    setError(undefined);
+    const refusal = await action();
+    isBusy.current = false;
+    setPending(false);
+    if (refusal === undefined) onClose();
+    else setError(refusal);
+  };
+
+  return (
+    <ProviderApiKeyDialog
+      provider={provider}
+      draft={draft}
+      error={error}
+      pending={pending}
+      onChangeDraft={setDraft}
+      onClose={() => {
+        if (!isBusy.current) onClose();
+      }}
+      onRemove={provider.authSource === 'auth_file' ? () => save(() => onRemoveProviderApiKey(provider.id)) : undefined}
+      onSave={() => save(() => onSetProviderApiKey(provider.id, draft.trim()))}
+    />
+  );
+}

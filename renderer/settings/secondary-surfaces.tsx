@@ -1,0 +1,219 @@
+import { useState } from 'react';
+import type { ConfigurationScope } from '../../common/configuration.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { AppView, DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
+import { getEffectiveModelRuntime } from '../conversation/models/model-options.ts';
+import type { SetSnapshot } from '../shell/app-state.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { ConfigurationLayer, WorkspaceSelect } from './configuration-layer.tsx';
+import { ConnectionsView } from './connections-view.tsx';
+import { SecondarySurface } from './secondary-surface.tsx';
+import { sectionTitle, settingsSections, type SettingsSectionId } from './sections.ts';
+import { saveSkillCommands, useSettingHandlers } from './setting-handlers.ts';
+import { SettingsFeedback } from './settings-feedback.tsx';
+import type { SettingsSearchEntry } from './settings-search-index.ts';
+import { SettingsSearch } from './settings-search.tsx';
+import { SettingsView } from './settings-view.tsx';
+import { skillCommandsSetting } from './skill-commands.ts';
+import { useConfiguration } from './use-configuration.ts';
+import { useNotificationPermission } from './use-notification-permission.ts';
+import { useSettingWrites } from './use-setting-writes.ts';
+import { tellFailure, WorkspaceExtensions, WorkspaceSkills } from './workspace-resources.tsx';
+
+export type SecondaryView = Exclude<AppView, 'threads' | 'new-thread'>;
+
+interface SecondarySurfacesProps {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  setSnapshot: SetSnapshot;
+  activeView: SecondaryView;
+  rootWorkspaceOptions: readonly WorkspaceRecord[];
+  settingsSection: SettingsSectionId;
+  onSelectSettingsSection: (section: SettingsSectionId) => void;
+  settingsWorkspaceId: string;
+  onSelectSettingsWorkspace: (workspaceId: string) => void;
+  skillsWorkspaceId: string;
+  onSelectSkillsWorkspace: (workspaceId: string) => void;
+  extensionsWorkspaceId: string;
+  onSelectExtensionsWorkspace: (workspaceId: string) => void;
+  onBack: () => void;
+  /** Puts the text into the composer of the thread. */
+  onTrySkill: (text: string) => void;
+}
+
+const titles: Readonly<Record<SecondaryView, string>> = {
+  settings: 'Settings',
+  skills: 'Skills',
+  extensions: 'Extensions',
+  connections: 'Connections',
+};
+
+/** The settings and the views that look like them, in place of the whole shell, with all that their sections share. */
+export function SecondarySurfaces(props: SecondarySurfacesProps) {
+  const { api, snapshot, setSnapshot, activeView, rootWorkspaceOptions, settingsSection } = props;
+  const { t } = useI18n();
+  const inSettings = activeView === 'settings';
+  const [query, setQuery] = useState('');
+  const [searchTarget, setSearchTarget] = useState<SettingsSearchEntry>();
+  const [error, setError] = useState<string>();
+  const [chosenScope, setChosenScope] = useState<ConfigurationScope>('user');
+
+  const workspace = rootWorkspaceOptions.find(({ id }) => id === props.settingsWorkspaceId);
+  const workspaceId = workspace?.id ?? '';
+  const scope = workspace ? chosenScope : 'user';
+
+  const read = useConfiguration({
+    api,
+    isShown: inSettings,
+    workspaceId,
+    revision: snapshot.configurationRevision,
+    onFailure: setError,
+  });
+  const { configuration } = read;
+  const { saveSetting, isSaving } = useSettingWrites({
+    api,
+    setSnapshot,
+    onOutcome: setError,
+    readConfigurationAgain: read.refresh,
+  });
+  const showsNotifications = inSettings && settingsSection === 'notifications';
+  const permission = useNotificationPermission(api, showsNotifications, setError);
+  const handlers = useSettingHandlers(saveSetting, workspaceId);
+
+  const runtime = workspace ? snapshot.runtimeByWorkspace[workspaceId] : snapshot.userRuntime;
+  const modelRuntime = workspace ? getEffectiveModelRuntime(snapshot, workspace) : snapshot.userRuntime;
+
+  const skillCommands = skillCommandsSetting(configuration, scope === 'project', runtime);
+  const setSkillCommands = useStableCallback((enabled: boolean | undefined) =>
+    saveSkillCommands(saveSetting, { scope, workspaceId, revision: configuration?.revision }, enabled),
+  );
+  const resetSkillCommands = useStableCallback(() => setSkillCommands(undefined));
+  const requestPermission = useStableCallback(permission.request);
+  const openSystemSettings = useStableCallback(permission.openSystemSettings);
+
+  const feedback = <SettingsFeedback isSaving={isSaving} error={error} />;
+
+  const resources = { api, snapshot, saveSetting, onFailure: setError, workspaces: rootWorkspaceOptions };
+  const settingsWorkspace = { workspaceId, onSelectWorkspace: props.onSelectSettingsWorkspace };
+
+  const settings = () => (
+    <>
+      <section className="settings-scope">
+        <ConfigurationLayer
+          {...read}
+          scope={scope}
+          hasWorkspace={workspace !== undefined}
+          isSaving={isSaving}
+          onSelectScope={setChosenScope}
+          onOpen={() => tellFailure(api.openConfiguration(scope, workspaceId || undefined), setError)}
+          onReload={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
+          onSetTrust={(trusted) => saveSetting((bridge) => bridge.setProjectTrust(workspaceId, trusted))}
+        />
+        {(settingsSection === 'providers' ||
+          (settingsSection === 'models' && snapshot.modelSettingsScopeMode === 'per-repo')) && (
+          <WorkspaceSelect
+            workspaces={rootWorkspaceOptions}
+            workspaceId={workspaceId}
+            onSelect={props.onSelectSettingsWorkspace}
+          />
+        )}
+      </section>
+      {settingsSection === 'skills' && (
+        <WorkspaceSkills {...resources} {...settingsWorkspace} onTrySkill={props.onTrySkill} />
+      )}
+      {settingsSection === 'extensions' && <WorkspaceExtensions {...resources} {...settingsWorkspace} />}
+      {settingsSection !== 'skills' && settingsSection !== 'extensions' && (
+        <SettingsView
+          {...handlers}
+          workspace={workspace}
+          runtime={settingsSection === 'models' ? modelRuntime : runtime}
+          configurationRevision={configuration?.revision}
+          section={settingsSection}
+          searchTarget={searchTarget}
+          notificationPreferences={snapshot.notificationPreferences}
+          notificationPermissionStatus={permission.status}
+          notificationPermissionPending={permission.pending}
+          onRequestNotificationPermission={requestPermission}
+          onOpenSystemNotificationSettings={openSystemSettings}
+          modelSettingsScopeMode={snapshot.modelSettingsScopeMode}
+          language={snapshot.language}
+          integratedTerminalShell={snapshot.integratedTerminalShell}
+          themeMode={snapshot.themeMode}
+          themePresetId={snapshot.themePresetId}
+          enableTransparency={snapshot.enableTransparency}
+          skillCommandsValue={skillCommands.value}
+          skillCommandsDescription={skillCommands.description}
+          skillCommandsDisabled={skillCommands.disabled}
+          onToggleSkillCommands={setSkillCommands}
+          onResetSkillCommands={skillCommands.isSet ? resetSkillCommands : undefined}
+        />
+      )}
+    </>
+  );
+
+  const offered = settingsSections.filter((id) => !api.managedModels || (id !== 'providers' && id !== 'models'));
+  const frame = { title: t(titles[activeView]), onBack: props.onBack };
+  switch (activeView) {
+    case 'settings':
+      return (
+        <SecondarySurface
+          {...frame}
+          // While something is searched for, the results stand in place of the sections.
+          navItems={query.trim() ? [] : offered.map((id) => ({ id, label: sectionTitle(id, t) }))}
+          activeNavId={settingsSection}
+          onSelectNav={(id) => {
+            setSearchTarget(undefined);
+            props.onSelectSettingsSection(id);
+          }}
+          sidebarHeader={
+            <SettingsSearch
+              query={query}
+              managed={api.managedModels}
+              onQueryChange={(next) => {
+                setQuery(next);
+                if (next.trim()) setSearchTarget(undefined);
+              }}
+              onSelect={(entry) => {
+                // A copy, so that the same result is shown again when it is chosen again.
+                setSearchTarget({ ...entry });
+                props.onSelectSettingsSection(entry.section);
+              }}
+            />
+          }
+        >
+          {feedback}
+          {settings()}
+        </SecondarySurface>
+      );
+    case 'skills':
+      return (
+        <SecondarySurface {...frame}>
+          {feedback}
+          <WorkspaceSkills
+            {...resources}
+            workspaceId={props.skillsWorkspaceId}
+            onSelectWorkspace={props.onSelectSkillsWorkspace}
+            onTrySkill={props.onTrySkill}
+          />
+        </SecondarySurface>
+      );
+    case 'extensions':
+      return (
+        <SecondarySurface {...frame}>
+          {feedback}
+          <WorkspaceExtensions
+            {...resources}
+            workspaceId={props.extensionsWorkspaceId}
+            onSelectWorkspace={props.onSelectExtensionsWorkspace}
+          />
+        </SecondarySurface>
+      );
+    case 'connections':
+      return (
+        <SecondarySurface {...frame}>
+          <ConnectionsView />
+        </SecondarySurface>
+      );
+  }
+}

@@ -1,0 +1,46 @@
+import type { Translate } from '../ui/i18n.tsx';
+
+/** In the order of the navigation. */
+export const settingsSections = [
+  'appearance',
+  'general',
+  'providers',
+  'models',
+  'notifications',
+  'skills',
+  'extensions',
+] as const;
+
+export type SettingsSectionId = (typeof settingsSections)[number];
+
+export function isSettingsSection(value: unknown): value is SettingsSectionId {
+  return (settingsSections as readonly unknown[]).includes(value);
+}
+
+const asWritten: Translate = (text) => text;
+
+const titles: Readonly<Record<SettingsSectionId, string>> = {
+  appearance: 'Appearance',
+  general: 'General',
+  providers: 'Providers',
+  models: 'Models',
+  notifications: 'Notifications',
+  skills: 'Skills',
+  extensions: 'Extensions',
+};
+
+const descriptions: Readonly<Partial<Record<SettingsSectionId, string>>> = {
+  appearance: 'Choose a preset palette and light, dark, or automatic system mode.',
+  providers: 'Connect providers and manage auth for {workspace}.',
+  models: 'Choose the default model and which models appear in pickers.',
+  notifications: 'Manage both macOS notification access and which background events should alert you.',
+};
+
+export function sectionTitle(section: SettingsSectionId, translate = asWritten): string {
+  return translate(titles[section] ?? titles.general);
+}
+
+export function sectionDescription(section: SettingsSectionId, workspaceName: string, translate = asWritten): string {
+  const description = descriptions[section] ?? 'Keep the high-value app and runtime controls close to hand.';
+  return translate(description, { workspace: workspaceName });
+}

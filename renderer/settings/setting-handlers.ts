@@ -1,0 +1,68 @@
+import { useMemo } from 'react';
+import type { ConfigurationScope } from '../../common/configuration.ts';
+import type { CustomProviderInput } from '../../common/runtime.ts';
+import type {
+  AppLanguage,
+  ModelSettingsScopeMode,
+  NotificationPreferences,
+  ThemeMode,
+  ThemePresetId,
+} from '../../common/state.ts';
+import type { SaveSetting } from './use-setting-writes.ts';
+
+export type SettingHandlers = ReturnType<typeof settingHandlers>;
+
+/** The same handlers for as long as they do the same: a section is drawn again only for what it shows. */
+export function useSettingHandlers(save: SaveSetting, workspaceId: string): SettingHandlers {
+  return useMemo(() => settingHandlers(save, workspaceId), [save, workspaceId]);
+}
+
+/**
+ * What the sections can change. Each handler resolves to what went wrong, which the page shows in any case; without a
+ * workspace (an empty id) it changes the user's own settings.
+ */
+function settingHandlers(save: SaveSetting, workspaceId: string) {
+  return {
+    onSetLanguage: (language: AppLanguage) => save((api) => api.setLanguage(language)),
+    onSetModelSettingsScopeMode: (mode: ModelSettingsScopeMode) => save((api) => api.setModelSettingsScopeMode(mode)),
+    onSetIntegratedTerminalShell: (shell: string) => save((api) => api.setIntegratedTerminalShell(shell)),
+
+    onSetDefaultModel: (provider: string, modelId: string) =>
+      save((api) => api.setDefaultModel(workspaceId, provider, modelId)),
+    onSetThinkingLevel: (level: string) => save((api) => api.setDefaultThinkingLevel(workspaceId, level)),
+    onSetScopedModelPatterns: (patterns: readonly string[]) =>
+      save((api) => api.setScopedModelPatterns(workspaceId, patterns)),
+
+    onLoginProvider: (provider: string) => save((api) => api.loginProvider(workspaceId, provider)),
+    onLogoutProvider: (provider: string) => save((api) => api.logoutProvider(workspaceId, provider)),
+    onSetProviderApiKey: (provider: string, key: string) =>
+      save((api) => api.setProviderApiKey(workspaceId, provider, key)),
+    onRemoveProviderApiKey: (provider: string) => save((api) => api.logoutProvider(workspaceId, provider)),
+    onSaveCustomProvider: (provider: CustomProviderInput) =>
+      save((api) => api.setCustomProvider(workspaceId, provider)),
+    onDeleteCustomProvider: (provider: string) => save((api) => api.deleteCustomProvider(workspaceId, provider)),
+
+    onSetNotificationPreferences: (preferences: Partial<NotificationPreferences>) =>
+      save((api) => api.setNotificationPreferences(preferences)),
+    onSetThemeMode: (mode: ThemeMode) => save((api) => api.setThemeMode(mode)),
+    onSetThemePresetId: (preset: ThemePresetId) => save((api) => api.setThemePresetId(preset)),
+    onSetEnableTransparency: (enabled: boolean) => save((api) => api.setEnableTransparency(enabled)),
+  };
+}
+
+/** Sets the switch for skill commands in one layer of the configuration, or takes it back (no value). */
+export function saveSkillCommands(
+  save: SaveSetting,
+  layer: { scope: ConfigurationScope; workspaceId: string; revision: string | undefined },
+  enabled: boolean | undefined,
+): Promise<string | undefined> {
+  const { scope, workspaceId, revision } = layer;
+  return save((api) =>
+    api.updateConfiguration({
+      scope,
+      ...(workspaceId && { workspaceId }),
+      ...(revision !== undefined && { expectedRevision: revision }),
+      patch: { runtime: { enable_skill_commands: enabled } },
+    }),
+  );
+}

@@ -1,0 +1,148 @@
+import type { RuntimeSkill, RuntimeSnapshot } from '../../common/runtime.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
+import { titleCase } from '../conversation/display.ts';
+import { useI18n, type Translate } from '../ui/i18n.tsx';
+import { DetailItem, NoWorkspace, ResourceBrowser, ResourceHeading } from './resource-browser.tsx';
+
+interface SkillsViewProps {
+  workspace: WorkspaceRecord | undefined;
+  runtime: RuntimeSnapshot | undefined;
+  onRefresh: () => void;
+  onOpenSkillFolder: (filePath: string) => void;
+  onToggleSkill: (filePath: string, enabled: boolean) => void;
+  /** A skill without a file is one that is still to be written. */
+  onTrySkill: (skill: RuntimeSkill) => void;
+}
+
+const titleOf = (skill: RuntimeSkill) => skill.displayName ?? titleCase(skill.name);
+const sourceNames: Readonly<Partial<Record<RuntimeSkill['sourceKind'], string>>> = {
+  builtin: '内置',
+  project: '案件',
+};
+
+export function SkillsView(props: SkillsViewProps) {
+  const { workspace, runtime, onTrySkill } = props;
+  const { t } = useI18n();
+  if (!workspace) {
+    const text = t('Skills are discovered from the selected workspace plus your user-level skill directories.');
+    return <NoWorkspace caption={t('Skills')} text={text} />;
+  }
+
+  return (
+    <ResourceBrowser
+      title={t('Skills')}
+      introduction={t('Give Corvelane workspace-specific capabilities and reusable workflows.')}
+      searchLabel={t('Search skills')}
+      onRefresh={props.onRefresh}
+      action={
+        <button type="button" className="button" onClick={() => onTrySkill(newSkill(workspace))}>
+          {t('New skill')}
+        </button>
+      }
+      resources={runtime?.skills ?? []}
+      idOf={({ filePath }) => filePath}
+      textsOf={(skill) => [skill.name, skill.displayName ?? '', skill.description, skill.source, skill.slashCommand]}
+      cardOf={(skill) => ({
+        title: titleOf(skill),
+        enabled: skill.enabled,
+        description: skill.description,
+        facts: [
+          sourceNames[skill.sourceKind] ?? '用户',
+          skill.slashCommand,
+          skill.disableModelInvocation && t('slash only'),
+        ],
+      })}
+      emptyList={<SkillsEmptyState message={t('Refresh discovery or create a new skill for this workspace.')} />}
+      emptyDetail={
+        <SkillsEmptyState message={t('Refresh runtime discovery to load workspace and user-level skills.')} />
+      }
+    >
+      {(skill) => <SkillDetail skill={skill} {...props} />}
+    </ResourceBrowser>
+  );
+}
+
+export function SkillsEmptyState({ message }: { message: string }) {
+  const { t } = useI18n();
+  return (
+    <div className="empty">
+      <h3>{t('No skills found')}</h3>
+      <p>{message}</p>
+    </div>
+  );
+}
+
+interface SkillDetailProps extends Pick<SkillsViewProps, 'onOpenSkillFolder' | 'onToggleSkill' | 'onTrySkill'> {
+  skill: RuntimeSkill;
+}
+
+function SkillDetail({ skill, onOpenSkillFolder, onToggleSkill, onTrySkill }: SkillDetailProps) {
+  const { t } = useI18n();
+  const { filePath, enabled, version, jurisdiction, dependencies = [] } = skill;
+  const isIncomplete = skill.dependencyStatus === 'missing';
+  const issue = issueOf(skill, t);
+  return (
+    <>
+      <ResourceHeading title={titleOf(skill)} source={skill.slashCommand} enabled={enabled} />
+      <p>{skill.description}</p>
+      <dl>
+        <DetailItem label={t('Source')} value={skill.sourceKind === 'builtin' ? '内置法律技能' : skill.source} />
+        {version && <DetailItem label="版本与法域" value={`${version} · ${jurisdiction ?? ''}`} />}
+        {dependencies.length > 0 && (
+          <DetailItem label="依赖" value={`${isIncomplete ? '资源缺失' : '资源就绪'} · ${dependencies.join('、')}`} />
+        )}
+        <DetailItem label={t('Path')} value={filePath} isPath />
+      </dl>
+      {dependencies.length > 0 && (
+        <p className="hint">法律原文检索取决于已配置连接；未取得原文的依据保持未核验。运行结束后应用技能变更。</p>
+      )}
+      {issue && (
+        <p className="hint" role="status">
+          {issue}
+        </p>
+      )}
+      <footer>
+        <button type="button" className="button" onClick={() => onOpenSkillFolder(filePath)}>
+          {t('Open folder')}
+        </button>
+        <button
+          type="button"
+          className="button"
+          disabled={issue !== undefined}
+          title={issue}
+          onClick={() => onToggleSkill(filePath, !enabled)}
+        >
+          {t(enabled ? 'Disable' : 'Enable')}
+        </button>
+        <button
+          type="button"
+          className="button is-primary"
+          disabled={issue !== undefined || !enabled || isIncomplete}
+          onClick={() => onTrySkill(skill)}
+        >
+          {t('Try')}
+        </button>
+      </footer>
+    </>
+  );
+}
+
+/** Why the skill can't be switched. */
+function issueOf({ disabledReason, shadowedBy }: RuntimeSkill, t: Translate): string | undefined {
+  if (disabledReason) return disabledReason;
+  return shadowedBy && t('A skill with the same name takes precedence: {path}', { path: shadowedBy });
+}
+
+function newSkill({ path }: WorkspaceRecord): RuntimeSkill {
+  return {
+    name: 'new-skill',
+    description: 'Create a new skill for this workspace',
+    filePath: '',
+    baseDir: path,
+    source: 'project',
+    sourceKind: 'project',
+    enabled: true,
+    disableModelInvocation: false,
+    slashCommand: '/skill:new-skill',
+  };
+}

@@ -1,0 +1,71 @@
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
+import { failureMessage } from '../ui/failure-message.ts';
+import { WorkspaceSelect } from './configuration-layer.tsx';
+import { ExtensionsView } from './extensions-view.tsx';
+import { SkillsView } from './skills-view.tsx';
+import type { SaveSetting } from './use-setting-writes.ts';
+
+interface WorkspaceResourcesProps {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  saveSetting: SaveSetting;
+  onFailure: (message: string) => void;
+  workspaces: readonly WorkspaceRecord[];
+  workspaceId: string;
+  onSelectWorkspace: (workspaceId: string) => void;
+}
+
+interface WorkspaceSkillsProps extends WorkspaceResourcesProps {
+  /** Puts the text into the composer of the thread. */
+  onTrySkill: (text: string) => void;
+}
+
+/** The skills of a project that can be chosen here. */
+export function WorkspaceSkills(props: WorkspaceSkillsProps) {
+  const { api, snapshot, saveSetting, workspaces, workspaceId } = props;
+  return (
+    <>
+      <WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />
+      <SkillsView
+        workspace={workspaces.find(({ id }) => id === workspaceId)}
+        runtime={snapshot.runtimeByWorkspace[workspaceId]}
+        onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
+        onOpenSkillFolder={(path) => tellFailure(api.openSkillInFinder(workspaceId, path), props.onFailure)}
+        onToggleSkill={(path, enabled) => saveSetting((bridge) => bridge.setSkillEnabled(workspaceId, path, enabled))}
+        onTrySkill={({ filePath, slashCommand }) =>
+          props.onTrySkill(
+            filePath
+              ? `${slashCommand} `
+              : 'Create a new skill for this workspace and explain which files you will add.',
+          )
+        }
+      />
+    </>
+  );
+}
+
+/** The extensions of a project that can be chosen here. */
+export function WorkspaceExtensions(props: WorkspaceResourcesProps) {
+  const { api, snapshot, saveSetting, workspaces, workspaceId } = props;
+  return (
+    <>
+      <WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />
+      <ExtensionsView
+        workspace={workspaces.find(({ id }) => id === workspaceId)}
+        runtime={snapshot.runtimeByWorkspace[workspaceId]}
+        commandCompatibility={snapshot.extensionCommandCompatibilityByWorkspace[workspaceId] ?? []}
+        onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
+        onOpenExtensionFolder={(path) => tellFailure(api.openExtensionInFinder(workspaceId, path), props.onFailure)}
+        onToggleExtension={(path, enabled) =>
+          saveSetting((bridge) => bridge.setExtensionEnabled(workspaceId, path, enabled))
+        }
+      />
+    </>
+  );
+}
+
+/** For what opens outside the application and changes nothing in it. */
+export function tellFailure(opening: Promise<void>, onFailure: (message: string) => void): void {
+  opening.catch((failure: unknown) => onFailure(failureMessage(failure)));
+}

@@ -1,0 +1,175 @@
+import axe from 'axe-core';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { createEmptyDesktopAppState, type SessionRecord } from '../../common/state.ts';
+import { sampleDesk, session, workspace } from '../testing/sample-cases.ts';
+import { showPage } from '../testing/show.tsx';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const names = (asked: readonly { name: string }[]) => asked.map(({ name }) => name);
+const noAnswer = (name: string) => !/^(get|on|bootstrap|project|list)/.test(name);
+
+test('the shown thread follows the selection; an answer to a thread left behind is never shown', async () => {
+  const bridges = await showPage();
+  await expect.element(page.getByText('Not on this notice.')).toBeVisible();
+  bridges.change({ selectedSessionId: 'dilapidations' });
+  await expect.element(page.getByRole('heading', { name: 'Schedule of dilapidations' })).toBeVisible();
+  bridges.push('onSelectedTranscriptChanged', { workspaceId: 'harbour', sessionId: 'forfeit', transcript: [] });
+  await expect.element(page.getByText('Not on this notice.')).not.toBeInTheDocument();
+});
+
+test('the settings replace the page and lead back to the thread that was being written', async () => {
+  const bridges = await showPage();
+  await button('New conversation').click();
+  await page.getByRole('textbox', { name: 'New conversation prompt' }).fill('Half a sentence');
+  await button(/^Settings/).click();
+  await button('Back to app').click();
+  await expect.element(page.getByRole('textbox', { name: 'New conversation prompt' })).toHaveValue('Half a sentence');
+  expect(bridges.getState().activeView).toBe('new-thread');
+});
+
+test('a project without threads opens for writing the first one, once', async () => {
+  const desk = sampleDesk();
+  const empty = workspace('empty', 'Empty', []);
+  const state = { ...desk.state, workspaces: [empty], selectedWorkspaceId: 'empty', selectedSessionId: '' };
+  const bridges = await showPage({ desk: { ...desk, state } });
+  await expect.poll(() => bridges.getState().activeView).toBe('new-thread');
+  bridges.change({ activeView: 'threads', workspaces: [{ ...empty, kind: 'worktree' }] });
+  await expect.element(page.getByText('Create a thread for this folder', { exact: false })).toBeVisible();
+});
+
+test.each([
+  ['{Control>},{/Control}', 'setActiveView'],
+  ['{Meta>}b{/Meta}', 'setSidebarCollapsed'],
+  ['{Control>}{Shift>}O{/Shift}{/Control}', 'setActiveView'],
+  ['{Control>}{Shift>}F{/Shift}{/Control}', undefined],
+])('%s asks for %s', async (keys, request) => {
+  const bridges = await showPage();
+  bridges.asked.length = 0;
+  await userEvent.keyboard(keys);
+  await expect.poll(() => names(bridges.asked).find(noAnswer)).toBe(request);
+});
+
+test('keys pressed in the terminal are its own, but for the one that closes it', async () => {
+  const bridges = await showPage();
+  bridges.push('onCommand', 'toggle-terminal');
+  const terminal = page.getByRole('region', { name: 'Terminal' });
+  await expect.element(terminal).toBeVisible();
+  terminal.getByRole('button', { name: 'Maximize terminal' }).element().focus();
+  bridges.asked.length = 0;
+  await userEvent.keyboard('{Control>}b{/Control}{Control>}f{/Control}');
+  expect(names(bridges.asked)).toEqual([]);
+  expect(page.getByRole('searchbox').elements()).toHaveLength(0);
+  await userEvent.keyboard('{Control>}j{/Control}');
+  await expect.element(terminal).not.toBeInTheDocument();
+});
+
+test('in a narrow window the sidebar is a drawer, and the stored choice stays', async () => {
+  const bridges = await showPage({ width: 900 });
+  await button('Workbench').click();
+  await expect.element(button('New conversation')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Control>}b{/Control}');
+  await expect.element(button('New conversation')).toBeVisible();
+  expect(bridges.getState().sidebarCollapsed).toBe(false);
+  await expect.element(button('Agent assistant')).toHaveAttribute('aria-pressed', 'false');
+});
+
+test('the workbench opens again as it was left, and gives the focus back', async () => {
+  await showPage();
+  await button('Workbench modules').click();
+  await page.getByRole('menuitem', { name: 'Changes' }).click();
+  await expect.element(page.getByRole('tab', { name: 'Changes' })).toHaveAttribute('aria-selected', 'true');
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Workbench modules');
+  (page.getByRole('tab', { name: 'Changes' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.element(page.getByRole('tab', { name: 'Case graph' })).toHaveAttribute('aria-selected', 'true');
+  await button('Close assistant').click();
+  expect(document.activeElement?.id).toBe('workbench-assistant-toggle');
+});
+
+test('a file that cannot be opened says why', async () => {
+  const bridges = await showPage();
+  bridges.desktop.openWorkspaceInFinder = () => {
+    throw new Error('no desktop');
+  };
+  await button('New conversation').click();
+  await button('Show in file manager').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Could not open project in file manager');
+});
+
+test('the session history finds threads of all projects and keeps the keyboard', async () => {
+  await showPage({ desk: sampleDesk('zh-CN') });
+  await button('历史会话').click();
+  const history = page.getByRole('dialog', { name: '历史会话' });
+  await history.getByRole('combobox').selectOptions('全部项目');
+  await history.getByRole('searchbox').fill('望川');
+  await expect.poll(() => history.getByRole('button').elements().length).toBe(3);
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}');
+  expect(document.activeElement?.textContent).toContain('股东会决议效力');
+  await userEvent.keyboard('{Escape}');
+  expect(document.activeElement?.id).toBe('agent-history-toggle');
+});
+
+test('a streamed answer draws no row of the sidebar again, and a changed thread only its own', async () => {
+  let drawn = 0;
+  /** Only a row reads the preview. React's own tools read what is enumerable. */
+  const counted = (record: SessionRecord): SessionRecord =>
+    Object.defineProperty({ ...record }, 'preview', {
+      enumerable: false,
+      get: () => {
+        drawn++;
+        return 'preview';
+      },
+    });
+  const workspaces = Array.from({ length: 40 }, (_, project) =>
+    workspace(
+      `w${project}`,
+      `Case ${project}`,
+      Array.from({ length: 8 }, (__, index) => counted(session(`s${project}-${index}`, `Thread ${index}`, index))),
+    ),
+  );
+  const state = {
+    ...createEmptyDesktopAppState(),
+    revision: 1,
+    workspaces,
+    selectedWorkspaceId: 'w0',
+    selectedSessionId: 's0-0',
+  };
+  const bridges = await showPage({ desk: { state, transcripts: {} } });
+  await expect.poll(() => document.querySelectorAll('[data-session-id]').length).toBe(320);
+  const shown = { workspaceId: 'w0', sessionId: 's0-0' };
+  const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  await nextFrame();
+
+  drawn = 0;
+  for (let piece = 0; piece < 20; piece++) {
+    const text = 'word '.repeat(piece + 1);
+    bridges.changeTranscript(shown, () => [{ kind: 'message', id: 'a', role: 'assistant', createdAt: '', text }]);
+    await nextFrame();
+  }
+  expect(drawn).toBe(0);
+
+  bridges.change({ composerDraft: 'typed' });
+  await nextFrame();
+  expect(drawn).toBe(0);
+
+  bridges.changeSession(shown, { title: 'Another title' });
+  await expect.element(page.getByRole('heading', { name: 'Another title' })).toBeVisible();
+  // The changed record is a copy without the counter.
+  expect(drawn).toBe(0);
+});
+
+test.each([
+  ['threads', 'en', 'light'],
+  ['threads', 'zh-CN', 'dark'],
+  ['new-thread', 'zh-CN', 'light'],
+] as const)('%s has no serious obstacle for assistive technology (%s, %s)', async (activeView, language, theme) => {
+  const bridges = await showPage({ desk: sampleDesk(language), theme });
+  bridges.change({ activeView });
+  await button(language === 'en' ? 'Workbench' : '工作台').click();
+  await button(language === 'en' ? 'Workbench modules' : '工作台模块').click();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  const { violations } = await axe.run({ include: '#root', exclude: '.timeline' });
+  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  expect(serious.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target).join(' | ')}`)).toEqual([]);
+});

@@ -1,0 +1,516 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import type { ComposerImageAttachment } from '../../common/composer.ts';
+import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
+import type { AppView, DesktopAppState, SessionRef } from '../../common/state.ts';
+import type { SelectedTranscript } from '../../common/transcript.ts';
+import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
+import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
+import { NewThreadView } from '../conversation/new-thread/new-thread-view.tsx';
+import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
+import { GraphRestartPreparation } from '../settings/graph-restart-preparation.ts';
+import { SecondarySurfaces, type SecondaryView } from '../settings/secondary-surfaces.tsx';
+import { AppUpdateDialog } from '../tools/app-update-dialog.tsx';
+import { TerminalPanel } from '../tools/terminal-panel.tsx';
+import { useI18n } from '../ui/i18n.tsx';
+import { getDesktopShortcutLabel } from '../ui/page-constants.ts';
+import { CaseFileScope } from '../ui/page-contexts.ts';
+import { PanelResizeHandle } from '../ui/panel-resize.tsx';
+import { useChange } from '../ui/use-change.ts';
+import { useConfirmation } from '../ui/use-confirmation.tsx';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { reportRequest, type SetSnapshot, updateSnapshot } from './app-state.ts';
+import { AssistantPane, DockTargets } from './assistant-pane.tsx';
+import { assistantBounds, sidebarBounds, type PageLayout } from './page-layout.ts';
+import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
+import { selectedThread } from './selected-thread.ts';
+import { Sidebar } from './sidebar.tsx';
+import { buildThreadGroups } from './thread-groups.ts';
+import { ThreadPane } from './thread-pane.tsx';
+import { SidebarToggleButton, Topbar } from './topbar.tsx';
+import { useCaseRequests } from './use-case-requests.ts';
+import { useConversation } from './use-conversation.ts';
+import { canTogglePrimarySidebar, useDesktopCommands } from './use-desktop-commands.ts';
+import { useExtensionDock } from './use-extension-dock.ts';
+import { useFileActionError } from './use-file-action-error.ts';
+import { usePanes } from './use-panes.ts';
+import { usePromptRailHandle } from './use-prompt-rail-handle.tsx';
+import { useSecondaryViews } from './use-secondary-views.ts';
+import { useWorkspaceMenu } from './use-workspace-menu.ts';
+import { WorkbenchPane } from './workbench-pane.tsx';
+import { deriveWorkspaceContext } from './workspace-context.ts';
+
+interface PageProps {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  setSnapshot: SetSnapshot;
+  heldTranscript: SelectedTranscript | undefined;
+}
+
+/**
+ * The whole window once there is a state: what the state's view names, and the ways from one view to another. It never
+ * changes view or selection itself; it asks the main process and shows what the next state says.
+ */
+export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) {
+  const { t } = useI18n();
+  const view = snapshot.activeView;
+  const { workspaces, worktreesByWorkspace, workspaceOrder, selectedWorkspaceId } = snapshot;
+  const context = useMemo(
+    () => deriveWorkspaceContext({ workspaces, worktreesByWorkspace, selectedWorkspaceId }),
+    [workspaces, worktreesByWorkspace, selectedWorkspaceId],
+  );
+  const threadGroups = useMemo(
+    () => buildThreadGroups({ workspaces, worktreesByWorkspace, workspaceOrder }),
+    [workspaces, worktreesByWorkspace, workspaceOrder],
+  );
+  const { selectedWorkspace, rootWorkspace, rootWorkspaceOptions } = context;
+  const projectId = (rootWorkspace ?? selectedWorkspace)?.id;
+  const thread = selectedThread(snapshot, selectedWorkspace, heldTranscript);
+
+  const [lastPrimaryView, setLastPrimaryView] = useState<'threads' | 'new-thread'>('threads');
+  const primaryView = view === 'threads' || view === 'new-thread' ? view : undefined;
+  useChange(primaryView, () => primaryView && setLastPrimaryView(primaryView));
+
+  const request = (action: () => Promise<DesktopAppState>) => updateSnapshot(api, setSnapshot, action);
+  const send = (action: () => Promise<DesktopAppState>) => {
+    request(action).catch(reportRequest);
+  };
+
+  const returnToNewThread = (primaryView ?? lastPrimaryView) === 'new-thread';
+  const preserveNewThread = useRef<NewThreadController['preserveGraphRestartDraft']>(undefined);
+  const preserveRestartDraft = useStableCallback(async (ownerId?: string, ready?: boolean) =>
+    preserveNewThread.current?.(returnToNewThread, ownerId, ready),
+  );
+  const draft = useComposerDraftSync({
+    api,
+    snapshot,
+    sessionKey: thread.key,
+    afterRequestedFlush: preserveRestartDraft,
+  });
+
+  const secondary = useSecondaryViews(rootWorkspaceOptions);
+  // The draft of the shown thread is written before the window shows something else.
+  const setActiveView = useStableCallback((next: AppView) => {
+    draft.flushComposerDraft();
+    send(() => api.setActiveView(next));
+  });
+  const openSettings = useStableCallback((workspaceId?: string, section?: string) => {
+    secondary.chooseSettingsWorkspace(workspaceId);
+    secondary.chooseSettingsSection(section);
+    setActiveView('settings');
+  });
+
+  const [confirm, confirmation] = useConfirmation();
+  const wsMenu = useWorkspaceMenu({ api, setSnapshot, updateSnapshot, t, confirm });
+  const conversation = useConversation({
+    api,
+    snapshot,
+    setSnapshot,
+    context,
+    thread,
+    draft,
+    expandWorkspace: wsMenu.expandWorkspace,
+    openSettings,
+  });
+  const { newThread, focusComposer } = conversation;
+  useLayoutEffect(() => {
+    preserveNewThread.current = newThread.preserveGraphRestartDraft;
+  });
+  const extensionDock = useExtensionDock(snapshot.sessionExtensionUiBySession, thread.key);
+  const [fileActionError, setFileActionError] = useFileActionError();
+
+  // While a thread is being written, the project it will belong to stands for the selection.
+  const isNewThread = view === 'new-thread';
+  const displayedWorkspace = isNewThread ? newThread.workspace : selectedWorkspace;
+  const displayedRoot = isNewThread ? newThread.workspace : rootWorkspace;
+  const displayedSession = isNewThread ? undefined : thread.session;
+  const displayedId = displayedWorkspace?.id ?? '';
+  const threadShown = view === 'threads' && thread.session !== undefined;
+
+  const panes = usePanes({
+    snapshot,
+    workspace: displayedWorkspace,
+    rootWorkspace: displayedRoot,
+    sessionKey: thread.key,
+    threadShown,
+  });
+  const { layout, widths, workbench, workbenchOpen, terminal, setAssistantVisibility } = panes;
+  const promptResizeHandle = usePromptRailHandle(widths.promptRail, layout.promptRailWidth, layout.promptRailMax);
+  const [draggingAssistant, setDraggingAssistant] = useState(false);
+  const [historyOpen, setHistoryOpen] = useState(false);
+  useChange(displayedId, () => setHistoryOpen(false));
+
+  const cases = useCaseRequests({
+    api,
+    selectedWorkspace,
+    displayedWorkspaceId: displayedId,
+    workbench,
+    uncoverWorkbench: () => workbench.mode === 'workbench' && terminal.endTakeover(),
+    onFileError: setFileActionError,
+  });
+
+  // ---- What the user does ----
+
+  const toggleSidebar = useStableCallback((): boolean => {
+    if (!canTogglePrimarySidebar(view)) return false;
+    if (layout.narrowWorkbench) panes.toggleSidebarDrawer();
+    else send(() => api.setSidebarCollapsed(!snapshot.sidebarCollapsed));
+    return true;
+  });
+  const openNewThread = useStableCallback((workspaceId: string | undefined, focusAssistant = true) => {
+    draft.flushComposerDraft();
+    setAssistantVisibility(focusAssistant ? true : 'auto');
+    newThread.openSurface(workspaceId ?? projectId).catch(reportRequest);
+  });
+  const leaveThread = () => {
+    draft.flushComposerDraft();
+    conversation.scroll.saveCurrentTimelineScrollState();
+    terminal.close();
+  };
+  const selectSession = useStableCallback((ref: SessionRef) => {
+    leaveThread();
+    setAssistantVisibility(true);
+    request(() => api.selectSession(ref)).then(focusComposer, reportRequest);
+  });
+  const moveConversation = useStableCallback(async (input: MoveConversationInput) => {
+    leaveThread();
+    const state = await request(() => api.moveConversation(input));
+    if (!state.lastError) focusComposer();
+    return state;
+  });
+  const archiveSession = useStableCallback((ref: SessionRef) => send(() => api.archiveSession(ref)));
+  const unarchiveSession = useStableCallback((ref: SessionRef) => send(() => api.unarchiveSession(ref)));
+  const setSessionPinned = useStableCallback((ref: SessionRef, pinned: boolean) =>
+    send(() => api.setSessionPinned(ref, pinned)),
+  );
+  const openSkills = useStableCallback((workspaceId?: string) => {
+    secondary.chooseSkillsWorkspace(workspaceId);
+    setActiveView('skills');
+  });
+  const openExtensions = useStableCallback((workspaceId?: string) => {
+    secondary.chooseExtensionsWorkspace(workspaceId);
+    setActiveView('extensions');
+  });
+  const openConnections = useStableCallback(() => setActiveView('connections'));
+
+  const toggleAssistant = () => {
+    setAssistantVisibility(!layout.assistantShown);
+    if (layout.assistantShown) return;
+    const shownComposer = isNewThread ? newThread.composerRef : conversation.composerRef;
+    requestAnimationFrame(() => shownComposer.current?.focus());
+  };
+  const trySkill = (text: string) => {
+    if (thread.session) {
+      request(() => api.setActiveView('threads')).then(
+        () => conversation.composer.fillComposerFromSlash(text),
+        reportRequest,
+      );
+      return;
+    }
+    // Without any thread, the one that is still to be written is tried with. A command has to stand first in it.
+    const { prompt } = newThread;
+    newThread.openSurface(projectId).catch(reportRequest);
+    newThread.setPrompt(prompt ? `${text.trimEnd()} ${prompt}` : text);
+  };
+  const receiveCasePrompt = (text: string) => {
+    setAssistantVisibility(true);
+    if (threadShown) {
+      draft.setComposerDraft((current) => joinPrompts(current, text));
+      focusComposer();
+      return;
+    }
+    // Opening the surface empties it: what was written there before is kept.
+    const { prompt, composerRef } = newThread;
+    if (!isNewThread) newThread.openSurface(displayedId).catch(reportRequest);
+    newThread.setPrompt(joinPrompts(prompt, text));
+    requestAnimationFrame(() => composerRef.current?.focus());
+  };
+
+  useDesktopCommands(api, {
+    openSettings: () => openSettings(projectId),
+    openNewThread: () => openNewThread(projectId),
+    toggleTerminal: panes.toggleTerminal,
+    toggleSidebar,
+    toggleFind: () => (conversation.search.isOpen ? conversation.search.close() : conversation.search.open()),
+    toggleChanges: panes.toggleChanges,
+  });
+
+  // ---- What happens by itself ----
+
+  const hasSession = thread.session !== undefined;
+  useEffect(() => {
+    if (threadShown) focusComposer();
+    // Only when the view is entered: selecting a thread says itself where the focus goes.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [view, focusComposer]);
+
+  // An open project without any thread goes straight to writing the first one, once.
+  const emptyProjectId =
+    view === 'threads' && !hasSession && selectedWorkspace?.kind === 'primary' ? selectedWorkspace.id : undefined;
+  const openEmptyProject = useStableCallback((id: string) => {
+    newThread.openSurface(id).catch(reportRequest);
+  });
+  useEffect(() => {
+    if (emptyProjectId) openEmptyProject(emptyProjectId);
+  }, [emptyProjectId, openEmptyProject]);
+
+  const takePickedWorkspace = useStableCallback((id: string) => {
+    if (isNewThread) newThread.selectWorkspace(id);
+    else newThread.resetSurface();
+    newThread.setPendingWorkspaceId(id);
+  });
+  const takeClipboardImage = useStableCallback((image: ComposerImageAttachment) => {
+    conversation.composer.handlePastedClipboardImage(image).catch(reportRequest);
+  });
+  useEffect(() => api.onWorkspacePicked(takePickedWorkspace), [api, takePickedWorkspace]);
+  useEffect(() => api.onClipboardImagePasted(takeClipboardImage), [api, takeClipboardImage]);
+
+  const forgetAccount = useStableCallback(() => {
+    cases.forgetCase();
+    setHistoryOpen(false);
+  });
+  useEffect(() => window.legalApp?.onAccountChanged(forgetAccount), [forgetAccount]);
+
+  if (!primaryView) {
+    return (
+      <GraphRestartPreparation value={preserveRestartDraft}>
+        <AppUpdateDialog />
+        <SecondarySurfaces
+          api={api}
+          snapshot={snapshot}
+          setSnapshot={setSnapshot}
+          activeView={view as SecondaryView}
+          rootWorkspaceOptions={rootWorkspaceOptions}
+          settingsSection={secondary.settingsSection}
+          onSelectSettingsSection={secondary.chooseSettingsSection}
+          settingsWorkspaceId={secondary.settingsWorkspaceId}
+          onSelectSettingsWorkspace={secondary.chooseSettingsWorkspace}
+          skillsWorkspaceId={secondary.skillsWorkspaceId}
+          onSelectSkillsWorkspace={secondary.chooseSkillsWorkspace}
+          extensionsWorkspaceId={secondary.extensionsWorkspaceId}
+          onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
+          onBack={() => setActiveView(lastPrimaryView)}
+          onTrySkill={trySkill}
+        />
+      </GraphRestartPreparation>
+    );
+  }
+
+  const { matter } = cases;
+  const executionControls = matter && <ExecutionPolicyControls matter={matter} onMatter={cases.updateMatter} />;
+  const pickWorkspace = () => send(() => api.pickWorkspace());
+  const openInFileManager = (id: string) => {
+    setFileActionError('');
+    api.openWorkspaceInFinder(id).catch(() => setFileActionError(t('Could not open project in Finder')));
+  };
+
+  return (
+    <div className="shell" style={cssWidths(layout)}>
+      <AppUpdateDialog />
+      <SidebarToggleButton
+        collapsed={layout.sidebarHidden}
+        shortcutLabel={getDesktopShortcutLabel(api.platform, 'B')}
+        onToggle={toggleSidebar}
+      />
+      {!layout.sidebarHidden && (
+        <aside className={layout.sidebarFloats ? 'sidebar is-floating' : 'sidebar'}>
+          <Sidebar
+            selectedWorkspace={displayedWorkspace}
+            selectedSession={displayedSession}
+            visibleWorkspaces={context.visibleWorkspaces}
+            threadGroups={threadGroups}
+            pinnedSessionOrder={snapshot.pinnedSessionOrder}
+            linkedWorktreeByWorkspaceId={context.linkedWorktreeByWorkspaceId}
+            wsMenu={wsMenu}
+            api={api}
+            setSnapshot={setSnapshot}
+            updateSnapshot={updateSnapshot}
+            onNewThread={openNewThread}
+            onOpenSkills={openSkills}
+            onOpenExtensions={openExtensions}
+            onOpenSettings={openSettings}
+            onOpenConnections={openConnections}
+            onSelectSession={selectSession}
+            onArchiveSession={archiveSession}
+            onUnarchiveSession={unarchiveSession}
+            onSetSessionPinned={setSessionPinned}
+            onMoveConversation={moveConversation}
+          />
+          <PanelResizeHandle
+            className="is-right"
+            edge="right"
+            label={t('Resize navigation sidebar')}
+            width={layout.sidebarWidth}
+            preferredWidth={widths.sidebar.preferred}
+            min={sidebarBounds.min}
+            max={layout.sidebarMax}
+            defaultWidth={sidebarBounds.initial}
+            onResize={widths.sidebar.resize}
+            onCommit={widths.sidebar.commit}
+          />
+        </aside>
+      )}
+
+      <GraphRestartPreparation value={preserveRestartDraft}>
+        <CaseFileScope value={displayedWorkspace?.id}>
+          <main className="main">
+            <Topbar
+              activeView={view}
+              rootWorkspace={displayedRoot}
+              selectedWorkspace={displayedWorkspace}
+              selectedSession={displayedSession}
+              selectedSessionTitle={thread.title || thread.session?.title}
+              selectedWorktree={context.linkedWorktreeByWorkspaceId.get(displayedId)}
+              activeWorktrees={context.activeWorktrees}
+              workspaces={workspaces}
+              wsMenu={wsMenu}
+              api={api}
+              workbench={{
+                active: workbenchOpen,
+                available: displayedWorkspace !== undefined,
+                graphAvailable: workbench.graphAvailable,
+                filesAvailable: true,
+                sessionAvailable: threadShown,
+                onOpen: () => (workbenchOpen ? workbench.close() : workbench.present('workbench')),
+                onSelect: panes.selectModule,
+                assistantVisible: layout.assistantShown,
+                onAssistant: toggleAssistant,
+                terminalVisible: panes.terminalShown,
+                onToggleTerminal: panes.toggleTerminal,
+                terminalShortcut: getDesktopShortcutLabel(api.platform, 'J'),
+                diffShortcut: getDesktopShortcutLabel(api.platform, 'D'),
+                promptRailVisible: panes.promptRailVisible,
+                onTogglePromptRail: panes.togglePromptRail,
+              }}
+            />
+            <StartupDiagnostics diagnostics={snapshot.startupDiagnostics} />
+            <div className="workspace">
+              <WorkbenchPane
+                api={api}
+                panes={panes}
+                cases={cases}
+                context={context}
+                workspaces={workspaces}
+                workspace={displayedWorkspace}
+                session={threadShown ? thread.session : undefined}
+                onPrompt={receiveCasePrompt}
+              />
+
+              <AssistantPane
+                hidden={!layout.assistantShown}
+                covered={panes.terminalCovers && !workbenchOpen}
+                floating={layout.assistantFloats}
+                besideWorkbench={workbenchOpen}
+                dock={panes.assistantDock}
+                onDock={panes.setAssistantDock}
+                onDragging={setDraggingAssistant}
+                onNewSession={() => openNewThread(displayedRoot?.id ?? displayedWorkspace?.id)}
+                onClose={() => {
+                  setAssistantVisibility(false);
+                  document.getElementById('workbench-assistant-toggle')?.focus();
+                }}
+                historyOpen={historyOpen}
+                onHistory={setHistoryOpen}
+                workspaces={context.visibleWorkspaces}
+                workspaceId={displayedId}
+                onSelectSession={selectSession}
+                resizeHandle={
+                  workbenchOpen &&
+                  !layout.assistantFloats && (
+                    <PanelResizeHandle
+                      className={panes.assistantDock === 'left' ? 'is-right' : 'is-left'}
+                      edge={panes.assistantDock === 'left' ? 'right' : 'left'}
+                      label={t('Resize assistant')}
+                      width={layout.assistantWidth}
+                      preferredWidth={widths.assistant.preferred}
+                      min={assistantBounds.min}
+                      max={layout.assistantMax}
+                      defaultWidth={assistantBounds.initial}
+                      onResize={widths.assistant.resize}
+                      onCommit={widths.assistant.commit}
+                    />
+                  )
+                }
+              >
+                {isNewThread ? (
+                  <NewThreadView
+                    api={api}
+                    controller={newThread}
+                    workspaces={rootWorkspaceOptions}
+                    executionControls={executionControls}
+                    onPickWorkspace={pickWorkspace}
+                    onShowInFileManager={openInFileManager}
+                    onOpenModelSettings={(section) => openSettings(newThread.workspace?.id, section)}
+                  />
+                ) : selectedWorkspace && thread.session ? (
+                  <ThreadPane
+                    api={api}
+                    snapshot={snapshot}
+                    setSnapshot={setSnapshot}
+                    context={context}
+                    workspace={selectedWorkspace}
+                    session={thread.session}
+                    thread={thread}
+                    draft={draft}
+                    conversation={conversation}
+                    cases={cases}
+                    extensionDock={extensionDock}
+                    executionControls={executionControls}
+                    promptRailVisible={panes.promptRailVisible}
+                    promptResizeHandle={promptResizeHandle}
+                    onOpenModelSettings={(section) => openSettings(projectId, section)}
+                  />
+                ) : selectedWorkspace ? (
+                  <EmptyProject name={selectedWorkspace.name} onNewThread={() => openNewThread(projectId)} />
+                ) : (
+                  <NoProject />
+                )}
+              </AssistantPane>
+
+              {draggingAssistant && (
+                <DockTargets
+                  onDock={(side) => {
+                    panes.setAssistantDock(side);
+                    setDraggingAssistant(false);
+                  }}
+                />
+              )}
+              {panes.terminalShown && selectedWorkspace && (
+                <TerminalPanel
+                  workspace={selectedWorkspace}
+                  sessionId={thread.session?.id ?? ''}
+                  height={terminal.height}
+                  isTakeover={terminal.isTakeover}
+                  onHeightChange={terminal.resize}
+                  onToggleTakeover={terminal.toggleTakeover}
+                  onHide={() => {
+                    terminal.close();
+                    focusComposer();
+                  }}
+                />
+              )}
+            </div>
+          </main>
+        </CaseFileScope>
+      </GraphRestartPreparation>
+
+      {confirmation}
+      {fileActionError && (
+        <p className="toast" role="alert">
+          {fileActionError}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function cssWidths({ sidebarWidth, assistantWidth, promptRailWidth }: PageLayout): CSSProperties {
+  return {
+    '--sidebar-width': `${sidebarWidth}px`,
+    '--assistant-width': `${assistantWidth}px`,
+    '--prompt-rail-width': `${promptRailWidth}px`,
+  } as CSSProperties;
+}
+
+function joinPrompts(before: string, added: string): string {
+  return [before, added].filter(Boolean).join('\n\n');
+}

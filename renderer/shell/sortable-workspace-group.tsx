@@ -1,0 +1,20 @@
+import { useSortable } from '@dnd-kit/sortable';
+import { CSS } from '@dnd-kit/utilities';
+import { useDragStyle } from './draggable-thread-rows.tsx';
+import { WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
+
+/** A project that can be given another place among the projects. */
+export function SortableWorkspaceGroup({ draggable, ...props }: WorkspaceGroupProps & { draggable: boolean }) {
+  const { id, name } = props.group.rootWorkspace;
+  const isRenamed = props.wsMenu.workspaceRenameId === id;
+  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({
+    id: `project:${id}`,
+    disabled: { draggable: isRenamed, droppable: isRenamed },
+  });
+  const style = useDragStyle(CSS.Translate.toString(transform), transition, isDragging);
+  return (
+    <section ref={setNodeRef} className="project" aria-label={name} style={style}>
+      <WorkspaceGroupContent {...props} dragHandleProps={draggable && !isRenamed ? listeners : undefined} />
+    </section>
+  );
+}

@@ -1,0 +1,153 @@
+import type { DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
+import { sessionThreadKey } from '../ui/page-constants.ts';
+
+export interface ThreadEnvironment {
+  kind: 'local' | 'worktree';
+  label: string;
+  branchName?: string;
+  /** A worktree that is on no branch. */
+  detached?: boolean;
+}
+
+/** One thread as the sidebar shows it. */
+export interface ThreadEntry {
+  workspaceId: string;
+  session: SessionRecord;
+  environment: ThreadEnvironment;
+  /** Where the thread lives, for lists that mix projects. */
+  contextLabel: string;
+}
+
+/** One project of the sidebar. */
+export interface ThreadGroup {
+  rootWorkspace: WorkspaceRecord;
+  pinnedThreads: readonly ThreadEntry[];
+  threads: readonly ThreadEntry[];
+  archivedThreads: readonly ThreadEntry[];
+}
+
+export function buildThreadGroups(
+  state: Pick<DesktopAppState, 'workspaces' | 'worktreesByWorkspace' | 'workspaceOrder'>,
+): ThreadGroup[] {
+  const workspaceById = new Map(state.workspaces.map((workspace) => [workspace.id, workspace]));
+  const position = new Map(state.workspaceOrder.map((id, index) => [id, index]));
+  // Projects that the user never ordered, such as new ones, stand at the top.
+  const place = (workspace: WorkspaceRecord) => position.get(workspace.id) ?? -1;
+  const roots = state.workspaces
+    .filter((workspace) => workspace.kind === 'primary')
+    .toSorted((left, right) => place(left) - place(right));
+  return [
+    ...roots.map((root) => buildRootGroup(state, workspaceById, root)),
+    ...orphanWorktrees(state.workspaces).map(buildOrphanGroup),
+  ];
+}
+
+export function buildRootGroup(
+  state: Pick<DesktopAppState, 'worktreesByWorkspace'>,
+  workspaceById: ReadonlyMap<string, WorkspaceRecord>,
+  root: WorkspaceRecord,
+): ThreadGroup {
+  const entries = root.sessions.map((session) => threadEntry(root.id, session, localEnvironment, root.name));
+  for (const worktree of state.worktreesByWorkspace[root.id] ?? []) {
+    const linked = worktree.linkedWorkspaceId && workspaceById.get(worktree.linkedWorkspaceId);
+    if (!linked) continue;
+    const environment = worktreeEnvironment(worktree.name, worktree.branchName);
+    for (const session of linked.sessions) {
+      entries.push(threadEntry(linked.id, session, environment, `${root.name} / ${worktree.name}`));
+    }
+  }
+  return partitionThreads(root, entries.toSorted(newestFirst));
+}
+
+/** The group of a worktree whose project is not open. */
+export function buildOrphanGroup(workspace: WorkspaceRecord): ThreadGroup {
+  const environment = worktreeEnvironment(workspace.name, workspace.branchName);
+  return partitionThreads(
+    workspace,
+    workspace.sessions.map((session) => threadEntry(workspace.id, session, environment, workspace.name)),
+  );
+}
+
+export function partitionThreads(rootWorkspace: WorkspaceRecord, entries: readonly ThreadEntry[]): ThreadGroup {
+  const open = entries.filter(({ session }) => !session.archivedAt);
+  return unchangedGroup({
+    rootWorkspace,
+    pinnedThreads: open.filter(({ session }) => session.pinnedAt),
+    threads: open.filter(({ session }) => !session.pinnedAt),
+    archivedThreads: entries.filter(({ session }) => session.archivedAt),
+  });
+}
+
+export function comparePinnedThreads(
+  left: ThreadEntry,
+  right: ThreadEntry,
+  pinnedOrder: readonly string[] = [],
+): number {
+  const place = (entry: ThreadEntry) => {
+    const index = pinnedOrder.indexOf(sessionThreadKey(entry));
+    return index < 0 ? pinnedOrder.length : index;
+  };
+  return (
+    place(left) - place(right) ||
+    (right.session.pinnedAt ?? '').localeCompare(left.session.pinnedAt ?? '') ||
+    newestFirst(left, right)
+  );
+}
+
+export function newestFirst(left: ThreadEntry, right: ThreadEntry): number {
+  return (
+    right.session.updatedAt.localeCompare(left.session.updatedAt) ||
+    left.session.title.localeCompare(right.session.title)
+  );
+}
+
+export function orphanWorktrees(workspaces: readonly WorkspaceRecord[]): WorkspaceRecord[] {
+  const ids = new Set(workspaces.map((workspace) => workspace.id));
+  return workspaces.filter(({ kind, rootWorkspaceId }) => kind === 'worktree' && !ids.has(rootWorkspaceId ?? ''));
+}
+
+const localEnvironment: ThreadEnvironment = { kind: 'local', label: 'Local' };
+
+function worktreeEnvironment(label: string, branchName: string | undefined): ThreadEnvironment {
+  return { kind: 'worktree', label, ...(branchName ? { branchName } : { detached: true }) };
+}
+
+// A row is drawn again when its entry is another object. So an entry that would say the same as before is the one from
+// before, and likewise a group.
+
+const entryOfSession = new WeakMap<SessionRecord, ThreadEntry>();
+const groupOfWorkspace = new WeakMap<WorkspaceRecord, ThreadGroup>();
+
+function threadEntry(
+  workspaceId: string,
+  session: SessionRecord,
+  environment: ThreadEnvironment,
+  contextLabel: string,
+): ThreadEntry {
+  const before = entryOfSession.get(session);
+  if (
+    before?.workspaceId === workspaceId &&
+    before.contextLabel === contextLabel &&
+    before.environment.kind === environment.kind &&
+    before.environment.label === environment.label &&
+    before.environment.branchName === environment.branchName
+  ) {
+    return before;
+  }
+  const entry = { workspaceId, session, environment, contextLabel };
+  entryOfSession.set(session, entry);
+  return entry;
+}
+
+function unchangedGroup(group: ThreadGroup): ThreadGroup {
+  const before = groupOfWorkspace.get(group.rootWorkspace);
+  if (before && lists.every((list) => sameMembers(before[list], group[list]))) return before;
+  groupOfWorkspace.set(group.rootWorkspace, group);
+  return group;
+}
+
+const lists = ['pinnedThreads', 'threads', 'archivedThreads'] as const;
+
+function sameMembers(left: readonly unknown[], right: readonly unknown[]): boolean {
+  return left.length === right.length && left.every((member, index) => member === right[index]);
+}

@@ -1,0 +1,51 @@
+import type { SessionRecord, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
+import { useRunningLabel } from '../conversation/running-label.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import { formatRelativeTime } from '../ui/relative-time.ts';
+
+interface ThreadHeaderProps {
+  workspace: WorkspaceRecord;
+  rootWorkspace: WorkspaceRecord | undefined;
+  worktree: WorktreeRecord | undefined;
+  session: SessionRecord;
+  title: string;
+}
+
+export function ThreadHeader({ workspace, rootWorkspace, worktree, session, title }: ThreadHeaderProps) {
+  const { t } = useI18n();
+  const running = session.status === 'running';
+  const runningLabel = useRunningLabel(running ? session.runningSince : undefined);
+  const place =
+    workspace.kind === 'worktree'
+      ? `${rootWorkspace?.name ?? workspace.name} · ${worktree?.name ?? workspace.branchName ?? t('Worktree')}`
+      : workspace.name;
+  return (
+    <header className="thread-header">
+      <span className="thread-eyebrow">{place}</span>
+      <h2 className="one-line" title={title}>
+        {title}
+      </h2>
+      <span className="thread-status">{running ? runningLabel : formatRelativeTime(session.updatedAt)}</span>
+    </header>
+  );
+}
+
+interface NewerRuntimeNoticeProps {
+  onDismiss: () => void;
+}
+
+export function NewerRuntimeNotice({ onDismiss }: NewerRuntimeNoticeProps) {
+  const { t } = useI18n();
+  return (
+    <div className="banner thread-notice" role="status">
+      <span>
+        {t(
+          'This session was written by a newer agent runtime — some content may not display. Update Corvelane (or open it with the agent CLI) to see everything.',
+        )}
+      </span>
+      <button type="button" className="button is-quiet is-small" aria-label={t('Dismiss notice')} onClick={onDismiss}>
+        {t('Dismiss')}
+      </button>
+    </div>
+  );
+}

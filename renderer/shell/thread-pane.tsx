@@ -1,0 +1,131 @@
+import { useState, type ReactNode } from 'react';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
+import type { TranscriptItem } from '../../common/transcript.ts';
+import { ComposerPanel } from '../conversation/composer/composer-panel.tsx';
+import { ExtensionDialog } from '../conversation/composer/extension-dock.tsx';
+import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
+import { ConversationTimeline } from '../conversation/conversation-timeline.tsx';
+import { ForkModal } from '../conversation/fork-modal.tsx';
+import { getEffectiveModelRuntime, resolveModelChoice } from '../conversation/models/model-options.ts';
+import { TreeModal } from '../conversation/tree-modal.tsx';
+import { reportRequest, type SetSnapshot, updateSnapshot } from './app-state.ts';
+import type { SelectedThread } from './selected-thread.ts';
+import { NewerRuntimeNotice, ThreadHeader } from './thread-header.tsx';
+import type { useCaseRequests } from './use-case-requests.ts';
+import type { Conversation } from './use-conversation.ts';
+import type { useExtensionDock } from './use-extension-dock.ts';
+import type { WorkspaceContext } from './workspace-context.ts';
+
+interface ThreadPaneProps {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  setSnapshot: SetSnapshot;
+  context: WorkspaceContext;
+  workspace: WorkspaceRecord;
+  session: SessionRecord;
+  thread: SelectedThread;
+  draft: ComposerDraftSync;
+  conversation: Conversation;
+  cases: ReturnType<typeof useCaseRequests>;
+  extensionDock: ReturnType<typeof useExtensionDock>;
+  executionControls: ReactNode;
+  promptRailVisible: boolean;
+  promptResizeHandle: ReactNode;
+  /** The settings of the thread's project, on the given section. */
+  onOpenModelSettings: (section: string) => void;
+}
+
+const noItems: readonly TranscriptItem[] = [];
+
+/** The shown thread: its title, timeline, composer, and the questions that wait for an answer. */
+export function ThreadPane(props: ThreadPaneProps) {
+  const { api, snapshot, setSnapshot, context, workspace, session, thread, conversation, cases } = props;
+  const { scroll, modals } = conversation;
+  const ids = [workspace.id, session.id] as const;
+  const runtime = getEffectiveModelRuntime(snapshot, workspace);
+  const question = snapshot.sessionExtensionUiBySession[thread.key]?.pendingDialogs[0];
+  const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set());
+  const send = (action: () => Promise<DesktopAppState>) => {
+    updateSnapshot(api, setSnapshot, action).catch(reportRequest);
+  };
+
+  return (
+    <div className="thread">
+      <ThreadHeader
+        workspace={workspace}
+        rootWorkspace={context.rootWorkspace}
+        worktree={context.linkedWorktreeByWorkspaceId.get(workspace.id)}
+        session={session}
+        title={thread.title}
+      />
+      {thread.transcript?.schemaInfo?.writtenByNewerRuntime && !dismissed.has(thread.key) && (
+        <NewerRuntimeNotice onDismiss={() => setDismissed(new Set([...dismissed, thread.key]))} />
+      )}
+      <ConversationTimeline
+        transcript={thread.transcript?.transcript ?? noItems}
+        isTranscriptLoading={!thread.transcript}
+        timelinePaneRef={conversation.timelinePaneRef}
+        timelinePaneElementRef={scroll.setTimelinePaneElement}
+        disableVirtualization={scroll.disableTimelineVirtualization}
+        onDisableVirtualizationReady={scroll.finalizeTimelineVirtualizationDisable}
+        onTimelineScroll={scroll.handleTimelineScroll}
+        onTimelineScrollIntent={scroll.handleTimelineScrollIntent}
+        onContentHeightChange={scroll.handleTimelineContentHeightChange}
+        showJumpToLatest={scroll.showJumpToLatest}
+        onJumpToLatest={scroll.jumpToLatest}
+        threadSearch={conversation.search}
+        promptRailVisible={props.promptRailVisible}
+        promptResizeHandle={props.promptResizeHandle}
+        onViewFileInDiff={cases.viewFileInDiff}
+        onOpenWorkspaceFile={cases.openWorkspaceFile}
+        onRevealWorkspaceFile={cases.revealWorkspaceFile}
+        onForkFromMessage={session.status === 'running' ? undefined : modals.openForkModal}
+      />
+      <ComposerPanel
+        key={thread.key}
+        api={api}
+        snapshot={snapshot}
+        workspaceId={workspace.id}
+        session={session}
+        draft={props.draft}
+        composer={conversation.composer}
+        composerRef={conversation.composerRef}
+        runtime={runtime}
+        {...resolveModelChoice(runtime, session.config)}
+        onSetModel={(provider, modelId) => send(() => api.setSessionModel(...ids, provider, modelId))}
+        onSetThinkingLevel={(level) => send(() => api.setSessionThinkingLevel(...ids, level))}
+        onOpenModelSettings={props.onOpenModelSettings}
+        executionControls={props.executionControls}
+        extensionDock={props.extensionDock}
+      />
+      {question && (
+        <ExtensionDialog
+          key={question.requestId}
+          dialog={question}
+          onRespond={(response) => {
+            updateSnapshot(api, setSnapshot, () => api.respondToHostUiRequest(...ids, response)).then(
+              conversation.focusComposer,
+              reportRequest,
+            );
+          }}
+        />
+      )}
+      {modals.treeModalState.open && (
+        <TreeModal
+          {...modals.treeModalState}
+          onClose={modals.closeTreeModal}
+          onNavigate={modals.navigateTreeSelection}
+        />
+      )}
+      {modals.forkModalState.open && (
+        <ForkModal
+          {...modals.forkModalState}
+          canUseWorktree={modals.canUseWorktree}
+          onClose={modals.closeForkModal}
+          onSubmit={modals.handleForkSubmit}
+        />
+      )}
+    </div>
+  );
+}

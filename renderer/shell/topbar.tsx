@@ -1,0 +1,142 @@
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { AppView, SessionRecord, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
+import { Dropdown } from '../ui/dropdown-menu.tsx';
+import { useI18n } from '../ui/i18n.tsx';
+import { SidebarToggleIcon } from '../ui/icons.tsx';
+import type { WorkspaceMenuState } from './use-workspace-menu.ts';
+import { WorkbenchNavigation, type WorkbenchNavigationProps } from './workbench-navigation.tsx';
+import { reportRequest } from './app-state.ts';
+
+export interface TopbarProps {
+  activeView: AppView;
+  rootWorkspace: WorkspaceRecord | undefined;
+  selectedWorkspace: WorkspaceRecord | undefined;
+  selectedSession: SessionRecord | undefined;
+  selectedSessionTitle: string | undefined;
+  selectedWorktree: WorktreeRecord | undefined;
+  activeWorktrees: readonly WorktreeRecord[];
+  workspaces: readonly WorkspaceRecord[];
+  wsMenu: WorkspaceMenuState;
+  api: CorvelaneApp;
+  workbench: WorkbenchNavigationProps;
+}
+
+/** Says where the user is, as a path, and opens the workbench. */
+export function Topbar(props: TopbarProps) {
+  const { activeView, rootWorkspace, selectedWorkspace, selectedSession, activeWorktrees, api } = props;
+  const { t } = useI18n();
+  const inThreads = activeView === 'threads' && selectedWorkspace !== undefined;
+  const hasEnvironments = selectedWorkspace?.kind === 'worktree' || activeWorktrees.length > 0;
+
+  return (
+    <header
+      className="topbar"
+      onDoubleClick={(event) => {
+        if ((event.target as Element).closest('.topbar-actions')) return;
+        api.toggleWindowMaximize().catch(reportRequest);
+      }}
+    >
+      <div className="topbar-path">
+        <span className="one-line">{rootWorkspace?.name ?? t('Open a folder to begin')}</span>
+        {inThreads && hasEnvironments && (
+          <>
+            <span aria-hidden="true">/</span>
+            <EnvironmentPicker {...props} selectedWorkspace={selectedWorkspace} />
+          </>
+        )}
+        {inThreads && selectedSession && (
+          <>
+            <span aria-hidden="true">/</span>
+            <strong className="one-line">{props.selectedSessionTitle ?? selectedSession.title}</strong>
+          </>
+        )}
+        {activeView === 'new-thread' && rootWorkspace && (
+          <>
+            <span aria-hidden="true">/</span>
+            <strong className="one-line">{t('New thread')}</strong>
+          </>
+        )}
+      </div>
+      <WorkbenchNavigation {...props.workbench} />
+    </header>
+  );
+}
+
+function EnvironmentPicker({
+  selectedWorkspace,
+  selectedWorktree,
+  rootWorkspace,
+  activeWorktrees,
+  workspaces,
+  wsMenu,
+}: TopbarProps & { selectedWorkspace: WorkspaceRecord }) {
+  const { t } = useI18n();
+  const label = selectedWorkspace.kind === 'worktree' ? (selectedWorktree?.name ?? selectedWorkspace.name) : t('Local');
+  const open = wsMenu.environmentMenuOpen && rootWorkspace !== undefined;
+  return (
+    <Dropdown
+      open={open}
+      label={label}
+      ref={wsMenu.environmentMenuRef}
+      onClose={() => wsMenu.setEnvironmentMenuOpen(false)}
+      button={{
+        className: 'button is-quiet is-small environment-button',
+        children: (
+          <>
+            <span className="one-line">{label}</span> <span aria-hidden="true">⌄</span>
+          </>
+        ),
+        onClick: () => wsMenu.setEnvironmentMenuOpen((isOpen) => !isOpen),
+      }}
+    >
+      {rootWorkspace && (
+        <button
+          type="button"
+          role="menuitem"
+          className="menu-row"
+          onClick={() => wsMenu.selectWorkspace(rootWorkspace.id)}
+        >
+          {t('Local')}
+        </button>
+      )}
+      {activeWorktrees.map((worktree) => {
+        const linked = workspaces.find((workspace) => workspace.id === worktree.linkedWorkspaceId);
+        const obstacle = worktree.status === 'ready' ? (linked ? undefined : 'unavailable') : worktree.status;
+        return (
+          <button
+            key={worktree.id}
+            type="button"
+            role="menuitem"
+            className="menu-row"
+            disabled={obstacle !== undefined}
+            onClick={() => linked && wsMenu.selectWorkspace(linked.id)}
+          >
+            {obstacle ? `${worktree.name} (${t(obstacle)})` : worktree.name}
+          </button>
+        );
+      })}
+    </Dropdown>
+  );
+}
+
+interface SidebarToggleButtonProps {
+  collapsed: boolean;
+  shortcutLabel: string;
+  onToggle: () => void;
+}
+
+export function SidebarToggleButton({ collapsed, shortcutLabel, onToggle }: SidebarToggleButtonProps) {
+  const { t } = useI18n();
+  return (
+    <button
+      type="button"
+      className="button is-quiet is-icon sidebar-toggle"
+      aria-label={t('Toggle sidebar')}
+      aria-pressed={!collapsed}
+      data-tooltip={`${t('Toggle sidebar')} ${shortcutLabel}`}
+      onClick={onToggle}
+    >
+      <SidebarToggleIcon />
+    </button>
+  );
+}

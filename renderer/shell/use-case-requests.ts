@@ -1,0 +1,116 @@
+import { useEffect, useState } from 'react';
+import type { Matter } from '../../common/case.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
+import type { CaseFileRequest, CaseSourceRequest } from '../case/project-case-panel.tsx';
+import { caseSourceEvent, isCaseSourceId } from '../conversation/citations.ts';
+import type { DiffFileRequest } from '../tools/diff-panel.tsx';
+import { useI18n } from '../ui/i18n.tsx';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import type { useWorkbench } from './use-workbench.ts';
+
+interface CaseRequestsOptions {
+  api: CorvelaneApp;
+  selectedWorkspace: WorkspaceRecord | undefined;
+  displayedWorkspaceId: string;
+  workbench: ReturnType<typeof useWorkbench>;
+  /** Uncovers the workbench, so that what was asked for is seen. */
+  uncoverWorkbench: () => void;
+  onFileError: (message: string) => void;
+}
+
+/** Files that the case panel can show; all others are opened by the system. */
+const shownInCasePanel = /^corvelane-file:|\.(?:pdf|docx|txt|md|csv|tsv|png|jpg|jpeg|xls|xlsx|pptx|doc)$/i;
+
+/** What the conversation and the folder tree ask the workbench to show, and the case it shows them from. */
+export function useCaseRequests(options: CaseRequestsOptions) {
+  const { api, selectedWorkspace, displayedWorkspaceId, workbench, uncoverWorkbench, onFileError } = options;
+  const { t } = useI18n();
+  const [sourceRequest, setSourceRequest] = useState<CaseSourceRequest>();
+  const [fileRequest, setFileRequest] = useState<CaseFileRequest>();
+  const [diffRequest, setDiffRequest] = useState<DiffFileRequest>();
+  const [held, setHeld] = useState<{ workspaceId: string; matter: Matter }>();
+  const [revealed, setRevealed] = useState<{ workspaceId: string; path: string }>();
+
+  const ofDisplayed = <Request extends { workspaceId: string }>(request: Request | undefined) =>
+    request?.workspaceId === displayedWorkspaceId ? request : undefined;
+
+  const reportFailure = (file: string) => (error: unknown) => {
+    const reason = error instanceof Error ? error.message : String(error);
+    onFileError(t('Could not open {file}: {reason}', { file, reason }));
+  };
+
+  const openSource = useStableCallback((event: Event) => {
+    const id = event instanceof CustomEvent ? event.detail : undefined;
+    if (!selectedWorkspace || !isCaseSourceId(id)) return;
+    setSourceRequest({ id, workspaceId: selectedWorkspace.id });
+    uncoverWorkbench();
+    workbench.showCase();
+  });
+
+  useEffect(() => {
+    window.addEventListener(caseSourceEvent, openSource);
+    return () => window.removeEventListener(caseSourceEvent, openSource);
+  }, [openSource]);
+
+  return {
+    sourceRequest: ofDisplayed(sourceRequest),
+    fileRequest: ofDisplayed(fileRequest),
+    diffRequest,
+    matter: ofDisplayed(held)?.matter,
+    revealedPath: ofDisplayed(revealed)?.path,
+
+    // Only the very request that was acted on is done with: a new one may have come meanwhile.
+    consumeSource: (done: CaseSourceRequest) => setSourceRequest((now) => (now === done ? undefined : now)),
+    consumeFile: (done: CaseFileRequest) => setFileRequest((now) => (now === done ? undefined : now)),
+
+    holdMatter: (matter: Matter | undefined) => setHeld(matter && { workspaceId: displayedWorkspaceId, matter }),
+    /** The same case after a change made outside the case panel. */
+    updateMatter: (matter: Matter) =>
+      setHeld((now) =>
+        now?.workspaceId === displayedWorkspaceId && now.matter.id === matter.id ? { ...now, matter } : now,
+      ),
+    forgetCase: () => {
+      setSourceRequest(undefined);
+      setFileRequest(undefined);
+      setHeld(undefined);
+    },
+
+    openFromTree: (path: string, pin: boolean | undefined) => {
+      setFileRequest({
+        path,
+        workspaceId: displayedWorkspaceId,
+        nonce: performance.now(),
+        ...(pin !== undefined && { pin }),
+      });
+      workbench.selectModule('files');
+    },
+    openResource: (path: string | undefined) => {
+      if (path !== undefined) setRevealed({ workspaceId: displayedWorkspaceId, path });
+      workbench.selectModule('files');
+    },
+
+    openWorkspaceFile: useStableCallback((path: string) => {
+      if (!selectedWorkspace) return;
+      if (shownInCasePanel.test(path)) {
+        setSourceRequest(undefined);
+        setFileRequest({ path, workspaceId: selectedWorkspace.id, nonce: Date.now() });
+        uncoverWorkbench();
+        workbench.showCase();
+      } else {
+        onFileError('');
+        api.openWorkspaceFile(selectedWorkspace.id, path).catch(reportFailure(path));
+      }
+    }),
+    revealWorkspaceFile: useStableCallback((path: string) => {
+      if (!selectedWorkspace) return;
+      onFileError('');
+      api.revealWorkspaceFile(selectedWorkspace.id, path).catch(reportFailure(path));
+    }),
+    viewFileInDiff: useStableCallback((path: string) => {
+      uncoverWorkbench();
+      workbench.selectModule('changes');
+      setDiffRequest({ path, nonce: Date.now() });
+    }),
+  };
+}

@@ -1,0 +1,100 @@
+import { useRef } from 'react';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { DesktopAppState } from '../../common/state.ts';
+import type { TranscriptItem } from '../../common/transcript.ts';
+import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
+import { useSessionComposer } from '../conversation/composer/use-session-composer.ts';
+import { useNewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
+import { useThreadSearch } from '../conversation/use-thread-search.ts';
+import { useTimelineScroll } from '../conversation/use-timeline-scroll.ts';
+import { useTreeForkModals } from '../conversation/use-tree-fork-modals.ts';
+import { restoreTopmostDialogFocus } from '../ui/dialog-focus.tsx';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import type { SetSnapshot } from './app-state.ts';
+import type { SelectedThread } from './selected-thread.ts';
+import type { WorkspaceContext } from './workspace-context.ts';
+
+interface ConversationOptions {
+  api: CorvelaneApp;
+  snapshot: DesktopAppState;
+  setSnapshot: SetSnapshot;
+  context: WorkspaceContext;
+  thread: SelectedThread;
+  draft: ComposerDraftSync;
+  expandWorkspace: (workspaceId: string) => void;
+  openSettings: (workspaceId?: string, section?: string) => void;
+}
+
+export type Conversation = ReturnType<typeof useConversation>;
+
+const noItems: readonly TranscriptItem[] = [];
+
+/** Reading and writing: the shown thread and the one that is being written. It lives on while other views are shown. */
+export function useConversation(options: ConversationOptions) {
+  const { api, snapshot, setSnapshot, context, thread, draft, openSettings } = options;
+  const { selectedWorkspace, rootWorkspace } = context;
+  const composerRef = useRef<HTMLTextAreaElement>(null);
+  const timelinePaneRef = useRef<HTMLDivElement>(null);
+
+  /** An open dialog keeps the focus. */
+  const focusComposer = useStableCallback(() => {
+    requestAnimationFrame(() => {
+      if (!restoreTopmostDialogFocus()) composerRef.current?.focus();
+    });
+  });
+
+  const newThread = useNewThreadController({
+    api,
+    snapshot,
+    setSnapshot,
+    context,
+    expandWorkspace: options.expandWorkspace,
+    openSettings,
+  });
+  const scroll = useTimelineScroll({
+    selectedSessionKey: thread.key,
+    activeTranscript: thread.transcript?.transcript ?? noItems,
+    selectedSession: thread.session,
+    selectedTranscriptForSession: thread.transcript,
+    activeView: snapshot.activeView,
+    composerRef,
+    composerDraft: draft.composerDraft,
+  });
+  const search = useThreadSearch(timelinePaneRef, scroll.handleTimelineNavigation);
+  const modals = useTreeForkModals({
+    api,
+    snapshot,
+    setSnapshot,
+    selectedWorkspace,
+    selectedSession: thread.session,
+    selectedSessionKey: thread.key,
+    rootWorkspace,
+    activeView: snapshot.activeView,
+    setComposerDraft: draft.setComposerDraft,
+    focusComposer,
+  });
+  const composer = useSessionComposer({
+    api,
+    snapshot,
+    setSnapshot,
+    workspace: selectedWorkspace,
+    session: thread.session,
+    draft,
+    composerRef,
+    focusComposer,
+    openTreeModal: modals.openTreeModal,
+    openSettings,
+    newThread,
+  });
+
+  return {
+    newThread,
+    scroll,
+    search,
+    modals,
+    composer,
+    composerRef,
+    timelinePaneRef,
+    focusComposer,
+  };
+}

@@ -1,0 +1,46 @@
+import { useEffect, useLayoutEffect, useState } from 'react';
+import type { AppLanguage, DesktopAppState, ResolvedTheme } from '../../common/state.ts';
+import { applyThemePresetToRoot } from '../ui/themes.ts';
+
+/** Gives the whole document its language and colours. */
+export function useDocumentSettings(snapshot: DesktopAppState | undefined, language: AppLanguage): void {
+  const [answeredTheme, setTheme] = useState<ResolvedTheme>();
+  const theme = answeredTheme ?? 'light';
+  const presetId = snapshot?.themePresetId ?? 'default';
+  const transparent = snapshot?.enableTransparency ?? false;
+  const root = document.documentElement;
+
+  useEffect(() => {
+    const api = window.corvelaneApp;
+    if (!api) return;
+    let isCurrent = true;
+    const take = (resolved: ResolvedTheme) => isCurrent && setTheme(resolved);
+    const stop = api.onThemeChanged(take);
+    api
+      .getResolvedTheme()
+      .then(take, (error: unknown) => console.error('corvelane: the theme could not be asked for', error));
+    return () => {
+      isCurrent = false;
+      stop();
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    root.lang = language;
+  }, [root, language]);
+
+  useLayoutEffect(() => {
+    root.classList.toggle('dark', theme === 'dark');
+    applyThemePresetToRoot(root, presetId, theme);
+  }, [root, theme, presetId]);
+
+  useLayoutEffect(() => {
+    root.classList.toggle('enable-transparency', transparent);
+  }, [root, transparent]);
+
+  // Until the colours are known, the window's own background shows: a dark window doesn't begin with a white page.
+  const isStarting = !snapshot || !answeredTheme;
+  useLayoutEffect(() => {
+    root.classList.toggle('is-starting', isStarting);
+  }, [root, isStarting]);
+}

@@ -1,0 +1,119 @@
+import { useLayoutEffect, useState } from 'react';
+import type { DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
+import { loadPromptRailVisible, savePromptRailVisible } from '../ui/page-storage.ts';
+import { usePanelWidth, useWindowWidth } from '../ui/panel-resize.tsx';
+import { useChange } from '../ui/use-change.ts';
+import {
+  assistantBounds,
+  pageLayout,
+  promptRailBounds,
+  sidebarBounds,
+  type AssistantVisibility,
+} from './page-layout.ts';
+import { useTerminalPlacement } from './use-terminal-placement.ts';
+import { useWorkbenchPanels } from './use-workbench-panels.ts';
+import { useWorkbench } from './use-workbench.ts';
+import type { WorkbenchModule } from './workbench-modules.ts';
+
+interface PanesOptions {
+  snapshot: DesktopAppState;
+  /** The project that the panes are about, and the one whose case it belongs to. */
+  workspace: WorkspaceRecord | undefined;
+  rootWorkspace: WorkspaceRecord | undefined;
+  sessionKey: string;
+  threadShown: boolean;
+}
+
+export type Panes = ReturnType<typeof usePanes>;
+
+/** Which panes stand beside each other, what the workbench shows, and how the window is shared among them. */
+export function usePanes({ snapshot, workspace, rootWorkspace, sessionKey, threadShown }: PanesOptions) {
+  const { activeView: view, sidebarCollapsed } = snapshot;
+  const workspaceId = workspace?.id ?? '';
+  const caseKey = rootWorkspace?.id ?? workspaceId;
+  const workbench = useWorkbench();
+  const panels = useWorkbenchPanels(workspaceId);
+  const terminal = useTerminalPlacement(sessionKey);
+  const [assistantVisibility, setAssistantVisibility] = useState<AssistantVisibility>('auto');
+  const [treeOverlayOpen, setTreeOverlayOpen] = useState(false);
+  const [sidebarDrawerOpen, setSidebarDrawerOpen] = useState(false);
+  const [promptRailVisible, setPromptRailVisible] = useState(loadPromptRailVisible);
+  const workbenchOpen = workbench.visible && workspace !== undefined;
+  const showsChanges = workbenchOpen && workbench.module === 'changes';
+  const terminalShown = threadShown && terminal.isOpen;
+
+  const { enterWorkspace, showCase } = workbench;
+  useLayoutEffect(() => {
+    if (view === 'threads' || view === 'new-thread') enterWorkspace(workspaceId, caseKey);
+  }, [view, enterWorkspace, workspaceId, caseKey]);
+  useLayoutEffect(() => {
+    // A thread that doesn't exist yet has changed nothing.
+    if (view === 'new-thread' && workbench.module === 'changes') showCase(false);
+  }, [view, workbench.module, showCase]);
+  useChange(workspaceId, () => setTreeOverlayOpen(false));
+
+  const sidebar = usePanelWidth('primary', sidebarBounds.initial, sidebarBounds.min, sidebarBounds.max);
+  const assistant = usePanelWidth('assistant', assistantBounds.initial, assistantBounds.min, assistantBounds.max);
+  const promptRail = usePanelWidth('prompts', promptRailBounds.initial, promptRailBounds.min, promptRailBounds.max);
+  const layout = pageLayout({
+    windowWidth: useWindowWidth(),
+    preferredSidebarWidth: sidebar.preferred,
+    preferredAssistantWidth: assistant.preferred,
+    preferredPromptRailWidth: promptRail.preferred,
+    workbenchOpen,
+    sidebarCollapsed,
+    sidebarDrawerOpen,
+    assistantVisibility,
+    treeCollapsed: panels.treeCollapsed,
+    treeOverlayOpen,
+  });
+  useChange(layout.narrowWorkbench, (wasNarrow) => wasNarrow && setSidebarDrawerOpen(false));
+
+  return {
+    layout,
+    widths: { sidebar, assistant, promptRail },
+    toggleSidebarDrawer: () => setSidebarDrawerOpen((open) => !open),
+
+    workbench,
+    workbenchOpen,
+    showsChanges,
+    selectModule: (module: WorkbenchModule) => {
+      if (workbenchOpen) terminal.endTakeover();
+      workbench.selectModule(module);
+    },
+    toggleChanges: () => {
+      if (!threadShown) return;
+      if (showsChanges) workbench.close();
+      else workbench.selectModule('changes');
+    },
+
+    treeCollapsed: panels.treeCollapsed,
+    toggleTreeCollapsed: panels.toggleTree,
+    closeTreeOverlay: () => setTreeOverlayOpen(false),
+    toggleTree: () => {
+      if (layout.treeFloats && !panels.treeCollapsed) {
+        setTreeOverlayOpen(!treeOverlayOpen);
+        return;
+      }
+      panels.toggleTree();
+      if (layout.treeFloats) setTreeOverlayOpen(true);
+    },
+
+    setAssistantVisibility,
+    assistantDock: panels.assistantDock,
+    setAssistantDock: panels.setAssistantDock,
+
+    terminal,
+    terminalShown,
+    terminalCovers: terminalShown && terminal.isTakeover,
+    toggleTerminal: () => {
+      if (threadShown) terminal.toggle();
+    },
+
+    promptRailVisible,
+    togglePromptRail: () => {
+      setPromptRailVisible(!promptRailVisible);
+      savePromptRailVisible(!promptRailVisible);
+    },
+  };
+}

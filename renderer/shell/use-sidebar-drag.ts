@@ -1,0 +1,146 @@
+import type { DragEndEvent, DragOverEvent, DragStartEvent } from '@dnd-kit/core';
+import { arrayMove } from '@dnd-kit/sortable';
+import { useState } from 'react';
+import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
+import type { DesktopAppState } from '../../common/state.ts';
+import type { Translate } from '../ui/i18n.tsx';
+import { sessionThreadKey } from '../ui/page-constants.ts';
+import { applySnapshotIfNewer, reportRequest, type SetSnapshot } from './app-state.ts';
+import { sessionKeyFromDragId } from './header-collision.ts';
+import type { ThreadEntry, ThreadGroup } from './thread-groups.ts';
+
+interface SidebarDragOptions {
+  threadGroups: readonly ThreadGroup[];
+  pinnedThreads: readonly ThreadEntry[];
+  api: CorvelaneApp;
+  setSnapshot: SetSnapshot;
+  onMoveConversation: (input: MoveConversationInput) => Promise<DesktopAppState>;
+  t: Translate;
+}
+
+/** Threads onto other projects, pinned threads and projects into another order. */
+export function useSidebarDrag(options: SidebarDragOptions) {
+  const { threadGroups, pinnedThreads, api, setSnapshot, onMoveConversation, t } = options;
+  const [activeId, setActiveId] = useState<string>();
+  const [dropTargetWorkspaceId, setDropTarget] = useState<string>();
+  const [movingSessionKey, setMovingKey] = useState<string>();
+  const [announcement, setAnnouncement] = useState('');
+
+  const rootGroups = threadGroups.filter(({ rootWorkspace }) => rootWorkspace.kind === 'primary');
+  const pinnedIds = pinnedThreads.map((thread) => `pinned:${sessionThreadKey(thread)}`);
+  const projectIds = rootGroups.map(({ rootWorkspace }) => `project:${rootWorkspace.id}`);
+  const dragged = findThread(threadGroups, activeId);
+
+  const move = async ({ thread, rootId }: DraggedThread, targetWorkspaceId: string) => {
+    if (!targetWorkspaceId || targetWorkspaceId === rootId) return;
+    const conversation = thread.session.title;
+    if (thread.session.status === 'running') {
+      setAnnouncement(t('Wait for this conversation to finish before moving it.'));
+      return;
+    }
+    setMovingKey(sessionThreadKey(thread));
+    setAnnouncement(t('Moving “{conversation}”…', { conversation }));
+    try {
+      const { lastError } = await onMoveConversation({
+        sourceWorkspaceId: thread.workspaceId,
+        sourceSessionId: thread.session.id,
+        targetWorkspaceId,
+      });
+      const project = rootGroups.find(({ rootWorkspace }) => rootWorkspace.id === targetWorkspaceId);
+      setAnnouncement(
+        lastError ||
+          t('Moved “{conversation}” to {project}.', { conversation, project: project?.rootWorkspace.name ?? '' }),
+      );
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      setAnnouncement(t("Couldn't move “{conversation}”: {reason}", { conversation, reason }));
+    } finally {
+      setMovingKey(undefined);
+    }
+  };
+
+  return {
+    activeId,
+    dropTargetWorkspaceId,
+    movingSessionKey,
+    announcement,
+    pinnedIds,
+    projectIds,
+    rootGroups,
+    dragged,
+    draggedProject: rootGroups.find(({ rootWorkspace }) => `project:${rootWorkspace.id}` === activeId),
+
+    onDragStart: ({ active }: DragStartEvent) => {
+      setActiveId(String(active.id));
+      if (sessionKeyFromDragId(String(active.id))) setAnnouncement(t('Drag onto a project to move this conversation.'));
+    },
+    onDragOver: ({ over }: DragOverEvent) => setDropTarget(dropProject(over)),
+    onDragCancel: () => {
+      setActiveId(undefined);
+      setDropTarget(undefined);
+    },
+    onDragEnd: ({ active, over }: DragEndEvent) => {
+      setActiveId(undefined);
+      setDropTarget(undefined);
+      const id = String(active.id);
+      const target = dropProject(over);
+      if (!over) return;
+      if (target !== undefined) {
+        const thread = findThread(threadGroups, id);
+        if (thread) move(thread, target).catch(reportRequest);
+        return;
+      }
+      const isPinned = id.startsWith('pinned:');
+      const ids = isPinned ? pinnedIds : projectIds;
+      const [from, to] = [ids.indexOf(id), ids.indexOf(String(over.id))];
+      if (from < 0 || to < 0 || from === to) return;
+      const order = arrayMove(ids, from, to).map((one) => one.slice(one.indexOf(':') + 1));
+      (isPinned
+        ? reorder(setSnapshot, 'pinnedSessionOrder', order, () => api.reorderPinnedSessions(order))
+        : reorder(setSnapshot, 'workspaceOrder', order, () => api.reorderWorkspaces(order))
+      ).catch(reportRequest);
+    },
+  };
+}
+
+interface DraggedThread {
+  thread: ThreadEntry;
+  rootId: string;
+}
+
+function findThread(groups: readonly ThreadGroup[], dragId: string | undefined): DraggedThread | undefined {
+  const key = dragId && sessionKeyFromDragId(dragId);
+  if (!key) return undefined;
+  for (const { rootWorkspace, pinnedThreads, threads } of groups) {
+    const thread = [...pinnedThreads, ...threads].find((one) => sessionThreadKey(one) === key);
+    if (thread) return { thread, rootId: rootWorkspace.id };
+  }
+  return undefined;
+}
+
+function dropProject(over: DragOverEvent['over']): string | undefined {
+  const prefix = 'project-drop:';
+  const id = String(over?.id ?? '');
+  return id.startsWith(prefix) ? id.slice(prefix.length) : undefined;
+}
+
+/** Shows the new order at once. A refusal takes back the order alone, and only if nothing newer has replaced it. */
+export async function reorder(
+  setSnapshot: SetSnapshot,
+  field: 'pinnedSessionOrder' | 'workspaceOrder',
+  order: readonly string[],
+  commit: () => Promise<DesktopAppState>,
+): Promise<void> {
+  let before: readonly string[] = [];
+  setSnapshot((held) => {
+    if (!held) return held;
+    if (held[field] !== order) before = held[field];
+    return { ...held, [field]: order };
+  });
+  try {
+    applySnapshotIfNewer(setSnapshot, await commit());
+  } catch (error) {
+    setSnapshot((held) => (held?.[field] === order ? { ...held, [field]: before } : held));
+    throw error;
+  }
+}

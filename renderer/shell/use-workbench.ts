@@ -1,0 +1,138 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { isRecord, readStoredRecord, writeStorage } from '../ui/page-storage.ts';
+import { isCaseTab, type CaseTab, type WorkbenchModule } from './workbench-modules.ts';
+
+export interface WorkbenchState {
+  /** Empty for none. */
+  workspaceId: string;
+  /** The project whose case is shown; its worktrees share it. */
+  caseId: string;
+  mode: 'conversation' | 'workbench';
+  visible: boolean;
+  module: WorkbenchModule;
+  /** Where the workbench goes when it returns to the case. */
+  caseTab: CaseTab;
+  graphAvailable: boolean;
+  /** A module was chosen since the workbench came to this workspace. */
+  chosen: boolean;
+  /** Rises with each choice of a case module, also of the same one: the case panel then leaves what it was reading. */
+  navigationRevision: number;
+}
+
+export const initialState: WorkbenchState = {
+  workspaceId: '',
+  caseId: '',
+  mode: 'conversation',
+  visible: false,
+  module: 'files',
+  caseTab: 'graph',
+  graphAvailable: false,
+  chosen: false,
+  navigationRevision: 0,
+};
+
+/** What is remembered between visits. Fields that this version does not know are kept. */
+export type WorkbenchPreferences = Readonly<Record<string, unknown>>;
+
+export const storageKey = 'corvelane:workbench:v1';
+
+export function useWorkbench() {
+  const [preferencesAtStart] = useState<WorkbenchPreferences>(() => readStoredRecord(storageKey) ?? {});
+  const preferences = useRef(preferencesAtStart);
+  const [state, setState] = useState(initialState);
+  const { workspaceId, caseId, mode, visible, module } = state;
+
+  useEffect(() => {
+    if (!workspaceId) return;
+    preferences.current = remember(preferences.current, { workspaceId, caseId, mode, visible, module });
+    writeStorage(storageKey, JSON.stringify(preferences.current));
+  }, [workspaceId, caseId, mode, visible, module]);
+
+  const operations = useMemo(() => {
+    const present = (nextMode: WorkbenchState['mode'], isVisible = true) =>
+      setState((held) => ({ ...held, mode: nextMode, visible: isVisible }));
+    return {
+      enterWorkspace: (nextWorkspaceId: string, nextCaseId: string) =>
+        setState((held) => enterWorkspace(held, preferences.current, nextWorkspaceId, nextCaseId)),
+      selectModule: (chosen: WorkbenchModule) => setState((held) => selectModule(held, chosen)),
+      onCaseReady: (readyWorkspaceId: string, result: { tab: CaseTab; graphAvailable: boolean }) =>
+        setState((held) => caseReady(held, readyWorkspaceId, result)),
+      present,
+      close: () => present('conversation', false),
+      showCase: (reveal = true) =>
+        setState((held) => ({
+          ...held,
+          module: held.caseTab,
+          ...(reveal && { mode: 'workbench' as const, visible: true }),
+        })),
+    };
+  }, []);
+
+  return { ...state, ...operations };
+}
+
+export function enterWorkspace(
+  held: WorkbenchState,
+  preferences: WorkbenchPreferences,
+  workspaceId: string,
+  caseId: string,
+): WorkbenchState {
+  if (held.workspaceId === workspaceId && held.caseId === caseId) return held;
+  if (!workspaceId) return initialState;
+  const saved =
+    recordAt(preferences['layouts'], caseId) ?? (preferences['lastCaseId'] === caseId ? preferences : undefined);
+  const visible = held.caseId === caseId ? held.visible : saved?.['visible'] === true;
+  const category = isRecord(preferences['categories']) ? preferences['categories'][workspaceId] : undefined;
+  return {
+    ...initialState,
+    workspaceId,
+    caseId,
+    mode: visible ? 'workbench' : 'conversation',
+    visible,
+    module: category === 'case' ? 'graph' : category === 'changes' ? 'changes' : 'files',
+  };
+}
+
+export function selectModule(held: WorkbenchState, module: WorkbenchModule): WorkbenchState {
+  return {
+    ...held,
+    mode: 'workbench',
+    visible: true,
+    module,
+    chosen: true,
+    ...(isCaseTab(module) && { caseTab: module, navigationRevision: held.navigationRevision + 1 }),
+  };
+}
+
+export function caseReady(
+  held: WorkbenchState,
+  workspaceId: string,
+  { tab, graphAvailable }: { tab: CaseTab; graphAvailable: boolean },
+): WorkbenchState {
+  // The answer may come after the user has gone elsewhere.
+  if (workspaceId !== held.workspaceId) return held;
+  const caseTab = held.chosen ? held.caseTab : tab;
+  return { ...held, caseTab, graphAvailable, module: isCaseTab(held.module) ? caseTab : held.module };
+}
+
+function remember(
+  preferences: WorkbenchPreferences,
+  shown: Pick<WorkbenchState, 'workspaceId' | 'caseId' | 'mode' | 'visible' | 'module'>,
+): WorkbenchPreferences {
+  const { workspaceId, caseId, mode, visible, module } = shown;
+  const layouts = isRecord(preferences['layouts']) ? preferences['layouts'] : {};
+  const categories = isRecord(preferences['categories']) ? preferences['categories'] : {};
+  return {
+    ...preferences,
+    lastCaseId: caseId,
+    mode,
+    visible,
+    layouts: { ...layouts, [caseId]: { mode, visible } },
+    categories: { ...categories, [workspaceId]: isCaseTab(module) ? 'case' : module },
+  };
+}
+
+function recordAt(container: unknown, key: string): Readonly<Record<string, unknown>> | undefined {
+  const value = isRecord(container) ? container[key] : undefined;
+  return isRecord(value) ? value : undefined;
+}

@@ -1,0 +1,231 @@
+import { useDroppable } from '@dnd-kit/core';
+import type { HTMLAttributes } from 'react';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { SessionRecord, SessionRef, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
+import { Dropdown } from '../ui/dropdown-menu.tsx';
+import { useI18n } from '../ui/i18n.tsx';
+import { ChevronDownIcon, FolderIcon, PlusIcon } from '../ui/icons.tsx';
+import { sessionThreadKey } from '../ui/page-constants.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { DraggableThreadRow } from './draggable-thread-rows.tsx';
+import { RenameForm } from './rename-form.tsx';
+import type { ThreadEntry, ThreadGroup } from './thread-groups.ts';
+import { ThreadSessionRow } from './thread-session-row.tsx';
+import { refOf, threadMenuFor, type ThreadMenuController } from './use-thread-menu.ts';
+import type { WorkspaceMenuState } from './use-workspace-menu.ts';
+
+export interface ThreadActions {
+  onArchiveSession: (ref: SessionRef) => void;
+  onUnarchiveSession: (ref: SessionRef) => void;
+  onSelectSession: (ref: SessionRef) => void;
+  onSetSessionPinned: (ref: SessionRef, pinned: boolean) => void;
+  /** Without the focus on the assistant its visibility is left to the layout. */
+  onNewThread: (workspaceId: string | undefined, focusAssistant?: boolean) => void;
+}
+
+/** What a drag in the sidebar means for one project. */
+export interface ConversationDrag {
+  conversationDragActive: boolean;
+  activeConversationRootId: string | undefined;
+  dropTargetWorkspaceId: string | undefined;
+  /** The thread whose move is under way. */
+  movingSessionKey: string | undefined;
+}
+
+export interface WorkspaceGroupProps extends ThreadActions, ConversationDrag {
+  group: ThreadGroup;
+  selectedWorkspace: WorkspaceRecord | undefined;
+  selectedSession: SessionRecord | undefined;
+  linkedWorktreeByWorkspaceId: ReadonlyMap<string, WorktreeRecord>;
+  wsMenu: WorkspaceMenuState;
+  api: CorvelaneApp;
+  threadMenu: ThreadMenuController;
+  /** Given while the whole project may be dragged by its name. */
+  dragHandleProps?: HTMLAttributes<HTMLElement> | undefined;
+  onNotice: (text: string) => void;
+}
+
+/** One project of the sidebar: its name and menu, its threads, its archive. Pinned threads stand elsewhere. */
+export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
+  const { group, selectedWorkspace, selectedSession, wsMenu, threadMenu } = props;
+  const { rootWorkspace: project, threads, archivedThreads } = group;
+  const { t } = useI18n();
+  const collapsed = wsMenu.collapsedWorkspaces[project.id] ?? false;
+  const archiveOpen = wsMenu.expandedArchivedByWorkspace[project.id] ?? false;
+
+  const select = useStableCallback((thread: ThreadEntry) => props.onSelectSession(refOf(thread)));
+  const archive = useStableCallback((thread: ThreadEntry) => props.onArchiveSession(refOf(thread)));
+  const restore = useStableCallback((thread: ThreadEntry) => props.onUnarchiveSession(refOf(thread)));
+  const togglePinned = useStableCallback((thread: ThreadEntry) =>
+    props.onSetSessionPinned(refOf(thread), !thread.session.pinnedAt),
+  );
+
+  const rowProps = (thread: ThreadEntry) => ({
+    thread,
+    active: thread.workspaceId === selectedWorkspace?.id && thread.session.id === selectedSession?.id,
+    threadMenu: threadMenuFor(threadMenu, thread),
+    onSelect: select,
+    onTogglePinned: togglePinned,
+  });
+
+  return (
+    <>
+      <ProjectHeader {...props} collapsed={collapsed} />
+      {wsMenu.workspaceRenameId === project.id && (
+        <RenameForm
+          label={t('Rename {workspace}', { workspace: project.name })}
+          draft={wsMenu.workspaceRenameDraft}
+          onDraft={wsMenu.setWorkspaceRenameDraft}
+          onSubmit={() => wsMenu.submitRename(project)}
+          onCancel={wsMenu.cancelRename}
+          formRef={wsMenu.workspaceRenamePanelRef}
+          inputRef={wsMenu.workspaceRenameInputRef}
+        />
+      )}
+      {!collapsed &&
+        threads.map((thread) => (
+          <DraggableThreadRow
+            key={sessionThreadKey(thread)}
+            {...rowProps(thread)}
+            moving={props.movingSessionKey === sessionThreadKey(thread)}
+            onAction={archive}
+          />
+        ))}
+      {!collapsed && archivedThreads.length > 0 && (
+        <>
+          <button
+            type="button"
+            className="archive-toggle"
+            aria-expanded={archiveOpen}
+            onClick={() => wsMenu.toggleArchived(project.id, !archiveOpen)}
+          >
+            <ChevronDownIcon className="chevron" />
+            <span className="one-line">{t('Archived')}</span>
+            <span className="row-end">{archivedThreads.length}</span>
+          </button>
+          {archiveOpen &&
+            archivedThreads.map((thread) => (
+              <ThreadSessionRow key={sessionThreadKey(thread)} {...rowProps(thread)} archived onAction={restore} />
+            ))}
+        </>
+      )}
+    </>
+  );
+}
+
+function ProjectHeader(props: WorkspaceGroupProps & { collapsed: boolean }) {
+  const { group, selectedWorkspace, wsMenu, collapsed, dragHandleProps, onNewThread } = props;
+  const { rootWorkspace: project } = group;
+  const { t } = useI18n();
+  const menuOpen = wsMenu.workspaceMenuId === project.id;
+  const count = group.pinnedThreads.length + group.threads.length;
+  const canReceive = props.conversationDragActive && props.activeConversationRootId !== project.id;
+  const { setNodeRef } = useDroppable({ id: `project-drop:${project.id}`, disabled: !canReceive });
+  const isCurrent = project.id === selectedWorkspace?.id || project.id === selectedWorkspace?.rootWorkspaceId;
+
+  return (
+    <div
+      ref={setNodeRef}
+      className={[
+        'project-row',
+        isCurrent && 'is-active',
+        canReceive && 'is-ready',
+        canReceive && props.dropTargetWorkspaceId === project.id && 'is-target',
+      ]
+        .filter(Boolean)
+        .join(' ')}
+      data-workspace-id={project.id}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        wsMenu.showWorkspaceMenu(project.id);
+      }}
+    >
+      <button
+        type="button"
+        aria-expanded={!collapsed}
+        aria-label={t(collapsed ? 'Expand {workspace}' : 'Collapse {workspace}', { workspace: project.name })}
+        onClick={() => wsMenu.toggleWorkspaceCollapsed(project.id)}
+      >
+        <ChevronDownIcon className="chevron" />
+      </button>
+      <button type="button" title={project.path} {...dragHandleProps} onClick={() => onNewThread(project.id, false)}>
+        <FolderIcon />
+        <span className="one-line">{project.name}</span>
+        <span className="row-end" aria-label={t('{count} conversations', { count })} role="img">
+          {count}
+        </span>
+      </button>
+      <button
+        type="button"
+        className="button is-quiet is-icon is-small"
+        aria-label={t('Create thread in {workspace}', { workspace: project.name })}
+        onClick={(event) => {
+          event.preventDefault();
+          event.stopPropagation();
+          onNewThread(project.id);
+        }}
+      >
+        <PlusIcon />
+      </button>
+      <Dropdown
+        open={menuOpen}
+        label={t('Workspace actions for {workspace}', { workspace: project.name })}
+        ref={menuOpen ? wsMenu.workspaceMenuWrapRef : undefined}
+        onClose={wsMenu.closeWorkspaceMenu}
+        button={{
+          className: 'button is-quiet is-icon is-small',
+          'aria-label': t('Workspace actions for {workspace}', { workspace: project.name }),
+          children: <span className="glyph">⋯</span>,
+          onClick: (event) => {
+            event.preventDefault();
+            event.stopPropagation();
+            wsMenu.openWorkspaceMenu(project.id);
+          },
+        }}
+      >
+        <ProjectMenu {...props} />
+      </Dropdown>
+    </div>
+  );
+}
+
+function ProjectMenu({ group, wsMenu, api, linkedWorktreeByWorkspaceId, onNewThread, onNotice }: WorkspaceGroupProps) {
+  const { rootWorkspace: project } = group;
+  const { t } = useI18n();
+  const worktree = linkedWorktreeByWorkspaceId.get(project.id);
+
+  const openFolder = () => {
+    api.openWorkspaceInFinder(project.id).catch(() => onNotice(t('Could not open project in Finder')));
+  };
+  const copyPath = () => {
+    navigator.clipboard.writeText(project.path).then(
+      () => onNotice(t('Project path copied')),
+      (error: unknown) => console.error('corvelane: the path could not be copied', error),
+    );
+  };
+  const entry = (text: string, action: () => void, danger = false) => (
+    <button
+      type="button"
+      role="menuitem"
+      className={danger ? 'menu-row is-danger' : 'menu-row'}
+      onClick={(event) => wsMenu.runWorkspaceMenuAction(event, action)}
+    >
+      {t(text)}
+    </button>
+  );
+
+  return (
+    <>
+      {entry('New conversation in this project', () => onNewThread(project.id))}
+      {entry('Open folder', openFolder)}
+      {entry('Copy project path', copyPath)}
+      <hr className="menu-separator" />
+      {worktree
+        ? entry('Remove worktree', () => wsMenu.removeWorktree(worktree.rootWorkspaceId || project.id, worktree), true)
+        : entry('Create permanent worktree', () => wsMenu.createWorktree(project.id))}
+      {entry('Edit name', () => wsMenu.startRename(project))}
+      {entry('Remove', () => wsMenu.removeWorkspace(project), true)}
+    </>
+  );
+}

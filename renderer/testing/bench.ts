@@ -1,0 +1,23 @@
+import type { AppLanguage, AppView, ThemeMode, ThemePresetId } from '../../common/state.ts';
+import { installFakeBridges } from './fake-bridges.ts';
+import { sampleDesk } from './sample-cases.ts';
+
+/**
+ * The whole page in any browser tab, over a state in memory. `npx vite` serves it at /testing/bench.html; the address
+ * may say more, for example ?language=zh-CN&theme=dark&preset=nord&view=settings&platform=darwin
+ */
+const asked = new URLSearchParams(location.search);
+const language = (asked.get('language') ?? 'en') as AppLanguage;
+const theme = (asked.get('theme') ?? 'light') as ThemeMode;
+
+const bridges = installFakeBridges({ desk: sampleDesk(language), platform: asked.get('platform') ?? 'linux' });
+await bridges.corvelaneApp.setThemeMode(theme);
+bridges.change({
+  themePresetId: (asked.get('preset') ?? 'default') as ThemePresetId,
+  activeView: (asked.get('view') ?? 'threads') as AppView,
+  enableTransparency: asked.has('transparent'),
+});
+// For the console: bridges.push('onCommand', 'toggle-sidebar')
+Object.assign(window, { bridges });
+
+await import('../main.tsx');

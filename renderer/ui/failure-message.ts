@@ -1,0 +1,4 @@
+/** What a rejected request says. */
+export function failureMessage(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure);
+}

@@ -1,0 +1,237 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { FileRef } from '../../common/case.ts';
+import type { FileApplication } from '../../common/workspace-files.ts';
+import { ContextMenu, MenuItem, MenuSeparator, MenuSubmenu, type MenuAnchor } from './context-menu.tsx';
+import { useI18n } from './i18n.tsx';
+
+export interface WorkspaceFileTarget {
+  workspaceId: string;
+  path: string;
+}
+
+export interface CaseFileTarget {
+  /** The case. */
+  id: string;
+  ref: FileRef;
+}
+
+interface FileTargetProps {
+  workspaceFile?: WorkspaceFileTarget | undefined;
+  /** Used when there is no `workspaceFile`; asked afresh for every listing and every action. */
+  resolveFile?: (() => CaseFileTarget | Promise<CaseFileTarget>) | undefined;
+  onError?: ((error: unknown) => void) | undefined;
+}
+
+interface Listing {
+  subject: string | undefined;
+  applications?: readonly FileApplication[];
+  error?: string;
+}
+
+/** The rows of a menu by which a file is opened, shown in its folder and copied. */
+export function FileActionMenuItems({
+  workspaceFile,
+  resolveFile,
+  onError,
+  applicationsInline = false,
+}: FileTargetProps & { applicationsInline?: boolean }) {
+  const { t, language } = useI18n();
+  const [listing, setListing] = useState<Listing>();
+  const subject = workspaceFile && JSON.stringify([workspaceFile.workspaceId, workspaceFile.path]);
+  // A list that still belongs to the file shown before is no list of this one.
+  const { applications = [], error = '' } = listing?.subject === subject ? (listing ?? {}) : {};
+  const actions = workspaceFile ? workspaceFileActions(workspaceFile) : caseFileActions(resolveFile);
+  const list = useRef(actions.applications);
+
+  useLayoutEffect(() => {
+    list.current = actions.applications;
+  });
+
+  useEffect(() => {
+    let isCurrent = true;
+    const show = (found: Omit<Listing, 'subject'>) => {
+      if (isCurrent) setListing({ subject, ...found });
+    };
+    list.current().then(
+      (found) => show({ applications: normalizedFileApplications(found) }),
+      (failure: unknown) => show({ error: String(failure) }),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [subject]);
+
+  const reporting = (action: () => Promise<unknown>) => async () => {
+    try {
+      await action();
+    } catch (error) {
+      onError?.(error);
+      throw error;
+    }
+  };
+
+  const applicationRows = (
+    <>
+      <MenuItem onSelect={reporting(() => actions.open('default'))}>{t('Default application')}</MenuItem>
+      {applications.length > 0 && <MenuSeparator />}
+      {applications.map(({ id, name, isDefault }) => (
+        <MenuItem key={id} title={name} onSelect={reporting(() => actions.open(id))}>
+          <span className="one-line">{name}</span>
+          {isDefault && <span className="menu-end">{t('Default')}</span>}
+        </MenuItem>
+      ))}
+      {error && (
+        <p className="menu-error" role="status">
+          {error}
+        </p>
+      )}
+    </>
+  );
+
+  const revealLabel = () => {
+    const platform = window.corvelaneApp?.platform;
+    if (workspaceFile && platform === 'darwin') return t('Show in Finder');
+    if (workspaceFile && platform === 'win32')
+      return language === 'zh-CN' ? '在文件资源管理器中显示' : 'Show in File Explorer';
+    return t('Show in folder');
+  };
+
+  return (
+    <>
+      {applicationsInline ? applicationRows : <MenuSubmenu label={t('Open with')}>{applicationRows}</MenuSubmenu>}
+      <MenuSeparator />
+      <MenuItem onSelect={reporting(actions.reveal)}>{revealLabel()}</MenuItem>
+      {actions.copy && <MenuItem onSelect={reporting(actions.copy)}>{t('Save a copy')}</MenuItem>}
+    </>
+  );
+}
+
+/** The button "Open with" and its menu. A right-click elsewhere opens the same menu through a new request number. */
+export function FileActions({
+  contextMenuRequest = 0,
+  contextMenuPosition,
+  ...target
+}: FileTargetProps & { contextMenuRequest?: number; contextMenuPosition?: MenuAnchor | undefined }) {
+  const { t } = useI18n();
+  const [button, setButton] = useState<HTMLButtonElement | null>(null);
+  const [anchor, setAnchor] = useState<MenuAnchor>();
+  const position = useRef(contextMenuPosition);
+
+  useLayoutEffect(() => {
+    position.current = contextMenuPosition;
+  });
+
+  useEffect(() => {
+    if (contextMenuRequest) setAnchor(position.current ? { ...position.current } : below(button));
+  }, [button, contextMenuRequest]);
+
+  return (
+    <>
+      <button
+        ref={setButton}
+        type="button"
+        className="button is-quiet is-small"
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => {
+          event.stopPropagation();
+          setAnchor(anchor ? undefined : below(button));
+        }}
+      >
+        {t('Open with')} <span aria-hidden="true">⌄</span>
+      </button>
+      {anchor && (
+        <ContextMenu anchor={anchor} anchorElement={button} label={t('Open with')} onClose={() => setAnchor(undefined)}>
+          <FileActionMenuItems {...target} applicationsInline />
+        </ContextMenu>
+      )}
+    </>
+  );
+}
+
+function below(button: HTMLElement | null): MenuAnchor | undefined {
+  const box = button?.getBoundingClientRect();
+  return box && { x: box.left, y: box.bottom + 4 };
+}
+
+/** What the platform lists, as people read it: each application once, by its plain name, the default one first. */
+export function normalizedFileApplications(applications: readonly FileApplication[]): FileApplication[] {
+  const named = applications
+    .filter(({ id, name }) => id !== 'default' && name.trim())
+    .map((one) => ({ ...one, name: plainName(one.name) }))
+    .toSorted(
+      (left, right) =>
+        defaultFirst(left, right) ||
+        Number(right.id.startsWith('/Applications/')) - Number(left.id.startsWith('/Applications/')) ||
+        left.id.localeCompare(right.id),
+    );
+  const byName = new Map<string, FileApplication>();
+  for (const one of named) {
+    const key = one.name.toLocaleLowerCase();
+    if (!byName.has(key)) byName.set(key, one);
+  }
+  return [...byName.values()].toSorted(
+    (left, right) =>
+      defaultFirst(left, right) ||
+      left.name.localeCompare(right.name, undefined, { numeric: true, sensitivity: 'base' }),
+  );
+}
+
+function defaultFirst(left: FileApplication, right: FileApplication): number {
+  return Number(Boolean(right.isDefault)) - Number(Boolean(left.isDefault));
+}
+
+function plainName(name: string): string {
+  return name
+    .replace(/\.app$/i, '')
+    .normalize('NFKC')
+    .trim()
+    .replace(/\s+/g, ' ');
+}
+
+interface TargetActions {
+  applications: () => Promise<readonly FileApplication[]>;
+  open: (applicationId: string) => Promise<unknown>;
+  reveal: () => Promise<unknown>;
+  copy?: () => Promise<unknown>;
+}
+
+function workspaceFileActions({ workspaceId, path }: WorkspaceFileTarget): TargetActions {
+  const app = () => present(window.corvelaneApp);
+  return {
+    applications: async () => app().workspaceFileApplications(workspaceId, path),
+    open: async (applicationId) => app().openWorkspaceFile(workspaceId, path, applicationId),
+    reveal: async () => app().revealWorkspaceFile(workspaceId, path),
+  };
+}
+
+function caseFileActions(resolveFile: FileTargetProps['resolveFile']): TargetActions {
+  const cases = () => present(window.legalApp);
+  const target = async () => {
+    if (!resolveFile) throw new Error('File action target is unavailable');
+    return resolveFile();
+  };
+  return {
+    applications: async () => {
+      const { id, ref } = await target();
+      return cases().fileApplications(id, ref);
+    },
+    open: async (applicationId) => {
+      const { id, ref } = await target();
+      return cases().openFile(id, ref, applicationId);
+    },
+    reveal: async () => {
+      const { id, ref } = await target();
+      return cases().revealFile(id, ref);
+    },
+    copy: async () => {
+      const { id, ref } = await target();
+      return cases().copyFile(id, ref);
+    },
+  };
+}
+
+function present<Bridge>(bridge: Bridge | undefined): Bridge {
+  if (!bridge) throw new Error('Desktop bridge is not available.');
+  return bridge;
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { createTranslator } from './i18n.tsx';
+import { caseViewsChinese } from './translations/case-views.ts';
+import { chinese } from './translations/chinese.ts';
+import { english } from './translations/english.ts';
+
+const placeholders = (text: string) => (text.match(/\{\w+\}/g) ?? []).toSorted();
+
+test('both tables hold every text once, with the placeholders of its key', () => {
+  expect(Object.keys(caseViewsChinese)).toHaveLength(193);
+  expect(Object.keys(chinese)).toHaveLength(770);
+  expect(Object.keys(english)).toHaveLength(223);
+  const broken = [...Object.entries(chinese), ...Object.entries(english)].filter(
+    ([key, text]) => !text.trim() || placeholders(key).join() !== placeholders(text).join(),
+  );
+  expect(broken).toEqual([]);
+});
+
+test('a Chinese text of the case views comes back as one English text only', () => {
+  const texts = Object.values(caseViewsChinese);
+  const shared = texts.filter((text, index) => texts.indexOf(text) !== index);
+  expect(new Set(shared)).toEqual(new Set(['工作底稿', '文书', '收件批次', '来源原文', '来源']));
+});
+
+test.each([
+  ['en', 'Workspace', 'Project'],
+  ['en', 'Search thread...', 'Search conversation…'],
+  ['en', 'Show in folder', 'Show in folder'],
+  ['en', '文书', 'Document'],
+  ['en', '关闭提示', 'Dismiss'],
+  ['en', '解析失败', 'Parsing failed'],
+  ['zh-CN', 'Dismiss', '关闭'],
+  ['zh-CN', 'Save changes', '保存更改'],
+  ['zh-CN', '解析失败', '解析失败'],
+  ['zh-CN', 'Not in any table', 'Not in any table'],
+  ['zh-CN', 'constructor', 'constructor'],
+  ['zh', 'Workspace', 'Project'],
+])('in %s, "%s" reads "%s"', (language, message, shown) => {
+  expect(createTranslator(language)(message)).toBe(shown);
+});
+
+test.each([
+  ['win32', 'Show in File Explorer', '在 文件资源管理器 中显示'],
+  ['linux', 'Show in file manager', '在 文件管理器 中显示'],
+  ['darwin', 'Show in Finder', '在 Finder 中显示'],
+])('on %s the file manager has its own name', (platform, inEnglish, inChinese) => {
+  expect(createTranslator('en', platform)('Show in Finder')).toBe(inEnglish);
+  expect(createTranslator('zh-CN', platform)('Show in Finder')).toBe(inChinese);
+  expect(createTranslator('en', platform)('Finder said no')).toBe('Finder said no');
+});
+
+test('values are put in as they are and never read again', () => {
+  const t = createTranslator('en', 'linux');
+  expect(t('Could not open {file}: {reason}', { file: '{reason} in Finder' })).toBe(
+    'Could not open {reason} in Finder: {reason}',
+  );
+  expect(createTranslator('zh-CN')('{count} remaining', { count: 3 })).toBe('剩余 3 次');
+  expect(t('a {two words} {} {toString}', {})).toBe('a {two words} {} {toString}');
+});

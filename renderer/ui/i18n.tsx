@@ -1,0 +1,51 @@
+import { createContext, useContext, useMemo, type ReactNode } from 'react';
+import type { AppLanguage } from '../../common/state.ts';
+import { chinese } from './translations/chinese.ts';
+import { english } from './translations/english.ts';
+import { composerChinese } from './translations/composer-chinese.ts';
+import { settingsChinese } from './translations/settings-chinese.ts';
+
+export type Translate = (message: string, variables?: Readonly<Record<string, string | number>>) => string;
+
+export interface I18n {
+  language: AppLanguage;
+  t: Translate;
+}
+
+// Maps, because messages of any wording are looked up, "constructor" included.
+const tables = {
+  en: new Map(Object.entries(english)),
+  'zh-CN': new Map(Object.entries({ ...settingsChinese, ...composerChinese, ...chinese })),
+};
+
+export function createTranslator(language: string, platform = window.corvelaneApp?.platform): Translate {
+  const inChinese = language === 'zh-CN';
+  const table = inChinese ? tables['zh-CN'] : tables.en;
+  const fileManager = fileManagerName(inChinese, platform);
+
+  return (message, variables) => {
+    const found = table.get(message) ?? message;
+    const template = tables.en.has(message) ? found.replaceAll('Finder', fileManager) : found;
+    if (!variables) return template;
+    return template.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+      Object.hasOwn(variables, name) ? String(variables[name]) : placeholder,
+    );
+  };
+}
+
+function fileManagerName(inChinese: boolean, platform: string | undefined): string {
+  if (platform === undefined || platform === 'darwin') return 'Finder';
+  if (platform === 'win32') return inChinese ? '文件资源管理器' : 'File Explorer';
+  return inChinese ? '文件管理器' : 'file manager';
+}
+
+export const I18nContext = createContext<I18n>({ language: 'en', t: createTranslator('en') });
+
+export function I18nProvider({ language, children }: { language: AppLanguage; children: ReactNode }) {
+  const value = useMemo(() => ({ language, t: createTranslator(language) }), [language]);
+  return <I18nContext value={value}>{children}</I18nContext>;
+}
+
+export function useI18n(): I18n {
+  return useContext(I18nContext);
+}

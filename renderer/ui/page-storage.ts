@@ -1,0 +1,49 @@
+/** The page's own preferences. Where storage is missing or refuses, the defaults serve. */
+
+export function readStorage(key: string): string | undefined {
+  try {
+    return localStorage.getItem(key) ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeStorage(key: string, text: string): void {
+  try {
+    localStorage.setItem(key, text);
+  } catch {
+    // Full or forbidden: the preference holds until the page is closed.
+  }
+}
+
+export function removeStorage(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // As above.
+  }
+}
+
+/** Undefined when nothing, or something else than a record, is stored there. */
+export function readStoredRecord(key: string): Readonly<Record<string, unknown>> | undefined {
+  try {
+    const value: unknown = JSON.parse(readStorage(key) ?? 'null');
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+const PROMPT_RAIL_KEY = 'corvelane:prompt-rail-visible:v1';
+
+export function loadPromptRailVisible(): boolean {
+  return readStorage(PROMPT_RAIL_KEY) !== 'false';
+}
+
+export function savePromptRailVisible(visible: boolean): void {
+  writeStorage(PROMPT_RAIL_KEY, String(visible));
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { show } from '../testing/show.tsx';
+import { ButtonTooltips } from './tooltips.tsx';
+
+const shown = () => page.getByRole('tooltip').elements()[0]?.textContent;
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+test('buttons are named under the pointer and the keyboard, unless something else does it', async () => {
+  await page.viewport(600, 400);
+  show(
+    <>
+      <ButtonTooltips />
+      <button aria-label="Named" aria-describedby="hint">
+        +
+      </button>
+      <button data-tooltip="Own text ⌘B" aria-label="Other">
+        +
+      </button>
+      <button title="Native">n</button>
+      <button data-no-tooltip>silent</button>
+      <button aria-haspopup="menu" aria-expanded="true">
+        open menu
+      </button>
+      <button aria-label={'long '.repeat(30)}>l</button>
+      <p id="hint">hint</p>
+    </>,
+  );
+  const named = page.getByRole('button', { name: 'Named' });
+  await named.hover();
+  await pause(150);
+  expect(shown()).toBeUndefined();
+  await expect.poll(shown).toBe('Named');
+  const [button, tooltip] = [named.element(), page.getByRole('tooltip').element()];
+  expect(tooltip.getBoundingClientRect().top).toBe(button.getBoundingClientRect().bottom + 8);
+  expect(button.getAttribute('aria-describedby')).toBe(`hint ${tooltip.id}`);
+
+  await page.getByText('hint').hover();
+  await expect.poll(shown).toBeUndefined();
+  expect(button.getAttribute('aria-describedby')).toBe('hint');
+
+  for (const name of ['n', 'silent', 'open menu', 'l']) {
+    await page.getByText(name, { exact: true }).hover();
+    await pause(450);
+    expect(shown(), name).toBeUndefined();
+  }
+
+  (button as HTMLElement).focus();
+  await userEvent.keyboard('{Tab}');
+  await expect.poll(shown).toBe('Own text ⌘B');
+  // The dialog that Escape closes gives the focus back to its button: that is no question for a name.
+  await userEvent.keyboard('{Escape}');
+  (document.activeElement as HTMLElement).blur();
+  (button as HTMLElement).focus();
+  await pause(50);
+  expect(shown()).toBeUndefined();
+});

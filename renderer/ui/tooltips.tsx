@@ -1,0 +1,167 @@
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+
+const GAP = 8;
+const LONGEST_TEXT = 120;
+
+interface ShownTooltip {
+  button: HTMLButtonElement;
+  text: string;
+}
+
+/** One layer for the whole page: it names every button under the pointer or the keyboard's focus. */
+export function ButtonTooltips() {
+  const id = useId();
+  const box = useRef<HTMLDivElement>(null);
+  const [shown, setShown] = useState<ShownTooltip>();
+
+  useEffect(() => watchButtons(setShown, box), []);
+
+  useLayoutEffect(() => {
+    const tooltip = box.current;
+    if (!shown || !tooltip) return;
+    const { left, top } = placeBeside(shown.button.getBoundingClientRect(), tooltip.getBoundingClientRect());
+    Object.assign(tooltip.style, { left: `${left}px`, top: `${top}px`, visibility: 'visible' });
+    return describeBy(shown.button, id);
+  }, [shown, id]);
+
+  if (!shown) return null;
+  return createPortal(
+    // The key gives every button a fresh element, invisible until it has been measured.
+    <div key={shown.text} ref={box} id={id} className="tooltip is-placed" role="tooltip">
+      {shown.text}
+    </div>,
+    document.body,
+  );
+}
+
+function watchButtons(
+  setShown: (tooltip: ShownTooltip | undefined) => void,
+  box: { readonly current: HTMLElement | null },
+): () => void {
+  let target: HTMLButtonElement | undefined;
+  let showTimer: ReturnType<typeof setTimeout> | undefined;
+  let hideTimer: ReturnType<typeof setTimeout> | undefined;
+  let escaped = false;
+
+  const clear = () => {
+    clearTimeout(showTimer);
+    clearTimeout(hideTimer);
+    target = undefined;
+    setShown(undefined);
+  };
+
+  const prepare = (button: HTMLButtonElement, delay: number) => {
+    clearTimeout(hideTimer);
+    if (button === target) return;
+    clear();
+    const text = tooltipText(button);
+    if (!text) return;
+    target = button;
+    showTimer = setTimeout(() => {
+      if (isOnScreen(button)) setShown({ button, text });
+    }, delay);
+  };
+
+  const hideSoon = () => {
+    clearTimeout(hideTimer);
+    hideTimer = setTimeout(clear, 180);
+  };
+
+  // By its box, for the tooltip lets the pointer through.
+  const isOverTooltip = ({ clientX: x, clientY: y }: PointerEvent) => {
+    const area = box.current?.getBoundingClientRect();
+    return Boolean(area && x >= area.left && x <= area.right && y >= area.top && y <= area.bottom);
+  };
+
+  const events = new AbortController();
+  const on = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>
+    window.addEventListener(name, listener, { capture: true, signal: events.signal });
+
+  on('pointerover', (event) => {
+    if (event.pointerType === 'touch' || event.buttons) return;
+    if (isOverTooltip(event)) {
+      clearTimeout(hideTimer);
+      return;
+    }
+    const button = buttonToName(event.target);
+    if (button) prepare(button, 400);
+    else hideSoon();
+  });
+  on('pointerout', (event) => {
+    if (!(event.relatedTarget instanceof Node && target?.contains(event.relatedTarget))) hideSoon();
+  });
+  on('pointermove', (event) => {
+    if (!target || event.pointerType === 'touch' || event.buttons) return;
+    if (!isOnScreen(target)) clear();
+    else if (isOverTooltip(event) || buttonToName(event.target) === target) clearTimeout(hideTimer);
+    else hideSoon();
+  });
+  on('pointerdown', () => {
+    escaped = false;
+    clear();
+  });
+  on('focusin', (event) => {
+    const button = escaped ? undefined : buttonToName(event.target);
+    if (button?.matches(':focus-visible')) prepare(button, 0);
+  });
+  on('focusout', clear);
+  on('keydown', ({ key }) => {
+    escaped = key === 'Escape';
+    if (escaped || key === 'Enter' || key === ' ') clear();
+  });
+  on('scroll', clear);
+  on('resize', clear);
+  // In the capture phase a window also hears of elements that lose the focus.
+  on('blur', (event) => {
+    if (event.target === window) clear();
+  });
+
+  return () => {
+    events.abort();
+    clearTimeout(showTimer);
+    clearTimeout(hideTimer);
+  };
+}
+
+function buttonToName(target: EventTarget | null): HTMLButtonElement | undefined {
+  if (!(target instanceof Element)) return undefined;
+  const button = target.closest('button');
+  if (!button) return undefined;
+  if (target.closest('[title]')?.getAttribute('title')?.trim()) return undefined;
+  if (button.closest('.shortcut-tooltip-wrap, [role="menu"], [data-no-tooltip]:is(button)')) return undefined;
+  const opensMenu = ['menu', 'true'].includes(button.getAttribute('aria-haspopup') ?? '');
+  return opensMenu && button.getAttribute('aria-expanded') === 'true' ? undefined : button;
+}
+
+function tooltipText(button: HTMLButtonElement): string | undefined {
+  const text = (button.dataset['tooltip'] || button.getAttribute('aria-label') || button.textContent)
+    .replace(/\s+/g, ' ')
+    .trim();
+  return text.length > LONGEST_TEXT ? undefined : text;
+}
+
+function isOnScreen(element: Element): boolean {
+  return element.isConnected && element.getClientRects().length > 0;
+}
+
+function placeBeside(button: DOMRect, tooltip: DOMRect): { left: number; top: number } {
+  const centred = button.left + (button.width - tooltip.width) / 2;
+  const below = button.bottom + GAP;
+  const fitsBelow = below + tooltip.height <= innerHeight - GAP;
+  return {
+    left: Math.max(GAP, Math.min(centred, innerWidth - tooltip.width - GAP)),
+    top: fitsBelow ? below : Math.max(GAP, button.top - tooltip.height - GAP),
+  };
+}
+
+/** Adds the tooltip to what describes the button, and takes only that away again. */
+function describeBy(button: HTMLButtonElement, id: string): () => void {
+  const others = () => (button.getAttribute('aria-describedby') ?? '').split(/\s+/).filter((one) => one && one !== id);
+  button.setAttribute('aria-describedby', [...others(), id].join(' '));
+  return () => {
+    const left = others();
+    if (left.length) button.setAttribute('aria-describedby', left.join(' '));
+    else button.removeAttribute('aria-describedby');
+  };
+}

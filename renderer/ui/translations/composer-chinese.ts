@@ -1,0 +1,31 @@
+/** Texts of the composer and its menus that the general table lacks. */
+export const composerChinese: Readonly<Record<string, string>> = {
+  'Images over 20 MB cannot be attached: {names}': '图片超过 20 MB，无法附加：{names}',
+  'Prompt template': '提示词模板',
+  'Skill command': '技能命令',
+  'Extension command': '扩展命令',
+
+  'Pick a model.': '请选择模型。',
+  'Open Settings to enable a model or log in to a provider.': '请打开设置，启用模型或登录服务商。',
+  'The model selected for this thread is no longer available. Choose another model, then open Settings > Models to update the default.':
+    '此对话所选的模型已不可用。请另选模型，再到“设置 > 模型”更新默认模型。',
+  'The model selected for this thread is no longer available. Choose another model, then open Settings > Models to choose the app default.':
+    '此对话所选的模型已不可用。请另选模型，再到“设置 > 模型”选择默认模型。',
+  'Your saved default ({model}) is no longer available. Open Settings > Models to update it.':
+    '已保存的默认模型（{model}）已不可用。请到“设置 > 模型”更新。',
+  'Your saved default ({model}) is no longer available. Choose a model for this thread, then open Settings > Models to update it.':
+    '已保存的默认模型（{model}）已不可用。请先为此对话选择模型，再到“设置 > 模型”更新默认模型。',
+  'Extra high reasoning depth for complex problems': '推理很深入，适合复杂问题',
+  'Maximum reasoning depth for supported models': '推理最深入，仅部分模型支持',
+
+  'OAuth connected': '已通过 OAuth 登录',
+  'Saved API key': '已保存 API 密钥',
+  'Configured via environment': '已通过环境变量配置',
+  'Configured externally': '已在外部配置',
+  'OAuth available': '可通过 OAuth 登录',
+  'Needs API key': '需要 API 密钥',
+  Available: '可用',
+
+  '/tree does not take arguments.': '/tree 后面不能再带内容。',
+  '/tree is only available inside an existing session.': '/tree 只能在已有的会话中使用。',
+};

@@ -1,0 +1,27 @@
+/** Texts of the settings that the general table lacks, with what the main process may answer there. */
+export const settingsChinese: Readonly<Record<string, string>> = {
+  'Saving…': '正在保存…',
+
+  'The server does not accept this API key.': '服务器不接受这个 API 密钥。',
+  'There is no list of models at this address. Check the base URL.': '该地址没有模型列表，请检查接口地址。',
+  'The server cannot answer at the moment.': '服务器暂时无法应答。',
+  'The certificate of this server is not trusted on this computer.': '本机不信任该服务器的证书。',
+  'No server answers at this address. Check the base URL, and whether the server is running.':
+    '该地址没有服务器应答。请检查接口地址，并确认服务器已启动。',
+
+  'Software updates': '软件更新',
+  'This version cannot look for updates yet.': '当前版本尚不能检查更新。',
+  'The case graph is not available in this version yet.': '当前版本尚不支持办理图。',
+  'Accounts cannot be managed in this version yet.': '当前版本尚不能管理账号。',
+
+  'Login cancelled.': '已取消登录。',
+  'The sign-in was not finished within 5 minutes. Start it again.': '登录未在 5 分钟内完成，请重新开始。',
+  'Leave name and password out of the address: the key has a field of its own.':
+    '接口地址中请勿包含用户名和密码，密钥请填入专门的字段。',
+  'Integrated terminal shell must be an absolute path.': '内置终端的 Shell 须填写绝对路径。',
+  'Integrated terminal shell must be an executable file.': '内置终端的 Shell 须是可执行文件。',
+  'Select a workspace first.': '请先选择案件。',
+  'Trust this project before editing its configuration.': '请先信任此案件，再编辑它的配置。',
+  'These settings were changed elsewhere in the meantime. Load them again and repeat the change.':
+    '这些设置已在别处更改。请重新载入后再修改。',
+};

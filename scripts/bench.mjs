@@ -1,0 +1,40 @@
+// Takes the measurements in bench/, all of them or those that are named. Each is one file that exports `measure`, named
+// like its figure; the name's last part is the unit.
+import { readdirSync } from 'node:fs';
+import { basename } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { createServer } from 'vite';
+
+/** @type {Record<string, string | undefined>} */
+const units = { ms: 'ms', s: 's', bytes: 'bytes', ratio: 'times', percent: '%' };
+const unitOf = (/** @type {string} */ name) => units[name.slice(name.lastIndexOf('-') + 1)];
+
+const folder = fileURLToPath(new URL('../bench/', import.meta.url));
+const figures = readdirSync(folder)
+  .map((file) => basename(file, '.ts'))
+  .filter((name) => unitOf(name));
+const wanted = process.argv.slice(2);
+const unknown = wanted.filter((name) => !figures.includes(name));
+if (unknown.length > 0) {
+  console.error(`There is no figure ${unknown.join(', ')}; there are: ${figures.join(', ')}.`);
+  process.exit(1);
+}
+
+const server = await createServer({
+  configFile: false,
+  root: folder,
+  appType: 'custom',
+  logLevel: 'error',
+  server: { middlewareMode: true, hmr: false, ws: false, watch: null },
+});
+for (const name of wanted.length > 0 ? wanted : figures) {
+  try {
+    const { measure } = await server.ssrLoadModule(`${folder}${name}.ts`);
+    console.log(`${name} ${Number((await measure()).toPrecision(3))} ${unitOf(name)}`);
+  } catch (error) {
+    console.error(`${name} could not be measured:`, error);
+    process.exitCode = 1;
+  }
+}
+await server.close();
+process.exit();

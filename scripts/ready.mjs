@@ -1,0 +1,101 @@
+// The first step of every command: brings a fresh clone, or one whose sources have changed, to where the program runs.
+// Uses nothing but Node itself, because nothing else may be installed yet.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { findBrowser } from '../desktop-shell/src/find-browser.mjs';
+
+const root = resolve(import.meta.dirname ?? fileURLToPath(new URL('.', import.meta.url)), '..');
+const at = (/** @type {string} */ path) => join(root, path);
+const sourceFolders = ['bridge', 'common', 'desktop-shell', 'main', 'renderer', 'runtime-driver'];
+
+function stop(/** @type {string} */ sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+function run(/** @type {string} */ program, /** @type {string[]} */ args) {
+  const { status, error } = spawnSync(program, args, { cwd: root, stdio: 'inherit' });
+  if (error) console.error(error.message);
+  return status === 0;
+}
+
+function checkNode() {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
+  const fits = (major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22;
+  if (!fits) stop(`Corvelane needs Node 20.19, 22.12 or newer; this is ${process.versions.node}.`);
+}
+
+/**
+ * Does a step unless its stamp tells that it was done for the same state. The stamp is away while the step runs: one that
+ * is broken off starts anew.
+ */
+function once(/** @type {string} */ stamp, /** @type {string} */ state, /** @type {() => boolean} */ step) {
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return;
+  rmSync(stamp, { force: true });
+  if (!step()) process.exit(1);
+  mkdirSync(resolve(stamp, '..'), { recursive: true });
+  writeFileSync(stamp, state);
+}
+
+function install() {
+  console.log('Installing what Corvelane is built on …');
+  const npm = process.env['npm_execpath'];
+  // Without a shell, and without npm's own start file, which differs between the systems.
+  if (npm) return run(process.execPath, [npm, 'ci', '--no-audit', '--no-fund']);
+  return run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund']);
+}
+
+function build() {
+  console.log('Building Corvelane …');
+  return run(process.execPath, [at('node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn']);
+}
+
+/** Path, size and time of every source file but tests: deleted files and switched branches count too. */
+function stateOfSources(/** @type {string} */ lock) {
+  const hash = createHash('sha256').update(lock);
+  const add = (/** @type {string} */ path) => {
+    const { size, mtimeMs } = statSync(path);
+    hash.update(`${path} ${size} ${mtimeMs}\n`);
+  };
+  const walk = (/** @type {string} */ folder) => {
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory() && entry.name !== 'node_modules') walk(path);
+      else if (entry.isFile() && !/\.test\.tsx?$|\.tsbuildinfo$|\.md$/.test(entry.name)) add(path);
+    }
+  };
+  for (const folder of sourceFolders) walk(at(folder));
+  add(at('vite.config.ts'));
+  return hash.digest('hex');
+}
+
+/** Debian and Ubuntu have the browser as a package, which root can install. */
+function installBrowser() {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return;
+  console.log('Installing Chromium, which shows the windows …');
+  process.env['DEBIAN_FRONTEND'] = 'noninteractive';
+  run('apt-get', ['update', '-q']);
+  // The sandbox is a package of its own, which users who are not root need. Ubuntu's browser has another name.
+  [['chromium', 'chromium-sandbox'], ['chromium-browser']].some((names) =>
+    run('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...names]),
+  );
+}
+
+export function makeReady() {
+  checkNode();
+  const lock = readFileSync(at('package-lock.json'), 'utf8');
+  const installed = createHash('sha256').update(lock).update(`${process.platform} ${process.arch}`).digest('hex');
+  once(at('node_modules/.installed'), installed, install);
+  once(at('dist/.built'), stateOfSources(installed), build);
+  if (!findBrowser()) installBrowser();
+  if (!findBrowser()) {
+    stop(
+      'Corvelane shows its windows in Chromium, Chrome or Edge: please install one, or name its program in CORVELANE_BROWSER.',
+    );
+  }
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) makeReady();

@@ -1,0 +1,132 @@
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { CorvelaneApp } from '../common/desktop-requests.ts';
+import { type RunningApp, startApp } from './support/app.ts';
+import { startModelServer } from './support/model-server.ts';
+
+declare const corvelaneApp: CorvelaneApp;
+
+const patience = { timeout: 10_000, interval: 20 };
+
+/** What the page's user sees of the selected thread: its messages, and whether the agent is at work. */
+async function readThread(page: Page) {
+  const [state, selected] = await page.evaluate(() =>
+    Promise.all([corvelaneApp.getState(), corvelaneApp.getSelectedTranscript()]),
+  );
+  const project = state.workspaces.find((workspace) => workspace.id === state.selectedWorkspaceId);
+  const session = project?.sessions.find(({ id }) => id === state.selectedSessionId);
+  const rows = selected?.transcript ?? [];
+  return {
+    project: project?.name,
+    title: session?.title,
+    isRunning: session?.status === 'running',
+    messages: rows.flatMap((item) => (item.kind === 'message' ? `${item.role}: ${item.text}` : [])),
+    waiting: state.queuedComposerMessages.map((message) => message.text),
+    draft: state.composerDraft,
+    error: state.lastError,
+  };
+}
+
+/** Clicks the button with this name, once it is there and can be clicked. */
+const click = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+
+async function write(page: Page, field: string, text: string): Promise<void> {
+  await page.locator(`::-p-aria([name="${field}"][role="textbox"])`).click();
+  await page.keyboard.sendCharacter(text);
+}
+
+/** Drags the project's thread that is not shown onto another project, in the sidebar. */
+async function dragOtherThread(page: Page, from: string, to: string): Promise<void> {
+  const row = await page.$(`section[aria-label="${from}"] [data-session-id]:not(:has([aria-current]))`);
+  const project = await page.$(`section[aria-label="${to}"]`);
+  const [start, end] = await Promise.all([row?.boundingBox(), project?.boundingBox()]);
+  if (!start || !end) throw new Error('The sidebar does not show them.');
+  await page.mouse.move(start.x + 40, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(end.x + 40, end.y + end.height / 2, { steps: 10 });
+  await page.mouse.up();
+}
+
+test('a thread is started, steered, stopped, forked and moved, and is there again after a restart', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-road-'));
+  const [first, second] = [join(folder, '张某诉王某'), join(folder, '顾问单位')];
+  await Promise.all([first, second].map((path) => mkdir(path)));
+  const server = await startModelServer();
+  const places = { userDataDir: join(folder, 'data'), home: join(folder, 'home') };
+  let app: RunningApp | undefined = await startApp({ ...places, workspaces: [first, second] });
+  onTestFinished(async () => {
+    await app?.stop();
+    await server.close();
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+  let page = await app.page();
+  const thread = () => readThread(page);
+  const messages = async () => (await thread()).messages;
+
+  await page.evaluate(async (baseUrl) => {
+    const models = [{ id: 'scripted' }];
+    const provider = { providerId: 'firm', baseUrl, apiKey: 'key', credentialAction: 'replace', models } as const;
+    await corvelaneApp.setCustomProvider('', provider);
+    const { workspaces } = await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
+    await corvelaneApp.selectWorkspace(workspaces.find(({ name }) => name === '张某诉王某')!.id);
+  }, server.baseUrl);
+  server.script(
+    { pieces: ['First the ', { wait: 1_500 }, 'facts.', { tool: 'ls', arguments: { path: '.' } }] },
+    'Only the facts, then.',
+    'The evidence list.',
+    { pieces: ['On and on'], endless: ' and on' },
+  );
+
+  await click(page, 'New conversation');
+  await write(page, 'New conversation prompt', '起草起诉状');
+  await page.keyboard.press('Enter');
+  await vi.waitFor(async () => expect((await messages()).at(-1)).toBe('assistant: First the '), patience);
+
+  await write(page, 'Composer', '再列证据');
+  await page.keyboard.press('Enter');
+  await vi.waitFor(async () => expect((await thread()).waiting).toEqual(['再列证据']), patience);
+  await write(page, 'Composer', '只写事实');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await vi.waitFor(async () => expect(await thread()).toMatchObject({ isRunning: false, waiting: [] }), patience);
+  const said = [
+    'user: 起草起诉状',
+    'assistant: First the facts.',
+    'user: 只写事实',
+    'assistant: Only the facts, then.',
+    'user: 再列证据',
+    'assistant: The evidence list.',
+  ];
+  expect(await messages()).toEqual(said);
+
+  await write(page, 'Composer', '继续');
+  await page.keyboard.press('Enter');
+  await vi.waitFor(async () => expect((await messages()).at(-1)).toMatch(/^assistant: On and on and/), patience);
+  await click(page, 'Stop run');
+  await vi.waitFor(async () => expect((await thread()).isRunning).toBe(false), patience);
+  await vi.waitFor(() => expect(server.openAnswers()).toBe(0), patience);
+
+  await click(page, 'Fork conversation from this point');
+  await click(page, 'Fork conversation');
+  await vi.waitFor(async () => expect(await messages()).toEqual(said.slice(0, 2)), patience);
+
+  await dragOtherThread(page, '张某诉王某', '顾问单位');
+  await vi.waitFor(async () => expect((await thread()).project).toBe('顾问单位'), patience);
+  await write(page, 'Composer', '还没写完');
+  await vi.waitFor(async () => expect((await thread()).draft).toBe('还没写完'), patience);
+  const before = await thread();
+  expect(before.messages.slice(0, 6)).toEqual(said);
+
+  await app.stop();
+  app = await startApp(places);
+  page = await app.page();
+  await vi.waitFor(async () => expect(await thread()).toEqual(before), patience);
+  const { workspaces } = await page.evaluate(() => corvelaneApp.getState());
+  expect(workspaces.map(({ name, sessions }) => `${name}: ${sessions.length}`).sort()).toEqual(
+    ['张某诉王某: 1', '顾问单位: 1'].sort(),
+  );
+});
