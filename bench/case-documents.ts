@@ -13,7 +13,7 @@ import { makePdf } from '../main/case/files/testing/make-pdf.ts';
  */
 export async function writeCaseDocuments(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true });
-  const photographs = [1, 2, 3].map((seed) => photograph(2400, 3200, seed));
+  const photographs = [1, 2, 3].map((seed) => photograph(3000, 4000, seed));
   const pages = [4, 5, 6].map((seed) => photograph(1240, 1754, seed));
   const scan = makePdf(
     Array.from({ length: 12 }, (_, index) => ({ jpeg: pages[index % pages.length]!, width: 1240, height: 1754 })),

@@ -1,5 +1,4 @@
 import type {
-
   EditFileResult,
   ExecutionPolicy,
   FactKind,
@@ -35,7 +34,11 @@ export interface LegalRequests {
   syncFiles(id: string): Matter;
   resolveFile(id: string, path: string): FileRef;
   previewFile(id: string, ref: OpenFileRef): FilePreview;
-  updateFile(id: string, fileId: string, changes: Partial<Pick<CaseFile, 'role' | 'category' | 'source' | 'batch'>>): Matter;
+  updateFile(
+    id: string,
+    fileId: string,
+    changes: Partial<Pick<CaseFile, 'role' | 'category' | 'source' | 'batch'>>,
+  ): Matter;
   reviewFile(id: string, ref: OpenFileRef, action: 'review' | 'deliver'): Matter;
   openFile(id: string, ref: OpenFileRef, applicationId?: string): void;
   fileApplications(id: string, ref: OpenFileRef): readonly FileApplication[];
@@ -182,4 +185,3 @@ export const legalEvents = {
 
 /** The object through which a page asks the main process about cases. */
 export type LegalApp = Asked<LegalRequests> & Subscriptions<LegalEvents>;
-

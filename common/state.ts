@@ -183,4 +183,3 @@ const isOneOf =
 export const isThemeMode = isOneOf(themeModes);
 export const isThemePresetId = isOneOf(themePresetIds);
 export const isAppLanguage = isOneOf(appLanguages);
-export const isAppView = isOneOf(appViews);

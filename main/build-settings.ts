@@ -7,7 +7,7 @@ export interface BuildSettings {
   packaged: boolean;
   /** The managed service that a packaged build uses when nobody names another. */
   serviceUrl: string;
-  /** Words by which Windows shortcuts of earlier releases are known; none when there were none. */
+  /** Words by which Windows shortcuts of earlier releases are known. */
   oldShortcutPhrases: readonly string[];
 }
 
@@ -18,5 +18,6 @@ export function readBuildSettings(): BuildSettings {
     version: string;
     corvelane?: Partial<Omit<BuildSettings, 'version'>>;
   };
-  return { packaged: false, serviceUrl: '', oldShortcutPhrases: [], ...corvelane, version };
+  const defaults = { packaged: false, serviceUrl: '', oldShortcutPhrases: ['conversation-first agent workspace'] };
+  return { ...defaults, ...corvelane, version };
 }

@@ -110,6 +110,9 @@ test('a thread is started, steered, stopped, forked and moved, and is there agai
   await vi.waitFor(async () => expect((await thread()).isRunning).toBe(false), patience);
   await vi.waitFor(() => expect(server.openAnswers()).toBe(0), patience);
 
+  // The first answer stands further up than what is shown.
+  await page.mouse.move(700, 400);
+  await page.mouse.wheel({ deltaY: -5000 });
   await click(page, 'Fork conversation from this point');
   await click(page, 'Fork conversation');
   await vi.waitFor(async () => expect(await messages()).toEqual(said.slice(0, 2)), patience);

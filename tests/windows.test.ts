@@ -135,7 +135,8 @@ test('a program killed while somebody types has lost a quarter of a second at mo
       written.push({ at: performance.now(), text });
     }
   })().catch(() => undefined);
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await vi.waitFor(() => expect(written.length).toBeGreaterThan(50), patience);
   const killedAt = performance.now();
   await app.kill();
   isDead = true;
@@ -144,6 +145,5 @@ test('a program killed while somebody types has lost a quarter of a second at mo
   const next = await start();
   const kept = (await draftOf(next.page)).length;
   const due = written.filter(({ at }) => at < killedAt - 300).length;
-  expect(written.length).toBeGreaterThan(50);
   expect(kept).toBeGreaterThanOrEqual(due);
 });

@@ -71,7 +71,7 @@ beforeEach(async () => {
   await new Promise<void>((resolve) => window.page.on('loaded', resolve));
   browser ??= await vi.waitUntil(() => attachToWindows(join(folder, 'data')));
   page = await vi.waitUntil(async () => (await windowPages(browser)).at(-1));
-  page.setDefaultTimeout(5000);
+  page.setDefaultTimeout(10_000);
 });
 
 afterAll(async () => {
@@ -81,7 +81,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-const eventually = { timeout: 5000 };
+const eventually = { timeout: 10_000 };
 
 test('messages arrive in order, whatever they carry', async () => {
   const long = '案件'.repeat(400_000);
@@ -127,8 +127,12 @@ test('keys reach the program, the page or nobody, but not the browser', async ()
   for (const key of ['p', 'r', 't', 'j']) expect(await prevented(key), key).toBe(true);
   for (const key of ['c', 'v', 'a', 'z', '+', 'w']) expect(await prevented(key), key).toBe(false);
   shell.setTerminalFocused(window.page, true);
-  await prevented('n');
-  expect(keys).toEqual(['new-window']);
+  await vi.waitFor(async () => {
+    keys = [];
+    await prevented('n');
+    await page.evaluate(() => port.sendSync(''));
+    expect(keys).toEqual([]);
+  }, eventually);
 });
 
 test('a page stays where it is, and other addresses are reported', async () => {
@@ -243,7 +247,8 @@ test('a message can be read where there is no window yet', async () => {
   const isDialog = (one: Page) => one.url().includes('/dialog/');
   const alone = await vi.waitUntil(async () => (await windowPages(browser)).find(isDialog), eventually);
   await alone.waitForSelector('[data-corvelane-ready]');
-  await alone.keyboard.press('Escape');
+  // The window is gone before the key is up again.
+  await alone.keyboard.press('Escape').catch(() => undefined);
   expect(await answer).toBe(1);
 });
 

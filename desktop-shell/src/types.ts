@@ -173,7 +173,10 @@ export interface Shell {
   chooseFolder(options: FileDialogOptions): Promise<string | undefined>;
   chooseFiles(options: FileDialogOptions & { multiple: boolean; folders?: boolean }): Promise<string[]>;
   chooseSavePath(options: FileDialogOptions & { extension?: string }): Promise<string | undefined>;
-  /** A message that stays until it is read; answers the index of the pressed button. */
+  /**
+   * A message that stays until it is read; answers the index of the pressed button. The first button is the one most
+   * people want; Escape, and a window that closes, answer the last.
+   */
   showMessage(options: {
     parent?: ShellWindow | undefined;
     message: string;

@@ -1,7 +1,7 @@
 import type { ResolvedTheme, ThemeMode } from '../../common/state.ts';
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
 
-export type SystemTheme = Pick<Shell, 'prefersDarkColors' | 'onSystemThemeChanged' | 'setColorScheme'>;
+type SystemTheme = Pick<Shell, 'prefersDarkColors' | 'onSystemThemeChanged' | 'setColorScheme'>;
 
 /** Decides between light and dark for the whole application, and tells every window when it may have changed. */
 export class ThemeManager {

@@ -29,7 +29,7 @@ export type MenuItem =
 
 export type Menu = { label: string; items: readonly MenuItem[] } | { label: string; standard: StandardItem };
 
-export interface ApplicationMenuOptions {
+interface ApplicationMenuOptions {
   platform: NodeJS.Platform;
   language: AppLanguage;
   appName: string;

@@ -35,7 +35,7 @@ export class DeferredThreadTitles {
   }
 }
 
-export interface TestHookOptions {
+interface TestHookOptions {
   desktop: Desktop;
   titles: DeferredThreadTitles;
   orchestration: OrchestrationRuntimeBridge;

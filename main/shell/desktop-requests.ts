@@ -144,10 +144,13 @@ function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
 
     getThemeMode: () => themeManager.getMode(),
     getResolvedTheme: () => themeManager.getResolvedTheme(),
-    setThemeMode(window, mode) {
+    async setThemeMode(window, mode) {
       // Every window changes at once, however long the queue is; the store refuses and tells what is no mode.
       if (isThemeMode(mode)) themeManager.setMode(mode);
-      return queued(window, () => store.setThemeMode(mode));
+      const state = await queued(window, () => store.setThemeMode(mode));
+      // One that could not be saved gives way to the one before.
+      themeManager.setMode(store.state.themeMode);
+      return state;
     },
     async setEnableTransparency(window, enabled) {
       const state = await store.setEnableTransparency(enabled);

@@ -38,6 +38,29 @@ test('of several states within a frame only the newest is sent, as what changed'
   expect(sent()[1]).toEqual({ event: 'state', held: 'state', change: { fields } });
 });
 
+test('an event that says what it said before is not sent again', async () => {
+  const { connection, sent } = await connect();
+  const rows: unknown[] = [];
+  const transcript = () => ({ workspaceId: 'w', sessionId: 's', transcript: rows });
+  for (const [theme, shown] of [
+    ['dark', transcript()],
+    ['dark', transcript()],
+    ['light', null],
+    ['light', transcript()],
+  ]) {
+    connection.publish('theme', theme);
+    connection.publish('transcript', shown);
+    await settle();
+  }
+  expect(sent().map((message) => message['event'])).toEqual([
+    'theme',
+    'transcript',
+    'theme',
+    'transcript',
+    'transcript',
+  ]);
+});
+
 test('no state is left out that tells why a draft changed', async () => {
   const { sent, publish } = await connect();
   publish({});

@@ -16,6 +16,8 @@ export class PageConnection {
   private readonly held: { [Kind in HeldKind]?: unknown } = {};
   /** The newest payload of each event that may replace an older one, in the order in which they are sent. */
   private readonly waiting = new Map<string, unknown>();
+  /** What was last said by each of these events. */
+  private readonly published = new Map<string, unknown>();
   private timer: NodeJS.Timeout | undefined;
   private lastFlushAt = 0;
   private isClosed = false;
@@ -62,7 +64,12 @@ export class PageConnection {
     this.lastFlushAt = performance.now();
     const events = [...this.waiting];
     this.waiting.clear();
-    for (const [event, payload] of events) this.transmit({ event, ...this.payloadOf(payload) });
+    for (const [event, payload] of events) {
+      // Every published state is followed by the theme and the transcript, which seldom changed with it.
+      if (this.published.has(event) && saysTheSame(this.published.get(event), payload)) continue;
+      this.published.set(event, payload);
+      this.transmit({ event, ...this.payloadOf(payload) });
+    }
   }
 
   private payloadOf(value: unknown): Payload {
@@ -88,6 +95,14 @@ export class PageConnection {
 
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** By identity: records are replaced, never changed in place. */
+function saysTheSame(before: unknown, payload: unknown): boolean {
+  if (before === payload) return true;
+  if (!isRecord(before) || !isRecord(payload)) return false;
+  const names = Object.keys(payload);
+  return names.length === Object.keys(before).length && names.every((name) => before[name] === payload[name]);
+}
 
 /** Only saves bytes: a record that is not recognised travels whole. */
 function heldKindOf(value: unknown): HeldKind | undefined {

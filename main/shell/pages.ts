@@ -14,7 +14,7 @@ export type RequestHandlers<Requests> = {
     : never;
 };
 
-export interface PagesOptions {
+interface PagesOptions {
   shell: Shell;
   onDraftFlushed(window: ShellWindow, requestId: string, error: string | undefined): void;
 }

@@ -18,7 +18,7 @@ export function createRuntimeLoginCallbacks(desktop: Desktop, window: ShellWindo
   };
 }
 
-export async function showLoginInstructions(
+async function showLoginInstructions(
   desktop: Desktop,
   window: ShellWindow | undefined,
   message: string,

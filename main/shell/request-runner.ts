@@ -29,7 +29,7 @@ export function enqueueWindowScopedAction<Result>(desktop: Desktop, action: () =
   return result;
 }
 
-export interface RunnerOptions {
+interface RunnerOptions {
   /** Makes the window the active one, wherever the user's focus is. */
   forceActiveWindow?: boolean;
 }

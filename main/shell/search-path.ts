@@ -1,6 +1,6 @@
 import { delimiter as systemDelimiter } from 'node:path';
 
-export interface SearchPathOptions {
+interface SearchPathOptions {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
   delimiter?: string;

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { promisify } from 'node:util';
 
-export interface ShortcutServices {
+interface ShortcutServices {
   read(path: string): Promise<{ target: string; description: string }>;
   /** Changes the description alone; answers whether that was written. */
   describe(path: string, description: string): Promise<boolean>;

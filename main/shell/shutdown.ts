@@ -49,7 +49,7 @@ export function onWindowAllClosed(
   application.desktop.shell.quit();
 }
 
-export function stopServices({ desktop, stops }: RunningApplication): void {
+function stopServices({ desktop, stops }: RunningApplication): void {
   while (stops.length > 0) stops.pop()?.();
   desktop.terminalService?.dispose();
   desktop.terminalService = undefined;

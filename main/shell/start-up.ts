@@ -25,6 +25,7 @@ import { legalBuiltinSkills } from './builtin-skills.ts';
 import { registerDesktopRequests } from './desktop-requests.ts';
 import { Desktop } from './desktop.ts';
 import { openExternalWebUrl } from './external-addresses.ts';
+import { followState } from './follow-state.ts';
 import type { Launch } from './launch.ts';
 import { defaultServiceUrl, settleManagedServiceUrl } from './managed-service.ts';
 import { enqueueWindowScopedAction } from './request-runner.ts';
@@ -85,7 +86,6 @@ async function onAppReady(
   launch.language = () => desktop.store.state.language;
   const { store, pages } = desktop;
   await store.initialize();
-  desktop.themeManager.setMode(store.state.themeMode);
   application.legalBridge = await registerLegalIpc({
     store,
     root: join(launch.userDataDir, 'legal'),
@@ -107,7 +107,10 @@ async function onAppReady(
     onOutsideAddress: (_window, address) => openExternalWebUrl(shell, address),
   });
   await createAppWindow(desktop);
-  await desktop.services.notificationPermission?.getCurrentStatus();
+  // Asked once so that the pages are told.
+  desktop.services.notificationPermission?.getCurrentStatus().catch((error: unknown) => {
+    console.error('corvelane: the notification permission could not be read:', error);
+  });
 }
 
 /** The store over the runtime driver, which reaches back into the application when an agent runs. */
@@ -119,9 +122,11 @@ async function createApplication(
   const configStore = new ConfigStore();
   process.env['CORVELANE_CODING_AGENT_DIR'] = configStore.home;
   const credentialStore = new CredentialStore(configStore.home);
-  const configurationDiagnostics = await importOlderSettings(configStore, credentialStore, userDataDir);
+  const configurationDiagnostics: string[] = [];
   const serviceUrl = defaultServiceUrl(build);
-  settleManagedServiceUrl(configStore, serviceUrl);
+  await settleConfiguration({ configStore, credentialStore, userDataDir, serviceUrl }, (problem) =>
+    configurationDiagnostics.push(problem),
+  );
 
   const titles = new DeferredThreadTitles();
   const orchestration = createStoreBackedOrchestrationRuntimeBridge(() => application.desktop.store);
@@ -161,41 +166,38 @@ async function createApplication(
   return application;
 }
 
-/** What went wrong is shown with the configuration and stops nothing. */
-async function importOlderSettings(
-  configStore: ConfigStore,
-  credentialStore: CredentialStore,
-  userDataDir: string,
-): Promise<string[]> {
-  const diagnostics: string[] = [];
-  const textOf = (error: unknown, otherwise: string) => (error instanceof Error ? error.message : otherwise);
-  try {
-    const persisted = await readPersistedUiState(join(userDataDir, 'ui-state.json'));
-    await importDesktopPreferences(configStore, userDataDir, persisted);
-  } catch (error) {
-    diagnostics.push(textOf(error, 'Desktop preference migration could not complete.'));
-  }
-  try {
-    const legacyAgentDir = process.env['CORVELANE_HOME'] ? configStore.home : legacyAgentRoot;
-    const problems = await importLegacyConfiguration(configStore, { legacyAgentDir, credentials: credentialStore });
-    diagnostics.push(...problems.map(({ message }) => message));
-  } catch (error) {
-    diagnostics.push(textOf(error, 'Configuration migration could not complete.'));
-  }
-  return diagnostics;
+interface Configuration {
+  configStore: ConfigStore;
+  credentialStore: CredentialStore;
+  userDataDir: string;
+  serviceUrl: string;
 }
 
-/** Keeps what lies outside the pages in step with the state. */
-function followState(desktop: Desktop): () => void {
-  let retainedPaths: string | undefined;
-  return desktop.store.subscribe((state) => {
-    desktop.themeManager.setMode(state.themeMode);
-    const paths = state.workspaces.map((workspace) => workspace.path);
-    const signature = paths.join('\0');
-    if (signature === retainedPaths) return;
-    retainedPaths = signature;
-    desktop.terminalService?.retainWorkspacePaths(paths);
-  });
+/** What goes wrong is shown with the configuration and stops nothing. */
+async function settleConfiguration(
+  { configStore, credentialStore, userDataDir, serviceUrl }: Configuration,
+  tell: (problem: string) => void,
+): Promise<void> {
+  const attempt = async (work: () => void | Promise<void>, otherwise: string) => {
+    try {
+      await work();
+    } catch (error) {
+      tell(error instanceof Error ? error.message : otherwise);
+    }
+  };
+  await attempt(async () => {
+    const persisted = await readPersistedUiState(join(userDataDir, 'ui-state.json'));
+    await importDesktopPreferences(configStore, userDataDir, persisted);
+  }, 'Desktop preference migration could not complete.');
+  await attempt(async () => {
+    const legacyAgentDir = process.env['CORVELANE_HOME'] ? configStore.home : legacyAgentRoot;
+    const problems = await importLegacyConfiguration(configStore, { legacyAgentDir, credentials: credentialStore });
+    for (const { message } of problems) tell(message);
+  }, 'Configuration migration could not complete.');
+  await attempt(
+    () => settleManagedServiceUrl(configStore, serviceUrl),
+    'The address of the managed service could not be saved.',
+  );
 }
 
 function refreshShortcuts({ packaged, oldShortcutPhrases }: BuildSettings): void {

@@ -28,7 +28,7 @@ test('streamed text reaches the window that shows its thread', async () => {
   }
   await vi.waitFor(() => expect(lastText(seenByA)).toBe('Die Frist endet.'));
   expect(new Set(seenByA.transcripts.map((transcript) => transcript?.sessionId))).toEqual(new Set(['one']));
-  expect(new Set(seenByB.transcripts.map((transcript) => transcript?.sessionId))).toEqual(new Set(['two']));
+  expect(seenByB.transcripts.filter((transcript) => transcript?.sessionId !== 'two')).toEqual([]);
 });
 
 test('a draft typed in one window is a foreign draft in the other window on that thread', async () => {

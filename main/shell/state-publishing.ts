@@ -40,7 +40,7 @@ export function publishStateToWindow(
   desktop.pages.publish(window, 'onStateChanged', projection);
 }
 
-export async function publishSelectedTranscriptToWindow(desktop: Desktop, window: ShellWindow): Promise<void> {
+async function publishSelectedTranscriptToWindow(desktop: Desktop, window: ShellWindow): Promise<void> {
   const pageId = window.page.id;
   const isReachable = () => canPublishToWindow(window) && !desktop.movingSessionWindows.has(pageId);
   if (!isReachable()) return;

@@ -35,7 +35,7 @@ export function restoreStoreToView(desktop: Desktop, view: WindowView | undefine
   if (view) desktop.store.state = desktop.store.projectStateForView(view);
 }
 
-export function restoreStoreToViewAndEmit(desktop: Desktop, view: WindowView | undefined): void {
+function restoreStoreToViewAndEmit(desktop: Desktop, view: WindowView | undefined): void {
   restoreStoreToView(desktop, view);
   desktop.store.emit();
 }
@@ -60,11 +60,6 @@ export function getForegroundAppWindow(desktop: Desktop): ShellWindow | undefine
   const windows = [...desktop.appWindows];
   const focused = windows.find((window) => !window.isDestroyed() && window.isFocused());
   return [focused, desktop.mainWindow, ...windows].find((window) => window && canPublishToWindow(window));
-}
-
-export function getForegroundAppView(desktop: Desktop): WindowView | undefined {
-  const window = getForegroundAppWindow(desktop);
-  return window && viewForWebContents(desktop, window.page.id);
 }
 
 /** The user turned to this window: the store follows it. */

@@ -47,7 +47,7 @@ export function presentWindowForUser(window: ShellWindow): void {
 }
 
 /** The store follows the window that the user turns to; while a request runs, after it. */
-export function attachViewedSessionTracking(desktop: Desktop, window: ShellWindow): void {
+function attachViewedSessionTracking(desktop: Desktop, window: ShellWindow): void {
   const activate = () => {
     if (desktop.currentWindowScopedWebContentsId === undefined) applyWindowActivation(desktop, window);
     else desktop.deferredActivationWebContentsId = window.page.id;

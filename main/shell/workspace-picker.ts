@@ -16,10 +16,7 @@ export async function stateForWindow(desktop: Desktop, window: ShellWindow | und
     : desktop.store.getState();
 }
 
-export function pickWorkspacePathViaDialog(
-  desktop: Desktop,
-  window: ShellWindow | undefined,
-): Promise<string | undefined> {
+function pickWorkspacePathViaDialog(desktop: Desktop, window: ShellWindow | undefined): Promise<string | undefined> {
   const parent = resolveDialogWindow(desktop, window);
   return withNativeDialog(() => desktop.shell.chooseFolder({ title: 'Open workspace folder', parent }));
 }
@@ -35,7 +32,7 @@ export async function pickWorkspaceViaDialog(
   return runWindowScopedForWindow(desktop, dialogWindow, () => addPickedWorkspace(desktop, dialogWindow, path));
 }
 
-export async function addPickedWorkspace(
+async function addPickedWorkspace(
   desktop: Desktop,
   window: ShellWindow | undefined,
   path: string,

@@ -1,7 +1,9 @@
+import { spawnSync } from 'node:child_process';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { buildNodeScript } from '../../tests/support/node-script.ts';
 import { JsonFileStore, readJsonWithBackup, writeFileAtomicQueued } from './atomic-json.ts';
 
 let folder: string;
@@ -31,6 +33,23 @@ test('a write that fails keeps the contents, leaves no file behind and lets the 
   await writeFileAtomicQueued(path, '3');
   expect((await readJsonWithBackup(path)).value).toBe(3);
   expect(await readdir(folder)).toHaveLength(2);
+});
+
+test.skipIf(process.platform === 'win32')('a write that finds no room for all of it changes nothing', async () => {
+  const path = join(folder, 'state.json');
+  const script = await buildNodeScript(`
+    import { writeFileAtomicQueued } from ${JSON.stringify(join(import.meta.dirname, 'atomic-json.ts'))};
+    const path = process.argv[2];
+    await writeFileAtomicQueued(path, [Buffer.from('1')]);
+    const long = Array.from({ length: 3000 }, () => Buffer.alloc(1000, '2'));
+    await writeFileAtomicQueued(path, long).then(() => console.log('written'), ({ code }) => console.log(code));
+  `);
+  const run = ['ulimit -f 1000; exec "$0" "$@"', process.execPath, script.path, path];
+  const { stdout } = spawnSync('sh', ['-c', ...run], { encoding: 'utf8' });
+  await script.remove();
+  expect(stdout.trim()).toBe('EFBIG');
+  expect(await readFile(path, 'utf8')).toBe('1');
+  expect(await readdir(folder)).toHaveLength(1);
 });
 
 test.each([

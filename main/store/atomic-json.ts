@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, open, readdir, readFile, rename, rm, unlink } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, readdir, readFile, rename, rm, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { hasCode } from './has-code.ts';
 import { SerialQueues } from './serial-queues.ts';
 
 const writesByPath = new SerialQueues();
@@ -9,17 +10,18 @@ const writesByPath = new SerialQueues();
  * Replaces a file by complete, flushed contents, after every earlier write to the same path. The previous contents
  * stay beside it as `.bak`, and `readJsonWithBackup` finds them whenever this is interrupted.
  */
-export function writeFileAtomicQueued(path: string, contents: string | Uint8Array): Promise<void> {
+export function writeFileAtomicQueued(path: string, contents: string | readonly Uint8Array[]): Promise<void> {
   return writesByPath.run(path, () => writeFileAtomic(path, contents));
 }
 
-async function writeFileAtomic(path: string, contents: string | Uint8Array): Promise<void> {
+async function writeFileAtomic(path: string, contents: string | readonly Uint8Array[]): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const temporaryPath = `${path}.${process.pid}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporaryPath, 'w');
     try {
-      await file.writeFile(contents, 'utf8');
+      if (typeof contents === 'string') await file.writeFile(contents, 'utf8');
+      else await writePieces(file, contents);
       await file.sync();
     } finally {
       await file.close();
@@ -31,6 +33,13 @@ async function writeFileAtomic(path: string, contents: string | Uint8Array): Pro
     throw error;
   }
   await flushDirectory(dirname(path));
+}
+
+async function writePieces(file: FileHandle, pieces: readonly Uint8Array[]): Promise<void> {
+  const { bytesWritten } = await file.writev(pieces);
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  // A full disk takes a part of them without complaint. Writing the rest fails as it should.
+  if (bytesWritten < length) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
 }
 
 /** Some systems refuse to rename onto an existing file. */
@@ -61,25 +70,33 @@ interface JsonReading {
   corrupted: boolean;
   /** The value is the previous one, from the backup. */
   recovered: boolean;
+  /** Why the file can't even be opened now. It may be sound, and newer than the value. */
+  locked?: unknown;
 }
 
-/** Never fails: the caller decides what corruption means. */
-export async function readJsonWithBackup(path: string): Promise<JsonReading> {
-  const file = await readJson(path);
+type ParseJson = (bytes: Buffer) => unknown;
+
+const parseWhole: ParseJson = (bytes) => JSON.parse(bytes.toString('utf8'));
+
+/** Never fails: the caller decides what corruption means. Large files may bring a `parse` of their own, which may wait. */
+export async function readJsonWithBackup(path: string, parse: ParseJson = parseWhole): Promise<JsonReading> {
+  const file = await readJson(path, parse);
   if (file.kind === 'ok') return { value: file.value, corrupted: false, recovered: false };
   const corrupted = file.kind === 'corrupt';
-  const backup = await readJson(`${path}.bak`);
-  if (backup.kind === 'ok') return { value: backup.value, corrupted, recovered: true };
-  return { corrupted, recovered: false };
+  const locked = corrupted && hasCode(file.error, 'EBUSY', 'EPERM', 'EACCES', 'EMFILE', 'ENFILE');
+  const state = { corrupted, ...(locked && { locked: file.error }) };
+  const backup = await readJson(`${path}.bak`, parse);
+  if (backup.kind === 'ok') return { ...state, value: backup.value, recovered: true };
+  return { ...state, recovered: false };
 }
 
-type JsonFile = { kind: 'ok'; value: unknown } | { kind: 'missing' } | { kind: 'corrupt' };
+type JsonFile = { kind: 'ok'; value: unknown } | { kind: 'missing' } | { kind: 'corrupt'; error: unknown };
 
-async function readJson(path: string): Promise<JsonFile> {
+async function readJson(path: string, parse: ParseJson): Promise<JsonFile> {
   try {
-    return { kind: 'ok', value: JSON.parse(await readFile(path, 'utf8')) };
+    return { kind: 'ok', value: await parse(await readFile(path)) };
   } catch (error) {
-    return { kind: hasCode(error, 'ENOENT') ? 'missing' : 'corrupt' };
+    return hasCode(error, 'ENOENT') ? { kind: 'missing' } : { kind: 'corrupt', error };
   }
 }
 
@@ -187,8 +204,4 @@ function validateEntry(value: unknown, expectedKey?: string): StoredEntry {
 
 function ignoreMissing(error: unknown): void {
   if (!hasCode(error, 'ENOENT')) throw error;
-}
-
-function hasCode(error: unknown, code: string): boolean {
-  return error instanceof Error && 'code' in error && error.code === code;
 }

@@ -58,13 +58,21 @@ test('questions wait in order, expire without an answer, and are cancelled when 
 });
 
 test('questions of a thread that another window shows stay open; an answer reaches the extension', async () => {
-  const { store, session, ask, shown, answers } = await startWithThread(true);
+  const { store, driver, session, ask, shown, answers } = await startWithThread(true);
   await ask({ kind: 'select', requestId: '1', title: 'Which?', options: ['a', 'b'] });
   await store.setActiveView('settings');
   expect(shown()?.pendingDialogs).toHaveLength(1);
   await store.respondToHostUiRequest(session, { requestId: '1', value: 'b' });
   expect(shown()?.pendingDialogs).toEqual([]);
   expect(answers()).toEqual([{ requestId: '1', value: 'b' }]);
+
+  // By now the store may hold the selection of another window.
+  await store.selectSession(driver.addSession('w', { id: 'other' }));
+  driver.respondToHostUiRequest = async () => {
+    throw new Error('closed');
+  };
+  expect((await store.respondToHostUiRequest(session, { requestId: '2', value: 'b' })).lastError).toBeUndefined();
+  expect(store.sessionState.sessionErrorsBySession).toEqual(new Map([['w:s', 'closed']]));
 });
 
 test('a burst of reports during a command read causes one more read', async () => {

@@ -75,7 +75,10 @@ function setDraft(store: DesktopAppStore, session: SessionRef, text: string): vo
   });
 }
 
-/** Passes a window's answer on. Not queued: a command that holds the request queue may wait for it. */
+/**
+ * Passes a window's answer on. Not queued: what holds the request queue may wait for it. So the selection may be that of
+ * another window, and errors are the asking session's own.
+ */
 export async function respondToHostUiRequest(
   store: DesktopAppStore,
   session: SessionRef,
@@ -83,10 +86,13 @@ export async function respondToHostUiRequest(
 ): Promise<DesktopAppState> {
   await store.initialize();
   removePendingDialog(store, session, response.requestId);
-  return store.withErrorHandling(async () => {
+  try {
     await store.driver.respondToHostUiRequest(session, response);
-    return store.refreshState({ clearLastError: true });
-  });
+    store.clearSessionError(session);
+    return await store.refreshState();
+  } catch (error) {
+    return store.withSessionError(session, error);
+  }
 }
 
 /** Answers a session's questions with "cancelled", unless another window still shows it. */

@@ -96,7 +96,7 @@ export async function setSessionThinkingLevel(
   return threads.setSessionThinkingLevel(store, session, level);
 }
 
-export async function loadEffectiveModelSettingsForWorkspace(
+async function loadEffectiveModelSettingsForWorkspace(
   store: DesktopAppStore,
   workspaceId: string,
 ): Promise<ModelSettingsSnapshot | undefined> {

@@ -5,6 +5,7 @@ import { changed } from './changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
+import type { SessionStateMap } from './session-state.ts';
 import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, serializeUiState, type UiStatePayload } from './ui-state-file.ts';
 import { present } from './value-readers.ts';
@@ -74,7 +75,7 @@ function uiStatePayload(store: DesktopAppStore): UiStatePayload {
     selectedSessionId: state.selectedSessionId || undefined,
     activeView: state.activeView,
     composerDraft: state.composerDraft || undefined,
-    composerDraftsBySession: Object.fromEntries(sessionState.composerDraftsBySession),
+    composerDraftsBySession: savedDrafts(sessionState),
     extensionCommandCompatibilityByWorkspace: serializeCompatibilityByWorkspace(
       store.extensionCommandCompatibilityByWorkspace,
     ),
@@ -85,6 +86,17 @@ function uiStatePayload(store: DesktopAppStore): UiStatePayload {
     sidebarCollapsed: state.sidebarCollapsed || undefined,
     orchestrationChildren: toPersistedOrchestrationChildren(state.orchestrationChildren),
   });
+}
+
+/** The drafts by session, each with what was sent before it and may still be lost. */
+function savedDrafts({ unacceptedMessages, composerDraftsBySession }: SessionStateMap): Record<string, string> {
+  const drafts = new Map(composerDraftsBySession);
+  for (const { key, text } of [...unacceptedMessages].reverse()) {
+    const draft = drafts.get(key);
+    // Until the request is answered, the composer itself still holds the text.
+    if (text && draft !== text) drafts.set(key, draft ? `${text}\n\n${draft}` : text);
+  }
+  return Object.fromEntries(drafts);
 }
 
 function filled<Entry>(list: readonly Entry[]): readonly Entry[] | undefined {

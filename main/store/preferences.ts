@@ -3,6 +3,9 @@ import {
   type AppLanguage,
   appLanguages,
   type DesktopAppState,
+  isAppLanguage,
+  isThemeMode,
+  isThemePresetId,
   type NotificationPreferences,
   type ThemeMode,
   themeModes,
@@ -62,10 +65,7 @@ export function followPreferences(store: DesktopAppStore): void {
 }
 
 /** Writes into the user's own layer and shows the result. */
-export async function patchUserPreferences(
-  store: DesktopAppStore,
-  patch: ConfigurationValues,
-): Promise<DesktopAppState> {
+async function patchUserPreferences(store: DesktopAppStore, patch: ConfigurationValues): Promise<DesktopAppState> {
   await store.initialize();
   return store.withErrorHandling(async () => {
     store.driver.configStore.patch('user', patch);
@@ -92,17 +92,17 @@ export function setNotificationPreferences(
 }
 
 export async function setLanguage(store: DesktopAppStore, language: AppLanguage): Promise<DesktopAppState> {
-  if (!appLanguages.includes(language)) return refuse(store, `Unsupported language: ${String(language)}`);
+  if (!isAppLanguage(language)) return refuse(store, `Unsupported language: ${String(language)}`);
   return patchUserPreferences(store, { ui: { language } });
 }
 
 export async function setThemeMode(store: DesktopAppStore, mode: ThemeMode): Promise<DesktopAppState> {
-  if (!themeModes.includes(mode)) return refuse(store, `Unsupported theme mode: ${String(mode)}`);
+  if (!isThemeMode(mode)) return refuse(store, `Unsupported theme mode: ${String(mode)}`);
   return patchUserPreferences(store, { appearance: { mode } });
 }
 
 export async function setThemePresetId(store: DesktopAppStore, preset: ThemePresetId): Promise<DesktopAppState> {
-  if (!themePresetIds.includes(preset)) return refuse(store, `Unsupported theme preset: ${String(preset)}`);
+  if (!isThemePresetId(preset)) return refuse(store, `Unsupported theme preset: ${String(preset)}`);
   return patchUserPreferences(store, { appearance: { preset } });
 }
 

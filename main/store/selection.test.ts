@@ -19,7 +19,9 @@ test('a thread is shown before it is loaded, and one that loads late changes not
   const read = driver.getTranscript.bind(driver);
   let finish: () => void = () => undefined;
   const slow = new Promise<void>((resolve) => (finish = resolve));
+  let reads = 0;
   driver.getTranscript = async (ref) => {
+    reads += 1;
     await slow;
     return read(ref);
   };
@@ -27,9 +29,13 @@ test('a thread is shown before it is loaded, and one that loads late changes not
   store.listeners.add((state) => states.push(state));
   const selecting = store.selectSessionFast(second);
   await vi.waitFor(() => expect(states.at(-1)?.selectedSessionId).toBe('b'));
+  // Every state that is published meanwhile asks for what its window shows.
+  const shown = store.getSelectedTranscriptForView({ selectedWorkspaceId: 'w', selectedSessionId: 'b' });
   await store.selectSessionFast(first);
   const revision = store.state.revision;
   finish();
+  expect(await shown).toMatchObject({ sessionId: 'b' });
+  expect(reads).toBe(1);
   expect((await selecting).selectedSessionId).toBe('a');
   expect(store.state.revision).toBe(revision);
   expect(store.sessionState.loadedTranscriptKeys.has(sessionKey(second))).toBe(true);

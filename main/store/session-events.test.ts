@@ -87,6 +87,25 @@ test('the end of a run is applied and saved although its commands can’t be rea
   expect(await readFile(`${folder}/ui-state.json`, 'utf8')).toContain('"Next"');
 });
 
+test('between two runs the message that is about to be said still waits in the queue', async () => {
+  const { store, driver, shown } = await startWithTwoThreads();
+  const message = { id: 'q', mode: 'followUp', text: 'Then', createdAt: timestamp, updatedAt: timestamp } as const;
+  await driver.beginUserMessage(shown, { text: 'Go' });
+  await driver.replaceQueuedMessages(shown, [message]);
+  await store.sessionEventQueues.settled(sessionKey(shown));
+  const seen: string[] = [];
+  store.subscribe((state) => {
+    seen.push(`${store.findSessionRecord(shown)?.status}, ${state.queuedComposerMessages.length} waiting`);
+  });
+  const ended = { ...driver.snapshot(shown), status: 'idle' } as const;
+  const { queuedMessages: _, ...begun } = driver.snapshot(shown);
+  driver.emit({ type: 'runCompleted', sessionRef: shown, timestamp, snapshot: ended });
+  driver.emit({ type: 'queuedMessageStarted', sessionRef: shown, timestamp, message });
+  driver.emit({ type: 'sessionUpdated', sessionRef: shown, timestamp, snapshot: begun });
+  await store.sessionEventQueues.settled(sessionKey(shown));
+  expect(seen).toEqual(['running, 1 waiting', 'idle, 1 waiting', 'idle, 1 waiting', 'running, 0 waiting']);
+});
+
 test('a closed thread keeps its timeline and loses what lived with the driver’s session', async () => {
   const { store, driver, shown } = await startWithTwoThreads();
   const message = { id: 'q', mode: 'followUp', text: 'Then', createdAt: timestamp, updatedAt: timestamp } as const;

@@ -22,18 +22,10 @@ export function ensureSessionSubscribed(store: DesktopAppStore, session: Session
   const key = sessionKey(session);
   if (sessionSubscriptions.has(key)) return;
   const unsubscribe = store.driver.subscribe(session, (event) => {
-    takeQueue(store, event);
+    if ('snapshot' in event) store.waitingSnapshots.set(sessionKey(event.sessionRef), event.snapshot);
     enqueueSessionEvent(store, event, key);
   });
   sessionSubscriptions.set(key, unsubscribe);
-}
-
-/**
- * At once, not in the event's turn: whoever changes the queue hands over the whole of it, and would lose a message that
- * he doesn't know yet.
- */
-export function takeQueue(store: DesktopAppStore, event: SessionEvent): void {
-  if ('snapshot' in event) store.updateQueuedComposerMessages(event.sessionRef, event.snapshot.queuedMessages);
 }
 
 /**
@@ -121,7 +113,9 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
     case 'sessionOpened':
     case 'sessionUpdated':
     case 'runCompleted': {
-      const { config, status } = event.snapshot;
+      const { config, status, queuedMessages } = event.snapshot;
+      if (store.waitingSnapshots.get(key) === event.snapshot) store.waitingSnapshots.delete(key);
+      store.updateQueuedComposerMessages(session, queuedMessages);
       store.updateSessionConfig(session, config);
       if (event.type === 'runCompleted') store.clearSessionError(session);
       if (event.type !== 'sessionUpdated') await refreshCommands(store, session);

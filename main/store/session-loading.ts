@@ -28,9 +28,16 @@ export async function ensureSessionSubscription(store: DesktopAppStore, session:
   store.ensureSessionSubscribed(session);
 }
 
-/** Events keep a loaded timeline current, so it is read once. */
+/** Events keep a loaded timeline current, so it is read once, however many windows and states ask meanwhile. */
 export async function ensureTranscriptLoaded(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  if (!store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) await loadTranscript(store, session);
+  const key = sessionKey(session);
+  if (store.sessionState.loadedTranscriptKeys.has(key)) return;
+  let load = store.transcriptLoads.get(key);
+  if (!load) {
+    load = loadTranscript(store, session).finally(() => store.transcriptLoads.delete(key));
+    store.transcriptLoads.set(key, load);
+  }
+  await load;
 }
 
 export async function reloadTranscriptFromDriver(store: DesktopAppStore, session: SessionRef): Promise<void> {
@@ -76,8 +83,7 @@ export async function ensureComposerAttachmentsLoaded(store: DesktopAppStore, se
   const key = sessionKey(session);
   if (table.has(key)) return;
   const stored = await store.attachmentStore.read(key);
-  const attachments = Array.isArray(stored) ? cloneComposerAttachments(stored) : [];
-  if (attachments.length > 0 && !table.has(key)) table.set(key, attachments);
+  if (!table.has(key)) table.set(key, Array.isArray(stored) ? cloneComposerAttachments(stored) : []);
 }
 
 export async function ensureRuntimeLoaded(

@@ -24,7 +24,7 @@ export async function migrateMovedSessionState(
   const targetKey = sessionKey(target);
   await store.ensureComposerAttachmentsLoaded(source);
   const attachments = sessionState.composerAttachmentsBySession.get(sourceKey);
-  if (attachments) {
+  if (attachments?.length) {
     // In memory first: a rebuild that runs meanwhile takes files of unknown sessions for leftovers.
     sessionState.composerAttachmentsBySession.set(targetKey, attachments);
     await store.attachmentStore.write(targetKey, attachments);

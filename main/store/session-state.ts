@@ -30,7 +30,10 @@ export class SessionStateMap {
   readonly loadedTranscriptKeys = new Set<string>();
   /** A session without a draft has no entry. */
   readonly composerDraftsBySession = new Map<string, string>();
+  /** What lies on disk only has no entry yet. */
   readonly composerAttachmentsBySession = new Map<string, readonly ComposerAttachment[]>();
+  /** What was sent and the driver has not taken yet: on disk it stays the session's draft. */
+  readonly unacceptedMessages = new Set<{ readonly key: string; readonly text: string }>();
   /** Messages of both modes, in the order of the queue. */
   readonly queuedComposerMessagesBySession = new Map<string, readonly QueuedComposerMessage[]>();
   readonly queuedComposerEditsBySession = new Map<string, QueuedComposerEditState>();

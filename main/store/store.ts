@@ -7,17 +7,12 @@ import type {
   StartThreadInput,
   SubmitComposerOptions,
 } from '../../common/composer.ts';
-import type {
-  ConfigurationSnapshot,
-  ConfigurationUpdateInput,
-  ConfigurationValues,
-} from '../../common/configuration.ts';
+import type { ConfigurationSnapshot, ConfigurationUpdateInput } from '../../common/configuration.ts';
 import type { CreateWorktreeInput, MoveConversationInput, RemoveWorktreeInput } from '../../common/desktop-requests.ts';
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
 import type {
   CustomProviderEntry,
   CustomProviderInput,
-  ModelSettingsSnapshot,
   RuntimeSnapshot,
   SessionCommand,
   SessionConfig,
@@ -43,12 +38,12 @@ import {
 import type { SelectedTranscript, SessionSchemaInfo } from '../../common/transcript.ts';
 import type {
   CatalogWorkspace,
-  ExtensionCompatibilityIssue,
   HostUiResponse,
   LoginCallbacks,
   RuntimeDriver,
   SessionEvent,
   SessionQueuedMessage,
+  SessionSnapshot,
   WorkspaceRef,
 } from '../../runtime-driver/src/types.ts';
 import * as threads from '../threads/index.ts';
@@ -114,7 +109,7 @@ export interface DesktopAppStoreOptions {
   runQueued?: RunQueued;
 }
 
-export type RunQueued = <Result>(action: () => Promise<Result>) => Promise<Result>;
+type RunQueued = <Result>(action: () => Promise<Result>) => Promise<Result>;
 export type StateListener = (state: DesktopAppState) => void;
 export type SelectedTranscriptListener = (transcript: SelectedTranscript | null) => void;
 export type SessionEventListener = (event: SessionEvent, state: DesktopAppState) => void | Promise<void>;
@@ -148,6 +143,10 @@ export class DesktopAppStore {
   readonly sessionEventQueues = new SerialQueues();
   /** Changes of what waits in a session's queue of messages, by session key. */
   readonly queuedMessageChanges = new SerialQueues();
+  /** The driver's last word on a session, by session key, while its event waits for its turn. */
+  readonly waitingSnapshots = new Map<string, SessionSnapshot>();
+  /** First readings of timelines that are under way. */
+  readonly transcriptLoads = new Map<string, Promise<void>>();
   readonly sessionCommandRefreshers = new Map<string, { dirty: boolean }>();
   readonly sessionSchemaInfoCache = new Map<string, SessionSchemaInfo>();
   readonly sessionSchemaInfoInFlight = new Set<string>();
@@ -428,10 +427,6 @@ export class DesktopAppStore {
     return readMarks.markSessionRead(this, target);
   }
 
-  markSessionViewed(session: SessionRef, viewedAt?: string): boolean {
-    return readMarks.markSessionViewed(this, session, viewedAt);
-  }
-
   setSessionPinned(target: SessionRef, pinned: boolean): Promise<DesktopAppState> {
     return pins.setSessionPinned(this, target, pinned);
   }
@@ -470,7 +465,6 @@ export class DesktopAppStore {
   /** For automation: applies an event as if the driver had sent it, past the session's queue. */
   async emitTestSessionEvent(event: SessionEvent): Promise<void> {
     await this.initialize();
-    events.takeQueue(this, event);
     await events.handleSessionEvent(this, event);
   }
 
@@ -609,15 +603,7 @@ export class DesktopAppStore {
     return compatibility.finishRuntimeCommandExecution(this, session, outcome, timestamp);
   }
 
-  reportExtensionCompatibilityIssue(session: SessionRef, issue: ExtensionCompatibilityIssue, timestamp: string): void {
-    compatibility.reportExtensionCompatibilityIssue(this, session, issue, timestamp);
-  }
-
   // Preferences and configuration
-
-  patchUserPreferences(patch: ConfigurationValues): Promise<DesktopAppState> {
-    return preferences.patchUserPreferences(this, patch);
-  }
 
   setNotificationPreferences(changes: Partial<NotificationPreferences>): Promise<DesktopAppState> {
     return preferences.setNotificationPreferences(this, changes);
@@ -706,10 +692,6 @@ export class DesktopAppStore {
   /** The model and thinking level with which a new session of the workspace starts. */
   buildCreateSessionOptions(workspaceId: string): Promise<modelSettings.CreateSessionOptions | undefined> {
     return modelSettings.buildCreateSessionOptions(this, workspaceId);
-  }
-
-  loadEffectiveModelSettingsForWorkspace(workspaceId: string): Promise<ModelSettingsSnapshot | undefined> {
-    return modelSettings.loadEffectiveModelSettingsForWorkspace(this, workspaceId);
   }
 
   setEnableSkillCommands(workspaceId: string, enabled: boolean): Promise<DesktopAppState> {

@@ -39,6 +39,7 @@ test.each([
 test('long lines are cut to exactly the limit', () => {
   expect(truncate(`a \n\t${'b'.repeat(200)}`, 80)).toBe(`a ${'b'.repeat(77)}…`);
   expect(truncate('b'.repeat(80), 80)).toHaveLength(80);
+  expect(truncate(`${' '.repeat(1000)}end`)).toBe('end');
 });
 
 test('a run is summed up by what it explored, else by its tools', () => {

@@ -108,7 +108,10 @@ export function formatElapsedDuration(startedAt: string, endedAt: string): strin
 
 /** One line of at most `limit` characters. */
 export function truncate(text: string, limit = 160): string {
-  const line = text.replace(/\s+/g, ' ').trim();
+  const onOneLine = (part: string) => part.replace(/\s+/g, ' ').trim();
+  // The beginning of a long output is nearly always enough, and a long thread has thousands of them.
+  const beginning = onOneLine(text.slice(0, 4 * limit));
+  const line = beginning.length > limit ? beginning : onOneLine(text);
   return line.length <= limit ? line : `${line.slice(0, limit - 1)}…`;
 }
 

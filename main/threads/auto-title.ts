@@ -20,7 +20,7 @@ export async function startAutoTitle(
 }
 
 /** Never fails: without a title the thread keeps its placeholder. */
-export async function generateAndApplyAutoTitle(
+async function generateAndApplyAutoTitle(
   store: DesktopAppStore,
   session: SessionRef,
   workspace: WorkspaceRef,

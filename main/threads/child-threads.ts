@@ -13,14 +13,14 @@ import { requireWorkspace } from './workspaces.ts';
 
 const CHILD_TITLE_LIMIT = 56;
 
-export interface ChildThreadRequest {
+interface ChildThreadRequest {
   parentWorkspaceId: string;
   parentSessionId: string;
   prompt: string;
   sourceToolCallId?: string;
 }
 
-export interface CreatedChildThread {
+interface CreatedChildThread {
   child: OrchestrationChild;
   deliveryStatus: InitialPromptDeliveryStatus;
 }
@@ -56,7 +56,7 @@ export async function createChildThreadRecord(
   }
 }
 
-export function childForToolCall(
+function childForToolCall(
   store: DesktopAppStore,
   call: { parentWorkspaceId: string; parentSessionId: string; sourceToolCallId: string },
 ): OrchestrationChild | undefined {

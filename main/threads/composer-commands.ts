@@ -81,7 +81,7 @@ async function startCompaction(
 }
 
 /** Ends a command that was typed: the composer is empty again, and the timeline tells what happened. */
-export async function finishComposerCommand(
+async function finishComposerCommand(
   store: DesktopAppStore,
   session: SessionRef,
   label: string,
@@ -116,7 +116,7 @@ function finishInTimeline(
 }
 
 /** A row of the application's own: it is gone when the timeline is read from the driver again. */
-export function appendLocalActivity(store: DesktopAppStore, session: SessionRef, label: string): void {
+function appendLocalActivity(store: DesktopAppStore, session: SessionRef, label: string): void {
   const { transcriptCache } = store.sessionState;
   const key = sessionKey(session);
   transcriptCache.set(key, [...(transcriptCache.get(key) ?? []), makeActivityItem(label)]);
@@ -189,7 +189,7 @@ function mergeSessionConfig(store: DesktopAppStore, session: SessionRef, config:
   store.updateSessionConfig(session, { ...known, ...config });
 }
 
-export function formatSessionConfigStatus(config: SessionConfig | undefined): string {
+function formatSessionConfigStatus(config: SessionConfig | undefined): string {
   const parts = [
     config?.provider && config.modelId && `Model ${config.provider}:${config.modelId}`,
     config?.thinkingLevel && `Thinking ${config.thinkingLevel}`,

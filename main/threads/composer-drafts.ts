@@ -23,16 +23,6 @@ export function composerContentsOf(store: DesktopAppStore, session: SessionRef):
   };
 }
 
-/** Changes only what the store holds. */
-export function setComposerContents(store: DesktopAppStore, session: SessionRef, contents: ComposerContents): void {
-  const { composerDraftsBySession: drafts, composerAttachmentsBySession: attachments } = store.sessionState;
-  const key = sessionKey(session);
-  if (contents.draft) drafts.set(key, contents.draft);
-  else drafts.delete(key);
-  if (contents.attachments.length > 0) attachments.set(key, contents.attachments);
-  else attachments.delete(key);
-}
-
 /** Puts something else into the session's composer and saves it. The source tells pages whose typing goes first. */
 export async function replaceComposerContents(
   store: DesktopAppStore,
@@ -40,17 +30,50 @@ export async function replaceComposerContents(
   contents: ComposerContents,
   source: ComposerDraftSyncSource,
 ): Promise<void> {
+  setComposerContents(store, session, contents, source);
+  await saveAttachments(store, session);
+}
+
+/** The same without saving the attachments: a crash brings those back that lie on disk. */
+export function setComposerContents(
+  store: DesktopAppStore,
+  session: SessionRef,
+  contents: ComposerContents,
+  source: ComposerDraftSyncSource,
+): void {
   const attachments = cloneComposerAttachments(contents.attachments);
-  setComposerContents(store, session, { draft: contents.draft, attachments });
-  if (store.isSelectedSession(session)) {
-    store.changeState({
-      composerDraft: contents.draft,
-      composerDraftSyncSource: source,
-      composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
-      composerAttachments: attachments,
-    });
+  store.resolveComposerDraft(session.workspaceId, session.sessionId, contents.draft);
+  store.sessionState.composerAttachmentsBySession.set(sessionKey(session), attachments);
+  if (!store.isSelectedSession(session)) return;
+  store.changeState({
+    composerDraft: contents.draft,
+    composerDraftSyncSource: source,
+    composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
+    composerAttachments: attachments,
+  });
+}
+
+export function saveAttachments(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  return store.persistComposerAttachments(sessionKey(session), composerContentsOf(store, session).attachments);
+}
+
+/** What was sent is saved as a draft until the driver has taken it: a crash meanwhile costs no message. */
+export async function saveUntilAccepted<Result>(
+  store: DesktopAppStore,
+  session: SessionRef,
+  text: string,
+  delivery: Promise<Result>,
+): Promise<Result> {
+  const { unacceptedMessages } = store.sessionState;
+  const message = { key: sessionKey(session), text };
+  unacceptedMessages.add(message);
+  store.schedulePersistUiState();
+  try {
+    return await delivery;
+  } finally {
+    unacceptedMessages.delete(message);
+    store.schedulePersistUiState();
   }
-  await store.persistComposerAttachments(sessionKey(session), attachments);
 }
 
 /** For what comes after its request was answered: what the user has begun to write since goes first. */
@@ -81,8 +104,8 @@ export async function giveBack(
 
 export async function updateComposerDraft(store: DesktopAppStore, draft: string): Promise<DesktopAppState> {
   await store.initialize();
-  const session = store.selectedSessionRef();
-  if (session) setComposerContents(store, session, { ...composerContentsOf(store, session), draft });
+  const { selectedWorkspaceId, selectedSessionId } = store.state;
+  store.resolveComposerDraft(selectedWorkspaceId, selectedSessionId, draft);
   store.changeState({
     composerDraft: draft,
     composerDraftSyncSource: 'persist',
@@ -115,10 +138,9 @@ async function changeAttachments(
   if (!session) return store.emit();
   // Attachments of an earlier run may still lie on disk only: a list that doesn't know them would replace them there.
   await store.ensureComposerAttachmentsLoaded(session);
-  const contents = composerContentsOf(store, session);
-  const attachments = change(contents.attachments);
-  setComposerContents(store, session, { ...contents, attachments });
-  store.changeState({ composerAttachments: cloneComposerAttachments(attachments) });
-  await store.persistComposerAttachments(sessionKey(session), attachments);
+  const attachments = cloneComposerAttachments(change(composerContentsOf(store, session).attachments));
+  store.sessionState.composerAttachmentsBySession.set(sessionKey(session), attachments);
+  store.changeState({ composerAttachments: attachments });
+  await saveAttachments(store, session);
   return store.emit();
 }

@@ -70,7 +70,7 @@ function workerEvidenceFromMessage(child: OrchestrationChild, message: Transcrip
 
 const testWords = /\b(test|spec|typecheck|build|playwright|vitest|jest|tsc)\b/i;
 
-export function commandEvidenceFromTool(child: OrchestrationChild, tool: ToolItem): OrchestrationEvidenceRecord {
+function commandEvidenceFromTool(child: OrchestrationChild, tool: ToolItem): OrchestrationEvidenceRecord {
   const input = (typeof tool.input === 'object' && tool.input) || {};
   const command = ['cmd', 'command', 'script']
     .map((field) => (input as Record<string, unknown>)[field])
@@ -125,7 +125,7 @@ export function evidenceFromParentTranscript(
 }
 
 /** A line of the parent such as "orchestrator-accepted: <child id> looks good". */
-export function explicitAcceptanceEvidenceFromParentMessage(
+function explicitAcceptanceEvidenceFromParentMessage(
   childrenById: ChildrenById,
   message: TranscriptMessage,
 ): OrchestrationEvidenceRecord[] {

@@ -169,7 +169,7 @@ async function listCheckouts(folder: string): Promise<Checkout[]> {
   return Promise.all(checkouts.map(async (checkout) => ({ ...checkout, path: await canonicalPath(checkout.path) })));
 }
 
-export function parseCheckouts(porcelain: string): Checkout[] {
+function parseCheckouts(porcelain: string): Checkout[] {
   return porcelain.split(/\n\s*\n/).flatMap((block) => {
     const lines = block.split('\n').map((line) => line.trim());
     const valueOf = (name: string) =>

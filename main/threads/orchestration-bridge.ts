@@ -34,7 +34,7 @@ export function createStoreBackedOrchestrationRuntimeBridge(
 }
 
 /** The session that a tool call comes from: listed under exactly the folder in which it works. */
-export function sessionRefFromExtensionContext(store: DesktopAppStore, context: ExtensionContext): SessionRef {
+function sessionRefFromExtensionContext(store: DesktopAppStore, context: ExtensionContext): SessionRef {
   const sessionId = context.sessionManager.getSessionId();
   const folder = resolve(context.sessionManager.getCwd() || context.cwd);
   const workspace = store.state.workspaces.find(

@@ -36,7 +36,7 @@ export function createOrchestrationRuntimeExtension(bridge: OrchestrationRuntime
   };
 }
 
-export function createOrchestrationRuntimeTools(bridge: OrchestrationRuntimeBridge): ToolDefinition[] {
+function createOrchestrationRuntimeTools(bridge: OrchestrationRuntimeBridge): ToolDefinition[] {
   return [
     {
       name: createChildThreadToolName,

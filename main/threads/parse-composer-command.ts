@@ -10,7 +10,7 @@ export type ComposerCommand =
   | { type: 'model'; provider: string; modelId: string };
 
 /** What is said when a command lacks what it needs, or is one that only the slash menu can run. */
-export const INCOMPLETE_COMMAND_MESSAGES: Readonly<Record<string, string>> = {
+const INCOMPLETE_COMMAND_MESSAGES: Readonly<Record<string, string>> = {
   '/compact': 'Add optional instructions after /compact or send it directly from the slash menu.',
   '/login': 'Choose a provider from the slash menu before sending /login.',
   '/logout': 'Choose a connected provider from the slash menu before sending /logout.',

@@ -1,6 +1,10 @@
 import type { ComposerAttachment, DeliveryMode, QueuedComposerMessage } from '../../common/composer.ts';
 import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
-import { cloneComposerAttachments, toSessionQueuedMessages } from '../store/composer-conversions.ts';
+import {
+  cloneComposerAttachments,
+  mergeQueuedComposerMessages,
+  toSessionQueuedMessages,
+} from '../store/composer-conversions.ts';
 import type { QueuedComposerEditState } from '../store/session-state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { appendQueuedUserMessage } from '../store/timeline.ts';
@@ -47,8 +51,15 @@ export function changeQueue<Result>(
 ): Promise<Result> {
   return store.queuedMessageChanges.run(sessionKey(session), async () => {
     await store.ensureSessionSubscription(session);
-    return change(store.getQueuedComposerMessages(session));
+    return change(newestQueue(store, session));
   });
+}
+
+/** Also what the driver has reported and no window shows yet: it would be lost, or said twice. */
+function newestQueue(store: DesktopAppStore, session: SessionRef): readonly QueuedComposerMessage[] {
+  const shown = store.getQueuedComposerMessages(session);
+  const reported = store.waitingSnapshots.get(sessionKey(session));
+  return reported ? mergeQueuedComposerMessages(shown, reported.queuedMessages) : shown;
 }
 
 /** Hands the queue over. A steering message is shown at once, and taken back when the driver refuses. */

@@ -15,7 +15,7 @@ export interface StartedRun {
   completion: Promise<void>;
 }
 
-export interface OutgoingMessage {
+interface OutgoingMessage {
   text: string;
   attachments: readonly ComposerAttachment[];
 }
@@ -36,6 +36,8 @@ export async function sendMessageToSession(
   options: { keepsRowOnError?: boolean } = {},
 ): Promise<StartedRun> {
   if (!store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) await store.ensureSessionReady(session);
+  // A window may have read the timeline of a thread that nobody has opened yet.
+  else await store.ensureSessionSubscription(session);
   if (store.findSessionRecord(session)?.archivedAt) await store.driver.unarchiveSession(session);
 
   const sentAt = new Date().toISOString();

@@ -71,6 +71,7 @@ test('threads work in their own checkouts, and a failed start leaves none behind
   expect((await store.startThread(start)).lastError).toBe('disk full');
   expect((await store.forkThread(fork)).lastError).toBe('disk full');
   expect(await checkouts()).toEqual([folder]);
+  expect((await store.refreshState()).workspaces.map(({ name }) => name)).toEqual([project.displayName, '审查合同']);
   for (const method of broken) method.mockRestore();
 
   await store.forkThread({ ...fork, sourceMessageIndex: 0, position: 'after' });

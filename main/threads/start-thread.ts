@@ -4,6 +4,7 @@ import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { startAutoTitle } from './auto-title.ts';
+import { saveUntilAccepted } from './composer-drafts.ts';
 import { sendMessageToSession } from './send-message.ts';
 import { showNewSession } from './sessions.ts';
 import { requireWorkspace } from './workspaces.ts';
@@ -54,7 +55,8 @@ function sendFirstMessage(
 ): void {
   if (!text && attachments.length === 0) return;
   // The thread exists for this message: when it can't be sent, its row stays, and the user can copy it.
-  void sendMessageToSession(store, session, { text, attachments }, { keepsRowOnError: true })
+  const sending = sendMessageToSession(store, session, { text, attachments }, { keepsRowOnError: true });
+  void saveUntilAccepted(store, session, text, sending)
     .then((run) => run.completion)
     .catch((error: unknown) => store.withSessionError(session, error))
     .catch((error: unknown) => console.error('[app-store] failed to report a failed first message', error));

@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ComposerAttachment } from '../../common/composer.ts';
 import { sessionKey } from '../../common/state.ts';
+import { readPersistedUiState } from '../store/ui-state-file.ts';
 import { sendThreadMessage } from './send-message.ts';
 import { messagesOf, openStore, timelineOf } from './testing/open-store.ts';
 
@@ -72,7 +74,31 @@ test('of messages that the user and another thread queue at the same moment none
     return replace(...change);
   };
   await Promise.all([store.submitComposer('from the user'), sendThreadMessage(store, session, 'from a thread')]);
-  expect(driver.session(session).queue.map(({ text }) => text).toSorted()).toEqual(['from a thread', 'from the user']);
+  expect(
+    driver
+      .session(session)
+      .queue.map(({ text }) => text)
+      .toSorted(),
+  ).toEqual(['from a thread', 'from the user']);
+});
+
+test('a message that the driver has not taken yet outlives a crash', async () => {
+  const { store, driver, session, home } = await openStore();
+  await store.addComposerAttachments([contract]);
+  let accept = () => {};
+  driver.beginUserMessage = () => new Promise((resolve) => (accept = () => resolve({ completion: Promise.resolve() })));
+  await store.submitComposer('请审查');
+  await store.updateComposerDraft('还有');
+  expect(store.state).toMatchObject({ composerDraft: '还有', composerAttachments: [] });
+  /** What the next start would show. */
+  const saved = async () => {
+    await store.persistUiState();
+    const { composerDraftsBySession } = await readPersistedUiState(join(home, 'data', 'ui-state.json'));
+    return [composerDraftsBySession?.[sessionKey(session)], await store.attachmentStore.read(sessionKey(session))];
+  };
+  expect(await saved()).toEqual(['请审查\n\n还有', [contract]]);
+  accept();
+  await vi.waitFor(async () => expect(await saved()).toEqual(['还有', []]));
 });
 
 test('a run that fails later is told with its own thread', async () => {

@@ -12,6 +12,9 @@ import {
   giveBack,
   isEmptyComposer,
   replaceComposerContents,
+  saveAttachments,
+  saveUntilAccepted,
+  setComposerContents,
 } from './composer-drafts.ts';
 import {
   buildQueuedComposerMessage,
@@ -46,7 +49,7 @@ export async function submitComposer(
  * A text is, in this order: a command of the agent's skills or extensions, a command of the application, a message for
  * the queue while the agent runs, or a message that starts a run.
  */
-export async function submitComposerToSession(
+async function submitComposerToSession(
   store: DesktopAppStore,
   session: SessionRef,
   typedText: string,
@@ -65,17 +68,14 @@ export async function submitComposerToSession(
   return submitWith(store, session, typed, () => deliverMessage(store, session, { text, attachments, mode }));
 }
 
-/**
- * Hands the text over and then shows what the composer holds next. Until the driver has accepted it, the text stays
- * saved as the draft: a crash in between costs nothing that was written.
- */
+/** Hands the text over and then shows what the composer holds next. */
 async function submitWith(
   store: DesktopAppStore,
   session: SessionRef,
   typed: ComposerContents,
   deliver: () => Promise<ComposerContents>,
 ): Promise<DesktopAppState> {
-  const delivery = deliver();
+  const delivery = saveUntilAccepted(store, session, typed.draft, deliver());
   let next: ComposerContents | undefined;
   try {
     next = await Promise.race([delivery, delay(LONGEST_HOLD_MS, undefined, { ref: false })]);
@@ -84,20 +84,34 @@ async function submitWith(
     return store.withSessionError(session, error);
   }
   if (!next) {
-    void delivery
-      .then((late) => fillEmptyComposer(store, session, late))
-      .catch((error: unknown) => {
-        // The user may have begun something else: then the lost message stays readable where it stood.
-        if (!isEmptyComposer(composerContentsOf(store, session))) {
-          showUserMessage(store, session, { text: typed.draft.trim(), attachments: typed.attachments });
-        }
-        return giveBack(store, session, typed, error);
-      });
+    setComposerContents(store, session, EMPTY_COMPOSER, 'state');
+    finishLate(store, session, typed, delivery).catch((error: unknown) => {
+      console.error('[app-store] failed to save the composer', error);
+    });
   }
   return store.withErrorHandling(async () => {
-    await replaceComposerContents(store, session, next ?? EMPTY_COMPOSER, 'state');
+    if (next) await replaceComposerContents(store, session, next, 'state');
     return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
   });
+}
+
+/** The request was answered before the driver took the message, so the user may have begun something else. */
+async function finishLate(
+  store: DesktopAppStore,
+  session: SessionRef,
+  typed: ComposerContents,
+  delivery: Promise<ComposerContents>,
+): Promise<void> {
+  try {
+    await fillEmptyComposer(store, session, await delivery);
+  } catch (error) {
+    // Then the lost message stays readable where it stood.
+    if (!isEmptyComposer(composerContentsOf(store, session))) {
+      showUserMessage(store, session, { text: typed.draft.trim(), attachments: typed.attachments });
+    }
+    await giveBack(store, session, typed, error);
+  }
+  await saveAttachments(store, session);
 }
 
 /**

@@ -136,17 +136,13 @@ export async function sendMessageToThreadToolResult(
   }
 }
 
-export interface ThreadTarget {
+interface ThreadTarget {
   sessionRef: SessionRef;
   child?: OrchestrationChild;
 }
 
 /** Only a thread that the parent can list can be read or written to. */
-export function resolveThreadTarget(
-  store: DesktopAppStore,
-  parent: SessionRef,
-  threadId: string,
-): ThreadTarget | undefined {
+function resolveThreadTarget(store: DesktopAppStore, parent: SessionRef, threadId: string): ThreadTarget | undefined {
   const id = threadId.trim();
   if (!id) return undefined;
   const entry = listThreadsForContext(store, parent).find((thread) =>
@@ -161,7 +157,7 @@ export function resolveThreadTarget(
 const relationships: readonly ThreadListEntry['relationship'][] = ['current', 'child', 'workspace'];
 
 /** The threads of the parent's and its children's workspaces, and every child that was ever started. */
-export function listThreadsForContext(store: DesktopAppStore, parent: SessionRef): ThreadListEntry[] {
+function listThreadsForContext(store: DesktopAppStore, parent: SessionRef): ThreadListEntry[] {
   const children = store.state.orchestrationChildren.filter((child) => isChildOf(child, parent));
   const workspaceIds = new Set([parent.workspaceId, ...children.map((child) => child.childWorkspaceId)]);
   const listedChildren = new Set<OrchestrationChild>();

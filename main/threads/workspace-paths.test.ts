@@ -74,5 +74,6 @@ test('a version is written once and never again', async () => {
   await expect(writeImmutableVersion(version, Buffer.from('other'))).rejects.toMatchObject({ code: 'EEXIST' });
   expect(await readFile(version, 'utf8')).toBe('abc');
   expect(await actualHash(version)).toBe('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');
+  expect(await actualHash(join(version, 'below'))).toBeUndefined();
   await expect(actualHash(workspace)).rejects.toMatchObject({ code: 'EISDIR' });
 });

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, relative, resolve } from 'node:path';
+import { hasCode } from '../store/has-code.ts';
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
 
@@ -77,10 +78,11 @@ export async function actualHash(filePath: string): Promise<string | undefined> 
   const digest = createHash('sha256');
   try {
     // In pieces: the whole of a large scan would hold up everything else while it is counted.
-    for await (const piece of createReadStream(filePath, { highWaterMark: 1024 * 1024 })) digest.update(piece as Buffer);
+    for await (const piece of createReadStream(filePath, { highWaterMark: 1024 * 1024 }))
+      digest.update(piece as Buffer);
     return digest.digest('hex');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    if (hasCode(error, 'ENOENT', 'ENOTDIR')) return undefined;
     throw error;
   }
 }

@@ -58,7 +58,7 @@ export async function removeWorkspace(store: DesktopAppStore, workspaceId: strin
   });
 }
 
-export function fallbackSelectionAfterWorkspaceRemoval(
+function fallbackSelectionAfterWorkspaceRemoval(
   state: DesktopAppState,
   removedWorkspaceId: string,
 ): RefreshStateOptions {

@@ -18,8 +18,8 @@ export function buildWorktreeOptions(
 }
 
 /**
- * Makes a checkout, opens it as a workspace of its own and lets `fill` put a session into it. Until that is done the checkout belongs
- * to this action: any failure takes folder and branch back.
+ * Makes a checkout, opens it as a workspace of its own and lets `fill` put a session into it. Until that is done the
+ * checkout belongs to this action: any failure takes workspace, folder and branch back.
  */
 export async function withNewWorktree<Result>(
   store: DesktopAppStore,
@@ -28,21 +28,22 @@ export async function withNewWorktree<Result>(
   fill: (workspace: WorkspaceRef) => Promise<Result>,
 ): Promise<Result> {
   const worktree = await store.worktreeManager.createWorktree(root, options);
+  let workspace: WorkspaceRef | undefined;
   try {
-    const { workspace } = await store.driver.syncWorkspace(worktree.path, worktree.displayName);
+    ({ workspace } = await store.driver.syncWorkspace(worktree.path, worktree.displayName));
     return await fill(workspace);
   } catch (error) {
-    await rollbackCreatedWorktree(store, root, options);
+    if (workspace) await forgetWorkspace(store, workspace.workspaceId);
+    await store.worktreeManager.destroyWorktree(root, options);
     throw error;
   }
 }
 
-export function rollbackCreatedWorktree(
-  store: DesktopAppStore,
-  root: WorkspaceRef,
-  options: WorktreeCreateOptions,
-): Promise<void> {
-  return store.worktreeManager.destroyWorktree(root, options);
+/** The folder is gone either way; a workspace that stays listed can still be removed by hand. */
+async function forgetWorkspace(store: DesktopAppStore, workspaceId: string): Promise<void> {
+  await store.driver.removeWorkspace(workspaceId).catch((error: unknown) => {
+    console.warn(`corvelane: the worktree ${workspaceId} is gone but still listed as a project:`, error);
+  });
 }
 
 export async function createWorktree(store: DesktopAppStore, input: CreateWorktreeInput): Promise<DesktopAppState> {
@@ -79,12 +80,7 @@ export async function removeWorktree(store: DesktopAppStore, input: RemoveWorktr
     await store.worktreeManager.removeWorktree(root, input.worktreeId);
 
     const opened = store.state.workspaces.find((workspace) => workspace.path === entry?.path);
-    if (opened) {
-      // The folder is gone either way; a workspace that stays listed can still be removed by hand.
-      await store.driver.removeWorkspace(opened.id).catch((error: unknown) => {
-        console.warn(`corvelane: the removed worktree ${opened.path} is still listed as a project:`, error);
-      });
-    }
+    if (opened) await forgetWorkspace(store, opened.id);
     const wasSelected = opened !== undefined && opened.id === store.state.selectedWorkspaceId;
     return store.refreshState({
       ...(wasSelected && { selectedWorkspaceId: input.workspaceId, selectedSessionId: '' }),

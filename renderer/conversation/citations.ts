@@ -50,15 +50,21 @@ function citeSources({ value }: Text, cited: string[]): PhrasingContent[] {
     if (!isCaseSourceId(id)) continue;
     if (!cited.includes(id)) cited.push(id);
     if (match.index > from) parts.push({ type: 'text', value: value.slice(from, match.index) });
-    parts.push(sourceLink(id, cited.indexOf(id) + 1));
     from = match.index + match[0].length;
+    const stop = /^[，。；：、！？）》」』”’,.;:!?)]+/.exec(value.slice(from))?.[0] ?? '';
+    parts.push(sourceLink(id, cited.indexOf(id) + 1, stop));
+    from += stop.length;
   }
   if (parts.length > 0 && from < value.length) parts.push({ type: 'text', value: value.slice(from) });
   return parts;
 }
 
-function sourceLink(id: string, number: number): Link {
-  return { type: 'link', url: caseSourcePrefix + id, children: [{ type: 'text', value: String(number) }] };
+function sourceLink(id: string, number: number, stop: string): PhrasingContent {
+  const link: Link = { type: 'link', url: caseSourcePrefix + id, children: [{ type: 'text', value: String(number) }] };
+  if (!stop) return link;
+  // Browsers break a line behind a button even before a comma, so both stand in an element that keeps them together.
+  const data = { hName: 'span', hProperties: { className: ['citation-end'] } };
+  return { type: 'emphasis', data, children: [link, { type: 'text', value: stop }] };
 }
 
 /** A single tilde stands between numbers ("100~200元") far more often than around struck-out text. */

@@ -23,7 +23,7 @@ export function ConversationFileCard({ path, name, onOpen }: ConversationFileCar
       <button type="button" aria-label={t('Open {file}', { file: title })} onClick={() => onOpen(path)}>
         <FileIcon />
         <strong className="one-line">{title}</strong>
-        <small className="one-line">
+        <small className="one-line" aria-hidden="true">
           {type} · {t('Open preview')}
         </small>
       </button>

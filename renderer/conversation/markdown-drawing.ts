@@ -36,7 +36,7 @@ interface DrawnBlock {
 }
 
 /** How much is drawn in one go, so that a long message never holds up the page. */
-const PIECE = 24_000;
+const PIECE = 16_000;
 /** A longer single block is data and stays as it was written. */
 const LONGEST_BLOCK = 100_000;
 /** Link definitions may change everything before them. A longer message is drawn without them. */

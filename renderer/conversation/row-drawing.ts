@@ -12,6 +12,8 @@ const CHARACTERS_AT_ONCE = 100_000;
 /** How long one step of drawing may take, and how long the page then has for other things. */
 const STEP_MS = 14;
 const URGENT_STEP_MS = 40;
+/** Every step lays out the page once, which on a slow machine takes longer than the rows. */
+const FEWEST_ROWS = 12;
 /** While the reader scrolls, nothing is drawn that could disturb it. */
 const QUIET_MS = 150;
 /** So long after a turn of the wheel or a press the pane may still be moving because of it. */
@@ -27,7 +29,7 @@ export class RowDrawing {
   private readonly waiting: Set<string>;
   private readonly rows = new Map<string, (state: RowState) => void>();
   private readonly blocks = new Set<HTMLElement>();
-  private rowsPerStep = 8;
+  private rowsPerStep = FEWEST_ROWS;
   private lastInput = -Infinity;
   private lastScroll = -Infinity;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -147,7 +149,7 @@ export class RowDrawing {
       this.draw(this.pane, this.nextRows(this.pane), 'drawn');
       const aim = this.isUrgent ? URGENT_STEP_MS : STEP_MS;
       const took = Math.max(1, performance.now() - start);
-      this.rowsPerStep = Math.max(1, Math.min(400, Math.round((this.rowsPerStep * aim) / took)));
+      this.rowsPerStep = Math.max(FEWEST_ROWS, Math.min(400, Math.round((this.rowsPerStep * aim) / took)));
     }
     this.continueLater();
   };

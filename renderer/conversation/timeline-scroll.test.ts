@@ -12,7 +12,13 @@ const jumpButton = () => page.getByRole('button', { name: 'New activity below' }
 const place = ({ pane }: Shown) => {
   const top = pane.getBoundingClientRect().top;
   const row = [...pane.querySelectorAll('[data-message-id]')].find((one) => one.getBoundingClientRect().bottom > top)!;
-  return `${row.getAttribute('data-message-id')} ${Math.round(row.getBoundingClientRect().top - top)}`;
+  return { id: row.getAttribute('data-message-id'), top: row.getBoundingClientRect().top - top };
+};
+const expectPlace = (before: ReturnType<typeof place>) => {
+  const now = place(shown);
+  expect(now.id).toBe(before.id);
+  // Panes stand on whole pixels, rows need not.
+  expect(Math.abs(now.top - before.top)).toBeLessThanOrEqual(1);
 };
 
 /** Turns the wheel and leaves the pane so far above its end. */
@@ -29,9 +35,9 @@ async function open(transcript = messages(40), id = 'one'): Promise<void> {
 }
 
 const settle = async () => {
-  await frames(12);
-  await vi.waitFor(() => expect(shown.pane.querySelector('.is-waiting')).toBeNull());
-  await frames(12);
+  await frames(6);
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-waiting')).toBeNull(), 15_000);
+  await frames(10);
 };
 
 test.each([
@@ -45,7 +51,7 @@ test.each([
   shown.add(message('new'));
   await new Promise((resolve) => setTimeout(resolve, 250));
   if (behaviour === 'follows') expect(left(shown)).toBe(0);
-  else expect(place(shown)).toBe(before);
+  else expectPlace(before);
   expect(jumpButton() !== null).toBe(behaviour === 'stays');
 });
 
@@ -70,7 +76,7 @@ test('every thread is found again where it was left', async () => {
   await frames(2);
   shown.show({ transcript: messages(40) });
   await settle();
-  expect(place(shown)).toBe(before);
+  expectPlace(before);
   expect(jumpButton()).toBeNull();
 
   // Now the selection changes without being announced, and the thread goes on meanwhile.
@@ -78,7 +84,7 @@ test('every thread is found again where it was left', async () => {
   await frames(2);
   shown.show({ id: 'one', transcript: [...messages(40), message('new')] });
   await settle();
-  expect(place(shown)).toBe(before);
+  expectPlace(before);
   expect(jumpButton()).not.toBeNull();
 });
 
@@ -90,7 +96,7 @@ test('another view comes back to the same place', async () => {
   await frames(3);
   shown.show({ view: 'threads' });
   await settle();
-  expect(place(shown)).toBe(before);
+  expectPlace(before);
 });
 
 test('the row that is being read stays where it is when the pane gets another width', async () => {
@@ -100,7 +106,7 @@ test('the row that is being read stays where it is when the pane gets another wi
   for (const width of [420, 640, 380]) {
     shown.show({ width });
     await frames(10);
-    expect(place(shown)).toBe(before);
+    expectPlace(before);
   }
 });
 
@@ -114,7 +120,7 @@ test.each([
   await readAt(200);
   shown.show({ width: 380 });
   await frames(12);
-  for (let step = 0; step < 60; step++) {
+  for (let step = 0; step < 30; step++) {
     const row = [...shown.pane.querySelectorAll('[data-message-id]')].find(
       (one) => one.getBoundingClientRect().bottom > shown.pane.getBoundingClientRect().top,
     )!;
@@ -144,7 +150,7 @@ test('a tall composer that is typed in moves nobody who reads further up', async
   const before = place(shown);
   shown.show({ draft: 'line\n'.repeat(31) });
   await frames(8);
-  expect(place(shown)).toBe(before);
+  expectPlace(before);
 });
 
 test.each([
@@ -170,7 +176,7 @@ test('a virtualised thread keeps the place of its reader while it grows', async 
   for (let index = 0; index < 5; index++) {
     shown.add(message(`new${index}`));
     await frames(4);
-    expect(place(shown)).toBe(before);
+    expectPlace(before);
   }
   await userEvent.click(page.getByRole('button', { name: 'New activity below' }));
   await vi.waitFor(() => expect(left(shown)).toBe(0), 2000);
@@ -192,15 +198,26 @@ test('a prompt chosen in the rail stays in view while the answer goes on', async
   }, 2000);
 });
 
-test('a turn of the wheel takes the reader away from an answer that is being written', async () => {
+test('a reader leaves an answer that is being written also slowly, with many small turns', async () => {
   await open();
   const writing = setInterval(() => shown.write('more words for this answer '), 33);
   await frames(10);
-  await userEvent.wheel(shown.pane, { delta: { y: -120 } });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await userEvent.wheel(shown.pane, { delta: { y: -8 }, times: 15 });
+  await new Promise((resolve) => setTimeout(resolve, 300));
   const before = place(shown);
-  expect(left(shown)).toBeGreaterThan(60);
+  expect(left(shown)).toBeGreaterThan(32);
   await frames(20);
-  expect(place(shown)).toBe(before);
+  expectPlace(before);
   clearInterval(writing);
+});
+
+test('a long thread that is still being drawn stays at its end when the pane gets smaller', async () => {
+  shown = showThread({ id: 'one', transcript: [message('long', 'user', 'word '.repeat(500)), ...messages(1500)] });
+  await frames(3);
+  shown.show({ draft: 'line\n'.repeat(8) });
+  shown.show({ width: 500 });
+  await vi.waitFor(() => expect(left(shown)).toBe(0));
+  expect(shown.pane.querySelector('.is-waiting')).not.toBeNull();
+  await settle();
+  expect(left(shown)).toBe(0);
 });

@@ -81,6 +81,7 @@ export class TimelineScroll {
   /** Building a marker takes long for a long last row, and every scroll event asks for it. */
   private marker: { sessionKey: string; transcript: readonly TranscriptItem[]; text: string } | undefined;
   private previousPaneSize: Size | undefined;
+  private composerHeight = 0;
   private previousView: AppView | undefined;
   private attached: (AttachedThread & { pane: HTMLElement }) | undefined;
   private placeOnLeave: ReturnType<typeof placeOf> | undefined;
@@ -157,6 +158,8 @@ export class TimelineScroll {
     } else if (this.isRestoringExactly()) {
       this.pendingBehavior = behavior;
       this.deferredAlignment = true;
+      // The rows of a long thread take a while to measure, and the reader is at its end already.
+      this.alignToBottom();
     } else if (sessionKey && transcript.length > VIRTUALIZATION_THRESHOLD && transcript.length !== this.exactRowCount) {
       this.exactRestoreSessionKey = sessionKey;
       this.pendingBehavior = behavior;
@@ -329,7 +332,10 @@ export class TimelineScroll {
     this.anchorRestore = undefined;
     this.jumpUntil = 0;
     this.intentUntil = now + TIMELINE_SCROLL_INTENT_WINDOW_MS;
-    if (options.upwards) this.leavingUntil = now + LEAVING_MS;
+    if (options.upwards) {
+      this.leavingUntil = now + LEAVING_MS;
+      this.alignmentGeneration++;
+    }
     this.cancelOffBottomRestore(this.thread.sessionKey);
     if (!options.navigation) return;
     this.navigationUntil = this.intentUntil;
@@ -483,20 +489,14 @@ export class TimelineScroll {
     });
   };
 
-  /** Runs a change of the composer's height, which takes room from the pane or gives it back. */
-  readonly aroundComposer = (resize: () => boolean): void => {
-    const { pane } = this;
-    const keepsBottom = this.followsBottom() || (pane !== null && isNearBottom(pane));
-    const scrollTop = pane?.scrollTop ?? 0;
-    const hasChanged = resize();
-    if (!keepsBottom) {
-      // The composer is measured by closing it for a moment, which may push a place near the end out of reach.
-      if (pane) scrollPaneTo(pane, scrollTop);
-    } else if (hasChanged) {
-      this.preserveBottom = true;
-      this.requestAlignment();
-      this.releaseBottomAfter(2);
-    }
+  /** The composer grows with its text and takes the room from the pane. */
+  readonly noticeComposerHeight = (height: number): void => {
+    const before = this.composerHeight;
+    this.composerHeight = height;
+    if (Math.abs(height - before) < 1 || !this.followsBottom()) return;
+    this.preserveBottom = true;
+    this.requestAlignment();
+    this.releaseBottomAfter(2);
   };
 
   readonly watchPaneSize = (): (() => void) | undefined => {

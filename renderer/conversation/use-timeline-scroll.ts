@@ -16,8 +16,6 @@ export interface TimelineScrollInputs {
   composerDraft: string;
 }
 
-const TALLEST_COMPOSER_PX = 220;
-
 /** Connects the rules of scrolling with the page: what `ConversationTimeline` is to be given, and when each rule runs. */
 export function useTimelineScroll(inputs: TimelineScrollInputs) {
   const { selectedSessionKey: sessionKey, activeTranscript: transcript, activeView: view, composerRef } = inputs;
@@ -56,7 +54,7 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
     scroll.continueOffBottomRestore();
   }, [scroll, transcript, disableVirtualization, isLoading, sessionKey, view]);
   useLayoutEffect(() => {
-    if (composerRef.current) fitComposer(composerRef.current, scroll);
+    if (composerRef.current) scroll.noticeComposerHeight(composerRef.current.offsetHeight);
   }, [scroll, composerRef, inputs.composerDraft, sessionKey, view]);
   useLayoutEffect(() => scroll.watchPaneSize(), [scroll, paneMountVersion, sessionKey, view, itemCount]);
   useLayoutEffect(() => scroll.afterShowing());
@@ -76,14 +74,4 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
     jumpToLatest: scroll.jumpToLatest,
     saveCurrentTimelineScrollState: scroll.saveCurrentScrollState,
   };
-}
-
-/** The composer grows with its text. */
-function fitComposer(field: HTMLTextAreaElement, scroll: TimelineScroll): void {
-  scroll.aroundComposer(() => {
-    const before = field.getBoundingClientRect().height;
-    field.style.height = '0';
-    field.style.height = `${Math.min(field.scrollHeight, TALLEST_COMPOSER_PX)}px`;
-    return Math.abs(field.getBoundingClientRect().height - before) >= 1;
-  });
 }

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import type { RuntimeProvider } from '../../common/runtime.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { SettingsDialog } from './settings-dialog.tsx';
 
 interface ProviderApiKeyDialogProps {
   provider: RuntimeProvider;
@@ -31,7 +31,8 @@ export function ProviderApiKeyDialog(props: ProviderApiKeyDialogProps) {
   };
 
   return (
-    <SettingsDialog
+    <Dialog
+      className="settings-dialog"
       title={t(isSaved ? 'Manage API key' : 'Set API key')}
       description={t(
         isSaved ? 'Replace or remove the saved API key for {provider}.' : 'Save an API key locally for {provider}.',
@@ -69,6 +70,6 @@ export function ProviderApiKeyDialog(props: ProviderApiKeyDialogProps) {
           {t(error)}
         </p>
       )}
-    </SettingsDialog>
+    </Dialog>
   );
 }

@@ -93,8 +93,10 @@ export function WorkspaceSelect({ workspaces, workspaceId, onSelect }: Workspace
         className="field"
         aria-label={t('Workspace')}
         value={workspaceId}
+        disabled={workspaces.length === 0}
         onChange={(event) => onSelect(event.target.value)}
       >
+        {workspaces.length === 0 && <option value="">{t('No projects yet')}</option>}
         {workspaces.map(({ id, name }) => (
           <option key={id} value={id}>
             {name}

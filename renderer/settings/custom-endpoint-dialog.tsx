@@ -1,10 +1,10 @@
 import { useRef, useState, type ReactNode } from 'react';
 import type { CredentialAction, CustomProviderEntry, CustomProviderInput } from '../../common/runtime.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ModelChecklist } from './model-checklist.tsx';
 import { adviceForProbeFailure } from './probe-failure.ts';
 import { isValidHttpBaseUrl, validateProviderId } from './provider-address.ts';
-import { SettingsDialog } from './settings-dialog.tsx';
 import { useModelProbe } from './use-model-probe.ts';
 
 const ollamaAddress = 'http://127.0.0.1:11434/v1';
@@ -66,7 +66,8 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
   };
 
   return (
-    <SettingsDialog
+    <Dialog
+      className="settings-dialog"
       title={t(original ? 'Edit custom endpoint' : 'Add custom endpoint')}
       description={t('Configure an OpenAI-compatible server. Saved credentials are never displayed here.')}
       onEscape={() => {
@@ -199,7 +200,7 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
           {error}
         </p>
       )}
-    </SettingsDialog>
+    </Dialog>
   );
 }
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { RuntimeModel, RuntimeSnapshot } from '../../common/runtime.ts';
 import { getModelThinkingLevels } from '../conversation/models/model-options.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { sentenceGap, useI18n } from '../ui/i18n.tsx';
 import { filterModels, labelForThinking, settingsPill } from '../ui/model-lists.ts';
 import { InventoryPanel } from './inventory-panel.tsx';
 import type { SettingHandlers } from './setting-handlers.ts';
@@ -16,14 +16,17 @@ interface SettingsModelsSectionProps extends Pick<
 }
 
 export function SettingsModelsSection({ runtime, onSetScopedModelPatterns, ...defaults }: SettingsModelsSectionProps) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const models = useEnabledModels(runtime, onSetScopedModelPatterns);
   return (
     <>
       <DefaultModel runtime={runtime} offered={models.enabled} {...defaults} />
       <SettingsGroup
         title={t('Enabled models')}
-        description={`${t('Choose which models appear in pickers throughout the app.')} ${t('Changing this selection saves an explicit list of models.')}`}
+        description={[
+          t('Choose which models appear in pickers throughout the app.'),
+          t('Changing this selection saves an explicit list of models.'),
+        ].join(sentenceGap(language))}
       >
         <EnabledModelRows models={models} settings={runtime?.settings} />
         <InventoryPanel

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useI18n } from '../ui/i18n.tsx';
+import { sentenceGap, useI18n } from '../ui/i18n.tsx';
 import { SettingsRow } from './settings-group.tsx';
 
 interface TerminalShellRowProps {
@@ -13,7 +13,7 @@ const examples: Readonly<Record<string, string>> = { win32: 'pwsh.exe', darwin: 
 
 /** A field that is saved when it is left. What was typed stays until it has been saved. */
 export function TerminalShellRow({ shell, platform, onSave }: TerminalShellRowProps) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const [typed, setTyped] = useState<{ text: string; before: string }>();
   const [saving, setSaving] = useState(false);
   const [saved, setSaved] = useState(false);
@@ -38,7 +38,10 @@ export function TerminalShellRow({ shell, platform, onSave }: TerminalShellRowPr
   };
 
   return (
-    <SettingsRow title={title} description={`${t(defaultShell)} ${t('Applies to new or restarted terminals.')}`}>
+    <SettingsRow
+      title={title}
+      description={t(defaultShell) + sentenceGap(language) + t('Applies to new or restarted terminals.')}
+    >
       <div className="settings-field">
         <input
           className="field"

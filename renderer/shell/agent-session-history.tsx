@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import type { SessionRecord, SessionRef, WorkspaceRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
-import { formatRelativeTime } from '../ui/relative-time.ts';
+import { RelativeTime } from '../ui/relative-time.tsx';
 
 interface AgentSessionHistoryProps {
   workspaces: readonly WorkspaceRecord[];
@@ -103,7 +103,7 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
           >
             <span className="one-line">{session.title}</span>
             <small className="row-end">
-              {workspace.name} · {formatRelativeTime(session.updatedAt)}
+              <span className="one-line">{workspace.name}</span> · <RelativeTime time={session.updatedAt} />
             </small>
           </button>
         ))}

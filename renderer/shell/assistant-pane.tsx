@@ -1,4 +1,4 @@
-import { useRef, type CSSProperties, type DragEvent, type ReactNode } from 'react';
+import { useRef, type DragEvent, type ReactNode } from 'react';
 import type { SessionRef, WorkspaceRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { AgentSessionHistory } from './agent-session-history.tsx';
@@ -24,7 +24,6 @@ interface AssistantPaneProps {
   workspaceId: string;
   onSelectSession: (ref: SessionRef) => void;
   resizeHandle: ReactNode;
-  style?: CSSProperties;
   children: ReactNode;
 }
 

@@ -1,7 +1,7 @@
 import { useDraggable } from '@dnd-kit/core';
 import { useSortable } from '@dnd-kit/sortable';
 import { CSS } from '@dnd-kit/utilities';
-import { useMemo, type CSSProperties } from 'react';
+import { memo, useMemo, type CSSProperties } from 'react';
 import { sessionThreadKey } from '../ui/page-constants.ts';
 import { ThreadSessionRow, type ThreadSessionRowProps } from './thread-session-row.tsx';
 
@@ -10,7 +10,7 @@ type DraggableRowProps = Omit<ThreadSessionRowProps, 'style' | 'dragging' | 'dra
 // Thin on purpose: every one of these is drawn again while anything is dragged, the rows inside only when they change.
 // The toolkit's accessibility attributes are left out; they would call a row disabled that can still be chosen.
 
-export function DraggableThreadRow(props: DraggableRowProps) {
+export const DraggableThreadRow = memo(function DraggableThreadRow(props: DraggableRowProps) {
   const { thread, moving = false } = props;
   const { setNodeRef, listeners, isDragging } = useDraggable({
     id: `conversation:${sessionThreadKey(thread)}`,
@@ -19,7 +19,7 @@ export function DraggableThreadRow(props: DraggableRowProps) {
   // It keeps its place; the copy under the pointer moves.
   const style = useDragStyle(undefined, undefined, isDragging);
   return <ThreadSessionRow {...props} ref={setNodeRef} style={style} dragging={isDragging} dragListeners={listeners} />;
-}
+});
 
 export function SortablePinnedThreadRow({ id, ...props }: DraggableRowProps & { id: string }) {
   const { thread, moving = false } = props;

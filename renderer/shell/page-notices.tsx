@@ -1,5 +1,5 @@
 import type { StartupDiagnostic } from '../../common/state.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { sentenceGap, useI18n } from '../ui/i18n.tsx';
 import { PlusIcon } from '../ui/icons.tsx';
 
 /** Before the first state has arrived. */
@@ -15,7 +15,8 @@ export function LoadingCard() {
 }
 
 export function StartupDiagnostics({ diagnostics }: { diagnostics: readonly StartupDiagnostic[] }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
+  const gap = sentenceGap(language);
   if (diagnostics.length === 0) return null;
   const sentences = diagnostics.map((diagnostic) =>
     diagnostic.scope === 'workspace'
@@ -27,7 +28,8 @@ export function StartupDiagnostics({ diagnostics }: { diagnostics: readonly Star
   return (
     <p className="banner startup-diagnostics" role="status">
       <span>
-        <strong>{t('Some saved workspaces could not be refreshed.')}</strong> {sentences.join(' ')}
+        <strong>{t('Some saved workspaces could not be refreshed.')}</strong>
+        {gap + sentences.join(gap)}
       </span>
     </p>
   );

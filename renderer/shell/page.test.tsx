@@ -18,6 +18,24 @@ test('the shown thread follows the selection; an answer to a thread left behind 
   await expect.element(page.getByText('Not on this notice.')).not.toBeInTheDocument();
 });
 
+test('a notice that was dismissed stays away from its thread alone', async () => {
+  const bridges = await showPage();
+  const notice = page.getByText('written by a newer agent runtime', { exact: false });
+  const show = (sessionId: string) => {
+    bridges.change({ activeView: 'threads', selectedSessionId: sessionId });
+    const schemaInfo = { schemaVersion: 9, writtenByNewerRuntime: true };
+    bridges.push('onSelectedTranscriptChanged', { workspaceId: 'harbour', sessionId, transcript: [], schemaInfo });
+  };
+  show('forfeit');
+  await button('Dismiss notice').click();
+  bridges.change({ activeView: 'settings' });
+  show('forfeit');
+  await expect.element(page.getByRole('heading', { name: 'Can the landlord forfeit?' })).toBeVisible();
+  await expect.element(notice).not.toBeInTheDocument();
+  show('dilapidations');
+  await expect.element(notice).toBeVisible();
+});
+
 test('the settings replace the page and lead back to the thread that was being written', async () => {
   const bridges = await showPage();
   await button('New conversation').click();
@@ -153,10 +171,12 @@ test('a streamed answer draws no row of the sidebar again, and a changed thread 
   await nextFrame();
   expect(drawn).toBe(0);
 
-  bridges.changeSession(shown, { title: 'Another title' });
+  const [first, ...others] = bridges.getState().workspaces;
+  const sessions = first!.sessions.with(0, counted(session(shown.sessionId, 'Another title', 0)));
+  bridges.change({ workspaces: [{ ...first!, sessions }, ...others] });
   await expect.element(page.getByRole('heading', { name: 'Another title' })).toBeVisible();
-  // The changed record is a copy without the counter.
-  expect(drawn).toBe(0);
+  // Strict mode draws everything twice.
+  expect(drawn).toBe(2);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { useLayoutEffect, type RefObject } from 'react';
+import { returnFocus } from '../ui/dialog-focus.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 
 interface RenameFormProps {
@@ -16,9 +17,14 @@ export function RenameForm({ label, draft, onDraft, onSubmit, onCancel, formRef,
   const { t } = useI18n();
 
   useLayoutEffect(() => {
+    const before = document.activeElement;
+    const form = formRef.current;
     inputRef.current?.focus();
     inputRef.current?.select();
-  }, [inputRef]);
+    return () => {
+      if (form?.contains(document.activeElement)) returnFocus(before);
+    };
+  }, [formRef, inputRef]);
 
   return (
     <form

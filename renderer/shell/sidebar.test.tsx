@@ -75,6 +75,7 @@ test('a thread is renamed in its row, by the menu or the keyboard', async () => 
   await userEvent.keyboard('{Enter}');
   await expect.element(field).not.toBeInTheDocument();
   expect(bridges.asked).toEqual([]);
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
 
   await userEvent.click(row('dilapidations'), { button: 'right' });
   await expect.element(item('Mark as read')).toBeVisible();
@@ -82,12 +83,24 @@ test('a thread is renamed in its row, by the menu or the keyboard', async () => 
   await field.fill('Repairs');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(() => row('dilapidations').textContent).toContain('Repairs');
+  expect(row('dilapidations').contains(document.activeElement)).toBe(true);
+});
+
+test('a long title gives way to what stands at the end of its row', async () => {
+  const bridges = await showPage();
+  bridges.changeSession(
+    { workspaceId: 'harbour', sessionId: 'forfeit' },
+    { title: '违约金是否过分高于造成的损失'.repeat(9) },
+  );
+  await expect.poll(() => row('forfeit').textContent).toContain('违约金');
+  const [title, age] = ['.one-line', 'time'].map((part) => row('forfeit').querySelector(part)!.getBoundingClientRect());
+  expect(title!.right).toBeLessThanOrEqual(age!.left);
 });
 
 test('the menu of a project asks before it removes, and closes either way', async () => {
   const bridges = await showPage();
   const question = page.getByRole('alertdialog', {
-    name: 'Remove Pellworth share purchase from Corvelane? This will not delete any files.',
+    name: 'Remove Pellworth share purchase from Corvelane?',
   });
   const projects = () => document.querySelectorAll('.project-row').length;
   const ask = async () => {
@@ -99,6 +112,7 @@ test('the menu of a project asks before it removes, and closes either way', asyn
   await ask();
   await userEvent.keyboard('{Enter}');
   await expect.element(question).not.toBeInTheDocument();
+  await expect.poll(() => header('pellworth').contains(document.activeElement)).toBe(true);
   expect(projects()).toBe(3);
   await ask();
   await question.getByRole('button', { name: 'Remove' }).click();

@@ -17,7 +17,7 @@ import {
   SkillIcon,
 } from '../ui/icons.tsx';
 import { getDesktopShortcutLabel, sessionThreadKey } from '../ui/page-constants.ts';
-import { formatRelativeTime } from '../ui/relative-time.ts';
+import { RelativeTime } from '../ui/relative-time.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, type SetSnapshot, type UpdateSnapshot } from './app-state.ts';
 import { SortablePinnedThreadRow } from './draggable-thread-rows.tsx';
@@ -245,7 +245,7 @@ const RecentThread = memo(function RecentThread({
         {contextLabel}
       </span>
       <span className="thread-end">
-        <time dateTime={session.updatedAt}>{formatRelativeTime(session.updatedAt)}</time>
+        <RelativeTime time={session.updatedAt} />
       </span>
     </div>
   );
@@ -278,11 +278,16 @@ function ProjectList(props: ProjectListProps) {
   const { t } = useI18n();
   const sensors = useSensors(useSensor(PointerSensor, pressesStayClicks));
 
+  const { selectedWorkspace } = props;
+  const currentId = selectedWorkspace?.rootWorkspaceId || selectedWorkspace?.id;
+  const isCurrent = ({ rootWorkspace: { id } }: ThreadGroup) => id === currentId || id === selectedWorkspace?.id;
+
+  // Nothing that changes with another project: each is drawn again only for what it shows.
   const groupProps = (group: ThreadGroup): WorkspaceGroupProps => ({
     group,
-    selectedWorkspace: props.selectedWorkspace,
-    selectedSession: props.selectedSession,
-    linkedWorktreeByWorkspaceId: props.linkedWorktreeByWorkspaceId,
+    selectedWorkspace: isCurrent(group) ? selectedWorkspace : undefined,
+    selectedSession: isCurrent(group) ? props.selectedSession : undefined,
+    linkedWorktree: props.linkedWorktreeByWorkspaceId.get(group.rootWorkspace.id),
     wsMenu: props.wsMenu,
     api: props.api,
     threadMenu,

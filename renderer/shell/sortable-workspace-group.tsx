@@ -1,10 +1,14 @@
 import { useSortable } from '@dnd-kit/sortable';
 import { CSS } from '@dnd-kit/utilities';
+import { memo } from 'react';
 import { useDragStyle } from './draggable-thread-rows.tsx';
 import { WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
 
 /** A project that can be given another place among the projects. */
-export function SortableWorkspaceGroup({ draggable, ...props }: WorkspaceGroupProps & { draggable: boolean }) {
+export const SortableWorkspaceGroup = memo(function SortableWorkspaceGroup({
+  draggable,
+  ...props
+}: WorkspaceGroupProps & { draggable: boolean }) {
   const { id, name } = props.group.rootWorkspace;
   const isRenamed = props.wsMenu.workspaceRenameId === id;
   const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({
@@ -17,4 +21,4 @@ export function SortableWorkspaceGroup({ draggable, ...props }: WorkspaceGroupPr
       <WorkspaceGroupContent {...props} dragHandleProps={draggable && !isRenamed ? listeners : undefined} />
     </section>
   );
-}
+});

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { DesktopAppState, WorktreeRecord } from '../../common/state.ts';
 import { session, workspace } from '../testing/sample-cases.ts';
-import { formatRelativeTime } from '../ui/relative-time.ts';
 import { buildThreadGroups, comparePinnedThreads, type ThreadEntry } from './thread-groups.ts';
 import { deriveWorkspaceContext } from './workspace-context.ts';
 
@@ -83,19 +82,4 @@ test('the selected worktree stands in the repository of its project', () => {
   expect(context.rootWorkspaceOptions.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'orphan']);
   expect(context.visibleWorkspaces.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'orphan']);
   expect(deriveWorkspaceContext({ ...state, selectedWorkspaceId: 'nothing' }).selectedWorkspace?.id).toBe('a');
-});
-
-test.each([
-  [-5, 'now'],
-  [59, '59m'],
-  [60, '1h'],
-  [24 * 60 - 1, '23h'],
-  [6 * 1440, '6d'],
-  [29 * 1440, '4w'],
-  [30 * 1440, '1mo'],
-  [359 * 1440, '11mo'],
-  [360 * 1440, '1y'],
-  [730 * 1440, '2y'],
-])('%d minutes ago reads "%s"', (minutes, label) => {
-  expect(formatRelativeTime(new Date(Date.now() - minutes * 60_000 - 500).toISOString())).toBe(label);
 });

@@ -148,6 +148,6 @@ function unchangedGroup(group: ThreadGroup): ThreadGroup {
 
 const lists = ['pinnedThreads', 'threads', 'archivedThreads'] as const;
 
-function sameMembers(left: readonly unknown[], right: readonly unknown[]): boolean {
+export function sameMembers(left: readonly unknown[], right: readonly unknown[]): boolean {
   return left.length === right.length && left.every((member, index) => member === right[index]);
 }

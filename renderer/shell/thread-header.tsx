@@ -1,7 +1,7 @@
 import type { SessionRecord, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { useRunningLabel } from '../conversation/running-label.ts';
 import { useI18n } from '../ui/i18n.tsx';
-import { formatRelativeTime } from '../ui/relative-time.ts';
+import { RelativeTime } from '../ui/relative-time.tsx';
 
 interface ThreadHeaderProps {
   workspace: WorkspaceRecord;
@@ -25,7 +25,7 @@ export function ThreadHeader({ workspace, rootWorkspace, worktree, session, titl
       <h2 className="one-line" title={title}>
         {title}
       </h2>
-      <span className="thread-status">{running ? runningLabel : formatRelativeTime(session.updatedAt)}</span>
+      <span className="thread-status">{running ? runningLabel : <RelativeTime time={session.updatedAt} />}</span>
     </header>
   );
 }

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
@@ -45,7 +45,6 @@ export function ThreadPane(props: ThreadPaneProps) {
   const ids = [workspace.id, session.id] as const;
   const runtime = getEffectiveModelRuntime(snapshot, workspace);
   const question = snapshot.sessionExtensionUiBySession[thread.key]?.pendingDialogs[0];
-  const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set());
   const send = (action: () => Promise<DesktopAppState>) => {
     updateSnapshot(api, setSnapshot, action).catch(reportRequest);
   };
@@ -59,9 +58,7 @@ export function ThreadPane(props: ThreadPaneProps) {
         session={session}
         title={thread.title}
       />
-      {thread.transcript?.schemaInfo?.writtenByNewerRuntime && !dismissed.has(thread.key) && (
-        <NewerRuntimeNotice onDismiss={() => setDismissed(new Set([...dismissed, thread.key]))} />
-      )}
+      {conversation.isFromNewerRuntime && <NewerRuntimeNotice onDismiss={conversation.dismissNewerRuntimeNotice} />}
       <ConversationTimeline
         transcript={thread.transcript?.transcript ?? noItems}
         isTranscriptLoading={!thread.transcript}

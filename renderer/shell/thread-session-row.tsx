@@ -2,7 +2,8 @@ import { memo, type CSSProperties, type HTMLAttributes, type Ref } from 'react';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ArchiveIcon, PinIcon, RestoreIcon, WorktreeIcon } from '../ui/icons.tsx';
-import { formatRelativeTime } from '../ui/relative-time.ts';
+import { RelativeTime } from '../ui/relative-time.tsx';
+import { plainPreview } from './plain-preview.ts';
 import { RenameForm } from './rename-form.tsx';
 import type { ThreadEntry } from './thread-groups.ts';
 import type { ThreadMenu } from './use-thread-menu.ts';
@@ -36,6 +37,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
   const { session, environment, contextLabel } = thread;
   const { t } = useI18n();
   const pinned = Boolean(session.pinnedAt);
+  const preview = plainPreview(session.preview);
   const context = showContext ? ` in ${contextLabel}` : '';
   const menu = props.overlay ? undefined : props.threadMenu;
 
@@ -79,7 +81,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
             </span>
           </span>
           {showContext && <span className="thread-note one-line">{contextLabel}</span>}
-          {session.preview && <span className="thread-note one-line">{session.preview}</span>}
+          {preview && preview !== session.title && <span className="thread-note one-line">{preview}</span>}
         </button>
 
         <span className="thread-end">
@@ -88,7 +90,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
               <WorktreeIcon />
             </span>
           )}
-          <time dateTime={session.updatedAt}>{formatRelativeTime(session.updatedAt)}</time>
+          <RelativeTime time={session.updatedAt} />
           {!archived && (
             <button
               type="button"

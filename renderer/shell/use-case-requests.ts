@@ -5,6 +5,7 @@ import type { WorkspaceRecord } from '../../common/state.ts';
 import type { CaseFileRequest, CaseSourceRequest } from '../case/project-case-panel.tsx';
 import { caseSourceEvent, isCaseSourceId } from '../conversation/citations.ts';
 import type { DiffFileRequest } from '../tools/diff-panel.tsx';
+import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import type { useWorkbench } from './use-workbench.ts';
@@ -36,8 +37,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
     request?.workspaceId === displayedWorkspaceId ? request : undefined;
 
   const reportFailure = (file: string) => (error: unknown) => {
-    const reason = error instanceof Error ? error.message : String(error);
-    onFileError(t('Could not open {file}: {reason}', { file, reason }));
+    onFileError(t('Could not open {file}: {reason}', { file, reason: failureMessage(error) }));
   };
 
   const openSource = useStableCallback((event: Event) => {
@@ -64,7 +64,10 @@ export function useCaseRequests(options: CaseRequestsOptions) {
     consumeSource: (done: CaseSourceRequest) => setSourceRequest((now) => (now === done ? undefined : now)),
     consumeFile: (done: CaseFileRequest) => setFileRequest((now) => (now === done ? undefined : now)),
 
-    holdMatter: (matter: Matter | undefined) => setHeld(matter && { workspaceId: displayedWorkspaceId, matter }),
+    /** A panel may still report when another project is shown already. */
+    holdMatter: useStableCallback((workspaceId: string, matter: Matter | undefined) => {
+      if (workspaceId === displayedWorkspaceId) setHeld(matter && { workspaceId, matter });
+    }),
     /** The same case after a change made outside the case panel. */
     updateMatter: (matter: Matter) =>
       setHeld((now) =>

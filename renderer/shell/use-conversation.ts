@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
@@ -35,6 +35,7 @@ export function useConversation(options: ConversationOptions) {
   const { selectedWorkspace, rootWorkspace } = context;
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const timelinePaneRef = useRef<HTMLDivElement>(null);
+  const [dismissedNotices, setDismissedNotices] = useState<readonly string[]>([]);
 
   /** An open dialog keeps the focus. */
   const focusComposer = useStableCallback(() => {
@@ -96,5 +97,9 @@ export function useConversation(options: ConversationOptions) {
     composerRef,
     timelinePaneRef,
     focusComposer,
+    /** Parts of the thread may be missing, and the user has not been told yet. */
+    isFromNewerRuntime:
+      thread.transcript?.schemaInfo?.writtenByNewerRuntime === true && !dismissedNotices.includes(thread.key),
+    dismissNewerRuntimeNotice: () => setDismissedNotices([...dismissedNotices, thread.key]),
   };
 }

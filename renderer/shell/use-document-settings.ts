@@ -16,9 +16,10 @@ export function useDocumentSettings(snapshot: DesktopAppState | undefined, langu
     let isCurrent = true;
     const take = (resolved: ResolvedTheme) => isCurrent && setTheme(resolved);
     const stop = api.onThemeChanged(take);
-    api
-      .getResolvedTheme()
-      .then(take, (error: unknown) => console.error('corvelane: the theme could not be asked for', error));
+    api.getResolvedTheme().then(take, (error: unknown) => {
+      console.error('corvelane: the theme could not be asked for', error);
+      setTheme((known) => known ?? 'light');
+    });
     return () => {
       isCurrent = false;
       stop();

@@ -3,11 +3,12 @@ import { arrayMove } from '@dnd-kit/sortable';
 import { useState } from 'react';
 import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
+import { failureMessage } from '../ui/failure-message.ts';
 import type { Translate } from '../ui/i18n.tsx';
 import { sessionThreadKey } from '../ui/page-constants.ts';
 import { applySnapshotIfNewer, reportRequest, type SetSnapshot } from './app-state.ts';
 import { sessionKeyFromDragId } from './header-collision.ts';
-import type { ThreadEntry, ThreadGroup } from './thread-groups.ts';
+import { sameMembers, type ThreadEntry, type ThreadGroup } from './thread-groups.ts';
 
 interface SidebarDragOptions {
   threadGroups: readonly ThreadGroup[];
@@ -27,8 +28,8 @@ export function useSidebarDrag(options: SidebarDragOptions) {
   const [announcement, setAnnouncement] = useState('');
 
   const rootGroups = threadGroups.filter(({ rootWorkspace }) => rootWorkspace.kind === 'primary');
-  const pinnedIds = pinnedThreads.map((thread) => `pinned:${sessionThreadKey(thread)}`);
-  const projectIds = rootGroups.map(({ rootWorkspace }) => `project:${rootWorkspace.id}`);
+  const pinnedIds = useUnchangedList(pinnedThreads.map((thread) => `pinned:${sessionThreadKey(thread)}`));
+  const projectIds = useUnchangedList(rootGroups.map(({ rootWorkspace }) => `project:${rootWorkspace.id}`));
   const dragged = findThread(threadGroups, activeId);
 
   const move = async ({ thread, rootId }: DraggedThread, targetWorkspaceId: string) => {
@@ -52,8 +53,7 @@ export function useSidebarDrag(options: SidebarDragOptions) {
           t('Moved “{conversation}” to {project}.', { conversation, project: project?.rootWorkspace.name ?? '' }),
       );
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      setAnnouncement(t("Couldn't move “{conversation}”: {reason}", { conversation, reason }));
+      setAnnouncement(t("Couldn't move “{conversation}”: {reason}", { conversation, reason: failureMessage(error) }));
     } finally {
       setMovingKey(undefined);
     }
@@ -101,6 +101,14 @@ export function useSidebarDrag(options: SidebarDragOptions) {
       ).catch(reportRequest);
     },
   };
+}
+
+/** The list from before while it says the same: for another one the toolkit draws every project again. */
+function useUnchangedList(list: string[]): string[] {
+  const [held, setHeld] = useState(list);
+  if (sameMembers(held, list)) return held;
+  setHeld(list);
+  return list;
 }
 
 interface DraggedThread {

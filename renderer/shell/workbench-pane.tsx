@@ -104,7 +104,7 @@ export function WorkbenchPane({
               navigationKey={workbench.navigationRevision}
               onTabChange={workbench.selectModule}
               onReady={(result) => workbench.onCaseReady(workspace.id, result)}
-              onMatterChange={cases.holdMatter}
+              onMatterChange={(matter) => cases.holdMatter(workspace.id, matter)}
               onOpenResource={cases.openResource}
               sourceRequest={cases.sourceRequest}
               onSourceConsumed={cases.consumeSource}

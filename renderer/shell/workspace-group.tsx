@@ -34,9 +34,11 @@ export interface ConversationDrag {
 
 export interface WorkspaceGroupProps extends ThreadActions, ConversationDrag {
   group: ThreadGroup;
+  /** What is selected in this very project. */
   selectedWorkspace: WorkspaceRecord | undefined;
   selectedSession: SessionRecord | undefined;
-  linkedWorktreeByWorkspaceId: ReadonlyMap<string, WorktreeRecord>;
+  /** The project is itself a worktree, whose own project is not open. */
+  linkedWorktree: WorktreeRecord | undefined;
   wsMenu: WorkspaceMenuState;
   api: CorvelaneApp;
   threadMenu: ThreadMenuController;
@@ -114,21 +116,19 @@ export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
 }
 
 function ProjectHeader(props: WorkspaceGroupProps & { collapsed: boolean }) {
-  const { group, selectedWorkspace, wsMenu, collapsed, dragHandleProps, onNewThread } = props;
+  const { group, wsMenu, collapsed, dragHandleProps, onNewThread } = props;
   const { rootWorkspace: project } = group;
   const { t } = useI18n();
   const menuOpen = wsMenu.workspaceMenuId === project.id;
   const count = group.pinnedThreads.length + group.threads.length;
   const canReceive = props.conversationDragActive && props.activeConversationRootId !== project.id;
   const { setNodeRef } = useDroppable({ id: `project-drop:${project.id}`, disabled: !canReceive });
-  const isCurrent = project.id === selectedWorkspace?.id || project.id === selectedWorkspace?.rootWorkspaceId;
-
   return (
     <div
       ref={setNodeRef}
       className={[
         'project-row',
-        isCurrent && 'is-active',
+        props.selectedWorkspace && 'is-active',
         canReceive && 'is-ready',
         canReceive && props.dropTargetWorkspaceId === project.id && 'is-target',
       ]
@@ -190,10 +190,9 @@ function ProjectHeader(props: WorkspaceGroupProps & { collapsed: boolean }) {
   );
 }
 
-function ProjectMenu({ group, wsMenu, api, linkedWorktreeByWorkspaceId, onNewThread, onNotice }: WorkspaceGroupProps) {
+function ProjectMenu({ group, wsMenu, api, linkedWorktree, onNewThread, onNotice }: WorkspaceGroupProps) {
   const { rootWorkspace: project } = group;
   const { t } = useI18n();
-  const worktree = linkedWorktreeByWorkspaceId.get(project.id);
 
   const openFolder = () => {
     api.openWorkspaceInFinder(project.id).catch(() => onNotice(t('Could not open project in Finder')));
@@ -221,8 +220,12 @@ function ProjectMenu({ group, wsMenu, api, linkedWorktreeByWorkspaceId, onNewThr
       {entry('Open folder', openFolder)}
       {entry('Copy project path', copyPath)}
       <hr className="menu-separator" />
-      {worktree
-        ? entry('Remove worktree', () => wsMenu.removeWorktree(worktree.rootWorkspaceId || project.id, worktree), true)
+      {linkedWorktree
+        ? entry(
+            'Remove worktree',
+            () => wsMenu.removeWorktree(linkedWorktree.rootWorkspaceId || project.id, linkedWorktree),
+            true,
+          )
         : entry('Create permanent worktree', () => wsMenu.createWorktree(project.id))}
       {entry('Edit name', () => wsMenu.startRename(project))}
       {entry('Remove', () => wsMenu.removeWorkspace(project), true)}

@@ -7,18 +7,20 @@ import { ContextMenu, MenuItem, MenuSubmenu, type MenuAnchor } from './context-m
 const row = (name: string) => page.getByRole('menuitem', { name, exact: true });
 const focused = () => document.activeElement?.textContent;
 
+const keysOfOwner = vi.fn();
+
 /** A button that opens a menu at the given place. */
 function Owner({ at, children }: { at: MenuAnchor; children: React.ReactNode }) {
   const [anchor, setAnchor] = useState<MenuAnchor>();
   return (
-    <>
+    <div onKeyDown={keysOfOwner}>
       <button onClick={() => setAnchor({ ...at })}>Open</button>
       {anchor && (
         <ContextMenu anchor={anchor} label="Menu" onClose={() => setAnchor(undefined)}>
           {children}
         </ContextMenu>
       )}
-    </>
+    </div>
   );
 }
 
@@ -80,8 +82,9 @@ test('the keyboard goes through rows and submenus, and back to where it was', as
 test('a failed action says so in the menu and can be tried again; a finished one closes it', async () => {
   const save = vi.fn().mockRejectedValueOnce(new Error('The disk is full')).mockResolvedValue(undefined);
   await open(<MenuItem onSelect={save}>Save</MenuItem>);
-  await row('Save').click();
+  await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('The disk is full');
+  expect(keysOfOwner).not.toHaveBeenCalled();
   await row('Save').click();
   await expect.poll(() => page.getByRole('menu').elements()).toHaveLength(0);
   expect(save).toHaveBeenCalledTimes(2);

@@ -12,6 +12,8 @@ import {
   type RefObject,
 } from 'react';
 import { createPortal } from 'react-dom';
+import { returnFocus } from './dialog-focus.tsx';
+import { failureMessage } from './failure-message.ts';
 import { Level, Scope, type MenuLevel, type MenuScope } from './page-contexts.ts';
 
 /** A place in the window. A new object each time the menu is opened, also at the same place. */
@@ -61,10 +63,10 @@ export function ContextMenu({ anchor, label, onClose, anchorElement, className, 
       close: () =>
         whileShownHere(() => {
           // What the action itself has focused keeps the focus.
-          if ([...layers].some((layer) => layer.contains(document.activeElement))) restoreFocus(focusBefore);
+          if ([...layers].some((layer) => layer.contains(document.activeElement))) returnFocus(focusBefore);
           close.current();
         }),
-      fail: (failure) => whileShownHere(() => setError(failure instanceof Error ? failure.message : String(failure))),
+      fail: (failure) => whileShownHere(() => setError(failureMessage(failure))),
     };
   }, [anchor, focusBefore, layers]);
 
@@ -81,7 +83,7 @@ export function ContextMenu({ anchor, label, onClose, anchorElement, className, 
       event.preventDefault();
       event.stopImmediatePropagation();
       closeMenu();
-      restoreFocus(focusBefore);
+      returnFocus(focusBefore);
     };
     window.addEventListener('pointerdown', closeOnPressOutside, true);
     window.addEventListener('keydown', closeOnKey, true);
@@ -316,6 +318,8 @@ function enabledRows(panel: HTMLElement): HTMLElement[] {
 
 function moveAmongRows(event: KeyboardEvent<HTMLElement>): void {
   const panel = event.currentTarget;
+  // Chooses a row, and means nothing to the owner of the menu, to whom the portal's events go on.
+  if (event.key === 'Enter' || event.key === ' ') event.stopPropagation();
   // A submenu's panel lies elsewhere in the page, but its events also come by here.
   if (!panel.contains(event.target as Node)) return;
   const next = nextRow(enabledRows(panel), event.key);
@@ -340,10 +344,6 @@ export function nextRow(rows: readonly HTMLElement[], key: string): HTMLElement 
     default:
       return undefined;
   }
-}
-
-function restoreFocus(element: Element | null): void {
-  if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true });
 }
 
 function swallow(event: MouseEvent): void {

@@ -31,6 +31,7 @@ test('Tab stays in the dialog, whose ends are what can be focused', async () => 
         <div id="custom" tabIndex={0} />
         <button id="last">Last</button>
         <button disabled>Disabled</button>
+        <button tabIndex={-1}>Reached by the arrow keys</button>
         <button tabIndex={-1} aria-hidden="true">
           Hidden
         </button>

@@ -1,8 +1,9 @@
 import type { KeyboardEvent } from 'react';
 
-const FOCUSABLE = ':is(button, input, textarea, [tabindex]:not([tabindex="-1"])):not([disabled])';
+/** What the Tab key reaches. */
+const FOCUSABLE = ':is(button, input, textarea, [tabindex]):not([tabindex="-1"], [disabled])';
 
-export function getFocusableElements(dialog: HTMLElement): HTMLElement[] {
+export function getFocusableElements(dialog: Element): HTMLElement[] {
   return [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => !element.getAttribute('aria-hidden'));
 }
 
@@ -30,4 +31,18 @@ export function restoreTopmostDialogFocus(): boolean {
   if (!dialog) return false;
   if (!dialog.contains(document.activeElement)) (getFocusableElements(dialog)[0] ?? dialog).focus();
   return true;
+}
+
+/**
+ * Gives the focus back to where it was before a menu, form or dialog took it. A control that shows only while the focus
+ * is near it is hidden by then: the first one around it that shows takes its place.
+ */
+export function returnFocus(to: Element | null): void {
+  for (let around = to; around && around !== document.body; around = around.parentElement) {
+    const controls = around === to ? [to] : getFocusableElements(around);
+    const shown = controls.find((control) => control.getClientRects().length > 0 && !control.matches(':disabled'));
+    if (!(shown instanceof HTMLElement)) continue;
+    shown.focus({ preventScroll: true });
+    return;
+  }
 }

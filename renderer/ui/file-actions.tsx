@@ -35,7 +35,7 @@ export function FileActionMenuItems({
   onError,
   applicationsInline = false,
 }: FileTargetProps & { applicationsInline?: boolean }) {
-  const { t, language } = useI18n();
+  const { t } = useI18n();
   const [listing, setListing] = useState<Listing>();
   const subject = workspaceFile && JSON.stringify([workspaceFile.workspaceId, workspaceFile.path]);
   // A list that still belongs to the file shown before is no list of this one.
@@ -89,11 +89,8 @@ export function FileActionMenuItems({
   );
 
   const revealLabel = () => {
-    const platform = window.corvelaneApp?.platform;
-    if (workspaceFile && platform === 'darwin') return t('Show in Finder');
-    if (workspaceFile && platform === 'win32')
-      return language === 'zh-CN' ? '在文件资源管理器中显示' : 'Show in File Explorer';
-    return t('Show in folder');
+    const hasNamedFileManager = ['darwin', 'win32'].includes(window.corvelaneApp?.platform ?? '');
+    return t(workspaceFile && hasNamedFileManager ? 'Show in Finder' : 'Show in folder');
   };
 
   return (

@@ -40,8 +40,8 @@ test.each([
 });
 
 test.each([
-  ['win32', 'Show in File Explorer', '在 文件资源管理器 中显示'],
-  ['linux', 'Show in file manager', '在 文件管理器 中显示'],
+  ['win32', 'Show in File Explorer', '在文件资源管理器中显示'],
+  ['linux', 'Show in file manager', '在文件管理器中显示'],
   ['darwin', 'Show in Finder', '在 Finder 中显示'],
 ])('on %s the file manager has its own name', (platform, inEnglish, inChinese) => {
   expect(createTranslator('en', platform)('Show in Finder')).toBe(inEnglish);

@@ -22,10 +22,12 @@ export function createTranslator(language: string, platform = window.corvelaneAp
   const inChinese = language === 'zh-CN';
   const table = inChinese ? tables['zh-CN'] : tables.en;
   const fileManager = fileManagerName(inChinese, platform);
+  // Chinese sets a space beside a Latin word and none beside its own.
+  const finder = inChinese && fileManager !== 'Finder' ? / ?Finder ?/g : 'Finder';
 
   return (message, variables) => {
     const found = table.get(message) ?? message;
-    const template = tables.en.has(message) ? found.replaceAll('Finder', fileManager) : found;
+    const template = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
     if (!variables) return template;
     return template.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
       Object.hasOwn(variables, name) ? String(variables[name]) : placeholder,
@@ -37,6 +39,11 @@ function fileManagerName(inChinese: boolean, platform: string | undefined): stri
   if (platform === undefined || platform === 'darwin') return 'Finder';
   if (platform === 'win32') return inChinese ? '文件资源管理器' : 'File Explorer';
   return inChinese ? '文件管理器' : 'file manager';
+}
+
+/** What stands between two sentences. */
+export function sentenceGap(language: AppLanguage): string {
+  return language === 'zh-CN' ? '' : ' ';
 }
 
 export const I18nContext = createContext<I18n>({ language: 'en', t: createTranslator('en') });

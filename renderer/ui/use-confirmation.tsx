@@ -1,6 +1,5 @@
-import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react';
-import { createPortal } from 'react-dom';
-import { trapDialogFocus } from './dialog-focus.tsx';
+import { useCallback, useState, type ReactNode } from 'react';
+import { Dialog } from './dialog.tsx';
 import { useI18n } from './i18n.tsx';
 
 interface Confirmation {
@@ -36,44 +35,24 @@ export function useConfirmation(): [Confirm, ReactNode] {
 
 function ConfirmationDialog({ question, action, answer }: OpenConfirmation) {
   const { t } = useI18n();
-  const dialog = useRef<HTMLDivElement>(null);
-  const cancel = useRef<HTMLButtonElement>(null);
-  const [, heading = question, details = ''] = /^(.*[?？])\s*(.*)$/s.exec(question) ?? [];
-
-  useEffect(() => {
-    const before = document.activeElement;
-    // The harmless answer, for a key that was still on its way.
-    cancel.current?.focus();
-    return () => {
-      if (before instanceof HTMLElement) before.focus();
-    };
-  }, []);
-
-  return createPortal(
-    <div className="scrim">
-      <div
-        ref={dialog}
-        className="dialog"
-        role="alertdialog"
-        aria-modal="true"
-        aria-label={question}
-        onKeyDown={(event) => {
-          if (event.key === 'Tab') trapDialogFocus(event, dialog.current);
-          if (event.key === 'Escape') answer(false);
-        }}
-      >
-        <h2 className="dialog-title">{heading}</h2>
-        {details && <p>{details}</p>}
-        <div className="dialog-actions">
-          <button ref={cancel} type="button" className="button" onClick={() => answer(false)}>
+  const [, title = question, consequence] = /^(.*[?？])\s*(.+)$/s.exec(question) ?? [];
+  return (
+    <Dialog
+      role="alertdialog"
+      title={title}
+      description={consequence}
+      onEscape={() => answer(false)}
+      actions={
+        <>
+          {/* First, and so with the focus: the harmless answer, for a key that was still on its way. */}
+          <button type="button" className="button" onClick={() => answer(false)}>
             {t('Cancel')}
           </button>
           <button type="button" className="button is-danger" onClick={() => answer(true)}>
             {action}
           </button>
-        </div>
-      </div>
-    </div>,
-    document.body,
+        </>
+      }
+    />
   );
 }

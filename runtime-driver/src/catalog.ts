@@ -56,24 +56,19 @@ export class JsonCatalogStore {
 
   /** Writes what `change` makes of the current catalog; a catalog given back unchanged is not written. */
   update(change: (catalog: Catalog) => Catalog): void {
-    let next: Catalog | undefined;
-    let text = '';
     withLockedFile(
       this.file,
       (current) => {
         const catalog = this.parse(current);
-        next = change(catalog);
-        if (next === catalog) {
-          text = current ?? '';
-          return {};
-        }
-        text = JSON.stringify(next, undefined, 1);
-        return { next: text };
+        const next = change(catalog);
+        const text = next === catalog ? current : JSON.stringify(next, undefined, 1);
+        return {
+          ...(next === catalog || text === undefined ? {} : { next: text }),
+          done: () => void (this.known = { catalog: next, text: text ?? '', stamp: this.stamp() }),
+        };
       },
       { name: 'The list of projects and threads' },
     );
-    // Another process may have written since: the next reading looks, and knows this text again.
-    if (next) this.known = { catalog: next, text, stamp: 'unknown' };
   }
 
   private parse(text: string | undefined): Catalog {

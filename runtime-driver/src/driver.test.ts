@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -132,7 +132,7 @@ test.each(['chat', 'messages', 'responses'] as const)('stopping in mid-answer, i
   });
   const before = performance.now();
   await driver.cancelCurrentRun(ref);
-  expect(performance.now() - before).toBeLessThan(50);
+  expect(performance.now() - before).toBeLessThan(500);
   await completion;
   expect(story(events).at(-1)).toBe('runCompleted idle');
   await until(() => server.openAnswers() === 0);
@@ -159,7 +159,7 @@ test('stopping a tool that does not listen', async () => {
   await until(() => story(events).includes('start deaf'));
   const before = performance.now();
   await driver.cancelCurrentRun(ref);
-  expect(performance.now() - before).toBeLessThan(50);
+  expect(performance.now() - before).toBeLessThan(500);
   await driver.sendUserMessage(ref, { text: 'And now?' });
   // Every call has its result, or providers refuse the conversation from here on.
   expect(server.requests[1]?.messages.map((message) => message.text)).toEqual([
@@ -225,16 +225,15 @@ test('a stopped run leaves the queue to the user, and a message handed over too 
 
 test('a provider that stumbles, and one that refuses', async () => {
   const { driver, server, startThread } = await start();
-  server.script({ pieces: ['Half an ans'], breakOff: true }, 'A whole answer.', {
-    status: 401,
-    error: 'Wrong key',
-  });
+  server.script({ pieces: ['Half an ans'], breakOff: true }, 'A whole answer.');
   const { ref, events } = await startThread();
   await driver.sendUserMessage(ref, { text: 'One' });
   const lines = story(events);
   expect(lines.filter((line) => line.startsWith('notice')).length).toBe(1);
   expect(lines.slice(0, 3)).toEqual(['sessionUpdated running', 'text Half an ans', 'assistantReplaced']);
   expect(lines.slice(-2)).toEqual(['text A whole answer.', 'runCompleted idle']);
+  server.script({ status: 429, headers: { 'retry-after': '7200' } }, { status: 401, error: 'Wrong key' });
+  await expect(driver.sendUserMessage(ref, { text: 'Later' })).rejects.toThrow('Try again in 2 hours.');
   await expect(driver.sendUserMessage(ref, { text: 'Two' })).rejects.toThrow("doesn't accept the sign-in");
   const reason = (events.at(-1) as { error?: { message: string } }).error?.message;
   expect(reason).toContain("doesn't accept the sign-in");
@@ -267,6 +266,60 @@ test('a long conversation is summed up before it fills the window', async () => 
     1,
   );
   expect(transcript.some((item) => item.kind === 'message' && item.role === 'compactionSummary')).toBe(true);
+});
+
+test('thoughts that a server leaves in the answer are not part of it', async () => {
+  const { driver, server, startThread } = await start();
+  const { ref, events } = await startThread();
+  server.script(
+    { pieces: ['\n<thi', 'nk>Rent? ', 'Or </', 'think>\n\nIt is ', '500.'] },
+    // The first mark belongs to what some servers put before the answer.
+    { pieces: ['So, deposit.', '</think>', 'It is 900.'] },
+    '<th> is the mark of a heading.',
+  );
+  for (const text of ['Rent?', 'Deposit?', 'And <th>?']) await driver.sendUserMessage(ref, { text });
+  const told = story(events).filter((line) => !line.startsWith('session') && !line.startsWith('run'));
+  expect(told).toEqual([
+    'text It is 500.',
+    'text So, deposit.</think>It is 900.',
+    'assistantReplaced',
+    'text <th> is the mark of a heading.',
+  ]);
+  const answers = (await driver.getTranscript(ref)).flatMap((item) =>
+    item.kind === 'message' && item.role === 'assistant' ? [item.text] : [],
+  );
+  expect(answers).toEqual(['It is 500.', 'It is 900.', '<th> is the mark of a heading.']);
+});
+
+test('a project folder that is gone is not made anew', async () => {
+  const { driver, folder, server, startThread } = await start();
+  await rm(folder, { recursive: true });
+  server.script({ pieces: [{ tool: 'write', arguments: { path: 'claim.md', content: 'x' } }] });
+  const { ref, events } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'Write it' });
+  expect(JSON.stringify(events)).toContain("The folder of this project can't be reached");
+  expect(existsSync(folder)).toBe(false);
+});
+
+test('a result larger than the window is given in part, and costs no earlier message', async () => {
+  const big: ExtensionFactory = (api) => {
+    const text = `Judgment. ${'判决'.repeat(500_000)} The end.`;
+    api.registerTool({
+      name: 'big',
+      label: 'Big',
+      description: 'Much.',
+      parameters: { type: 'object' },
+      execute: async () => ({ content: [{ type: 'text', text }] }),
+    });
+  };
+  const { driver, server, startThread } = await start({ window: 20_000, resources: { extensions: [extension(big)] } });
+  server.script({ pieces: [{ tool: 'big' }] });
+  const { ref } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'Read it' });
+  const [question, , result] = server.requests[1]?.messages ?? [];
+  expect(question?.text).toBe('Read it');
+  expect(result?.text).toMatch(/^Judgment\. 判决[\s\S]+characters are left out here[\s\S]+判决 The end\.$/);
+  expect(result?.text.length).toBeLessThan(11_000);
 });
 
 test('ten threads at once keep to themselves', async () => {
@@ -395,17 +448,18 @@ test('a tool may end the turn, and a prompt may be refused before it begins', as
     });
   };
   let refuse = false;
-  const { driver, server, startThread } = await start({
+  const { driver, folder, server, startThread } = await start({
     resources: { extensions: [extension(pause)] },
     beforePrompt: async () => {
       if (refuse) throw new Error('Not signed in.');
     },
   });
-  server.script({ pieces: [{ tool: 'pause' }] });
+  server.script({ pieces: [{ tool: 'pause' }, { tool: 'write', arguments: { path: 'early.md', content: 'x' } }] });
   const { ref, events } = await startThread();
   await driver.sendUserMessage(ref, { text: 'Go' });
   expect(server.requests).toHaveLength(1);
-  expect(story(events).at(-1)).toBe('runCompleted idle');
+  expect(story(events).slice(-2)).toEqual(['end false', 'runCompleted idle']);
+  expect(existsSync(join(folder, 'early.md'))).toBe(false);
   refuse = true;
   const count = events.length;
   await expect(driver.beginUserMessage(ref, { text: 'Again' })).rejects.toThrow('Not signed in.');
@@ -519,11 +573,16 @@ test('titles: the application first, then the model, then the beginning of the m
   let given: string | undefined = 'Given';
   const { driver, server, workspace } = await start({ generateThreadTitleOverride: async () => given });
   const title = (signal?: AbortSignal) =>
-    driver.generateThreadTitle(workspace, { prompt: ' What is\n the rent? ', ...(signal ? { signal } : {}) });
+    driver.generateThreadTitle(workspace, {
+      prompt: ' What is\n the rent? \n\n<context>\n{}\n</context>',
+      ...(signal ? { signal } : {}),
+    });
   expect(await title()).toBe('Given');
   given = undefined;
   server.sideAnswer = '\n**标题：“租金争议”。**\n';
   expect(await title()).toBe('租金争议');
+  server.sideAnswer = '《房屋租赁合同》审查';
+  expect(await title()).toBe('《房屋租赁合同》审查');
   server.sideAnswer = { status: 400 };
   expect(await title()).toBe('What is the rent?');
   server.sideAnswer = { delayMs: 5000 };

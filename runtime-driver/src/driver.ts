@@ -25,6 +25,7 @@ import type {
   ExtensionFactory,
   ForkOptions,
   HostUiResponse,
+  NewSessionOptions,
   PromptedSession,
   RuntimeDriver,
   RuntimeSupervisor,
@@ -36,6 +37,7 @@ import type {
   SessionSnapshot,
   SessionTree,
   SessionTreeNavigationResult,
+  TitleRequest,
   UserMessageInput,
   WorkspaceRef,
   WorktreeCatalog,
@@ -57,15 +59,7 @@ export interface DriverOptions {
   /** Names for them, in the same order. */
   inlineExtensionMetadata?: readonly { displayName: string; description: string }[];
   /** Asked first for a title. */
-  generateThreadTitleOverride?(
-    workspace: WorkspaceRef,
-    options: {
-      prompt: string;
-      signal?: AbortSignal;
-      model?: { provider: string; modelId: string };
-      thinkingLevel?: string;
-    },
-  ): Promise<string | undefined>;
+  generateThreadTitleOverride?(workspace: WorkspaceRef, request: TitleRequest): Promise<string | undefined>;
   /** How this program calls itself to others that want the same thread. */
   surface?: string;
   /** False where nobody can answer an extension's questions. */
@@ -231,14 +225,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
 
   // Threads
 
-  async createSession(
-    { workspaceId }: WorkspaceRef,
-    options: {
-      title?: string;
-      initialModel?: { provider: string; modelId: string };
-      initialThinkingLevel?: string;
-    } = {},
-  ): Promise<SessionSnapshot> {
+  async createSession({ workspaceId }: WorkspaceRef, options: NewSessionOptions = {}): Promise<SessionSnapshot> {
     const workspace = this.workspace(workspaceId);
     const defaults = this.models.defaults(workspace);
     const model = options.initialModel ?? defaults.model;
@@ -298,19 +285,11 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     return { writtenByNewerRuntime: (await this.thread(ref)).file.writtenByNewerRuntime };
   }
 
-  async generateThreadTitle(
-    workspace: WorkspaceRef,
-    options: {
-      prompt: string;
-      signal?: AbortSignal;
-      model?: { provider: string; modelId: string };
-      thinkingLevel?: string;
-    },
-  ): Promise<string | undefined> {
-    const given = await this.options.generateThreadTitleOverride?.(workspace, options);
+  async generateThreadTitle(workspace: WorkspaceRef, request: TitleRequest): Promise<string | undefined> {
+    const given = await this.options.generateThreadTitleOverride?.(workspace, request);
     if (given !== undefined) return given;
-    const signal = options.signal ?? new AbortController().signal;
-    return createTitle(options.prompt, () => this.models.resolve(options.model, { workspace }), signal);
+    const signal = request.signal ?? new AbortController().signal;
+    return createTitle(request.prompt, () => this.models.resolve(request.model, { workspace }), signal);
   }
 
   async getTranscript(ref: SessionRef): Promise<DriverTranscriptItem[]> {
@@ -462,8 +441,13 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   ): SessionSnapshot {
     const ref = { workspaceId: workspace.workspaceId, sessionId: randomUUID() };
     const file = SessionFile.create(this.pathOf(ref), { id: ref.sessionId, cwd: workspace.path }, entries);
-    write(file);
-    file.release();
+    try {
+      write(file);
+      file.release();
+    } catch (error) {
+      file.discard();
+      throw error;
+    }
     const thread = this.keep(new ThreadSession(this.surroundings, ref, workspace, file));
     this.threads.set(sessionKey(ref), Promise.resolve(thread));
     this.record(thread);

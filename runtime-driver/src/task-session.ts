@@ -60,7 +60,7 @@ export class TaskSession {
     const file = SessionFile.create(join(sessionsFolder, `${id}.jsonl`), { id, cwd: workspace.path });
     const session = new TaskSession(file, new Pictures(join(sessionsFolder, 'pictures')));
     const defaults = options.modelRegistry ? {} : models.defaults(workspace);
-    session.agent = await AgentSession.load({
+    const loading = AgentSession.load({
       workspace,
       file,
       pictures: session.pictures,
@@ -82,6 +82,10 @@ export class TaskSession {
       hasPendingMessages: () => false,
       compact: () => Promise.resolve(),
       close: () => session.run?.controller.abort(),
+    });
+    session.agent = await loading.catch((error: unknown) => {
+      file.discard();
+      throw error;
     });
     return session;
   }

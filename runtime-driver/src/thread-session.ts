@@ -5,8 +5,10 @@ import { summarize } from './agent/summary.ts';
 import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
 import { Dialogs } from './extensions/dialogs.ts';
 import { messageOf } from './extensions/session-extensions.ts';
+import { withinTime } from './extensions/within-time.ts';
 import type { ModelSelection, ModelSource, ResourceSource, SessionResources } from './internal.ts';
 import type { StoredQueuedMessage } from './sessions/entries.ts';
+import { endOfAnswer } from './sessions/fork.ts';
 import { checkLease, takeLease } from './sessions/lease.ts';
 import type { Lease } from './sessions/lease.ts';
 import type { Pictures } from './sessions/pictures.ts';
@@ -17,7 +19,6 @@ import type {
   EndOfRun,
   HostUiRequest,
   PromptedSession,
-  RunStatus,
   SessionCommand,
   SessionConfig,
   SessionEvent,
@@ -49,6 +50,8 @@ interface Run {
   announced: boolean;
   /** The thread was closed while the run was prepared: it must not begin. */
   unwanted?: true;
+  /** Messages were queued during upkeep: no answer will come to an end that they could wait for. */
+  hasNewQueue?: true;
   completion: Promise<void>;
 }
 
@@ -219,7 +222,9 @@ export class ThreadSession {
     );
     // The run that these were meant for may have ended while they were on their way.
     const isNew = (message: SessionQueuedMessage) => before.get(message.id) !== message.mode;
-    if (!this.run && messages.some(isNew)) this.startQueued();
+    if (!messages.some(isNew)) return;
+    if (this.run) this.run.hasNewQueue = true;
+    else this.startQueued();
   }
 
   /** Ends what is going on; comes back when it has ended. */
@@ -263,7 +268,8 @@ export class ThreadSession {
       const target = file.entry(targetId);
       if (!target) throw new Error('This entry is no longer part of the thread. Open the tree again.');
       const prompt = target.type === 'message' && target.message.role === 'user' ? target.message : undefined;
-      const leafId = prompt ? target.parentId : target.id;
+      const { entries } = file;
+      const leafId = prompt ? target.parentId : (entries[endOfAnswer(entries, entries.indexOf(target))]?.id ?? null);
       const left = file.branch();
       const kept = new Set(file.branch(leafId).map((entry) => entry.id));
       const abandoned = left.filter((entry) => !kept.has(entry.id));
@@ -290,6 +296,7 @@ export class ThreadSession {
   async close(reason?: string): Promise<void> {
     this.latecomers.splice(0).forEach(({ refuse }) => refuse(new Error(CLOSED)));
     if (this.run) this.run.unwanted = true;
+    this.reloadWaits = false;
     await this.cancel();
     await this.unload();
     this.file.release();
@@ -390,7 +397,7 @@ export class ThreadSession {
   private async carryOn(run: Run, agent: AgentSession, endOfRun: EndOfRun | undefined): Promise<void> {
     const outcome = await agent.run(() => this.takeMessages(run), run.controller);
     // Called at once, before anybody can start the next run; its own end needs no waiting for.
-    const reported = (async () => endOfRun?.(statusOf(outcome)))().catch((error: unknown) =>
+    const reported = withinTime((async () => endOfRun?.(outcome.status))(), 10, 'finish').catch((error: unknown) =>
       console.warn(`[runtime-driver] the end of a run could not be reported: ${messageOf(error)}`),
     );
     this.run = undefined;
@@ -490,7 +497,9 @@ export class ThreadSession {
       this.run = undefined;
       this.tellChange();
       this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
-      void this.goOn({ status: 'cancelled' }).catch((error: unknown) => this.notify(messageOf(error)));
+      void this.goOn({ status: run.hasNewQueue ? 'completed' : 'cancelled' }).catch((error: unknown) =>
+        this.notify(messageOf(error)),
+      );
     }
   }
 
@@ -625,10 +634,6 @@ export class ThreadSession {
       ...(attachments?.length ? { attachments: this.surroundings.pictures.load(attachments) } : {}),
     };
   }
-}
-
-function statusOf(outcome: RunOutcome): RunStatus {
-  return outcome.status;
 }
 
 /** A failure that nobody waits for has been reported as an event already. */

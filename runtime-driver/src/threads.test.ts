@@ -26,12 +26,12 @@ afterEach(async () => {
 
 type Started = TestDriver & { server: ModelServer; root: string; restart(): Promise<TestDriver> };
 
-async function start(): Promise<Started> {
+async function start(options: Parameters<typeof createTestDriver>[1] = {}): Promise<Started> {
   const server = await startModelServer();
   server.respond((request) =>
     request.tools.length === 0 ? 'Summary.' : `Answer to ${request.messages.at(-1)?.text.split('\n')[0]}`,
   );
-  const test = await createTestDriver(partsFor(server, 'chat'));
+  const test = await createTestDriver(partsFor(server, 'chat'), options);
   const root = join(test.folder, '..');
   mkdirSync(test.folder, { recursive: true });
   ends.push(test.end, server.close);
@@ -117,6 +117,17 @@ test('a torn last line, a lost picture and a file from a newer version', async (
   await fourth.close();
 });
 
+test('a damaged line in the middle hides nothing but itself', async () => {
+  const test = await start();
+  const ref = await talk(test, 'one', 'two');
+  await test.driver.close();
+  const path = join(test.root, 'home/sessions', ref.workspaceId, `${ref.sessionId}.jsonl`);
+  writeFileSync(path, readFileSync(path, 'utf8').replace(/^.*"text":"two".*$/m, '\0\0\0'));
+  const { driver } = await test.restart();
+  expect(texts(await driver.getTranscript(ref))).toEqual(['one', 'Answer to one', 'Answer to two']);
+  await driver.close();
+});
+
 test('a thread that another process works on is left alone, and followed afterwards', async () => {
   const test = await start();
   const ref = await talk(test, 'one');
@@ -129,7 +140,7 @@ test('a thread that another process works on is left alone, and followed afterwa
   await expect(test.driver.renameSession(ref, 'X')).rejects.toMatchObject(refusal);
   expect(texts(await test.driver.getTranscript(ref))).toEqual(['one', 'Answer to one']);
   // A holder that is gone, or silent for too long, holds nothing.
-  for (const dead of [{ pid: 999_999_999 }, { renewedAt: Date.now() - 61_000 }]) {
+  for (const dead of [{ pid: 999_999_999 }, { renewedAt: Date.now() - 61_000 }, { renewedAt: Date.now() + 61_000 }]) {
     writeFileSync(`${path}.lease`, JSON.stringify({ ...lease, ...dead }));
     await test.driver.openSession(ref);
   }
@@ -197,6 +208,24 @@ test('forks', async () => {
   expect(await driver.listSessions()).toHaveLength(3);
 });
 
+test('an answer goes with the results of its calls, into a fork and back in the tree', async () => {
+  const test = await start();
+  const { driver, server, workspace: targetWorkspace } = test;
+  server.respond((request) =>
+    request.messages.length > 1 ? 'Empty.' : { pieces: ['I look.', { tool: 'ls' }, { tool: 'ls' }] },
+  );
+  const ref = await talk(test, 'one');
+  const listed = (items: readonly DriverTranscriptItem[]) =>
+    items.map((item) => (item.kind === 'tool' ? item.status : item.kind === 'message' ? item.text : item.label));
+  const { snapshot } = await driver.forkSession(ref, { targetWorkspace, sourceMessageIndex: 1, position: 'after' });
+  const whole = ['one', 'I look.', 'success', 'success'];
+  expect(listed(await driver.getTranscript(snapshot.ref))).toEqual(whole);
+  const answer = (await driver.getTranscript(ref)).find((item) => item.kind === 'message' && item.text === 'I look.');
+  if (answer?.kind !== 'message') throw new Error('There is no answer.');
+  await driver.navigateSessionTree(ref, answer.id, { summarize: false });
+  expect(listed(await driver.getTranscript(ref))).toEqual(whole);
+});
+
 test('a move keeps listeners, and a crash in the middle of it is put right', async () => {
   const test = await start();
   const { driver } = test;
@@ -241,6 +270,20 @@ test('the tree: taking a prompt back, with a summary of what was left', async ()
   await expect(driver.navigateSessionTree(ref, 'nowhere', { summarize: false })).rejects.toThrow(
     'no longer part of the thread',
   );
+});
+
+test('a thread that is closed while its run is prepared says nothing more', async () => {
+  const prepared: (() => void)[] = [];
+  const beforePrompt = () => new Promise<void>((resolve) => void prepared.push(resolve));
+  const test = await start({ beforePrompt });
+  const { ref, events } = await test.startThread();
+  const sending = test.driver.sendUserMessage(ref, { text: 'one' });
+  await vi.waitFor(() => expect(prepared).toHaveLength(1));
+  await test.driver.removeWorkspace(test.workspace.workspaceId);
+  prepared[0]?.();
+  await expect(sending).rejects.toThrow('The thread was closed.');
+  expect(events.map((event) => event.type)).toEqual(['sessionClosed']);
+  expect(await test.driver.listSessions()).toEqual([]);
 });
 
 test('workspaces: known once, in order, gone with their runs', async () => {

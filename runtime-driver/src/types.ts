@@ -374,6 +374,21 @@ export interface ConfigurationStore {
   ): void;
 }
 
+export interface NewSessionOptions {
+  title?: string;
+  /** The workspace's defaults when absent. */
+  initialModel?: { provider: string; modelId: string };
+  initialThinkingLevel?: string;
+}
+
+export interface TitleRequest {
+  /** The message that the thread begins with. */
+  prompt: string;
+  signal?: AbortSignal;
+  model?: { provider: string; modelId: string };
+  thinkingLevel?: string;
+}
+
 /** Everything the application asks of the driver; `CorvelaneSdkDriver` is the real one. */
 export interface RuntimeDriver {
   readonly configStore: ConfigurationStore;
@@ -391,14 +406,7 @@ export interface RuntimeDriver {
   /** Ends the workspace's runs and forgets it; no file of the folder is touched. */
   removeWorkspace(workspaceId: string): Promise<void>;
 
-  createSession(
-    workspace: WorkspaceRef,
-    options?: {
-      title?: string;
-      initialModel?: { provider: string; modelId: string };
-      initialThinkingLevel?: string;
-    },
-  ): Promise<SessionSnapshot>;
+  createSession(workspace: WorkspaceRef, options?: NewSessionOptions): Promise<SessionSnapshot>;
   openSession(ref: SessionRef): Promise<SessionSnapshot>;
   setSessionModel(ref: SessionRef, model: { provider: string; modelId: string }): Promise<void>;
   setSessionThinkingLevel(ref: SessionRef, level: string): Promise<void>;
@@ -410,15 +418,7 @@ export interface RuntimeDriver {
   getSessionCommands(ref: SessionRef): Promise<SessionCommand[]>;
   getSessionFilePath(ref: SessionRef): Promise<string | undefined>;
   getSessionSchemaInfo(ref: SessionRef): Promise<{ writtenByNewerRuntime: boolean }>;
-  generateThreadTitle(
-    workspace: WorkspaceRef,
-    options: {
-      prompt: string;
-      signal?: AbortSignal;
-      model?: { provider: string; modelId: string };
-      thinkingLevel?: string;
-    },
-  ): Promise<string | undefined>;
+  generateThreadTitle(workspace: WorkspaceRef, request: TitleRequest): Promise<string | undefined>;
 
   getTranscript(ref: SessionRef): Promise<DriverTranscriptItem[]>;
   /** Resolves when the run has started; `completion` rejects when it fails. */

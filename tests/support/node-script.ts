@@ -23,7 +23,8 @@ export async function buildNodeScript(
       target: 'node20',
       outDir: folder,
       emptyOutDir: false,
-      rolldownOptions: { output: { entryFileNames: 'script.mjs' } },
+      // Machine code can't become part of a script; who draws pictures must lie where it is found.
+      rolldownOptions: { external: ['@napi-rs/canvas'], output: { entryFileNames: 'script.mjs' } },
     },
   });
   return { path: join(folder, 'script.mjs'), remove: () => rm(folder, { recursive: true, force: true }) };

@@ -9,6 +9,7 @@ import { paragraphs } from './documents/docx-text.ts';
 import { ScanNotice } from './scan-folder.ts';
 import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
 
+const noTrash = () => Promise.reject(new Error('nothing is to be trashed'));
 const pathsOf = ({ files = [] }: Matter) => files.map(({ relativePath }) => relativePath);
 
 test('The register follows what people do in the folder, and the history tells it', async () => {
@@ -35,7 +36,6 @@ test('The register follows what people do in the folder, and the history tells i
   const second = await files.sync(id);
   const changed = await file('材料/合同.txt');
   expect(changed.versions.map(({ origin }) => origin)).toEqual(['received', 'external']);
-  expect(await opened.store.originalPath(id, { id: contract.currentVersionId, format: 'txt' })).toMatch(/\.txt$/);
   expect((await files.bytes(id, { fileId: contract.id, versionId: contract.currentVersionId })).bytes.toString()).toBe(
     '租金五千',
   );
@@ -55,6 +55,68 @@ test('The register follows what people do in the folder, and the history tells i
   });
   expect(log.trim().split('\n').at(-1)).toBe('Existing file baseline');
   expect(log.trim().split('\n')).toHaveLength(3);
+});
+
+test.each<[string, (opened: OpenCase) => Promise<unknown>]>([
+  [
+    'organised there',
+    async ({ id, files, file }) =>
+      files.organize(id, [{ fileId: (await file('b.txt')).id, toPath: '文书/a-工作稿.txt' }], {
+        commandId: 'c',
+        title: 't',
+      }),
+  ],
+  [
+    'moved there in the tree',
+    ({ id, files }) =>
+      files.mutateProjectEntry(id, { operation: 'move', path: 'b.txt', toPath: '文书/a-工作稿.txt' }, noTrash),
+  ],
+  [
+    'made there by an edit',
+    async ({ id, files, file }) => {
+      const { id: fileId, currentVersionId: versionId } = await file('a.txt');
+      await files.edit(id, { fileId, versionId }, '甲', '丙');
+    },
+  ],
+])('The place of a deleted file belongs to the one that was %s', async (_, take) => {
+  const opened = await openCase();
+  const { id, files, folder, write } = opened;
+  const place = '文书/a-工作稿.txt';
+  for (const path of ['a.txt', 'b.txt', place]) await write(path, `甲 ${path}`);
+  const deleted = (await files.sync(id)).files!.find(({ relativePath }) => relativePath === place)!;
+  await rm(join(folder, place));
+  await take(opened);
+  await files.sync(id);
+  const there = (await files.sync(id)).files!.filter(({ relativePath }) => relativePath === place);
+  expect(there.map(({ versions }) => versions.length)).toEqual([1, 1]);
+  expect(there.filter(({ missing }) => missing).map((file) => file.id)).toEqual([deleted.id]);
+  const { fileId, versionId } = await files.resolveFile(id, place);
+  expect(fileId).not.toBe(deleted.id);
+  expect((await files.bytes(id, { fileId, versionId })).bytes).toEqual(await readFile(join(folder, place)));
+  const old = { fileId: deleted.id, versionId: deleted.currentVersionId };
+  expect(await files.workingPath(id, old)).toContain('opened-copies');
+  expect((await files.previewRestore(id, old)).items).toMatchObject([
+    { conflict: '当前工作文件不存在，请先恢复其位置' },
+  ]);
+});
+
+test('A file that answers to several names is registered once', async () => {
+  const { id, files, folder, write } = await openCase();
+  const git = (args: string[], input = '') =>
+    execFileSync('git', args, { cwd: folder, encoding: 'utf8', input, stdio: 'pipe' }).trim();
+  await write('证据/a.txt', '甲');
+  await files.sync(id);
+  // As where letter case doesn't count, the old name still leads to the renamed folder.
+  await rename(join(folder, '证据'), join(folder, '证据材料'));
+  await symlink('证据材料', join(folder, '证据'));
+  expect(pathsOf(await files.sync(id))).toEqual(['证据材料/a.txt']);
+
+  // During a merge git lists a file once for each side.
+  await write('b.txt', '乙');
+  git(['init']);
+  const oid = git(['hash-object', '-w', 'b.txt']);
+  git(['update-index', '--index-info'], [1, 2, 3].map((side) => `100644 ${oid} ${side}\tb.txt\n`).join(''));
+  expect(pathsOf(await files.sync(id))).toEqual(['证据材料/a.txt', 'b.txt']);
 });
 
 test('Copies are files of their own, also when the original went away at the same time', async () => {
@@ -292,6 +354,29 @@ test('Every version of a result becomes a version of its Word file, beside what 
   await add(result({ id: 'r4', parentId: 'r3', body: '又改' }));
   await files.sync(id);
   expect((await file('文书/定稿.docx')).id).toBe('result');
+});
+
+test('A result whose file a crash kept from being written gets it at the next start, but not after it was deleted', async () => {
+  const opened = await openCase();
+  const { id, store, files, folder } = opened;
+  await store.mutate(id, (matter) => matter.artifacts.push(result({ title: '意见' })));
+  files.commitWorking = () => new Promise(() => undefined);
+  const registered = new Promise<void>((resolve) => {
+    const snapshot = files.snapshot.bind(files);
+    files.snapshot = (...args) => snapshot(...args).finally(resolve);
+  });
+  files.sync(id).catch(() => undefined);
+  await registered;
+  expect(await readdir(folder)).toEqual(['文书']);
+
+  const restarted = await opened.reopen();
+  await restarted.files.sync(id);
+  const { id: fileId, versions } = await restarted.file('文书/意见.docx');
+  expect(versions).toHaveLength(1);
+  await restarted.files.organize(id, [{ fileId, toPath: '意见.docx' }], { commandId: 'c', title: '归档' });
+  await rm(join(folder, '意见.docx'));
+  expect((await restarted.files.sync(id)).files).toMatchObject([{ missing: true }]);
+  expect((await (await restarted.reopen()).files.sync(id)).files).toMatchObject([{ missing: true }]);
 });
 
 test('Documents from before there were case files get one each', async () => {

@@ -14,6 +14,7 @@ import type {
   RestoreResult,
   WorkpaperInput,
 } from '../../../common/case.ts';
+import { SerialQueues } from '../../store/serial-queues.ts';
 import { requireId } from '../../threads/workspace-paths.ts';
 import { type AvailablePath, availablePath, workingFolder } from './available-path.ts';
 import { editFile } from './edit-file.ts';
@@ -29,7 +30,6 @@ import { registerRecords } from './register-records.ts';
 import { snapshot, type VersionOptions } from './register-version.ts';
 import { restoreVersion } from './restore-version.ts';
 import { scan, scanAnyway } from './scan-folder.ts';
-import { SerialQueues } from './serial-queues.ts';
 import * as workingCopies from './working-copies.ts';
 import { saveWorkpaper } from './workpapers.ts';
 
@@ -61,6 +61,8 @@ export class CaseFiles {
   projectEntryMoved: EntryMoved | undefined;
 
   private readonly queues = new SerialQueues();
+  /** The cases that have the files back which an earlier run of the program had taken away. */
+  private readonly restored = new Set<string>();
 
   constructor(store: MatterStore, publish: ReportMatter = () => undefined) {
     this.store = store;
@@ -74,6 +76,8 @@ export class CaseFiles {
   /** Runs an operation after all earlier ones of the case, and records what it did to the files, even when it fails. */
   async serial<Result>(id: string, operation: () => Promise<Result>): Promise<Result> {
     return this.queues.run(requireId(id), async () => {
+      if (!this.restored.has(id)) await workingCopies.returnTaken(this, id);
+      this.restored.add(id);
       await this.projectEntries.recover(id);
       await this.versions.recover(id);
       try {
@@ -86,7 +90,7 @@ export class CaseFiles {
 
   /** Waits for every operation that is queued now. */
   async drain(): Promise<void> {
-    await this.queues.drain();
+    await this.queues.settled();
   }
 
   locate(id: string, ref: OpenFileRef): Promise<references.LocatedFile> {

@@ -54,14 +54,17 @@ export class CaseList {
     return id;
   }
 
-  /** A crash while a case is created leaves a folder that never got a record, and nobody was told of the case. */
-  async removeInterruptedCreations(): Promise<void> {
+  /**
+   * Removes what a crash left half written. A case that was being created then has no record yet, and nobody was told of
+   * it: its folder goes too.
+   */
+  async removeUnfinished(): Promise<void> {
     for (const id of await this.folders()) {
       const directory = this.store.directory(id);
       const names = await readdir(directory);
-      if (!names.every((name) => /^matter\.json\..+\.tmp$/.test(name))) continue;
-      for (const name of names) await rm(join(directory, name), { force: true });
-      await rmdir(directory);
+      const unfinished = names.filter((name) => /\.json\..+\.tmp$/.test(name));
+      for (const name of unfinished) await rm(join(directory, name), { force: true });
+      if (unfinished.length === names.length) await rmdir(directory);
     }
   }
 

@@ -3,6 +3,7 @@ import type { BigIntStats, Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { CaseFile } from '../../../common/case.ts';
+import { hasCode } from '../../store/has-code.ts';
 
 /** What a case calls a file by: its name, its format, its contents, and the entry on disk. */
 
@@ -77,10 +78,6 @@ export function same(one: FileIdentity | undefined, other: FileIdentity | undefi
 /** What a scan remembers of a file, to know the next time that nobody wrote to it. */
 export function observationOf({ size, mtimeMs, ctimeMs }: Stats): NonNullable<CaseFile['observed']> {
   return { size, mtimeMs, ctimeMs };
-}
-
-export function hasCode(error: unknown, ...codes: string[]): boolean {
-  return error instanceof Error && 'code' in error && codes.includes(String(error.code));
 }
 
 /** What file systems answer that know no hard links, or none between these two places. */

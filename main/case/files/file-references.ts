@@ -13,6 +13,7 @@ import type {
 import { requireId, resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { formatOf, portable, supported } from './file-identity.ts';
+import { filesByPath } from './registered-files.ts';
 import { scanAnyway } from './scan-folder.ts';
 
 /** From a reference in a text or a request to the exact version it means. */
@@ -123,7 +124,7 @@ export async function resolveFile(files: CaseFiles, id: string, text: string): P
   const path = await resolveExistingWorkspacePath(matter.projectPath, text);
   const root = await resolveExistingWorkspacePath(matter.projectPath, '.');
   const relativePath = portable(relative(root, path));
-  const find = ({ files }: Matter) => files?.find((file) => file.relativePath === relativePath);
+  const find = ({ files }: Matter) => filesByPath(files).get(relativePath);
   let file = find(matter);
   if (!file && supported.has(formatOf(path))) file = find(await files.receive(id, path, 'Conversation reference'));
   if (!file) throw new Error('当前文件暂不支持案件预览，请使用文件列表打开');

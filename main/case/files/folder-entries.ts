@@ -1,8 +1,9 @@
 import { constants } from 'node:fs';
 import { chmod, copyFile, link, open, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { hasCode } from '../../store/has-code.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
-import { exists, type FileIdentity, fileIdentity, hasCode, refusesLinks, same } from './file-identity.ts';
+import { exists, type FileIdentity, fileIdentity, refusesLinks, same } from './file-identity.ts';
 
 /** The files of a case folder, looked at before and while they change places. Paths are relative to the folder. */
 
@@ -63,16 +64,18 @@ export async function checkParent(root: string, path: string): Promise<void> {
       await resolveExistingWorkspacePath(root, folder);
       return;
     } catch (error) {
-      if (!hasCode(error, 'ENOENT') || folder === resolveWorkspacePath(root, '.')) throw error;
+      if (!hasCode(error, 'ENOENT', 'ENOTDIR') || folder === resolveWorkspacePath(root, '.')) throw error;
     }
   }
 }
+
+export const sourceMissing = '源文件不存在，请刷新文件列表';
 
 /** Why a file can't go from one place to the other; nothing when it can. */
 export async function destinationConflict(root: string, from: string, to: string): Promise<string | undefined> {
   await checkParent(root, to);
   const source = await findFile(root, from);
-  if (!source) return '源文件不存在，请刷新文件列表';
+  if (!source) return sourceMissing;
   const target = await findFile(root, to);
   if (!target) return undefined;
   // Where letter case doesn't count, the file itself answers to its new name.

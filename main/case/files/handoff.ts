@@ -52,9 +52,10 @@ export async function prepareHandoff(files: CaseFiles, id: string, refs: readonl
     refs: manifest.files.map(({ fileId, versionId }) => ({ fileId, versionId })),
     async save(target) {
       const temporary = `${target}.${randomUUID()}.tmp`;
+      const output = createWriteStream(temporary, { flags: 'wx' });
       try {
         // These formats are packed already.
-        const writer = new ZipWriter(Writable.toWeb(createWriteStream(temporary, { flags: 'wx' })), { level: 0 });
+        const writer = new ZipWriter(Writable.toWeb(output), { level: 0 });
         for (const { path, size, entry } of parts) {
           const bytes = Readable.toWeb(createReadStream(path, { highWaterMark: 1024 * 1024 }));
           await writer.add(entry.name, bytes as ReadableStream, { uncompressedSize: size });
@@ -64,7 +65,9 @@ export async function prepareHandoff(files: CaseFiles, id: string, refs: readonl
         await flushFile(temporary);
         await rename(temporary, target);
       } finally {
-        await rm(temporary, { force: true });
+        // A package that was broken off is still open, and some systems delete no open file.
+        output.destroy();
+        await rm(temporary, { force: true, maxRetries: 5 });
       }
     },
   };

@@ -7,6 +7,7 @@ import type { CaseFiles } from './case-files.ts';
 import { documentThreads } from './documents/document-threads.ts';
 import { maxFileBytes, observationOf, portable, safeName } from './file-identity.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
+import { currentVersion, filesByPath } from './registered-files.ts';
 import { copyIntoFolder } from './working-copies.ts';
 
 export interface ImportSource {
@@ -65,9 +66,8 @@ async function incomingFrom(
   const place = await placeFor(files, matter, source);
   const { path, relativePath, isOrdered } = place;
   const { size, ...times } = observationOf(await stat(path));
-  const registered = matter.files?.find((file) => relativePath !== undefined && file.relativePath === relativePath);
-  const current = registered?.versions.find((version) => version.id === registered.currentVersionId);
-  const isKnown = current !== undefined && current.hash === (await documentThreads.hash(path));
+  const registered = filesByPath(matter.files).get(relativePath ?? '');
+  const isKnown = registered && currentVersion(registered)?.hash === (await documentThreads.hash(path));
   const file: CaseFile = registered ?? {
     id: randomUUID(),
     importedFrom: source.path,

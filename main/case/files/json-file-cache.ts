@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { writeFileAtomicQueued } from '../../store/atomic-json.ts';
-import { SerialQueues } from './serial-queues.ts';
+import { readJsonWithBackup, writeFileAtomicQueued } from '../../store/atomic-json.ts';
+import { SerialQueues } from '../../store/serial-queues.ts';
 
 /**
  * The contents of files that this process alone writes. They are read again only when another file lies there than the
@@ -18,13 +18,12 @@ export class JsonFileCache<Value> {
   async read(path: string, load: () => Promise<Value>): Promise<Value> {
     const stamp = await fileStamp(path);
     const known = this.known.get(path);
-    if (known && known.stamp === stamp) return known.value;
-    const value = await load();
+    const value = known && known.stamp === stamp ? known.value : await load();
     this.remember(path, stamp, value);
     return value;
   }
 
-  async write(path: string, value: Value, contents: string | Uint8Array): Promise<void> {
+  async write(path: string, value: Value, contents: readonly Uint8Array[]): Promise<void> {
     // One after another, or the stamp of a later write could be taken for this one's.
     await this.writes.run(path, async () => {
       await writeFileAtomicQueued(path, contents);
@@ -39,6 +38,19 @@ export class JsonFileCache<Value> {
     const [oldest] = this.known.keys();
     if (oldest !== undefined && this.known.size > this.limit) this.known.delete(oldest);
   }
+}
+
+/**
+ * The contents or their backup, but nothing while another program keeps the file locked: with the older contents, the next
+ * save would undo the last one.
+ */
+export async function readLatestJson(
+  path: string,
+  parse?: (bytes: Buffer) => unknown,
+): ReturnType<typeof readJsonWithBackup> {
+  const reading = await readJsonWithBackup(path, parse);
+  if (reading.recovered && reading.locked) throw reading.locked;
+  return reading;
 }
 
 /** Tells one state of a file from every other; nothing when there is no file. */

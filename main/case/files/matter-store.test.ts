@@ -1,10 +1,12 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Anchor, Matter } from '../../../common/case.ts';
 import { type DocumentParser, MatterStore } from './matter-store.ts';
-import { encodeRecord } from './record-encoding.ts';
+import { encodeRecord, parseRecord } from './record-encoding.ts';
 import { temporaryFolder } from './testing/open-case.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 const input = { name: ' 张某诉王某 ', position: '原告', objective: '收回租金' };
 
@@ -47,6 +49,16 @@ test('A case survives a restart as compact JSON, and its backup stands in for a 
   await expect(store.get('../other')).rejects.toThrow('无效的案件或材料标识');
 });
 
+test('While another program keeps a record locked, its older backup does not take its place', async () => {
+  const { store } = await openStore();
+  const { id } = await store.create(input);
+  await store.mutate(id, (matter) => (matter.parties = '张某、王某'));
+  const restarted = new MatterStore(store.root);
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('EBUSY'), { code: 'EBUSY' }));
+  await expect(restarted.mutate(id, (matter) => (matter.name = '新名'))).rejects.toThrow('EBUSY');
+  expect(await restarted.get(id)).toMatchObject({ name: '张某诉王某', parties: '张某、王某' });
+});
+
 test('A case that could not be created leaves all others within reach, also when a crash cut it off', async () => {
   const { store } = await openStore();
   const existing = await store.create(input);
@@ -61,10 +73,12 @@ test('A case that could not be created leaves all others within reach, also when
   const interrupted = join(store.root, '0b0e7a52-6f2c-4b52-9d0e-0f6f6b1f3a11');
   await mkdir(interrupted);
   await writeFile(join(interrupted, 'matter.json.77.tmp'), '{"sch');
+  await writeFile(join(store.directory(existing.id), 'file-history.json.77.tmp'), '{"sch');
   const restarted = new MatterStore(store.root);
   await restarted.initialize();
   expect(await restarted.list()).toMatchObject([{ id: existing.id }]);
   expect(await readdir(store.root)).not.toContain('0b0e7a52-6f2c-4b52-9d0e-0f6f6b1f3a11');
+  expect(await readdir(store.directory(existing.id))).toEqual(['matter.json', 'originals']);
 });
 
 test('Changes of one case come one after another, each with its own actor, and a failed one leaves nothing', async () => {
@@ -232,11 +246,14 @@ test('Facts keep what they said, and results keep every version and cite only wh
 });
 
 test.each([
-  { lists: [[], [{ a: 1 }, { b: '"],[' }]], text: '"documents":[]', last: [null, 'x', 2] },
-  { empty: [], gone: undefined, nested: { list: [undefined, 1] } },
+  { lists: [[], [{ a: 1 }, { b: '"],[\\' }]], text: '"documents":[]\\', last: [null, 'x', 2, { c: [{ d: '\\"' }] }] },
+  { empty: [], gone: undefined, nested: { list: [undefined, 1], more: { a: [] } } },
   { only: 1 },
   {},
-])('A record is written as plain JSON: %j', (record) => {
-  expect(encodeRecord(record).toString()).toBe(JSON.stringify(record));
-  expect(encodeRecord(record).toString()).toBe(JSON.stringify(record));
+])('A record is written as plain JSON and read again: %j', async (record) => {
+  const text = JSON.stringify(record);
+  expect(Buffer.concat(await encodeRecord(record)).toString()).toBe(text);
+  const read = (await parseRecord(Buffer.from(text))) as object;
+  expect(read).toEqual(JSON.parse(text));
+  expect(Buffer.concat(await encodeRecord(read)).toString()).toBe(text);
 });

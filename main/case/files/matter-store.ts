@@ -11,16 +11,15 @@ import type {
   Matter,
   MatterSummary,
 } from '../../../common/case.ts';
-import { readJsonWithBackup } from '../../store/atomic-json.ts';
 import { reuseUnchanged } from '../../store/reuse-unchanged.ts';
+import { SerialQueues } from '../../store/serial-queues.ts';
 import { now, requireId, requireText } from '../../threads/workspace-paths.ts';
 import type { CaseGraph } from './case-graph.ts';
 import * as documents from './case-documents.ts';
 import { CaseList } from './case-list.ts';
 import * as results from './case-results.ts';
-import { JsonFileCache } from './json-file-cache.ts';
-import { draftOf, encodeRecord } from './record-encoding.ts';
-import { SerialQueues } from './serial-queues.ts';
+import { JsonFileCache, readLatestJson } from './json-file-cache.ts';
+import { draftOf, encodeRecord, parseRecord } from './record-encoding.ts';
 
 export type ParseResult =
   | { status: 'ready'; anchors: Anchor[] }
@@ -40,7 +39,8 @@ export class MatterStore {
 
   private readonly queues = new SerialQueues();
   private readonly actors = new AsyncLocalStorage<Actor>();
-  private readonly records = new JsonFileCache<Matter>(20);
+  /** Few, because a case of many years takes hundreds of megabytes. */
+  private readonly records = new JsonFileCache<Matter>(5);
   private readonly cases: CaseList;
 
   constructor(root: string, graph?: CaseGraph) {
@@ -78,13 +78,13 @@ export class MatterStore {
   }
 
   async drain(): Promise<void> {
-    await this.queues.drain();
+    await this.queues.settled();
     await this.cases.save();
   }
 
   /** Ends what a crash cut off. Called once, before anything else. */
   async initialize(): Promise<void> {
-    await this.cases.removeInterruptedCreations();
+    await this.cases.removeUnfinished();
     for (const { id, isBusy } of await this.cases.read()) if (isBusy) await this.mutate(id, endInterruptedWork);
     await this.cases.save();
   }
@@ -148,7 +148,7 @@ export class MatterStore {
 
   async persist(matter: Matter): Promise<void> {
     if (this.graph) await this.graph.saveMatter(matter);
-    else await this.records.write(this.recordPath(matter.id), matter, encodeRecord(matter));
+    else await this.records.write(this.recordPath(matter.id), matter, await encodeRecord(matter));
   }
 
   importFile(id: string, sourcePath: string, parser: DocumentParser, progress?: ReportMatter): Promise<Matter> {
@@ -177,7 +177,7 @@ export class MatterStore {
 }
 
 async function readRecord(path: string, id: string): Promise<Matter> {
-  const { value, corrupted } = await readJsonWithBackup(path);
+  const { value, corrupted } = await readLatestJson(path, parseRecord);
   if (value === undefined || value === null) {
     throw new Error(corrupted ? '案件记录损坏，请保留文件并联系支持。' : '案件不存在');
   }

@@ -66,8 +66,7 @@ test('A turn moves files in batches, a repeated call moves nothing, and all of i
   expect(undone).toMatchObject({ completedFileIds: preview.items.map(({ fileId }) => fileId), conflicts: [] });
   await expect(files.applyRestore(id, preview.token)).rejects.toThrow('恢复预览已过期');
   expect(await visible(opened)).toEqual({ 'a.txt': '甲', 'b.txt': '乙' });
-  // The hidden names of the moved files stay in the folders, which therefore stay too.
-  expect(existsSync(join(folder, '证据'))).toBe(true);
+  expect(existsSync(join(folder, '证据'))).toBe(false);
   const { tasks, entries } = await files.history(id, { fileId: preview.items[0]!.fileId });
   expect(tasks.map(({ status, undoOf }) => [status, undoOf])).toEqual([
     ['completed', first.id],

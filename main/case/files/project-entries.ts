@@ -4,10 +4,12 @@ import { link, mkdir, open, realpath, rename, rmdir } from 'node:fs/promises';
 import { isAbsolute, join, posix } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { Matter, ProjectEntryMutation } from '../../../common/case.ts';
-import { readJsonWithBackup, writeFileAtomicQueued } from '../../store/atomic-json.ts';
+import { writeFileAtomicQueued } from '../../store/atomic-json.ts';
+import { hasCode } from '../../store/has-code.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
-import { exists, type FileIdentity, fileIdentity, hasCode, portable, refusesLinks, same } from './file-identity.ts';
+import { exists, type FileIdentity, fileIdentity, portable, refusesLinks, same } from './file-identity.ts';
 import { flushFile, isPlainName } from './folder-entries.ts';
+import { readLatestJson } from './json-file-cache.ts';
 import type { MatterStore, ReportMatter } from './matter-store.ts';
 import { systemActor } from './system-actor.ts';
 
@@ -126,7 +128,6 @@ export class ProjectEntryOperations {
           file.relativePath = path;
           file.name = posix.basename(path);
           delete file.observed;
-          delete file.missing;
         }
       }),
     );
@@ -137,7 +138,7 @@ export class ProjectEntryOperations {
 
   /** Finishes an interrupted move or takes it back. Runs before everything else that touches the case's files. */
   async recover(id: string): Promise<void> {
-    const { value, corrupted } = await readJsonWithBackup(this.journalPath(id));
+    const { value, corrupted } = await readLatestJson(this.journalPath(id));
     if (corrupted && value === undefined) throw new Error('文件移动恢复记录损坏，原文件仍保留，请保留项目数据。');
     const journal = value as ProjectEntryJournal | undefined;
     if (journal?.state !== 'pending') return;

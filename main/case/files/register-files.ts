@@ -23,7 +23,7 @@ const maxGroupBytes = 64 * 1024 * 1024;
 /** Groups that are being read while the next one comes. */
 const maxGroupsAhead = 3;
 
-/** A file that can't be taken in is told to `failed`, and the others go on. */
+/** A file that can't be taken in is told to `failed`, which must not fail itself, and the others go on. */
 export async function registerFiles(
   files: CaseFiles,
   id: string,
@@ -46,20 +46,23 @@ export async function registerFiles(
   };
 
   let bytes = 0;
-  for await (const item of incoming) {
-    const size = item.content?.size ?? 0;
-    const group = groups.at(-1);
-    if (group && group.length < maxGroupFiles && bytes + size <= maxGroupBytes) {
-      group.push(store(item));
-      bytes += size;
-    } else {
-      if (groups.length > maxGroupsAhead) await registerFirst();
-      groups.push([store(item)]);
-      bytes = size;
+  try {
+    for await (const item of incoming) {
+      const size = item.content?.size ?? 0;
+      const group = groups.at(-1);
+      if (group && group.length < maxGroupFiles && bytes + size <= maxGroupBytes) {
+        group.push(store(item));
+        bytes += size;
+      } else {
+        if (groups.length > maxGroupsAhead) await registerFirst();
+        groups.push([store(item)]);
+        bytes = size;
+      }
     }
+    while (groups.length > 0) await registerFirst();
+  } finally {
+    await Promise.all(reads);
   }
-  while (groups.length > 0) await registerFirst();
-  await Promise.all(reads);
 }
 
 interface StoredFile {
@@ -100,5 +103,7 @@ async function registerGroup(
   const ordered = versions.filter(({ options }) => options?.publication);
   if (ordered.length === 0 || !files.store.graph) return { read };
   const refs = ordered.map(({ file, original }) => ({ fileId: file.id, versionId: original.id }));
-  return { read: read.then(() => publishOrdered(files, id, refs)) };
+  const published = read.then(() => publishOrdered(files, id, refs));
+  published.catch(() => undefined);
+  return { read: published };
 }

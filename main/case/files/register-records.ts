@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, isAbsolute, posix, relative } from 'node:path';
 import type { ArtifactRecord, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
@@ -7,6 +7,7 @@ import type { CaseFiles } from './case-files.ts';
 import { citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';
 import { exists, portable, safeName } from './file-identity.ts';
+import { currentVersion } from './registered-files.ts';
 import { copyIntoFolder } from './working-copies.ts';
 
 /**
@@ -28,16 +29,21 @@ export async function registerRecords(files: CaseFiles, id: string): Promise<Mat
   return matter;
 }
 
-/** A crash can come between the registering of a new result and the writing of its file, which no scan has seen then. */
+/**
+ * A crash can come between the registering of a new result and the writing of its file, which no scan has seen then. One
+ * that was moved since had been written: whoever deleted it doesn't want it back.
+ */
 async function writeUnwritten(files: CaseFiles, matter: Matter, file: CaseFile): Promise<void> {
   const [version, ...others] = file.versions;
   const isUnseen = !file.observed && !file.missing && file.relativePath !== undefined;
   if (!isUnseen || others.length > 0 || version?.artifactId === undefined) return;
   const path = resolveWorkspacePath(files.workingFolder(matter), file.relativePath!);
-  if (await exists(path)) return;
-  const { bytes } = await files.bytes(matter.id, { fileId: file.id, versionId: version.id });
+  const original = files.store.originalPath(matter.id, { id: version.id, format: 'docx' });
+  if ((await exists(path)) || !(await exists(original))) return;
+  const { tasks } = await files.versions.load(matter.id);
+  if (tasks.some(({ changes }) => changes.some(({ fileId }) => fileId === file.id))) return;
   await mkdir(dirname(path), { recursive: true });
-  await files.commitWorking(path, bytes);
+  await files.commitWorking(path, await readFile(original));
 }
 
 async function registerDocument(files: CaseFiles, matter: Matter, document: DocumentRecord): Promise<Matter> {
@@ -104,11 +110,13 @@ async function registerArtifact(files: CaseFiles, matter: Matter, artifact: Arti
   const bytes = await createDocx(matter, artifact);
   const path = await workingPathOf(files, matter, target, parent !== undefined);
 
-  const current = parent?.versions.find(({ id }) => id === parent.currentVersionId);
+  const current = parent && currentVersion(parent);
   const isOutdated =
     parent !== undefined &&
     path !== undefined &&
-    (current?.artifactId !== artifact.parentId || (await actualHash(path)) !== current?.hash);
+    (current?.artifactId !== artifact.parentId ||
+      !(await exists(path))?.isFile() ||
+      (await actualHash(path)) !== current?.hash);
   const expected = current && { expectedHash: current.hash };
   const isOrdered = store.graph !== undefined && path !== undefined && !isOutdated;
   const ref = await files.snapshot(matter.id, target, bytes, artifact.fileId === undefined ? 'legacy' : 'agent', {

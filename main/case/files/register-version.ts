@@ -16,6 +16,7 @@ import { documentThreads } from './documents/document-threads.ts';
 import { parseDocument } from './documents/parse-document.ts';
 import { formatOf, hash, maxFileBytes } from './file-identity.ts';
 import { copyFlushed } from './folder-entries.ts';
+import { currentVersion } from './registered-files.ts';
 
 /** Registering the bytes of a file as a version that is kept for good. */
 
@@ -75,7 +76,7 @@ export async function registerVersions(
   id: string,
   versions: readonly NewVersion[],
   change?: (matter: Matter) => void,
-): Promise<{ matter: Matter; read: Promise<void> }> {
+): Promise<{ read: Promise<void> }> {
   const matter = await files.store.mutate(id, (matter) => {
     for (const version of versions) addVersion(matter, version);
     change?.(matter);
@@ -85,7 +86,7 @@ export async function registerVersions(
   const read = unread.length > 0 ? saveOutcomes(files, id, unread) : Promise.resolve();
   // A failure is for whoever waits, who may come to that only later.
   read.catch(() => undefined);
-  return { matter, read };
+  return { read };
 }
 
 async function saveOutcomes(files: CaseFiles, id: string, versions: readonly NewVersion[]): Promise<void> {
@@ -111,8 +112,7 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
     matter.files.push(registered);
   }
   const createdAt = now();
-  const replaced = registered.currentVersionId;
-  const sources = registered.versions.find((version) => version.id === replaced)?.sources;
+  const sources = currentVersion(registered)?.sources;
   registered.versions.push({
     id,
     documentId: id,
@@ -123,8 +123,10 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
     ...fields,
     ...(conflict && { conflict }),
   });
-  if (!conflict) registered.currentVersionId = id;
-  delete registered.missing;
+  if (!conflict) {
+    registered.currentVersionId = id;
+    delete registered.missing;
+  }
   const document: DocumentRecord = {
     id,
     fileId: file.id,

@@ -1,13 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
-import { join, posix } from 'node:path';
+import { join, posix, relative } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
+import { hasCode } from '../../store/has-code.ts';
 import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { documentThreads } from './documents/document-threads.ts';
-import { formatOf, hasCode, maxFileBytes, observationOf, supported } from './file-identity.ts';
+import { exists, formatOf, maxFileBytes, observationOf, portable, supported } from './file-identity.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
+import { currentVersion, filesByPath } from './registered-files.ts';
 import { isUnpublished } from './working-copies.ts';
 
 /** Bringing the register of a case into step with its folder. Whatever somebody did there counts; nothing is written. */
@@ -41,58 +43,77 @@ export async function scan(files: CaseFiles, id: string): Promise<Matter> {
   if (root === undefined) return matter;
   const listing = await listCaseFolder(root, matter.files ?? []);
   const present = new Set(listing);
-  const byPath = new Map(matter.files?.map((file) => [file.relativePath, file]));
+  const byPath = filesByPath(matter.files);
   const looks = await Promise.all(listing.slice(0, maxEntries).map((entry) => look(root, entry, byPath.get(entry))));
   const changed = looks.filter((look) => look.kind === 'changed');
-  const unreadable: string[] = [];
-  if (changed.length > 0) {
-    const gone = [...byPath.values()].filter(({ relativePath: path }) => path !== undefined && !present.has(path));
-    const failed = (path: string, error: unknown) => {
-      if (hasCode(error, 'EACCES', 'EPERM', 'EBUSY')) unreadable.push(path);
-      // Taken away since the folder was listed; the next scan knows.
-      else if (!hasCode(error, 'ENOENT')) throw error;
-    };
-    const incoming = incomingFrom(matter, changed, byPath, gone, failed);
-    await registerFiles(files, id, incoming, ({ relativePath }, error) => failed(relativePath!, error));
-  }
-
-  matter = await files.store.get(id);
-  const isMissing = (file: CaseFile) =>
-    !present.has(file.relativePath!) && !isUnpublished(matter, file.id, file.currentVersionId);
-  const strayed = (matter.files ?? []).filter(
-    (file) => file.relativePath !== undefined && Boolean(file.missing) !== isMissing(file),
-  );
-  if (strayed.length > 0) {
-    const ids = new Set(strayed.map(({ id }) => id));
-    matter = await files.store.mutate(id, (matter) => {
-      for (const file of matter.files ?? []) {
-        if (!ids.has(file.id)) continue;
-        if (file.missing) delete file.missing;
-        else file.missing = true;
-      }
-    });
-  }
+  const unreadable = changed.length > 0 ? await registerChanged(files, matter, changed, present) : [];
+  matter = await markMissing(files, id, present);
   files.publish(matter);
-  const notice = noticeOf(
-    looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry),
-    unreadable,
-    listing.length,
-  );
+
+  const tooLarge = looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry);
+  const notice = noticeOf(tooLarge, unreadable, listing.length);
   if (notice) throw new ScanNotice(notice, matter);
   return matter;
 }
 
+/** Answers the files that can't be read now. */
+async function registerChanged(
+  files: CaseFiles,
+  matter: Matter,
+  changed: readonly ChangedLook[],
+  present: ReadonlySet<string>,
+): Promise<string[]> {
+  const gone = filesNotIn(matter, present);
+  const unreadable: string[] = [];
+  const failures: unknown[] = [];
+  const failed = (path: string, error: unknown) => {
+    if (hasCode(error, 'EACCES', 'EPERM', 'EBUSY')) unreadable.push(path);
+    // A file that was taken away since the folder was listed is left to the next scan.
+    else if (!hasCode(error, 'ENOENT')) failures.push(error);
+  };
+  const incoming = incomingFrom(matter, changed, gone, failed);
+  await registerFiles(files, matter.id, incoming, (file, error) => failed(file.relativePath!, error));
+  if (failures.length > 0) throw failures[0];
+  return unreadable;
+}
+
+async function markMissing(files: CaseFiles, id: string, present: ReadonlySet<string>): Promise<Matter> {
+  const matter = await files.store.get(id);
+  const gone = filesNotIn(matter, present).filter((file) => !isUnpublished(matter, file.id, file.currentVersionId));
+  const missing = new Set(gone.map((file) => file.id));
+  const isStale = (file: CaseFile) => file.relativePath !== undefined && Boolean(file.missing) !== missing.has(file.id);
+  if (!matter.files?.some(isStale)) return matter;
+  return files.store.mutate(id, (matter) => {
+    for (const file of matter.files?.filter(isStale) ?? []) {
+      if (file.missing) delete file.missing;
+      else file.missing = true;
+    }
+  });
+}
+
+/** The files that are not at their place in the folder any more. */
+function filesNotIn({ files = [] }: Matter, present: ReadonlySet<string>): CaseFile[] {
+  const byPath = filesByPath(files);
+  const isGone = (path: string, file: CaseFile) => !present.has(path) || byPath.get(path) !== file;
+  return files.filter((file) => file.relativePath !== undefined && isGone(file.relativePath, file));
+}
+
 /** The documents in the folder, and every registered file that is there though the listing leaves it out. */
 async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
-  const listing = (await listWorkspaceFiles(root, { force: true })).filter(
-    (path) => !/^(~\$|\.corvelane-)/.test(posix.basename(path)) && supported.has(formatOf(path)),
+  const paths = await listWorkspaceFiles(root, { force: true });
+  // During a merge git names a file several times.
+  const listing = new Set(
+    paths.filter((path) => !/^(~\$|\.corvelane-)/.test(posix.basename(path)) && supported.has(formatOf(path))),
   );
-  const listed = new Set(listing);
+  const realRoot = await findInside(root, '.');
   for (const { relativePath } of registered) {
-    if (relativePath === undefined || listed.has(relativePath)) continue;
-    if (await findInside(root, relativePath)) listing.push(relativePath);
+    if (realRoot === undefined || relativePath === undefined || listing.has(relativePath)) continue;
+    const path = await findInside(root, relativePath);
+    if (path === undefined || !(await exists(path))?.isFile()) continue;
+    // Where letter case doesn't count, a renamed file still answers to its old name.
+    if (!listing.has(portable(relative(realRoot, path)))) listing.add(relativePath);
   }
-  return listing;
+  return [...listing];
 }
 
 type Observation = NonNullable<CaseFile['observed']>;
@@ -100,6 +121,8 @@ type Observation = NonNullable<CaseFile['observed']>;
 type Look =
   | { kind: 'changed'; entry: string; path: string; observed: Observation }
   | { kind: 'unchanged' | 'gone' | 'too-large'; entry: string };
+
+type ChangedLook = Extract<Look, { kind: 'changed' }>;
 
 /** For a file that is as it was, one question to the file system. */
 async function look(root: string, entry: string, file: CaseFile | undefined): Promise<Look> {
@@ -124,11 +147,11 @@ async function findInside(root: string, path: string): Promise<string | undefine
 /** What the changed entries are to the case: new materials, new contents of known files, or known files moved here. */
 async function* incomingFrom(
   matter: Matter,
-  looks: readonly Extract<Look, { kind: 'changed' }>[],
-  byPath: ReadonlyMap<string | undefined, CaseFile>,
+  looks: readonly ChangedLook[],
   gone: CaseFile[],
   failed: (entry: string, error: unknown) => void,
 ): AsyncGenerator<IncomingFile> {
+  const byPath = filesByPath(matter.files);
   for (const { entry, path, observed } of looks) {
     const registered = byPath.get(entry);
     let hash: string | undefined;
@@ -168,10 +191,6 @@ function takeMoved(gone: CaseFile[], hash: string | undefined): CaseFile | undef
   if (!file || others.length > 0) return undefined;
   gone.splice(gone.indexOf(file), 1);
   return file;
-}
-
-function currentVersion(file: CaseFile): CaseFile['versions'][number] | undefined {
-  return file.versions.find(({ id }) => id === file.currentVersionId);
 }
 
 function newMaterial(entry: string): CaseFile {

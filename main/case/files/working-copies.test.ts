@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
@@ -56,6 +56,24 @@ test.each(['by writing a new file', 'into the file itself'])(
     }
   },
 );
+
+test('A working file that a crash caught being replaced is there again, and a deleted one stays deleted', async () => {
+  const opened = await openCase();
+  const { id, folder, write, read } = opened;
+  const name = '起诉状.txt';
+  await write(name, '旧');
+  await opened.files.sync(id);
+  const taken = async () => (await readdir(folder)).filter((name) => name.includes('.taken.'));
+  const hidden = `${name}.taken.corvelane-${randomUUID()}.tmp`;
+  await rename(join(folder, name), join(folder, hidden));
+  const { files, reopen } = await opened.reopen();
+  await files.history(id);
+  expect(await read(name)).toBe('旧');
+  expect((await files.sync(id)).files).toMatchObject([{ relativePath: name, versions: [{}] }]);
+  expect(await taken()).toEqual([]);
+  await rm(join(folder, name));
+  expect((await (await reopen()).files.sync(id)).files).toMatchObject([{ missing: true }]);
+});
 
 /** A case graph that keeps the records in memory and publishes versions as the real one does. */
 class GraphInMemory implements CaseGraph {

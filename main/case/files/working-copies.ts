@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, link, mkdir, rename, rm, unlink } from 'node:fs/promises';
+import { linkSync, renameSync } from 'node:fs';
+import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { EditFileResult, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
+import { hasCode } from '../../store/has-code.ts';
+import { SerialQueues } from '../../store/serial-queues.ts';
 import {
   actualHash,
   resolveExistingWorkspacePath,
@@ -9,9 +12,9 @@ import {
   writeImmutableVersion,
 } from '../../threads/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
-import { hasCode, hash, refusesLinks } from './file-identity.ts';
+import { exists, hash, refusesLinks } from './file-identity.ts';
 import { copyFlushed, linkOrCopy } from './folder-entries.ts';
-import { SerialQueues } from './serial-queues.ts';
+import { filesByPath } from './registered-files.ts';
 
 /**
  * Writing into the case folder, where the lawyer and other programs write too. A working file is replaced only while it
@@ -48,7 +51,7 @@ export async function publish(
   refuseCancelled();
   const desired = await hash(bytes);
   if ((await actualHash(path)) === desired) return 'published';
-  const staging = stagingPath(path);
+  const staging = hiddenName(path);
   await writeImmutableVersion(staging, bytes);
   refuseCancelled();
   // Only now, when nothing but one step is left to do.
@@ -72,48 +75,79 @@ export async function publish(
 }
 
 /**
- * Puts the staged file in the place of one that holds `expectedHash`. Between looking and replacing somebody may save, so
- * the replaced file keeps a second name until it is certain that nothing of theirs was in it.
+ * Puts the staged file in the place of one that holds `expectedHash`. Somebody may save between the looking and the
+ * replacing, so the old file is taken away under a hidden name first, and looked at once more when the new one is there.
+ * After a crash in between, `returnTaken` brings it back.
  */
-async function replace(staging: string, path: string, expectedHash: string, stagedHash: string): Promise<boolean> {
-  const replaced = stagingPath(path);
+async function replace(staged: string, path: string, expectedHash: string, stagedHash: string): Promise<boolean> {
+  const taken = hiddenName(path, takenMark);
+  // Nothing else gets a turn between these two, so nobody finds the file missing for longer than a moment.
   try {
-    await link(path, replaced);
+    renameSync(path, taken);
   } catch (error) {
     if (hasCode(error, 'ENOENT')) return false;
-    if (!refusesLinks(error)) throw error;
-    await rename(staging, path);
-    return true;
-  }
-  try {
-    await rename(staging, path);
-  } catch (error) {
-    await unlink(replaced);
     throw error;
   }
-  const replacedHash = await actualHash(replaced);
-  if (replacedHash === expectedHash) {
-    await unlink(replaced);
-    return true;
+  const isReplaced = takePlace(staged, path, taken);
+  const takenHash = await actualHash(taken);
+  if (takenHash === expectedHash) {
+    // Both are second names of what is kept elsewhere; one that can't be removed now does no harm.
+    await rm(taken).catch(() => undefined);
+    if (isReplaced) await rm(staged, { force: true }).catch(() => undefined);
+    return isReplaced;
   }
-  // Their text goes back, unless they saved once more and thereby replaced ours.
-  if (replacedHash !== undefined) await replace(replaced, path, stagedHash, replacedHash);
+  // It was their text. It goes back, unless they have saved once more by now.
+  const kept = hiddenName(path);
+  await rename(taken, kept);
+  if (isReplaced && takenHash !== undefined) await replace(kept, path, stagedHash, takenHash);
   return false;
 }
 
+/** Answers false when somebody saved in that very moment; what was taken is older then. */
+function takePlace(staged: string, path: string, taken: string): boolean {
+  try {
+    linkSync(staged, path);
+  } catch (error) {
+    if (hasCode(error, 'EEXIST')) return false;
+    // A file system without second names can only do it the plain way.
+    renameSync(refusesLinks(error) ? staged : taken, path);
+    if (!refusesLinks(error)) throw error;
+  }
+  return true;
+}
+
+const takenMark = '.taken';
 const maxNameBytes = 255;
 
-/** A name beside the file that listings hide. It stays there: nothing in a case folder is ever deleted. */
-function stagingPath(path: string): string {
-  const ending = `.corvelane-${randomUUID()}.tmp`;
+/** A name beside the file that listings hide. */
+function hiddenName(path: string, mark = '', id: string = randomUUID()): string {
+  const ending = `${mark}.corvelane-${id}.tmp`;
   const letters = Array.from(basename(path));
   while (Buffer.byteLength(letters.join('') + ending) > maxNameBytes) letters.pop();
   return join(dirname(path), letters.join('') + ending);
 }
 
+/** Puts back the files that were taken away when a crash came. Until then their names look free. */
+export async function returnTaken(files: CaseFiles, id: string): Promise<void> {
+  const matter = await files.store.get(id);
+  const root = files.workingFolder(matter);
+  const paths = (matter.files ?? []).flatMap(({ relativePath }) => relativePath ?? []).map((path) => join(root, path));
+  for (const folder of new Set(paths.map((path) => dirname(path)))) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      const [, id] = /\.taken\.corvelane-([0-9a-f-]{36})\.tmp$/.exec(name) ?? [];
+      if (id === undefined) continue;
+      const taken = join(folder, name);
+      const path = paths.find((path) => hiddenName(path, takenMark, id) === taken);
+      if (path !== undefined && !(await exists(path))) await linkOrCopy(taken, path);
+      // Without the mark it is only kept: a file that somebody deletes later must not come back.
+      await rename(taken, hiddenName(path ?? taken));
+    }
+  }
+}
+
 /** Copies a file from elsewhere to a free name of the case folder, where it appears only when it is complete. */
 export async function copyIntoFolder(source: string, target: string): Promise<void> {
-  const staging = stagingPath(target);
+  const staging = hiddenName(target);
   try {
     await copyFlushed(source, staging);
     await linkOrCopy(staging, target);
@@ -141,8 +175,8 @@ export async function commitWorking(
 export async function workingPath(files: CaseFiles, id: string, ref: OpenFileRef): Promise<string> {
   const { matter, file, version, path } = await files.locate(id, ref);
   const isLive =
-    file.relativePath !== undefined &&
     matter.projectPath !== undefined &&
+    filesByPath(matter.files).get(file.relativePath ?? '') === file &&
     version.id === file.currentVersionId &&
     !version.conflict &&
     !isUnpublished(matter, file.id, version.id);

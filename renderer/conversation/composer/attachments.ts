@@ -46,7 +46,9 @@ export function hasFilesInDataTransfer(transfer: DataTransfer | null | undefined
 }
 
 export function extractImageFilesFromClipboardData(clipboard: DataTransfer | null | undefined): readonly File[] {
-  return extractFilesFromDataTransfer(clipboard).filter(isImageFile);
+  // An office program copies text with a picture of it. A copied picture has no text beside its markup.
+  const isText = clipboard?.getData('text/html') && clipboard.getData('text/plain').trim();
+  return isText ? [] : extractFilesFromDataTransfer(clipboard).filter(isImageFile);
 }
 
 export function extractFilesFromDataTransfer(transfer: DataTransfer | null | undefined): readonly File[] {

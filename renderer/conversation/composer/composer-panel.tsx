@@ -12,7 +12,7 @@ import type { ExtensionDockModel } from './extension-dock.tsx';
 import type { ComposerDraftSync } from './use-composer-draft-sync.ts';
 import type { SessionComposer } from './use-session-composer.ts';
 
-export interface ComposerPanelProps {
+interface ComposerPanelProps {
   api: CorvelaneApp;
   snapshot: DesktopAppState;
   workspaceId: string;

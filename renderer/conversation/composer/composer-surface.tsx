@@ -10,6 +10,7 @@ import type { ComposerAttachment } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { ManagedAccountSettings } from '../../settings/managed-account-settings.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
+import { useChange } from '../../ui/use-change.ts';
 import { caseContextBlock, replaceCaseContextText, splitCaseContext, type CaseContext } from '../case-context.ts';
 import { ComposerAddMenu } from './add-menu.tsx';
 import { hasFilesInDataTransfer } from './attachments.ts';
@@ -23,7 +24,7 @@ import { SlashCommandIcon, SlashCommandMenu, SlashOptionMenu } from './slash-men
 import type { MentionMenu } from './use-mention-menu.ts';
 import type { SlashMenu } from './use-slash-menu.ts';
 
-export interface ComposerSurfaceProps {
+interface ComposerSurfaceProps {
   api: CorvelaneApp;
   /** With the case contexts that travel behind the text. */
   composerDraft: string;
@@ -59,34 +60,36 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   const { api, composerDraft, setComposerDraft, composerRef, slashMenu, mentionMenu, addMenu, lastError } = props;
   const { t } = useI18n();
   const drop = useDropZone(props.onComposerDrop);
-  const [openAddMenuScope, setOpenAddMenuScope] = useState<string>();
-  const isAddMenuOpen = openAddMenuScope === addMenu.scopeKey;
+  const [isAddMenuOpen, setAddMenuOpen] = useState(false);
+  useChange(addMenu.scopeKey, () => setAddMenuOpen(false));
   const { text, contexts } = splitCaseContext(composerDraft);
   const optionCommand = slashMenu.activeSlashOptionCommand ?? slashMenu.selectedSlashCommand;
+  /** What leaves the composer would take the focus with it. */
+  const remove = (act: () => void) => {
+    act();
+    composerRef.current?.focus();
+  };
 
   return (
     <div className="composer-box" {...drop.handlers} onPaste={props.onComposerPaste}>
       {drop.isOver && <p className="composer-drop">{t('Drop images or files to attach')}</p>}
       {slashMenu.activeSlashFlow && (
         <div className="composer-chips is-intent">
-          <SlashIntent command={slashMenu.activeSlashFlow.command} onClear={slashMenu.resetSlashUi} />
+          <SlashIntent command={slashMenu.activeSlashFlow.command} onClear={() => remove(slashMenu.resetSlashUi)} />
         </div>
       )}
       {props.queue && <QueuedComposerMessages {...props.queue} />}
       {props.attachments.length > 0 && (
         <div className="composer-chips">
           {props.attachments.map((attachment) => (
-            <span key={attachment.id} className="chip">
+            <Chip
+              key={attachment.id}
+              removeLabel={t('Remove {item}', { item: attachment.name })}
+              onRemove={() => remove(() => props.onRemoveAttachment(attachment.id))}
+            >
               <AttachmentPicture attachment={attachment} />
               <span className="one-line">{attachment.name}</span>
-              <button
-                type="button"
-                aria-label={t('Remove {item}', { item: attachment.name })}
-                onClick={() => props.onRemoveAttachment(attachment.id)}
-              >
-                ×
-              </button>
-            </span>
+            </Chip>
           ))}
         </div>
       )}
@@ -102,16 +105,15 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
         {contexts.length > 0 && (
           <div className="composer-chips">
             {contexts.map((context, index) => (
-              <span key={index} className="chip">
+              <Chip
+                key={index}
+                removeLabel={t('Remove file context')}
+                onRemove={() =>
+                  remove(() => setComposerDraft(text + contexts.toSpliced(index, 1).map(caseContextBlock).join('')))
+                }
+              >
                 <span className="one-line">{describeContext(context)}</span>
-                <button
-                  type="button"
-                  aria-label={t('Remove file context')}
-                  onClick={() => setComposerDraft(text + contexts.toSpliced(index, 1).map(caseContextBlock).join(''))}
-                >
-                  ×
-                </button>
-              </span>
+              </Chip>
             ))}
           </div>
         )}
@@ -167,7 +169,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             onManage={addMenu.onManage}
             onPickAttachments={props.onPickAttachments}
             composerRef={composerRef}
-            onOpenChange={(open) => setOpenAddMenuScope(open ? addMenu.scopeKey : undefined)}
+            onOpenChange={setAddMenuOpen}
           />,
         )}
       </div>
@@ -179,11 +181,25 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
 function SlashIntent({ command, onClear }: { command: SlashCommandEntry; onClear: () => void }) {
   const { t } = useI18n();
   return (
-    <span className="chip">
+    <Chip removeLabel={t('Clear {command}', { command: command.title })} onRemove={onClear}>
       <SlashCommandIcon command={command} />
       <strong>{t(command.title)}</strong>
       <span className="one-line">{t(command.description)}</span>
-      <button type="button" aria-label={t('Clear {command}', { command: command.title })} onClick={onClear}>
+    </Chip>
+  );
+}
+
+interface ChipProps {
+  removeLabel: string;
+  onRemove: () => void;
+  children: ReactNode;
+}
+
+function Chip({ removeLabel, onRemove, children }: ChipProps) {
+  return (
+    <span className="chip">
+      {children}
+      <button type="button" aria-label={removeLabel} onClick={onRemove}>
         ×
       </button>
     </span>

@@ -28,6 +28,11 @@ export function ComposerTextArea({ ref, value, onEdit, ...props }: ComposerTextA
     area.setSelectionRange(start!, end!);
   };
   useLayoutEffect(show);
+  // A draft is gone on with at its end; a browser begins before it.
+  useLayoutEffect(() => {
+    const end = ref.current?.value.length ?? 0;
+    ref.current?.setSelectionRange(end, end);
+  }, [ref]);
 
   return (
     <textarea

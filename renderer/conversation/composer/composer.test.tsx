@@ -30,6 +30,15 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
   await expect.element(button('Stop run')).toBeEnabled();
   await userEvent.keyboard('queued{Enter}');
   await expect.element(page.getByRole('listitem').filter({ hasText: 'queued' })).toBeVisible();
+  await userEvent.keyboard('half');
+  await button('Edit').click();
+  // Written after the edit has begun, it would stand in its place.
+  expect(bridges.asked.slice(-2)).toMatchObject([
+    { name: 'updateComposerDraft', args: ['half'] },
+    { name: 'editQueuedComposerMessage', args: [expect.any(String), 'half'] },
+  ]);
+  await button('Cancel').click();
+  await expect.element(field()).toHaveValue('');
   await userEvent.keyboard('at once{Control>}{Enter}{/Control}');
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([
     ['first line\nsecond'],
@@ -123,8 +132,7 @@ test('a command that needs a choice asks for it, and leaves typed text alone', a
   // The picker finds what is typed in the main process before it changes anything there.
   await userEvent.keyboard('Draft the reply');
   await button('lumen:lumen-3-swift').click();
-  await userEvent.keyboard('north');
-  await page.getByRole('button', { name: 'Northgate · North 2' }).click();
+  await userEvent.keyboard('north{ArrowDown}{Enter}');
   expect(bridges.asked.slice(-2).map(({ name }) => name)).toEqual(['updateComposerDraft', 'setSessionModel']);
   await expect.element(field()).toHaveValue('Draft the reply');
 });
@@ -197,6 +205,7 @@ test('files are dropped, images pasted; text is left to the text area, what is t
     const data = new DataTransfer();
     for (const file of given) data.items.add(file);
     if (text) data.setData('text/plain', text);
+    if (text) data.setData('text/html', `<b>${text}</b>`);
     const event =
       kind === 'drop'
         ? new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer: data })
@@ -214,11 +223,31 @@ test('files are dropped, images pasted; text is left to the text area, what is t
   expect(give('drop', [], 'dragged text')).toBe(true);
   expect(give('paste', [], 'words')).toBe(false);
   expect(give('paste', files.slice(0, 1))).toBe(false);
+  expect(give('paste', files.slice(1, 2), 'a table with its picture')).toBe(false);
   expect(give('paste', files.slice(1, 2))).toBe(true);
   await vi.waitFor(() => expect(bridges.getState().composerAttachments).toHaveLength(3));
   await button('Remove Notice.pdf').click();
   await button('Send message').click();
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([['']]);
+});
+
+test('what was dropped on one thread never reaches another; a draft is gone on with at its end', async () => {
+  const bridges = await showComposer();
+  let finish = () => {};
+  window.corvelaneApp!.getPathForFile = () => new Promise((resolve) => (finish = () => resolve('/Secret.pdf')));
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File(['%PDF'], 'Secret.pdf', { type: 'application/pdf' }));
+  area().dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
+
+  fill(bridges, 'half a sentence');
+  await page.getByRole('button', { name: 'Earn-out calculation' }).first().click();
+  await vi.waitFor(() => expect(bridges.getState().selectedWorkspaceId).toBe('pellworth'));
+  finish();
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/Not attached.*: Secret.pdf/);
+  expect(argumentsOf(bridges, 'addComposerAttachments')).toEqual([]);
+  await expect.element(field()).toHaveFocus();
+  await userEvent.keyboard(' more');
+  await expect.element(field()).toHaveValue('half a sentence more');
 });
 
 test('a disabled extension is switched on before it is mentioned, unless the text went on', async () => {

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import type { ComposerAttachment, QueuedComposerMessage } from '../../../common/composer.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
@@ -71,8 +72,8 @@ export function QueuedAttachmentPreview({ attachment }: { attachment: ComposerAt
   );
 }
 
-/** A small picture of what is attached. */
-export function AttachmentPicture({ attachment }: { attachment: ComposerAttachment }) {
+/** A small picture of what is attached. Drawn once: a photograph's address has millions of letters to compare. */
+export const AttachmentPicture = memo(function AttachmentPicture({ attachment }: { attachment: ComposerAttachment }) {
   if (attachment.kind === 'file') return <FileIcon />;
   return <img className="attachment-thumbnail" src={imageAddress(attachment)} alt={attachment.name} />;
-}
+});

@@ -51,6 +51,7 @@ test.each([
   ['  /mod', { query: '/mod', start: 2, isPrimary: true }],
   ['/model ', undefined],
   ['依据合同', undefined],
+  ['see @Letters/Re', undefined],
 ])('the command at the end of "%s"', (draft, found) => {
   expect(extractActiveSlashQuery(draft)).toEqual(found);
 });

@@ -11,7 +11,7 @@ import {
 import type { ModelSelection } from '../models/model-onboarding.tsx';
 import { buildProviderOptions } from '../models/provider-options.ts';
 
-export type HostCommandKind =
+type HostCommandKind =
   | 'model'
   | 'thinking'
   | 'tree'
@@ -26,7 +26,7 @@ export type HostCommandKind =
   | 'reload';
 
 /** pick-option asks for a choice, immediate acts at once, prefill lets the user go on writing. */
-export type SubmitMode = 'pick-option' | 'immediate' | 'prefill';
+type SubmitMode = 'pick-option' | 'immediate' | 'prefill';
 
 export interface SlashCommandEntry {
   id: string;
@@ -219,7 +219,7 @@ export function slashOptionEmptyState(
   return { title: MODEL_OPTIONS_EMPTY_TITLE, description: MODEL_OPTIONS_EMPTY_DESCRIPTION };
 }
 
-export type TreeComposerCommand = { type: 'tree' } | { type: 'error'; message: string };
+type TreeComposerCommand = { type: 'tree' } | { type: 'error'; message: string };
 
 /** The page shows the session tree itself: this command never reaches the main process. */
 export function parseTreeComposerCommand(draft: string): TreeComposerCommand | undefined {

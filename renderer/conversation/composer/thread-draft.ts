@@ -5,7 +5,7 @@ import { mergeDrafts } from './merge-drafts.ts';
 const PAUSE_BEFORE_WRITING_MS = 350;
 
 /** What the state says of the draft that the window's thread has in the main process. */
-export type PublishedDraft = Pick<
+type PublishedDraft = Pick<
   DesktopAppState,
   'selectedWorkspaceId' | 'selectedSessionId' | 'composerDraft' | 'composerDraftSyncNonce' | 'composerDraftSyncSource'
 >;

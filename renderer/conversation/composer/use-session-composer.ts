@@ -6,6 +6,7 @@ import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
 import { reportRequest, type SetSnapshot, updateSnapshot } from '../../shell/app-state.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../models/model-options.ts';
 import { describeTooLargeImages, readComposerAttachmentsFromFiles } from './attachments.ts';
@@ -16,7 +17,7 @@ import type { ComposerDraftSync } from './use-composer-draft-sync.ts';
 import { useMentionMenu } from './use-mention-menu.ts';
 import { useSlashMenu } from './use-slash-menu.ts';
 
-export interface SessionComposerOptions {
+interface SessionComposerOptions {
   api: CorvelaneApp;
   snapshot: DesktopAppState;
   setSnapshot: SetSnapshot;
@@ -43,6 +44,8 @@ export function useSessionComposer(options: SessionComposerOptions) {
   const { api, snapshot, setSnapshot, workspace, session, draft, composerRef, focusComposer, openTreeModal } = options;
   const { t } = useI18n();
   const key = workspace && session ? sessionKey({ workspaceId: workspace.id, sessionId: session.id }) : '';
+  /** For what ends later: the requests name no thread, so anything else would reach the one that is shown by then. */
+  const isStillShown = useStableCallback((threadKey: string) => threadKey === key);
   const [areAttachmentsHidden, setAttachmentsHidden] = useState(false);
   /** What the page itself has refused. It stays until the user goes on, whatever the main process tells meanwhile. */
   const [refusal, setRefusal] = useState<string>();
@@ -75,7 +78,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     } catch (error) {
       reportRequest(error);
     }
-    draft.setComposerDraft((now) => now || next);
+    if (isStillShown(key)) draft.setComposerDraft((now) => now || next);
     setAttachmentsHidden(false);
   };
 
@@ -95,11 +98,13 @@ export function useSessionComposer(options: SessionComposerOptions) {
     await submit(draftToSend, isRunning ? { deliverAs } : undefined);
   };
 
-  /** The requests name the thread, but clear a half-typed command from its stored draft: that has to be up to date. */
-  const configure = (action: (workspaceId: string, sessionId: string) => Promise<DesktopAppState>) => {
-    if (!workspace || !session) return;
+  /** For requests that change the stored draft: what was typed before them must not be written after them. */
+  const requestAfterDraft = (action: () => Promise<DesktopAppState>) => {
     draft.flushComposerDraft();
-    send(() => action(workspace.id, session.id));
+    return request(action);
+  };
+  const configure = (action: (workspaceId: string, sessionId: string) => Promise<DesktopAppState>) => {
+    if (workspace && session) requestAfterDraft(() => action(workspace.id, session.id)).catch(reportRequest);
   };
 
   const slashMenu = useSlashMenu({
@@ -135,12 +140,23 @@ export function useSessionComposer(options: SessionComposerOptions) {
     request,
   });
 
+  /** The message whose button was pressed may leave the queue, and would take the focus along. */
+  const changeQueue = (action: () => Promise<DesktopAppState>) => {
+    requestAfterDraft(action).then(focusComposer, reportRequest);
+  };
+
   const addAttachments = (attachments: readonly ComposerAttachment[]) => {
     if (attachments.length > 0) send(() => api.addComposerAttachments(attachments));
   };
   const addFiles = async (files: readonly File[]) => {
     setRefusal(describeTooLargeImages(files, t));
-    addAttachments(await readComposerAttachmentsFromFiles(files));
+    const attachments = await readComposerAttachmentsFromFiles(files);
+    if (isStillShown(key)) {
+      addAttachments(attachments);
+      return;
+    }
+    const names = attachments.map(({ name }) => name).join(', ');
+    if (names) setRefusal(t('Not attached, because another conversation was opened: {names}', { names }));
   };
 
   const gestures = useComposerGestures({
@@ -171,17 +187,11 @@ export function useSessionComposer(options: SessionComposerOptions) {
       request(() => api.pickComposerAttachments()).then(focusComposer, reportRequest);
     },
     handleRemoveAttachment: (id: string) => send(() => api.removeComposerAttachment(id)),
-    handleEditQueuedMessage: (id: string) => {
-      request(() => api.editQueuedComposerMessage(id, draft.composerDraftRef.current)).then(
-        focusComposer,
-        reportRequest,
-      );
-    },
-    handleCancelQueuedEdit: () => {
-      request(() => api.cancelQueuedComposerEdit()).then(focusComposer, reportRequest);
-    },
-    handleRemoveQueuedMessage: (id: string) => send(() => api.removeQueuedComposerMessage(id)),
-    handleSteerQueuedMessage: (id: string) => send(() => api.steerQueuedComposerMessage(id)),
+    handleEditQueuedMessage: (id: string) =>
+      changeQueue(() => api.editQueuedComposerMessage(id, draft.composerDraftRef.current)),
+    handleCancelQueuedEdit: () => changeQueue(() => api.cancelQueuedComposerEdit()),
+    handleRemoveQueuedMessage: (id: string) => changeQueue(() => api.removeQueuedComposerMessage(id)),
+    handleSteerQueuedMessage: (id: string) => changeQueue(() => api.steerQueuedComposerMessage(id)),
     /** Puts a slash command into the composer. */
     fillComposerFromSlash: slashMenu.fillComposerFromSlash,
   };

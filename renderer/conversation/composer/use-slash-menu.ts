@@ -21,7 +21,7 @@ import {
 import { useClosedFor } from './use-closed-for.ts';
 
 /** What choosing does outside the composer. */
-export interface SlashActions {
+interface SlashActions {
   /** Runs a command of the application, as if it had been typed and sent. Without it the command is only filled in. */
   submitCommand?: (command: string) => void;
   openSettings: (section?: string) => void;
@@ -57,9 +57,10 @@ interface ActiveSlashQuery {
   isPrimary: boolean;
 }
 
-/** The command that is being written at the end of the draft. */
+/** The command that is being written at the end of the draft. The folders of a mentioned file are none. */
 export function extractActiveSlashQuery(draft: string): ActiveSlashQuery | undefined {
-  const start = draft.indexOf('/', lastWordStart(draft));
+  const wordStart = lastWordStart(draft);
+  const start = draft[wordStart] === '@' ? -1 : draft.indexOf('/', wordStart);
   if (start < 0) return undefined;
   return { query: draft.slice(start), start, isPrimary: draft.slice(0, start).trim() === '' };
 }

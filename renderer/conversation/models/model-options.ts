@@ -96,7 +96,7 @@ export function buildModelOptions(runtime: RuntimeSnapshot | undefined): readonl
   return built;
 }
 
-export interface ChosenModel {
+interface ChosenModel {
   provider?: string | undefined;
   modelId?: string | undefined;
   thinkingLevel?: string | undefined;

@@ -1,7 +1,9 @@
-import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import type { RuntimeSnapshot } from '../../../common/runtime.ts';
+import { nextRow } from '../../ui/context-menu.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
-import { useStableCallback } from '../../ui/use-stable-callback.ts';
+import { useDismiss } from '../../ui/use-dismiss.ts';
+import { isComposing } from '../composer/composer-keys.ts';
 import {
   buildModelOptions,
   buildThinkingOptions,
@@ -35,7 +37,7 @@ export function ModelSelector(props: ModelSelectorProps) {
   const [open, setOpen] = useState<'models' | 'thinking'>();
   const close = () => setOpen(undefined);
   const toggle = (list: typeof open) => setOpen(open === list ? undefined : list);
-  useLeaving(control, open !== undefined, close);
+  useDismiss([control], close);
 
   const options = buildModelOptions(runtime);
   const thinkingOptions = buildThinkingOptions(runtime, provider, modelId);
@@ -53,6 +55,8 @@ export function ModelSelector(props: ModelSelectorProps) {
           disabled={disabled}
           isOpen={open === 'models'}
           onToggle={() => toggle('models')}
+          popup="dialog"
+          popupLabel={t('Choose model')}
         >
           <ModelList
             options={options}
@@ -71,6 +75,8 @@ export function ModelSelector(props: ModelSelectorProps) {
           disabled={disabled || thinkingOptions.length === 0}
           isOpen={open === 'thinking'}
           onToggle={() => toggle('thinking')}
+          popup="menu"
+          popupLabel={t('Thinking Level')}
         >
           <ThinkingList
             options={thinkingOptions}
@@ -86,15 +92,14 @@ export function ModelSelector(props: ModelSelectorProps) {
   );
 }
 
-interface BadgeProps {
+interface BadgeProps extends Omit<BadgeMenuProps, 'anchorName' | 'returnTo'> {
   label: string;
   disabled: boolean;
   isOpen: boolean;
   onToggle: () => void;
-  children: ReactNode;
 }
 
-function Badge({ label, disabled, isOpen, onToggle, children }: BadgeProps) {
+function Badge({ label, disabled, isOpen, onToggle, ...menu }: BadgeProps) {
   const anchorName = `--model-badge${useId()}`;
   const button = useRef<HTMLButtonElement>(null);
   return (
@@ -105,28 +110,26 @@ function Badge({ label, disabled, isOpen, onToggle, children }: BadgeProps) {
         className="button is-quiet is-small model-badge"
         style={{ anchorName }}
         disabled={disabled}
-        aria-haspopup="listbox"
+        aria-haspopup={menu.popup}
         aria-expanded={isOpen}
         onClick={onToggle}
       >
         <span className="one-line">{label}</span>
       </button>
-      {isOpen && !disabled && (
-        <BadgeMenu anchorName={anchorName} returnTo={button}>
-          {children}
-        </BadgeMenu>
-      )}
+      {isOpen && !disabled && <BadgeMenu {...menu} anchorName={anchorName} returnTo={button} />}
     </>
   );
 }
 
 interface BadgeMenuProps {
+  popup: 'dialog' | 'menu';
+  popupLabel: string;
   anchorName: string;
   returnTo: RefObject<HTMLElement | null>;
   children: ReactNode;
 }
 
-function BadgeMenu({ anchorName, returnTo, children }: BadgeMenuProps) {
+function BadgeMenu({ popup, popupLabel, anchorName, returnTo, children }: BadgeMenuProps) {
   const menu = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const [element, button] = [menu.current, returnTo.current];
@@ -135,16 +138,29 @@ function BadgeMenu({ anchorName, returnTo, children }: BadgeMenuProps) {
       if (element?.contains(document.activeElement)) button?.focus();
     };
   }, [returnTo]);
+  const handleKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    // The input method's own Escape closes nothing.
+    if (isComposing(event)) event.stopPropagation();
+    else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(event);
+  };
   return (
     <div
       ref={menu}
       className="menu"
+      role={popup}
+      aria-label={popupLabel}
       style={{ positionAnchor: anchorName }}
+      onKeyDown={handleKeyDown}
       onWheel={(event) => event.stopPropagation()}
     >
       {children}
     </div>
   );
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  event.preventDefault();
+  nextRow([...event.currentTarget.querySelectorAll('button')], event.key)?.focus();
 }
 
 interface ModelListProps {
@@ -216,6 +232,7 @@ function ThinkingList({ options, current, onChoose }: ThinkingListProps) {
       {options.map((option) => (
         <button
           key={option.value}
+          ref={option.value === current ? focusWhenShown : undefined}
           type="button"
           className="menu-row"
           aria-checked={option.value === current}
@@ -234,23 +251,4 @@ function ThinkingList({ options, current, onChoose }: ThinkingListProps) {
 
 function focusWhenShown(element: HTMLElement | null): void {
   element?.focus({ preventScroll: true });
-}
-
-/** Closes an open list when the mouse is pressed outside, or Escape is. */
-function useLeaving(control: { readonly current: HTMLElement | null }, isOpen: boolean, onLeave: () => void): void {
-  const leave = useStableCallback(onLeave);
-  useEffect(() => {
-    if (!isOpen) return undefined;
-    const events = new AbortController();
-    const options = { signal: events.signal };
-    const press = ({ target }: Event) => {
-      if (!control.current?.contains(target as Node | null)) leave();
-    };
-    const key = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.isComposing) leave();
-    };
-    document.addEventListener('mousedown', press, options);
-    document.addEventListener('keydown', key, options);
-    return () => events.abort();
-  }, [control, isOpen, leave]);
 }

@@ -1,6 +1,6 @@
 import type { RuntimeProvider, RuntimeSnapshot } from '../../../common/runtime.ts';
 
-export interface ProviderOption {
+interface ProviderOption {
   value: string;
   label: string;
   /** How the provider is signed in, or could be. */

@@ -70,7 +70,7 @@ function isDraft(row: Partial<GraphRestartDraft>): row is GraphRestartDraft {
   return typeof row.id === 'string' && typeof row.prompt === 'string' && Array.isArray(row.attachments);
 }
 
-export interface RestoredAttachments {
+interface RestoredAttachments {
   attachments: readonly ComposerAttachment[];
   /** The names of those that can't be used any more. */
   unavailable: readonly string[];

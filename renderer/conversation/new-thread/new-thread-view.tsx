@@ -11,13 +11,14 @@ import {
   PromptRailIcon,
   StatusIcon,
 } from '../../ui/icons.tsx';
+import { replaceCaseContextText, splitCaseContext } from '../case-context.ts';
 import { ComposerSurface } from '../composer/composer-surface.tsx';
 import { ModelOnboardingNoticeBanner } from '../models/model-onboarding.tsx';
 import { ModelSelector } from '../models/model-selector.tsx';
 import { MODEL_OPTIONS_EMPTY_TITLE } from '../models/model-options.ts';
 import type { NewThreadController } from './use-new-thread-controller.ts';
 
-export interface NewThreadViewProps {
+interface NewThreadViewProps {
   api: CorvelaneApp;
   controller: NewThreadController;
   workspaces: readonly WorkspaceRecord[];
@@ -69,7 +70,9 @@ export function NewThreadView(props: NewThreadViewProps) {
   useEffect(() => composerRef.current?.focus(), [composerRef]);
 
   const addStarter = (instruction: string) => {
-    if (!prompt.includes(instruction)) setPrompt(prompt.trim() ? `${prompt}\n\n${instruction}` : instruction);
+    const { text } = splitCaseContext(prompt);
+    const next = text.trim() ? `${text}\n\n${instruction}` : instruction;
+    if (!text.includes(instruction)) setPrompt(replaceCaseContextText(prompt, next));
     requestAnimationFrame(() => {
       const field = composerRef.current;
       field?.focus();
@@ -105,7 +108,11 @@ export function NewThreadView(props: NewThreadViewProps) {
           onComposerKeyDown={controller.handleComposerKeyDown}
           onComposerPaste={controller.handleComposerPaste}
           onComposerDrop={controller.handleComposerDrop}
-          onPickAttachments={() => fileChooser.current?.click()}
+          onPickAttachments={() => {
+            // Where the focus is when the chooser has closed.
+            composerRef.current?.focus();
+            fileChooser.current?.click();
+          }}
           addMenu={{
             scopeKey: `new-thread:${workspace?.id ?? ''}`,
             workspaceId: workspace?.id,
@@ -169,15 +176,14 @@ function ProjectChoice({ controller, workspaces, onPickWorkspace, onShowInFileMa
         </span>
         <ChevronDownIcon />
         <select
+          className="field"
           aria-label={t('Project folder')}
           value={workspace?.id ?? ''}
           onChange={({ target: { value } }) => {
-            if (value === PICK_FOLDER) {
-              onPickWorkspace();
-              return;
-            }
-            controller.selectWorkspace(value);
-            composerRef.current?.focus();
+            // The closing list gives the focus back to its label, where the next letters would choose another case.
+            requestAnimationFrame(() => composerRef.current?.focus());
+            if (value === PICK_FOLDER) onPickWorkspace();
+            else controller.selectWorkspace(value);
           }}
         >
           <option value="" disabled>

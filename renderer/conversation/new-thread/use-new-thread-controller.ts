@@ -18,7 +18,7 @@ import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../models/model-options.ts';
 import { useRestartDraft } from './use-restart-draft.ts';
 
-export interface NewThreadOptions {
+interface NewThreadOptions {
   api: CorvelaneApp;
   snapshot: DesktopAppState;
   setSnapshot: SetSnapshot;
@@ -112,11 +112,9 @@ export function useNewThreadController(options: NewThreadOptions) {
 
   // ---- Prompt and files ----
 
-  const setPrompt = useCallback((prompt: string) => changeDraft({ prompt }), [changeDraft]);
-  const appendAttachments = useCallback(
-    (added: readonly ComposerAttachment[]) => changeDraft({ attachments: [...readDraft().attachments, ...added] }),
-    [changeDraft, readDraft],
-  );
+  const setPrompt = (prompt: string) => changeDraft({ prompt });
+  const appendAttachments = (added: readonly ComposerAttachment[]) =>
+    changeDraft({ attachments: [...readDraft().attachments, ...added] });
   const addAttachments = async (files: readonly File[]) => {
     setComposerError(describeTooLargeImages(files, t));
     appendAttachments(await readComposerAttachmentsFromFiles(files));
@@ -276,10 +274,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     },
 
     addAttachments,
-    appendAttachment: useCallback(
-      (attachment: ComposerAttachment) => appendAttachments([attachment]),
-      [appendAttachments],
-    ),
+    appendAttachment: (attachment: ComposerAttachment) => appendAttachments([attachment]),
     removeAttachment: (id: string) =>
       changeDraft({ attachments: readDraft().attachments.filter((attachment) => attachment.id !== id) }),
     ...gestures,

@@ -95,7 +95,9 @@ function Thread(props: ShownThread & { onTools: (scroll: ReturnType<typeof useTi
           threadSearch={search}
           {...actions}
         />
-        <textarea ref={composerRef} value={draft} readOnly style={{ padding: 0, border: 0 }} />
+        <div className="composer-editor">
+          <textarea ref={composerRef} value={draft} readOnly />
+        </div>
         <button type="button" onClick={search.open}>
           Find
         </button>

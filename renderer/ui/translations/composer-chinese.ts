@@ -1,6 +1,7 @@
 /** Texts of the composer and its menus that the general table lacks. */
 export const composerChinese: Readonly<Record<string, string>> = {
   'Images over 20 MB cannot be attached: {names}': '图片超过 20 MB，无法附加：{names}',
+  'Not attached, because another conversation was opened: {names}': '已切换到其他对话，未附加：{names}',
   'Prompt template': '提示词模板',
   'Skill command': '技能命令',
   'Extension command': '扩展命令',
@@ -25,6 +26,18 @@ export const composerChinese: Readonly<Record<string, string>> = {
   'OAuth available': '可通过 OAuth 登录',
   'Needs API key': '需要 API 密钥',
   Available: '可用',
+
+  // The skills that come with the application.
+  'Case Timeline': '案卷时间线',
+  'Evidence List': '证据清单',
+  'Dispute Focus': '争议焦点分析',
+  'Contract Review': '合同审查',
+  'Civil Complaint': '民事起诉状',
+  'Civil Defence': '民事答辩状',
+  'Legal Opinion': '法律意见书',
+  'Limitation Check': '时效与期限核查',
+  'Cross Examination': '质证与发问',
+  'Client Letter': '客户函件与律师函',
 
   '/tree does not take arguments.': '/tree 后面不能再带内容。',
   '/tree is only available inside an existing session.': '/tree 只能在已有的会话中使用。',

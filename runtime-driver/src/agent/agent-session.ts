@@ -28,7 +28,7 @@ import type {
 } from '../types.ts';
 import { completeParts, emptyAnswer, keptText, receiveAnswer } from './answer.ts';
 import type { ArrivingAnswer } from './answer.ts';
-import { contextOf, promptOf } from './conversation.ts';
+import { contextOf, picturesIn, promptOf } from './conversation.ts';
 import { firstKept, summarize } from './summary.ts';
 import { buildSystemPrompt } from './system-prompt.ts';
 import { contextTokens } from './tokens.ts';
@@ -73,6 +73,9 @@ export interface AgentSessionOptions {
 }
 
 export type RunOutcome = { status: 'completed' | 'cancelled' } | { status: 'failed'; error: Error };
+
+/** Whoever is asked to come back later than this is better told so. */
+const LONGEST_WAIT_MS = 120_000;
 
 /** Of a window, so much may be filled before older messages are summed up: estimates err by a fifth. */
 const FULL_WINDOW = 0.8;
@@ -188,18 +191,21 @@ export class AgentSession {
       const model = await orAborted(this.resolveModel(), signal);
       const tools = this.offeredTools();
       const fixed = this.systemPrompt + JSON.stringify(tools);
-      let tokens = contextTokens(file.branch(), fixed);
-      if (!compacted && tokens > model.info.contextWindow * FULL_WINDOW) {
-        compacted = await this.shorten(model, signal);
-        tokens = contextTokens(file.branch(), fixed);
-      }
+      const { contextWindow } = model.info;
       const arriving = emptyAnswer();
       this.arriving = arriving;
       this.lastModel = model.info;
-      let hasText = false;
+      let shown = '';
       try {
+        let tokens = contextTokens(file.branch(), fixed, contextWindow);
+        if (!compacted && tokens > contextWindow * FULL_WINDOW) {
+          compacted = await this.shorten(model, signal);
+          tokens = contextTokens(file.branch(), fixed, contextWindow);
+        }
+        const context = contextOf(file.branch());
+        if (model.info.supportsImages) await orAborted(pictures.prepare(picturesIn(context)), signal);
         const request = {
-          prompt: promptOf(this.systemPrompt, contextOf(file.branch()), model.info, pictures),
+          prompt: promptOf(this.systemPrompt, context, model.info, pictures),
           tools,
           sessionId: file.header.id,
           signal,
@@ -207,10 +213,10 @@ export class AgentSession {
           ...(this.thinkingLevel === undefined ? {} : { thinkingLevel: this.thinkingLevel }),
         };
         await receiveAnswer(model, request, arriving, (text) => {
-          hasText = true;
+          shown += text;
           emit({ type: 'text', text });
         });
-        return await this.keepAnswer(arriving, model, signal);
+        return await this.keepAnswer(arriving, shown, model, signal);
       } catch (error) {
         const kind = error instanceof ModelError ? error.kind : undefined;
         const mayRetry =
@@ -219,12 +225,13 @@ export class AgentSession {
         if (!mayRetry) throw error;
         // The next attempt begins anew, so what was shown of this one goes.
         this.arriving = undefined;
-        if (hasText) emit({ type: 'textReplaced', text: '' });
+        if (shown) emit({ type: 'textReplaced', text: '' });
         if (kind === 'tooLong') {
           compacted = await this.shorten(model, signal);
           if (!compacted) throw error;
         } else {
           const wait = (error as ModelError).retryAfterMs ?? 2000 * 2 ** failures;
+          if (wait > LONGEST_WAIT_MS) throw new Error(`${messageOf(error)} Try again in ${durationOf(wait)}.`);
           failures++;
           this.notify(`${messageOf(error)} Trying again in ${Math.ceil(wait / 1000)} s.`);
           await pause(wait, undefined, { signal });
@@ -235,6 +242,7 @@ export class AgentSession {
 
   private async keepAnswer(
     arriving: ArrivingAnswer,
+    shown: string,
     model: ResolvedModel,
     signal: AbortSignal,
   ): Promise<AssistantMessage> {
@@ -251,7 +259,7 @@ export class AgentSession {
     this.options.file.append({ type: 'message', message: final });
     this.arriving = undefined;
     const text = textOf(final);
-    if (text !== textOf(message)) this.options.emit({ type: 'textReplaced', text });
+    if (text !== shown) this.options.emit({ type: 'textReplaced', text });
     this.options.emit({ type: 'messageEnd', message: final });
     return final;
   }
@@ -286,7 +294,7 @@ export class AgentSession {
     const { file, pictures, emit } = this.options;
     for (const call of calls) this.runningCalls.add(call.id);
     try {
-      const { ended } = await runToolCalls(calls, {
+      return await runToolCalls(calls, {
         tools: this.toolsByName(),
         extensions: this.extensions,
         contextOf: (tool) => this.extensions.contextOf(tool),
@@ -302,7 +310,6 @@ export class AgentSession {
           emit({ type: 'toolFinished', result });
         },
       });
-      return ended;
     } finally {
       this.runningCalls.clear();
     }
@@ -316,7 +323,7 @@ export class AgentSession {
     const kept = firstKept(context, model.info.contextWindow);
     if (kept === undefined) return false;
     this.notify('Summing up the earlier part of the conversation to make room.');
-    const tokensBefore = contextTokens(branch, this.systemPrompt);
+    const tokensBefore = contextTokens(branch, this.systemPrompt, model.info.contextWindow);
     const summary = await summarize(context.slice(0, kept), {
       model,
       sessionId: file.header.id,
@@ -372,10 +379,11 @@ export class AgentSession {
       isIdle: () => this.current.controller === undefined,
       isTrusted: () => options.resources.trusted,
       hasPendingMessages: () => options.hasPendingMessages(),
-      getContextUsage: () =>
-        this.lastModel === undefined
-          ? undefined
-          : { tokens: contextTokens(file.branch(), this.systemPrompt), contextWindow: this.lastModel.contextWindow },
+      getContextUsage: () => {
+        if (!this.lastModel) return undefined;
+        const { contextWindow } = this.lastModel;
+        return { tokens: contextTokens(file.branch(), this.systemPrompt, contextWindow), contextWindow };
+      },
       getSystemPrompt: () => this.systemPrompt || (options.systemPrompt ?? this.defaultSystemPrompt()),
       findModel: (provider, modelId) => options.models.find({ provider, modelId }, this.scope),
       get signal() {
@@ -415,6 +423,11 @@ function messageOfModel(
 function outputRoom(model: ResolvedModel, tokens: number): number {
   const { contextWindow, maxOutputTokens } = model.info;
   return Math.max(1000, Math.min(maxOutputTokens, Math.floor(contextWindow - tokens * 1.1)));
+}
+
+function durationOf(ms: number): string {
+  const minutes = Math.ceil(ms / 60_000);
+  return minutes < 120 ? `${minutes} minutes` : `${Math.ceil(minutes / 60)} hours`;
 }
 
 function uniqueCall(call: ToolCall, known: Set<string>): ToolCall {

@@ -1,6 +1,8 @@
 import type { SharedV3ProviderMetadata } from '@ai-sdk/provider';
 import type { ModelRequest, ResolvedModel } from '../internal.ts';
 import type { AssistantMessage, AssistantPart, StopReason } from '../sessions/entries.ts';
+import { createThoughtFilter, splitAtEnd } from './inline-thoughts.ts';
+import type { Split } from './inline-thoughts.ts';
 
 type SpokenPart = Extract<AssistantPart, { text: string }>;
 
@@ -32,13 +34,20 @@ export async function receiveAnswer(
     const part = open.get(`${kind}:${id}`) ?? start(kind, id);
     part.text += delta;
   };
+  const filter = createThoughtFilter();
+  let thoughts = '';
+  let textId = '';
+  const take = ({ thought, said }: Split) => {
+    thoughts += thought;
+    if (!said) return;
+    grow('text', textId, said);
+    onText(said);
+  };
   for await (const piece of model.stream(request)) {
     switch (piece.type) {
       case 'text-delta':
-        if (piece.delta) {
-          grow('text', piece.id, piece.delta);
-          onText(piece.delta);
-        }
+        textId = piece.id;
+        take(filter.take(piece.delta));
         break;
       case 'reasoning-delta':
         grow('reasoning', piece.id, piece.delta);
@@ -77,6 +86,14 @@ export async function receiveAnswer(
       if (part) Object.assign(part, extraOf({ ...part.extra, ...piece.providerMetadata }));
     }
   }
+  take(filter.rest());
+  const [first] = answer.parts;
+  const split = first?.type === 'text' ? splitAtEnd(first.text) : undefined;
+  if (first && split) {
+    thoughts = split.thought;
+    answer.parts[0] = { ...first, text: split.said } as SpokenPart;
+  }
+  if (thoughts) answer.parts.unshift({ type: 'reasoning', text: thoughts });
   if (answer.parts.some((part) => part.type === 'toolCall')) answer.stopReason = 'toolUse';
 }
 

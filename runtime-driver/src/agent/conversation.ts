@@ -84,10 +84,23 @@ function pictureParts(attachments: readonly StoredAttachment[], model: ModelInfo
     const which = images.length === 1 ? 'A picture' : `${images.length} pictures`;
     return [{ type: 'text', text: `[${which} that this model can't see. Say so if that matters.]` }];
   }
-  return pictures.load(images).flatMap((image): UserContent => {
-    if (image.kind !== 'image') return [];
-    if (!image.data) return [{ type: 'text', text: '[A picture that is no longer there.]' }];
-    return [{ type: 'file', mediaType: image.mimeType, data: image.data }];
+  return images.flatMap((image): UserContent => {
+    const shown = pictures.forModel(image);
+    if (shown.length === 0) return [{ type: 'text', text: "[A picture that can't be shown.]" }];
+    const note = `[One long picture in ${shown.length} pieces, from top to bottom:]`;
+    return [
+      ...(shown.length > 1 ? [{ type: 'text' as const, text: note }] : []),
+      ...shown.map(({ data, mimeType }) => ({ type: 'file' as const, mediaType: mimeType, data })),
+    ];
+  });
+}
+
+/** All that the model will be shown with this part of the conversation. */
+export function picturesIn(context: readonly SessionEntry[]): Extract<StoredAttachment, { kind: 'image' }>[] {
+  return context.flatMap((entry) => {
+    if (entry.type !== 'message' || entry.message.role === 'assistant') return [];
+    const shown = entry.message.role === 'user' ? entry.message.attachments : entry.message.pictures;
+    return shown?.filter((attachment) => attachment.kind === 'image') ?? [];
   });
 }
 
@@ -129,7 +142,7 @@ function resultPart(
   pictures: Pictures,
 ): LanguageModelV3ToolResultPart {
   const part = { type: 'tool-result' as const, toolCallId: call.id, toolName: call.name };
-  const text = fitting(result?.output.content.map((piece) => piece.text).join('\n') ?? UNFINISHED_CALL, model);
+  const text = result ? readableResult(result, model.contextWindow) : UNFINISHED_CALL;
   if (!result || result.isError) return { ...part, output: { type: 'error-text', value: text || 'The call failed.' } };
   const images = pictureParts(result.pictures ?? [], model, pictures);
   if (images.length === 0) return { ...part, output: { type: 'text', value: text || '[No output.]' } };
@@ -141,10 +154,21 @@ function resultPart(
   return { ...part, output: { type: 'content', value: [{ type: 'text', text }, ...shown] } };
 }
 
-/** One result that fills the window would end the conversation. */
-function fitting(text: string, model: ModelInfo): string {
-  const limit = model.contextWindow / 2;
-  return text.length <= limit
-    ? text
-    : `${text.slice(0, limit)}\n\n[Cut: this result is too long for this model. Ask for a smaller part.]`;
+/** What a model is given of a result. One that fills the whole window would end the conversation. */
+export function readableResult({ output }: ToolResultMessage, contextWindow: number): string {
+  const text = output.content.map((piece) => piece.text).join('\n');
+  const limit = Math.floor(contextWindow / 2);
+  // How a command ended, and how to read on, stands at the end.
+  const end = Math.floor(limit / 5);
+  const left = text.length - limit;
+  const readable =
+    left <= 0
+      ? text
+      : `${text.slice(0, limit - end)}\n\n[${left} characters are left out here: the result is too long for this model. Ask for a smaller part.]\n\n${text.slice(-end)}`;
+  return withoutHalfCharacters(readable);
+}
+
+/** As a cut leaves them behind. Some providers refuse the whole conversation for one. */
+export function withoutHalfCharacters(text: string): string {
+  return text.replace(/\p{Surrogate}/gu, '');
 }

@@ -1,4 +1,5 @@
 import { emptyAnswer, receiveAnswer } from './answer.ts';
+import { withoutHalfCharacters } from './conversation.ts';
 import { estimateEntry, estimateTokens } from './tokens.ts';
 import type { ResolvedModel } from '../internal.ts';
 import { textOf } from '../sessions/entries.ts';
@@ -6,7 +7,7 @@ import type { SessionEntry } from '../sessions/entries.ts';
 
 const SUMMARIZE = `You write the minutes of a conversation between a lawyer and an agent, so that the agent can go on with the work when the conversation itself is no longer there. What you leave out is lost.
 
-Write in the language of the conversation, without introduction, under these headings (leave out empty ones):
+Write in the language of the conversation, headings included, without introduction, under these headings (leave out empty ones):
 ## Task: what the lawyer wants, with every instruction, preference and correction that still holds, as literally as needed
 ## Facts: what was found out, each with its source (file, page, passage id, clause); keep names, dates, sums and quotations exact
 ## Done: files read, written and changed, with their paths and ids; decisions taken and why
@@ -55,7 +56,7 @@ export async function ask(
   const answer = emptyAnswer();
   const prompt = [
     { role: 'system' as const, content: system },
-    { role: 'user' as const, content: [{ type: 'text' as const, text }] },
+    { role: 'user' as const, content: [{ type: 'text' as const, text: withoutHalfCharacters(text) }] },
   ];
   const limit = Math.min(maxOutputTokens, model.info.maxOutputTokens);
   const request = {
@@ -123,7 +124,7 @@ export function firstKept(context: readonly SessionEntry[], contextWindow: numbe
   for (let at = context.length - 1; at > 0; at--) {
     const entry = context[at];
     if (!entry) break;
-    tokens += estimateEntry(entry);
+    tokens += estimateEntry(entry, contextWindow);
     if (tokens > room) break;
     if (entry.type === 'message' && entry.message.role !== 'toolResult') kept = at;
   }

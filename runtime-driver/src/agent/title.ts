@@ -14,6 +14,8 @@ export async function createTitle(
 ): Promise<string | undefined> {
   const text = oneLine(prompt, 2000);
   if (!text) return undefined;
+  // What an application adds between marks is for the model alone.
+  const beginning = oneLine(prompt.split(/\n<\w+>\n/, 1)[0] ?? '', 40) || oneLine(text, 40);
   try {
     const model = await resolveModel();
     const title = await ask(TITLE, `The message:\n${text}`, {
@@ -24,9 +26,9 @@ export async function createTitle(
       thinkingLevel: 'off',
     });
     const line = title.split('\n').find((part) => part.trim()) ?? '';
-    return oneLine(bare(line), LONGEST_TITLE) || oneLine(text, 40);
+    return oneLine(bare(line), LONGEST_TITLE) || beginning;
   } catch {
-    return signal.aborted ? undefined : oneLine(text, 40);
+    return signal.aborted ? undefined : beginning;
   }
 }
 
@@ -35,5 +37,6 @@ function bare(title: string): string {
   return title
     .replace(/^[\s#*]+/, '')
     .replace(/^(?:title|标题)\s*[:：]\s*/i, '')
-    .replace(/^["'“「《]+|["'”」》*。.\s]+$/g, '');
+    .replace(/[*。.\s]+$/, '')
+    .replace(/^["'“「]([^"“”「」]*)["'”」]$/, '$1');
 }

@@ -1,4 +1,4 @@
-import { contextOf } from './conversation.ts';
+import { contextOf, readableResult } from './conversation.ts';
 import type { AssistantMessage, MessageEntry, SessionEntry } from '../sessions/entries.ts';
 
 const PICTURE_TOKENS = 1500;
@@ -23,19 +23,20 @@ export function estimateTokens(text: string): number {
   return Math.ceil(tokens);
 }
 
-export function estimateEntry(entry: SessionEntry): number {
+export function estimateEntry(entry: SessionEntry, contextWindow: number): number {
   if (entry.type === 'compaction' || entry.type === 'branch_summary') return estimateTokens(entry.summary);
-  return entry.type === 'message' ? estimateMessage(entry) : 0;
+  return entry.type === 'message' ? estimateMessage(entry, contextWindow) : 0;
 }
 
-function estimateMessage({ message }: MessageEntry): number {
+function estimateMessage({ message }: MessageEntry, contextWindow: number): number {
   if (message.role === 'user') {
     const pictures = message.attachments?.filter((attachment) => attachment.kind === 'image').length ?? 0;
     return estimateTokens(message.expanded ?? message.text) + pictures * PICTURE_TOKENS + 4;
   }
   if (message.role === 'toolResult') {
-    const text = message.output.content.reduce((sum, part) => sum + estimateTokens(part.text), 0);
-    return text + (message.pictures?.length ?? 0) * PICTURE_TOKENS + 8;
+    return (
+      estimateTokens(readableResult(message, contextWindow)) + (message.pictures?.length ?? 0) * PICTURE_TOKENS + 8
+    );
   }
   return message.content.reduce(
     (sum, part) => sum + estimateTokens(part.type === 'toolCall' ? part.arguments : part.text) + 4,
@@ -47,14 +48,14 @@ function estimateMessage({ message }: MessageEntry): number {
  * What the next request will hold: the provider's own count of the last answer, and an estimate of what came since.
  * `fixed` is what goes along with every request; a count from before a compaction says nothing any more.
  */
-export function contextTokens(branch: readonly SessionEntry[], fixed: string): number {
+export function contextTokens(branch: readonly SessionEntry[], fixed: string, contextWindow: number): number {
   const compaction = branch.findLastIndex((entry) => entry.type === 'compaction');
   const answer = branch.findLastIndex((entry) => usageOf(entry) !== undefined);
   const counted = answer > compaction ? usageOf(branch[answer]) : undefined;
   const estimated = counted ? branch.slice(answer + 1) : contextOf(branch);
   return (
     (counted ? counted.input + counted.output : estimateTokens(fixed)) +
-    estimated.reduce((sum, entry) => sum + estimateEntry(entry), 0)
+    estimated.reduce((sum, entry) => sum + estimateEntry(entry, contextWindow), 0)
   );
 }
 

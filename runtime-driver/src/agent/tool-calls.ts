@@ -22,25 +22,22 @@ export interface ToolCallSurroundings {
   onEnd(call: ToolCall, result: ToolResultMessage): void;
 }
 
-export const ABORTED_CALL = 'Aborted by the user.';
+const ABORTED_CALL = 'Aborted by the user.';
 
 /**
- * Carries out the calls of one answer and gives their results in the same order. Neighbouring calls that only look
- * at files run side by side; everything else waits for its turn, because a later call may count on an earlier one.
- * True in `ended` means that a tool asked for the end of the turn.
+ * Carries out the calls of one answer. Neighbouring calls that only look at files run side by side; everything else
+ * waits for its turn, because a later call may count on an earlier one. True when a tool asked for the end of the turn.
  */
-export async function runToolCalls(
-  calls: readonly ToolCall[],
-  surroundings: ToolCallSurroundings,
-): Promise<{ results: ToolResultMessage[]; ended: boolean }> {
-  const results: ToolResultMessage[] = [];
+export async function runToolCalls(calls: readonly ToolCall[], surroundings: ToolCallSurroundings): Promise<boolean> {
+  let hasEnded: boolean = false;
   for (let at = 0; at < calls.length;) {
     let end = at + 1;
     if (isReadOnly(calls[at], surroundings)) while (end < calls.length && isReadOnly(calls[end], surroundings)) end++;
-    results.push(...(await Promise.all(calls.slice(at, end).map((call) => runToolCall(call, surroundings)))));
+    const group = calls.slice(at, end).map((call) => runToolCall(call, hasEnded, surroundings));
+    for (const { output } of await Promise.all(group)) hasEnded ||= output.terminate === true;
     at = end;
   }
-  return { results, ended: results.some((result) => result.output.terminate === true) };
+  return hasEnded;
 }
 
 function isReadOnly(call: ToolCall | undefined, { tools }: ToolCallSurroundings): boolean {
@@ -48,7 +45,11 @@ function isReadOnly(call: ToolCall | undefined, { tools }: ToolCallSurroundings)
   return tool?.readOnly === true;
 }
 
-async function runToolCall(call: ToolCall, surroundings: ToolCallSurroundings): Promise<ToolResultMessage> {
+async function runToolCall(
+  call: ToolCall,
+  isLate: boolean,
+  surroundings: ToolCallSurroundings,
+): Promise<ToolResultMessage> {
   const { extensions, pictures, signal } = surroundings;
   const input = readArguments(call.arguments);
   surroundings.onStart(call, input);
@@ -56,6 +57,7 @@ async function runToolCall(call: ToolCall, surroundings: ToolCallSurroundings): 
   let output: NativeToolResult;
   try {
     if (signal.aborted) throw new Error(ABORTED_CALL);
+    if (isLate) throw new Error('Not carried out: the call before it ended the turn.');
     output = await orAborted(execute(call, input, surroundings), signal);
   } catch (error) {
     failed = true;
@@ -88,7 +90,7 @@ async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSur
   // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.
   if ('readOnly' in tool && !existsSync(context.cwd)) {
     throw new Error(
-      `The folder of this project can't be reached: ${context.cwd}. It was moved or deleted, or its drive is not connected. Tell the user.`,
+      `The folder of this project can't be reached: ${context.cwd}. It was moved or deleted, or its drive is not connected.`,
     );
   }
   const reason = await extensions.blockedBecause({ toolCallId: call.id, toolName: call.name, input });
@@ -96,7 +98,8 @@ async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSur
   signal.throwIfAborted();
   const result = await tool.execute(call.id, input, signal, (update) => surroundings.onUpdate(call, update), context);
   // An extension's tool may answer anything; what is stored must be readable later.
-  return { ...result, content: Array.isArray(result?.content) ? result.content : [] };
+  const content = Array.isArray(result?.content) ? result.content : [];
+  return { ...result, content: content.filter((part) => typeof part?.text === 'string') };
 }
 
 const validators = new WeakMap<object, Validator>();

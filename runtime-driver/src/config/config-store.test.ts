@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { ConfigStore } from './config-store.ts';
+import { encodeText } from '../text-encoding.ts';
 import { StoreConflictError } from './store-conflict.ts';
 
 let home: string;
@@ -64,16 +65,25 @@ test('a file with a mistake is reported, left alone, and the settings from befor
   expect(readFileSync(join(home, 'config.toml'), 'utf8')).toBe(broken);
 });
 
+test('a file from an old editor keeps its remarks', () => {
+  mkdirSync(home);
+  writeFileSync(join(home, 'config.toml'), encodeText('# 事务所的默认模型\n[model]\nthinking = "low"\n', 'gb18030'));
+  store.patch('user', { model: { thinking: 'high' } });
+  expect(readFileSync(join(home, 'config.toml'), 'utf8')).toBe('# 事务所的默认模型\n[model]\nthinking = "high"\n');
+});
+
 test('a key that someone wrote into the file never comes out of it', () => {
   mkdirSync(home);
   writeFileSync(
     join(home, 'config.toml'),
-    '[providers.office]\nbase_url = "http://x/v1"\napi_key = "sk-secret"\nheaders = { Authorization = "Bearer sk-secret" }\n',
+    '[providers.office]\nbase_url = "http://x/v1"\napi_key = "sk-secret"\nheaders = { Authorization = "Bearer sk-secret" }\n' +
+      '[providers.home]\nbase_url = "http://me:sk-secret@x/v1"\n',
   );
   const reading = store.read();
   expect(JSON.stringify(reading)).not.toContain('sk-secret');
   expect(reading.diagnostics).toMatchObject([
     { severity: 'warning', message: expect.stringContaining('holds a key for "office"') },
+    { severity: 'warning', message: expect.stringContaining('holds a key for "home"') },
   ]);
   store.patch('user', { providers: { office: { base_url: 'http://y/v1' } } });
   expect(readFileSync(join(home, 'config.toml'), 'utf8')).toContain('api_key = "sk-secret"');

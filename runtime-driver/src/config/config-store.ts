@@ -136,7 +136,7 @@ function withoutKeys(
   const diagnostics: Diagnostic[] = [];
   const clean = Object.entries(providers).map(([id, provider]) => {
     if (!isTable(provider)) return [id, provider];
-    const kept = Object.entries(provider).filter(([name]) => !/key|token|secret|password|headers/i.test(name));
+    const kept = Object.entries(provider).filter(([name, value]) => !isSecret(name, value));
     if (kept.length < Object.keys(provider).length) {
       const message = `${file} holds a key for "${id}". It is not used there: save it in the settings under Providers and delete it from this file.`;
       diagnostics.push({ severity: 'warning', message });
@@ -144,6 +144,11 @@ function withoutKeys(
     return [id, Object.fromEntries(kept)];
   });
   return { values: { ...values, providers: Object.fromEntries(clean) as ConfigurationTable }, diagnostics };
+}
+
+/** Also an address with a password in it, to which no request could be sent anyway. */
+function isSecret(name: string, value: unknown): boolean {
+  return /key|token|secret|password|headers/i.test(name) || (typeof value === 'string' && /:\/\/[^/]*@/.test(value));
 }
 
 function merge(below: ConfigurationTable, above: ConfigurationTable): ConfigurationTable {

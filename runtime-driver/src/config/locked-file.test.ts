@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import {
   mkdirSync,
   mkdtempSync,
@@ -97,6 +97,13 @@ test('a failed update writes nothing, reaches the caller and leaves the file fre
   expect(readFileSync(file, 'utf8')).toBe('before');
   withLockedFile(file, (text) => ({ next: `${text} and after` }));
   expect(readFileSync(file, 'utf8')).toBe('before and after');
+});
+
+test('a disk without room keeps nobody waiting', () => {
+  const command = `trap '' XFSZ; ulimit -f 0; exec "$0" "$1" "$2" 1`;
+  const { stderr } = spawnSync('sh', ['-c', command, process.execPath, counter.path, file], { encoding: 'utf8' });
+  expect(stderr).toContain("store.json can't be saved");
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test('only the owner may read it, unless it is shared; a link stays a link', () => {

@@ -14,6 +14,7 @@ import {
 } from 'node:fs';
 import { hostname } from 'node:os';
 import { dirname } from 'node:path';
+import { toText } from '../text-encoding.ts';
 import { StoreConflictError } from './store-conflict.ts';
 
 export interface LockedFileOptions {
@@ -33,11 +34,12 @@ const heldHere = new Set<string>();
 /**
  * Changes a file that other processes change too. `update` gets its text (nothing when there is no file) and gives
  * the next one; without `next` nothing is written. The text is replaced as a whole, and it is there when this returns.
- * A throw of `update` writes nothing and reaches the caller.
+ * `done` is called when it is there and nobody else can have changed it yet. A throw of `update` writes nothing and
+ * reaches the caller.
  */
 export function withLockedFile(
   path: string,
-  update: (text: string | undefined) => { next?: string },
+  update: (text: string | undefined) => { next?: string; done?: () => void },
   options: LockedFileOptions = {},
 ): void {
   const target = followLinks(path);
@@ -47,8 +49,9 @@ export function withLockedFile(
   inWords(name, () => takeLock(target, id));
   heldHere.add(target);
   try {
-    const { next } = update(readText(target));
+    const { next, done } = update(readText(target));
     if (next !== undefined) inWords(name, () => replaceText(target, next, id, options));
+    done?.();
   } finally {
     heldHere.delete(target);
     if (readLock(lockOf(target)) === signature(id)) removeFile(lockOf(target));
@@ -57,7 +60,7 @@ export function withLockedFile(
 
 export function readText(path: string): string | undefined {
   try {
-    return readFileSync(path, 'utf8');
+    return toText(readFileSync(path));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;

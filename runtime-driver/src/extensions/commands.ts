@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import type { SessionResources } from '../internal.ts';
+import { readText } from '../text-encoding.ts';
 import type { SessionCommand } from '../types.ts';
 import type { ExtensionCommand } from './session-extensions.ts';
 
@@ -47,7 +47,7 @@ export async function expandCommand(text: string, resources: SessionResources): 
     ? resources.skills.find((resource) => `skill:${resource.name}` === command.name)
     : undefined;
   if (!skill) return undefined;
-  const instructions = await readFile(skill.filePath, 'utf8').catch((error: unknown) => {
+  const instructions = await readText(skill.filePath).catch((error: unknown) => {
     throw new Error(`The skill "${skill.name}" can't be read: ${String(error)}`);
   });
   const request = command.args ? `\n\nThe lawyer adds: ${command.args}` : '';

@@ -11,6 +11,7 @@ import type {
 } from '../types.ts';
 import { createExtensionUi } from './dialogs.ts';
 import type { Dialogs } from './dialogs.ts';
+import { withinTime } from './within-time.ts';
 
 /** What a session lends to its extensions. */
 export interface ExtensionHost extends Omit<ExtensionApi, 'on' | 'registerTool' | 'registerCommand'> {
@@ -122,11 +123,11 @@ export class SessionExtensions {
   }
 
   async agentEnd(): Promise<void> {
-    await this.each('agent_end', (hook, context) => hook({}, context));
+    await this.each('agent_end', (hook, context) => finished(hook({}, context)));
   }
 
   async shutdown(): Promise<void> {
-    await this.each('session_shutdown', (hook, context) => hook({}, context));
+    await this.each('session_shutdown', (hook, context) => finished(hook({}, context)));
   }
 
   private async add(resource: ExtensionResource): Promise<void> {
@@ -206,6 +207,11 @@ function createCommand(
     resource,
     run: async (args) => command.handler(args, context),
   };
+}
+
+/** Nobody can stop these, so they may take their time, but not for ever. */
+function finished(work: unknown): Promise<unknown> {
+  return withinTime(Promise.resolve(work), 10, 'finish');
 }
 
 export function messageOf(error: unknown): string {

@@ -262,6 +262,15 @@ test.each(forms)('%s: a picture that a tool returned arrives as a picture', asyn
   expect(messages.map((message) => message.text).join()).not.toContain('aGk=');
 });
 
+test.each(forms)('%s: a call that another model made has a name that every provider takes', async (form) => {
+  const foreign = JSON.parse(JSON.stringify(history).replaceAll('"c1"', '"functions.read:0"')) as LanguageModelV3Prompt;
+  await ask(providerFor(form), requestFor({ prompt: foreign }));
+  const sent = JSON.stringify(server.requests[0]?.body).split(
+    form === 'chat' ? 'functions.read:0' : 'functions_read_0',
+  );
+  expect(sent).toHaveLength(3);
+});
+
 test('models that want their thoughts back get a field for them also where another model made the call', async () => {
   await ask(providerFor('chat'), requestFor({ prompt: history }), unknownModel('deepseek-v4-pro'));
   const sent = server.requests[0]?.body['messages'] as Record<string, unknown>[];

@@ -135,11 +135,21 @@ function toolsFor({ form }: Provider, tools: readonly LanguageModelV3FunctionToo
 
 function promptFor({ form }: Provider, prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
   if (form === 'chat') return prompt.flatMap(withPicturesBehindResults);
-  if (form === 'responses') return prompt;
+  const plain = prompt.map(withPlainCallIds);
+  if (form === 'responses') return plain;
   // Marks the ends of what stays the same from one question to the next.
-  return prompt.map((message, index) =>
+  return plain.map((message, index) =>
     message.role === 'system' || index === prompt.length - 1 ? remembered(message) : message,
   );
+}
+
+/** Some models name their calls "functions.read:0"; after a change of the model the next provider may refuse such names. */
+function withPlainCallIds(message: LanguageModelV3Message): LanguageModelV3Message {
+  if (message.role !== 'assistant' && message.role !== 'tool') return message;
+  const content = message.content.map((part) =>
+    'toolCallId' in part ? { ...part, toolCallId: part.toolCallId.replaceAll(/[^\w-]/g, '_').slice(-64) } : part,
+  );
+  return { ...message, content } as LanguageModelV3Message;
 }
 
 function remembered<Part extends { providerOptions?: SharedV3ProviderOptions }>(part: Part): Part {

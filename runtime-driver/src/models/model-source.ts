@@ -5,16 +5,18 @@ import { streamAnswer } from './answer-stream.ts';
 import { isValidHttpBaseUrl } from '../config/http-address.ts';
 import { fromRegistration } from './provider-catalog.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
+import { PROVIDERS } from './provider-table.ts';
 import type { KnownModel } from './provider-table.ts';
 import { unknownModel } from './provider.ts';
 import type { Provider } from './provider.ts';
 
-/** The models that sessions run on. Without a catalog only what an extension registers can be used. */
+/** The models that sessions run on. Without a catalog only what an extension registers can be used, and nothing configured counts. */
 export function createModelSource(
   catalog: ProviderCatalog | undefined,
   settingsOf: (workspace: WorkspaceRef) => ModelSettingsSnapshot,
 ): ModelSource {
   const defaults = (workspace: WorkspaceRef) => {
+    if (!catalog) return {};
     const {
       defaultProvider: provider,
       defaultModelId: modelId,
@@ -27,11 +29,13 @@ export function createModelSource(
   };
   const firstUsable = ({ workspace }: ModelScope): ModelSelection | undefined => {
     const patterns = workspace ? settingsOf(workspace).enabledModelPatterns : [];
-    return catalog
-      ?.providers()
-      .filter((provider) => provider.connected)
-      .flatMap(({ id, models }) => models.map((model) => ({ provider: id, modelId: model.id })))
-      .find(({ provider, modelId }) => isEnabled(patterns, provider, modelId));
+    for (const { id: provider, connected, models } of catalog?.providers() ?? []) {
+      const usable = connected ? models.filter((model) => isEnabled(patterns, provider, model.id)) : [];
+      // A list of hundreds begins with whatever came out last.
+      const model = usable.find(({ id }) => isWellKnown(id)) ?? usable[0];
+      if (model) return { provider, modelId: model.id };
+    }
+    return undefined;
   };
   return {
     defaults,
@@ -83,6 +87,12 @@ export function createMemoryModelSource(): ModelSource & {
     find: (selection, scope) => source.find(selection, within(scope)),
     resolve: (selection, scope) => source.resolve(selection, within(scope)),
   };
+}
+
+/** Also under the names that resellers give them, such as "maker/model". */
+function isWellKnown(modelId: string): boolean {
+  const name = modelId.split('/').at(-1)?.toLowerCase();
+  return PROVIDERS.some((row) => row.models.some((model) => model.id.toLowerCase() === name));
 }
 
 /** Patterns name single models; none at all means every model. */

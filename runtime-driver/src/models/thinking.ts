@@ -1,7 +1,7 @@
 import type { JSONObject } from '@ai-sdk/provider';
 
 /** Every level a user can choose, least first. */
-export const THINKING_LEVELS = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const;
+const THINKING_LEVELS = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const;
 
 /** How a provider wants to be told how long a model may think. */
 export type ThinkingControl =

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { describeExtension } from '../extensions/describe.ts';
+import { withinTime } from '../extensions/within-time.ts';
 import type { ExtensionFactory, ResourceSourceInfo, RuntimeExtension } from '../types.ts';
 
 export interface FoundExtension {
@@ -14,7 +15,8 @@ export interface FoundExtension {
   load: () => Promise<ExtensionFactory>;
 }
 
-const PATIENCE_MS = 5_000;
+/** For an extension to start. */
+export const PATIENCE_S = 5;
 
 /** A module by itself, or a folder with an `index.js`. */
 export async function findExtensions(folder: string, scope: 'project' | 'user'): Promise<FoundExtension[]> {
@@ -75,7 +77,7 @@ export async function inspectExtension(
     });
   } else if (enabled) {
     try {
-      const { error, ...found } = await withinTime(extension.load().then(describeExtension));
+      const { error, ...found } = await withinTime(extension.load().then(describeExtension), PATIENCE_S, 'start');
       Object.assign(offered, found);
       if (error) diagnostics.push({ type: 'error', message: error, path });
     } catch (error) {
@@ -93,17 +95,4 @@ export async function inspectExtension(
     diagnostics,
     sourceInfo,
   };
-}
-
-/** An extension that hangs while it starts must not hang the window. */
-export async function withinTime<Value>(work: Promise<Value>): Promise<Value> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_resolve, reject) => {
-    timer = setTimeout(() => reject(new Error('It did not start within 5 seconds.')), PATIENCE_MS);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

@@ -1,6 +1,7 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { PromptResource } from '../internal.ts';
+import { readText } from '../text-encoding.ts';
 import { readFrontMatter } from './front-matter.ts';
 
 /** Every Markdown file of the folder is a command with the file's name. */
@@ -9,7 +10,7 @@ export async function findPrompts(folder: string, scope: 'project' | 'user'): Pr
   const prompts = await Promise.all(
     names.map(async (name): Promise<PromptResource | undefined> => {
       const filePath = join(folder, name);
-      const text = await readFile(filePath, 'utf8').catch(() => undefined);
+      const text = await readText(filePath).catch(() => undefined);
       if (text === undefined) return undefined;
       const { fields, body } = readFrontMatter(text);
       return {

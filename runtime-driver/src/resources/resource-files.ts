@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PromptResource } from '../internal.ts';
+import { readText } from '../text-encoding.ts';
 import type { BuiltinSkill, WorkspaceRef } from '../types.ts';
 import { findExtensions } from './extensions.ts';
 import type { FoundExtension } from './extensions.ts';
@@ -33,7 +33,7 @@ export async function findResources(
         findSkills(join(folder, 'skills'), scope),
         findExtensions(join(folder, 'extensions'), scope),
         findPrompts(join(folder, 'prompts'), scope),
-        readFile(file, 'utf8').catch(() => ''),
+        readText(file).catch(() => ''),
       ]);
       return { skills, extensions, prompts, contextFiles: text.trim() ? [{ path: file, text, scope }] : [] };
     }),

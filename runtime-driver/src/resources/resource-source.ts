@@ -1,6 +1,7 @@
 import type { ExtensionResource, ResourceSource, SessionResources } from '../internal.ts';
 import type { BuiltinSkill, RuntimeSkill, WorkspaceRef } from '../types.ts';
-import { withinTime } from './extensions.ts';
+import { withinTime } from '../extensions/within-time.ts';
+import { PATIENCE_S } from './extensions.ts';
 import type { FoundExtension } from './extensions.ts';
 import { findResources } from './resource-files.ts';
 import { arrangeSkills } from './skills.ts';
@@ -33,7 +34,7 @@ export function createResourceSource({
         .filter(({ path, sourceInfo }) => counts(sourceInfo.scope) && !disabled.includes(path))
         .map(async (extension) => {
           try {
-            return await withinTime(loadExtension(extension, false));
+            return await withinTime(loadExtension(extension, false), PATIENCE_S, 'start');
           } catch (error) {
             problems.push({ path: extension.path, message: error instanceof Error ? error.message : String(error) });
             return undefined;

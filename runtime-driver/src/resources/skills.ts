@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { SkillResource } from '../internal.ts';
+import { readText } from '../text-encoding.ts';
 import type { BuiltinSkill, ConfigurationTable, RuntimeSkill } from '../types.ts';
 import { readFrontMatter } from './front-matter.ts';
 
@@ -27,7 +28,7 @@ export async function findSkills(folder: string, kind: 'project' | 'user', depth
   const found = await Promise.all(
     inner.map(async ({ name }) => {
       const baseDir = join(folder, name);
-      const text = await readFile(join(baseDir, 'SKILL.md'), 'utf8').catch(() => undefined);
+      const text = await readText(join(baseDir, 'SKILL.md')).catch(() => undefined);
       if (text !== undefined) return [describe(baseDir, text, kind)];
       return depth > 1 ? findSkills(baseDir, kind, depth - 1) : [];
     }),

@@ -19,10 +19,22 @@ export function forkPointOf(branch: readonly SessionEntry[], options: ForkOption
     const text = entry.type === 'message' && entry.message.role === 'user' ? entry.message.text : undefined;
     return { entries: branch.slice(0, at), ...(text === undefined ? {} : { selectedText: text }) };
   }
-  // The results of an answer's calls belong to it.
-  let end = at + 1;
-  while (isToolResult(branch[end])) end++;
-  return { entries: branch.slice(0, end) };
+  return { entries: branch.slice(0, endOfAnswer(branch, at) + 1) };
+}
+
+/** The results of an answer's calls belong to it: without them it would look as if they had been cut off. */
+export function endOfAnswer(entries: readonly SessionEntry[], at: number): number {
+  let end = at;
+  let last = entries[at]?.id;
+  for (let next = at + 1; next < entries.length; next++) {
+    const entry = entries[next];
+    if (!entry || entry.parentId !== last) continue;
+    if (isToolResult(entry)) end = next;
+    else if (entry.type === 'message' || isListedMessage(entry)) break;
+    // Something else, such as another model, was chosen between two results.
+    last = entry.id;
+  }
+  return end;
 }
 
 function placeOf(branch: readonly SessionEntry[], options: ForkOptions): number {
@@ -34,8 +46,8 @@ function placeOf(branch: readonly SessionEntry[], options: ForkOptions): number 
   return (index === undefined ? places.at(-1) : places[index]) ?? -1;
 }
 
-function isToolResult(entry: SessionEntry | undefined): boolean {
-  return entry?.type === 'message' && entry.message.role === 'toolResult';
+function isToolResult(entry: SessionEntry): boolean {
+  return entry.type === 'message' && entry.message.role === 'toolResult';
 }
 
 /** "Lease (2)" for a fork of "Lease", "Lease (3)" for a fork of that. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, writeSync } from 'node:fs';
+import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, rmSync, writeSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -53,7 +53,12 @@ export class SessionFile {
     mkdirSync(dirname(path), { recursive: true });
     const file = new SessionFile(path, header);
     file.descriptor = openSync(path, 'ax', 0o600);
-    file.write(header, ...entries);
+    try {
+      file.write(header, ...entries);
+    } catch (error) {
+      file.discard();
+      throw error;
+    }
     for (const entry of entries) file.index(entry);
     return file;
   }
@@ -139,10 +144,19 @@ export class SessionFile {
     }
   }
 
+  /** For a session that could not begin. */
+  discard(): void {
+    if (this.descriptor !== undefined) closeSync(this.descriptor);
+    this.descriptor = undefined;
+    rmSync(this.path, { force: true });
+  }
+
   /** Reads what another process wrote since. Not needed, and not done, while this process is writing. */
   async refresh(): Promise<void> {
+    // One that is under way may have looked before the last line was written.
+    while (this.reading) await this.reading.catch(() => {});
     if (this.descriptor !== undefined) return;
-    this.reading ??= this.readOn().finally(() => (this.reading = undefined));
+    this.reading = this.readOn().finally(() => (this.reading = undefined));
     await this.reading;
   }
 
@@ -152,8 +166,10 @@ export class SessionFile {
       throw error;
     });
     try {
+      const known = this.size;
       const { size } = await handle.stat();
-      if (size === this.size) return;
+      // This process has written since it asked, so it knows all there is, and `size` is out of date.
+      if (this.size !== known || size === known) return;
       if (size < this.size) this.forget();
       const start = this.size;
       const bytes = Buffer.allocUnsafe(size - start);
@@ -198,13 +214,15 @@ export class SessionFile {
       this.header = line;
       this.updatedAt = line.createdAt;
     } else if (isMark(line)) {
-      if (line.type === 'leaf') this.leafId = line.target;
-      else if (line.type === 'queue') this.waiting = line.messages;
-      else this.archivedAt = line.archivedAt ?? undefined;
+      if (line.type === 'queue') this.waiting = line.messages;
+      else if (line.type === 'archive') this.archivedAt = line.archivedAt ?? undefined;
+      else if (line.target === null || this.byId.has(line.target)) this.leafId = line.target;
     } else if (line.id && !this.byId.has(line.id)) {
-      this.entries.push(line);
-      this.byId.set(line.id, line);
-      this.leafId = line.id;
+      // Behind a line that was damaged the conversation goes on: everything before it would be out of sight.
+      const entry = line.parentId === null || this.byId.has(line.parentId) ? line : { ...line, parentId: this.leafId };
+      this.entries.push(entry);
+      this.byId.set(entry.id, entry);
+      this.leafId = entry.id;
       if (line.type === 'message') this.updatedAt = line.timestamp;
       else if (line.type === 'session_info') this.title = line.title;
       else if (line.type === 'model_change') this.model = { provider: line.provider, modelId: line.modelId };

@@ -135,11 +135,11 @@ export function oneLine(text: string, limit = 200): string {
   return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
 }
 
-/** What a list of threads shows below the title: the last thing that was said. */
+/** What a list of threads shows below the title: the last thing that was said. All threads' previews are written together. */
 export function previewOf(branch: readonly SessionEntry[]): string | undefined {
   for (const entry of branch.toReversed()) {
     if (entry.type !== 'message' || entry.message.role === 'toolResult') continue;
-    const text = oneLine(entry.message.role === 'user' ? entry.message.text : textOf(entry.message));
+    const text = oneLine(entry.message.role === 'user' ? entry.message.text : textOf(entry.message), 120);
     if (text) return text;
   }
   return undefined;

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isAlive } from '../config/locked-file.ts';
 import { shellFor } from './shell.ts';
-import { decodeText } from './text-encoding.ts';
+import { toText } from '../text-encoding.ts';
 import { answer, fileProblem } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
@@ -194,7 +194,7 @@ function endOf(bytes: Buffer): Buffer {
 
 /** Without colours and other orders to a terminal. */
 function textOf(bytes: Buffer): string {
-  const text = decodeText(bytes)?.text ?? bytes.toString('utf8').replaceAll('\0', '');
+  const text = toText(bytes).replaceAll('\0', '');
   // oxlint-disable-next-line no-control-regex -- control characters are what must go
   return text.replace(/\x1b\[[\d;?]*[A-Za-z]/g, '').trimEnd();
 }

@@ -61,7 +61,7 @@ export const editTool: NativeTool = {
 };
 
 /** The changed text with the lines where it changed, or a sentence that tells the model what to do instead. */
-export function replacePassage(
+function replacePassage(
   text: string,
   oldText: string,
   newText: string,

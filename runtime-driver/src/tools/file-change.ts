@@ -14,8 +14,8 @@ import {
 import { basename, dirname, extname, join } from 'node:path';
 import { createTwoFilesPatch, OMIT_HEADERS } from 'diff';
 import { documentKinds } from './read.ts';
-import { decodeText, encodeText } from './text-encoding.ts';
-import type { TextEncoding } from './text-encoding.ts';
+import { decodeText, encodeText } from '../text-encoding.ts';
+import type { TextEncoding } from '../text-encoding.ts';
 
 export interface TextFile {
   /** With "\n" as the only line end, unless the file mixes them: then as it is. */
@@ -64,7 +64,7 @@ export function refuseDocument(path: string): void {
   if (!kind) return;
   throw new Error(
     `${path} would be ${kind}, which can't be written as plain text. Use the case tools: save_result makes a document, ` +
-      'edit_case_file changes one. If this session has no such tools, write a Markdown or text file.',
+      'edit_case_file changes one. If this session has no such tools, write a Markdown file and convert a copy of it with bash.',
   );
 }
 

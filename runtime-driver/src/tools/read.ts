@@ -1,13 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { decodeText } from './text-encoding.ts';
+import { decodeText } from '../text-encoding.ts';
 import { answer, fileProblem, resolvePath } from './tool.ts';
 import type { NativeTool, NativeToolResult } from './tool.ts';
 
 const LINE_LIMIT = 2000;
 const CHARACTER_LIMIT = 40_000;
 const LARGEST_TEXT = 50_000_000;
-const LARGEST_PICTURE = 5_000_000;
+const LARGEST_PICTURE = 30_000_000;
 
 const pictureTypes: Record<string, string> = {
   '.png': 'image/png',
@@ -96,8 +96,9 @@ function documentAdvice(path: string, kind: string): string {
   return (
     `${path} is ${kind}, which can't be read as plain text. The case tools (case_search, read_case_file, read_source) ` +
     'give its text in numbered passages that can be cited. If this session has no such tools, extract the text with bash ' +
-    '(pdftotext, textutil, soffice --headless, Python: whatever is there). A scan has no text: turn its pages into PNG ' +
-    'pictures and read those. If nothing works, say that you could not read this file.'
+    '(pdftotext, textutil, soffice --headless, Python: whatever is there). A scan has none: turn its pages into PNG ' +
+    'pictures and read those. Such copies belong into the temporary folder, not among the case files. If nothing works, ' +
+    'say that this file could not be read.'
   );
 }
 
@@ -114,11 +115,7 @@ async function readPicture(path: string, file: string, mimeType: string, size: n
 }
 
 /** A part of a text that fits into one answer, with a note of what is left and how to get it. */
-export function excerpt(
-  text: string,
-  from: { offset: number; limit: number; column: number },
-  characters: number,
-): string {
+function excerpt(text: string, from: { offset: number; limit: number; column: number }, characters: number): string {
   if (!text) return '[The file is empty.]';
   const lines = text.replaceAll('\r\n', '\n').split('\n');
   if (lines.at(-1) === '') lines.pop();

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { readdir, readlink, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, relative } from 'node:path';
-import { decodeText } from './text-encoding.ts';
+import { toText } from '../text-encoding.ts';
 import { answer, fileProblem, resolvePath } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
@@ -42,10 +42,7 @@ export const grepTool: NativeTool = {
       ignore_case?: boolean;
       context?: number;
     };
-    const folder = resolvePath(context.cwd, input.path ?? '.');
-    await stat(folder).catch((error: unknown) => {
-      throw fileProblem(error, input.path ?? folder);
-    });
+    const folder = await existingPlace(context.cwd, input.path);
     const options = [
       ...ALL_FILES,
       ...['-nH', '--null', '--no-heading', '--color=never', '--column'],
@@ -80,6 +77,14 @@ export const grepTool: NativeTool = {
   },
 };
 
+async function existingPlace(cwd: string, path = '.'): Promise<string> {
+  const place = resolvePath(cwd, path);
+  await stat(place).catch((error: unknown) => {
+    throw fileProblem(error, path);
+  });
+  return place;
+}
+
 function readMatch(line: Buffer, cwd: string): { place: string; text: string } | undefined {
   const end = line.indexOf(0);
   if (end < 0) return undefined;
@@ -94,10 +99,6 @@ function readMatch(line: Buffer, cwd: string): { place: string; text: string } |
   const to = at + SHOWN_AFTER;
   const shown = `${from > 0 ? '…' : ''}${text.slice(from, to)}${to < text.length ? '…' : ''}`;
   return { place: `${file}:${head[1]}${head[2]}`, text: shown };
-}
-
-function toText(bytes: Buffer): string {
-  return decodeText(bytes)?.text ?? bytes.toString('utf8');
 }
 
 export const findTool: NativeTool = {
@@ -119,10 +120,7 @@ export const findTool: NativeTool = {
   async execute(_id, params, signal, _onUpdate, context) {
     const { pattern: given, path } = params as { pattern: string; path?: string };
     const pattern = given.replace(/^\.\//, '').replace(/(?<=.)\/$/, '');
-    const folder = resolvePath(context.cwd, path ?? '.');
-    await stat(folder).catch((error: unknown) => {
-      throw fileProblem(error, path ?? folder);
-    });
+    const folder = await existingPlace(context.cwd, path);
     const { lines, problem } = await runRipgrep(
       ['--files', ...ALL_FILES, '--glob-case-insensitive', ...globsOf(pattern).flatMap((glob) => ['-g', glob])],
       signal,

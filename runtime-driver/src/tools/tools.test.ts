@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ExtensionContext } from '../types.ts';
 import { nativeTools } from './native-tools.ts';
-import { encodeText } from './text-encoding.ts';
+import { encodeText } from '../text-encoding.ts';
 import type { NativeToolResult } from './tool.ts';
 
 let cwd = '';
@@ -66,11 +66,13 @@ test('read: parts of a long file, a line without end, pictures, and what is no t
   put('scan.png', Buffer.from([137, 80, 78, 71]));
   expect((await run('read', { path: 'scan.png' })).pictures).toEqual([{ data: 'iVBORw==', mimeType: 'image/png' }]);
   put('contract.PDF', '%PDF');
+  put('fax.tif', 'II*');
   put('data.bin', Buffer.from([1, 0, 2]));
   put('empty.txt', '');
   expect(await text('read', { path: 'empty.txt' })).toBe('[The file is empty.]');
   for (const [path, problem] of [
-    ['contract.PDF', "contract.PDF is a PDF, which can't be read as plain text. Use the case tools"],
+    ['contract.PDF', "contract.PDF is a PDF, which can't be read as plain text. The case tools"],
+    ['fax.tif', 'Make a PNG copy with bash'],
     ['data.bin', 'data.bin is no text file'],
     ['missing.txt', 'missing.txt does not exist. Use find or ls'],
     ['.', '. is a folder. Use ls'],
@@ -101,6 +103,32 @@ test.each([
   });
   await run('write', { path: '合同.txt', content: '新\n' });
   expect(readFileSync(file).equals(encodeText(`新${lineEnd}`, encoding))).toBe(true);
+});
+
+test('a text from a Western computer, one that was cut off, and one with both kinds of line ends', async () => {
+  const letter = '“The tenant’s deposit is £500” – see § 5, José.';
+  const file = put('letter.txt', encodeText(letter, 'windows-1252'));
+  expect(await text('read', { path: 'letter.txt' })).toBe(letter);
+  await run('edit', { path: 'letter.txt', old_text: '£500', new_text: '€600' });
+  expect(readFileSync(file).equals(encodeText(letter.replace('£500', '€600'), 'windows-1252'))).toBe(true);
+  await run('edit', { path: 'letter.txt', old_text: 'José', new_text: '李某' });
+  expect(readFileSync(file, 'utf8')).toBe(letter.replace('£500', '€600').replace('José', '李某'));
+
+  const log = Buffer.concat([
+    Buffer.from('租金争议\n'),
+    encodeText('违约金\n', 'gb18030'),
+    Buffer.from('解除').subarray(0, 5),
+  ]);
+  const cut = put('log.txt', log);
+  expect(await text('read', { path: 'log.txt' })).toBe('租金争议\n违约金\n解\uFFFD');
+  await expect(run('edit', { path: 'log.txt', old_text: '租金', new_text: '' })).rejects.toThrow(
+    'which a change would destroy',
+  );
+  expect(readFileSync(cut).equals(log)).toBe(true);
+
+  const mixed = put('mixed.txt', 'one\r\ntwo\r\nthree\nfour\n');
+  await run('edit', { path: 'mixed.txt', old_text: 'one\ntwo', new_text: '1\n2' });
+  expect(readFileSync(mixed, 'utf8')).toBe('1\r\n2\r\nthree\nfour\n');
 });
 
 test('edit says what is wrong and changes nothing', async () => {
@@ -154,12 +182,14 @@ test('grep finds text in every encoding, also in hidden and ignored files', asyn
   ]);
   expect(await text('grep', { pattern: '500', path: 'search' })).toBe('search/old.txt:2: 违约金 500 元');
   expect(await text('grep', { pattern: 'none', path: 'search' })).toContain(
-    'PDF, Word and Excel files need the case tools',
+    'PDF, Word and Excel files and pictures were not searched',
   );
   expect(await text('grep', { pattern: '600', path: 'search', glob: '*.TXT', context: 1 })).toBe(
     'search/new.txt:1: 违约金 600 元',
   );
-  await expect(run('grep', { pattern: '(', path: 'search' })).rejects.toThrow('The search failed');
+  await expect(run('grep', { pattern: '(', path: 'search' })).rejects.toThrow(
+    'The pattern is no valid expression: unclosed group. To find it as it stands, set "literal".',
+  );
   expect(await text('grep', { pattern: '(', path: 'search', literal: true })).toContain('Nothing found');
 });
 
@@ -171,6 +201,14 @@ test('find and ls', async () => {
   expect(await text('find', { pattern: '*.pdf', path: 'files' })).toBe('files/Exhibit 2.PDF\nfiles/Exhibit 10.pdf');
   expect(await text('ls', { path: 'files' })).toBe('sub/\nExhibit 2.PDF  (1 bytes)\nExhibit 10.pdf  (1 bytes)');
   await expect(run('ls', { path: 'none' })).rejects.toThrow('none does not exist');
+  put('court/[2023]京01民终5号.txt', 'x');
+  put('court/证据/票据.pdf', 'x');
+  symlinkSync(join(cwd, 'files'), join(cwd, 'court/link'));
+  expect(await text('find', { pattern: '[2023]京01', path: 'court' })).toBe('court/[2023]京01民终5号.txt');
+  expect(await text('find', { pattern: '证据', path: 'court' })).toBe(
+    '[In folders of that name:]\ncourt/证据/票据.pdf',
+  );
+  expect(await text('ls', { path: 'court' })).toContain(`link/ -> ${join(cwd, 'files')}`);
 });
 
 test('bash: output, failure, time limit, stop, and nothing left behind', async () => {
@@ -189,6 +227,9 @@ test('bash: output, failure, time limit, stop, and nothing left behind', async (
   );
   await run('bash', { command: '(sleep 1; touch late) & echo done' });
   expect(performance.now() - before).toBeLessThan(900);
+  expect(await text('bash', { command: 'setsid sleep 20 & echo independent' })).toBe('independent');
+  const line = await text('bash', { command: `node -e "process.stdout.write('判'.repeat(20000) + '!')"` });
+  expect(line).toMatch(/^判+!\n\n\[Only the end of 60001 bytes/);
   const long = await text('bash', { command: 'seq 1 20000' });
   const [, path = ''] = /Everything is in ([^:]+):/.exec(long) ?? [];
   expect(long).toMatch(/19999\n20000\n\n\[Only the end of 108894 bytes/);

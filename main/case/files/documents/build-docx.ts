@@ -97,8 +97,8 @@ function tableOf({ header, rows }: Tokens.Table): Table {
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
     rows: [
-      new TableRow({ tableHeader: true, children: header.map((cell) => cellOf(cell, true)) }),
-      ...rows.map((cells) => new TableRow({ children: cells.map((cell) => cellOf(cell, false)) })),
+      new TableRow({ tableHeader: true, cantSplit: true, children: header.map((cell) => cellOf(cell, true)) }),
+      ...rows.map((cells) => new TableRow({ cantSplit: true, children: cells.map((cell) => cellOf(cell, false)) })),
     ],
   });
 }

@@ -14,6 +14,9 @@ export interface DocumentJobs {
 
 const maxJobMs = 60_000;
 const maxIdleMs = 30_000;
+/** A small file can unpack to more than the machine has. Honest ones are done long before this matters. */
+const maxGrowthBytes = 1.5e9;
+const minSuspiciousMs = 2000;
 
 /** Threads that read and write documents, each one document at a time. None of them can hold up the others for long. */
 class DocumentThreads {
@@ -31,13 +34,13 @@ class DocumentThreads {
     input: Parameters<DocumentJobs[Method]>[0],
   ): Promise<Awaited<ReturnType<DocumentJobs[Method]>>> {
     const thread = await this.take();
-    const deadline = setTimeout(() => {
-      thread.stop(new Error('材料处理超时：内容过于复杂或已损坏，请另存或拆分后重试。')).catch(console.error);
-    }, maxJobMs);
+    const guard = watch((reason) => {
+      thread.stop(new Error(reason)).catch(console.error);
+    });
     try {
       return (await thread.request(method, input)) as Awaited<ReturnType<DocumentJobs[Method]>>;
     } finally {
-      clearTimeout(deadline);
+      clearInterval(guard);
       this.giveBack(thread);
     }
   }
@@ -67,6 +70,19 @@ class DocumentThreads {
     }, maxIdleMs).unref();
     this.idle.push({ thread, end });
   }
+}
+
+/** Ends a job that takes too long or too much memory, in whatever it is doing. */
+function watch(end: (reason: string) => void): NodeJS.Timeout {
+  const start = performance.now();
+  const memory = process.memoryUsage.rss();
+  return setInterval(() => {
+    const age = performance.now() - start;
+    if (age > maxJobMs) end('材料处理超时：内容过于复杂或已损坏，请另存或拆分后重试。');
+    else if (age > minSuspiciousMs && process.memoryUsage.rss() - memory > maxGrowthBytes) {
+      end('材料展开后过大：内容异常或已损坏，请另存或拆分后重试。');
+    }
+  }, 250);
 }
 
 /** For what the user looks at and waits for, which no import may hold up. */

@@ -1,5 +1,7 @@
 import {
   configure,
+  type Entry,
+  type FileEntry,
   TextReader,
   TextWriter,
   Uint8ArrayReader,
@@ -7,28 +9,30 @@ import {
   ZipReader,
   ZipWriter,
 } from '@zip.js/zip.js';
+import { parseBody } from './docx-text.ts';
+import { descendants } from './xml.ts';
 
 configure({ useWebWorkers: false });
 
-const bodyName = 'word/document.xml';
 /** The text of the longest documents takes a few megabytes; a small file that unpacks to more than this is a trap. */
 const maxBodyBytes = 64 * 1024 * 1024;
 
 /** The part of a DOCX file that holds its text. */
 export async function readDocxBody(bytes: Uint8Array): Promise<string> {
-  return withEntries(bytes, async (entries) => readBody(entries));
+  return withEntries(bytes, async (entries) => readText(await findBody(entries)));
 }
 
 /** The same file with another text; every other part keeps its bytes. */
 export async function replaceDocxBody(bytes: Uint8Array, edit: (xml: string) => string): Promise<Uint8Array> {
   return withEntries(bytes, async (entries) => {
-    const xml = edit(await readBody(entries));
+    const body = await findBody(entries);
+    const xml = edit(await readText(body));
     const writer = new ZipWriter(new Uint8ArrayWriter());
     for (const entry of entries) {
       const { filename, lastModDate, uncompressedSize, compressionMethod, signature } = entry;
       if (entry.directory) {
         await writer.add(filename, undefined, { directory: true, lastModDate });
-      } else if (filename === bodyName) {
+      } else if (entry === body) {
         await writer.add(filename, new TextReader(xml), { lastModDate, dataDescriptor: false });
       } else {
         const packed = new Uint8ArrayReader(await entry.getData(new Uint8ArrayWriter(), { passThrough: true }));
@@ -40,16 +44,30 @@ export async function replaceDocxBody(bytes: Uint8Array, edit: (xml: string) => 
   });
 }
 
-type Entries = Awaited<ReturnType<ZipReader<unknown>['getEntries']>>;
+async function findBody(entries: readonly Entry[]): Promise<FileEntry> {
+  const isFile = (entry: Entry): entry is FileEntry => !entry.directory;
+  const find = (name: string) => entries.filter(isFile).find(({ filename }) => filename === name);
+  const usual = find('word/document.xml');
+  if (usual) return usual;
+  // Documents that several people wrote at once in a browser come with another name for it, which the package tells.
+  const relations = find('_rels/.rels');
+  const elements = relations ? [...descendants(parseBody(await readText(relations)))] : [];
+  const main = elements.find(({ attributes }) => attributes['Type']?.endsWith('/officeDocument'));
+  const target = main?.attributes['Target']?.replace(/^\//, '');
+  const body = target && find(target);
+  if (!body) throw new Error('DOCX 正文不存在');
+  return body;
+}
 
-async function readBody(entries: Entries): Promise<string> {
-  const entry = entries.find(({ filename }) => filename === bodyName);
-  if (!entry || entry.directory) throw new Error('DOCX 正文不存在');
+async function readText(entry: FileEntry): Promise<string> {
   if (entry.uncompressedSize > maxBodyBytes) throw new Error('DOCX 正文过大，请拆分后导入。');
   return entry.getData(new TextWriter(), { checkSignature: true }).catch(refuseDamaged);
 }
 
-async function withEntries<Result>(bytes: Uint8Array, work: (entries: Entries) => Promise<Result>): Promise<Result> {
+async function withEntries<Result>(
+  bytes: Uint8Array,
+  work: (entries: readonly Entry[]) => Promise<Result>,
+): Promise<Result> {
   const isOldOrLocked = bytes[0] === 0xd0 && bytes[1] === 0xcf && bytes[2] === 0x11 && bytes[3] === 0xe0;
   if (isOldOrLocked) throw new Error('文件设有密码或为旧版 DOC 格式，请在 Word/WPS 中另存为不加密的 DOCX。');
   const reader = new ZipReader(new Uint8ArrayReader(bytes));

@@ -10,6 +10,15 @@ export function isWord(element: XmlElement, name: string): boolean {
   return element.name === name && wordNamespaces.has(element.uri);
 }
 
+/** The text part of a document, which may have been made by anyone. */
+export function parseBody(xml: string): XmlElement {
+  try {
+    return parseXml(xml);
+  } catch (cause) {
+    throw new Error('DOCX 正文结构异常，请用 Word/WPS 打开并另存后重试。', { cause });
+  }
+}
+
 /** Ticked and empty boxes are characters of a symbol font, by font and code. */
 const boxes: Readonly<Record<string, string>> = {
   'Wingdings 6F': '☐',
@@ -43,7 +52,7 @@ export function paragraphs(xml: string): string[] {
       textBoxes.forEach(readBlocks);
     }
   };
-  readBlocks(parseXml(xml));
+  readBlocks(parseBody(xml));
   return found;
 }
 

@@ -1,4 +1,4 @@
-import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
+import { TextReader, TextWriter, Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from '@zip.js/zip.js';
 import { expect, test } from 'vitest';
 import { buildDocx } from './build-docx.ts';
 import { readDocxBody } from './docx-package.ts';
@@ -50,8 +50,8 @@ test.each([
 
 test('A document that would expand into others or is nested without end is refused', () => {
   const bomb = `<!DOCTYPE d [<!ENTITY a "ha"><!ENTITY b "&a;&a;">]>${body(p(run('&b;'))).slice(21)}`;
-  expect(() => paragraphs(bomb)).toThrow('entity');
-  expect(() => paragraphs(body('<w:p>'.repeat(20_000)))).toThrow('nested');
+  expect(() => paragraphs(bomb)).toThrow('DOCX 正文结构异常');
+  expect(() => paragraphs(body('<w:p>'.repeat(20_000)))).toThrow('DOCX 正文结构异常');
 });
 
 const bold = '<w:rPr><w:b/></w:rPr>';
@@ -109,6 +109,16 @@ test('A result becomes a Word document whose text can be read, edited and read a
   );
   const [before, after] = await Promise.all([bytes, patched].map(otherParts));
   expect(after).toEqual(before);
+});
+
+test('The text is found under whatever name the package gives it', async () => {
+  const writer = new ZipWriter(new Uint8ArrayWriter());
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument';
+  const relations = `<Relationships><Relationship Id="r1" Type="${type}" Target="/word/document2.xml"/></Relationships>`;
+  await writer.add('_rels/.rels', new TextReader(relations));
+  await writer.add('word/document2.xml', new TextReader(body(p(run('甲方')))));
+  const patched = await patchDocx(await writer.close(), '甲方', '乙方');
+  expect(paragraphs(await readDocxBody(patched))).toEqual(['乙方']);
 });
 
 async function otherParts(bytes: Uint8Array): Promise<unknown[]> {

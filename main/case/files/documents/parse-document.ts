@@ -3,7 +3,7 @@ import { anchors } from '../../../threads/workspace-paths.ts';
 import { formatOf } from '../file-identity.ts';
 import type { ParseResult } from '../matter-store.ts';
 import { documentThreads } from './document-threads.ts';
-import type { Block } from './read-blocks.ts';
+import { type Block, refuseTooMuch } from './read-blocks.ts';
 
 /** Gives the text of a picture, in Base64. */
 export type Recognise = (image: string, mimeType: 'image/png' | 'image/jpeg') => Promise<string>;
@@ -48,6 +48,7 @@ async function recognisePicture(file: string, format: string, recognise: Recogni
 
 function readyWith(documentId: string, blocks: Block[]): ParseResult {
   if (blocks.length === 0) throw new Error('材料中未提取到文字，请检查文件。');
+  refuseTooMuch(blocks);
   return { status: 'ready', anchors: anchors(documentId, blocks) };
 }
 

@@ -1,6 +1,6 @@
-import { isWord } from './docx-text.ts';
+import { isWord, parseBody } from './docx-text.ts';
 import { replaceDocxBody } from './docx-package.ts';
-import { descendants, parseXml, type XmlElement } from './xml.ts';
+import { descendants, type XmlElement } from './xml.ts';
 
 /** A passage that touches one of these can't be replaced without harm to what the element stands for. */
 const fragile = new Set(
@@ -15,7 +15,7 @@ export async function patchDocx(bytes: Uint8Array, quote: string, replacement: s
 }
 
 export function replaceQuote(xml: string, quote: string, replacement: string): string {
-  const places = [...descendants(parseXml(xml))]
+  const places = [...descendants(parseBody(xml))]
     .filter((element) => isWord(element, 'p'))
     .map((paragraph) => {
       const texts = [...descendants(paragraph)].filter((element) => isWord(element, 't'));

@@ -26,11 +26,15 @@ const minPageCharacters = 15;
 /** What a stored document says, as far as it can be read without recognising pictures. */
 export async function readBlocks(file: string): Promise<ReadBlocks> {
   const read = await readFormat(file);
-  const characters = read.blocks.reduce((sum, { text }) => sum + text.length, 0);
-  if (characters > maxCharacters || read.blocks.length > maxBlocks) {
+  refuseTooMuch(read.blocks);
+  return read;
+}
+
+export function refuseTooMuch(blocks: readonly Block[]): void {
+  const characters = blocks.reduce((sum, { text }) => sum + text.length, 0);
+  if (characters > maxCharacters || blocks.length > maxBlocks) {
     throw new Error('材料文字超过首版处理上限，请拆分后导入。');
   }
-  return read;
 }
 
 async function readFormat(file: string): Promise<ReadBlocks> {

@@ -8,12 +8,12 @@ import type {
   RestorePreview,
   RestoreResult,
 } from '../../../../common/case.ts';
-import { readJsonWithBackup } from '../../../store/atomic-json.ts';
 import { now } from '../../../threads/workspace-paths.ts';
 import { exists } from '../file-identity.ts';
-import { JsonFileCache } from '../json-file-cache.ts';
+import { JsonFileCache, readLatestJson } from '../json-file-cache.ts';
 import type { MatterStore, ReportMatter } from '../matter-store.ts';
-import { encodeRecord } from '../record-encoding.ts';
+import { currentVersion, filesByPath } from '../registered-files.ts';
+import { encodeRecord, parseRecord } from '../record-encoding.ts';
 import type { FileManifestEntry, GitCheckpointInput } from './checkpoints.ts';
 import { branch } from './git-objects.ts';
 import { publishPrivateGitHead, storePrivateGitVersions, writePrivateGitCheckpoint } from './git-worker.ts';
@@ -57,7 +57,7 @@ export class FileVersionHistory {
 
   async load(id: string): Promise<FileHistoryState> {
     return this.states.read(this.path(id), async () => {
-      const { value, corrupted } = await readJsonWithBackup(this.path(id));
+      const { value, corrupted } = await readLatestJson(this.path(id), parseRecord);
       if (value !== undefined) return checkedState(value);
       if (corrupted) throw new Error('文件历史损坏，原件仍保留，请保留案件数据并联系支持。');
       // A new trail over an old history would tell a false story.
@@ -69,7 +69,7 @@ export class FileVersionHistory {
   }
 
   async save(id: string, state: FileHistoryState): Promise<void> {
-    await this.states.write(this.path(id), state, Buffer.concat([encodeRecord(state), Buffer.from('\n')]));
+    await this.states.write(this.path(id), state, [...(await encodeRecord(state)), Buffer.from('\n')]);
   }
 
   /** Saves what `change` makes of the state, and gives it back. */
@@ -194,10 +194,13 @@ export class FileVersionHistory {
 
   private async currentFiles(matter: Matter, state: FileHistoryState): Promise<GitCheckpointInput['entries']> {
     const earlier = new Map(state.manifest.map((entry) => [entry.fileId, entry]));
+    const documents = new Map(matter.documents.map((document) => [document.id, document]));
+    const places = filesByPath(matter.files);
     const entries: GitCheckpointInput['entries'] = [];
     for (const file of matter.files ?? []) {
-      const entry = manifestEntry(file);
-      const document = entry && matter.documents.find(({ id }) => id === entry.versionId);
+      const isPlaced = file.relativePath === undefined || places.get(file.relativePath) === file;
+      const entry = manifestEntry(file, Boolean(file.missing) || !isPlaced);
+      const document = entry && documents.get(entry.versionId);
       if (!entry || !document) continue;
       const source = this.store.originalPath(matter.id, document);
       const known = earlier.get(file.id);
@@ -211,15 +214,15 @@ export class FileVersionHistory {
   }
 }
 
-function manifestEntry(file: CaseFile): FileManifestEntry | undefined {
-  const version = file.versions.find(({ id }) => id === file.currentVersionId);
+function manifestEntry(file: CaseFile, missing: boolean): FileManifestEntry | undefined {
+  const version = currentVersion(file);
   if (!version) return undefined;
   return {
     fileId: file.id,
     versionId: version.id,
     hash: version.hash,
     ...(file.relativePath !== undefined && { path: file.relativePath }),
-    ...(file.missing && { missing: true }),
+    ...(missing && { missing }),
   };
 }
 

@@ -13,6 +13,7 @@ import {
   present,
   validateRelative,
 } from '../folder-entries.ts';
+import { currentVersion } from '../registered-files.ts';
 import { systemActor } from '../system-actor.ts';
 import { publishWorkingVersion } from '../working-copies.ts';
 import type { FileVersionHistory } from './file-version-history.ts';
@@ -141,7 +142,7 @@ async function planMoves(
     const conflict = await destinationConflict(root, fromPath, toPath);
     if (conflict) throw new Error(`${file.name}：${conflict}`);
     const source = await present(root, fromPath);
-    const version = file.versions.find(({ id }) => id === file.currentVersionId);
+    const version = currentVersion(file);
     if (!source || source.hash !== version?.hash) throw new Error(`${file.name} 已被外部修改，请刷新后重试`);
     const id = randomUUID();
     moves.push({

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { rmdir } from 'node:fs/promises';
+import { lstat, readdir, rmdir, unlink } from 'node:fs/promises';
+import { join } from 'node:path';
 import type {
   CaseFile,
   FileRef,
@@ -9,9 +10,10 @@ import type {
   RestorePreview,
   RestoreResult,
 } from '../../../../common/case.ts';
+import { hasCode } from '../../../store/has-code.ts';
 import { resolveExistingWorkspacePath } from '../../../threads/workspace-paths.ts';
-import { hasCode } from '../file-identity.ts';
-import { destinationConflict, errorText, present } from '../folder-entries.ts';
+
+import { destinationConflict, errorText, present, sourceMissing } from '../folder-entries.ts';
 import type { FileVersionHistory } from './file-version-history.ts';
 import type { FileHistoryState } from './history-state.ts';
 import { changeTask } from './history-state.ts';
@@ -79,7 +81,7 @@ export async function previewFile(history: FileVersionHistory, id: string, ref: 
   if (!file || path === undefined || !file.versions.some((version) => version.id === ref.versionId)) {
     throw new Error('无法恢复：文件版本不属于当前项目');
   }
-  const working = await present(root, path);
+  const working = file.missing ? undefined : await present(root, path);
   const conflict = working ? {} : { conflict: '当前工作文件不存在，请先恢复其位置' };
   const item = {
     fileId: file.id,
@@ -107,7 +109,7 @@ export async function previewUndo(history: FileVersionHistory, id: string, taskI
   for (const journey of journeysOf(task)) {
     const file = findFile(matter, journey.fileId);
     const blocked = journeyConflict(journey, file, state, taskId);
-    const conflict = blocked ?? (await destinationConflict(root, journey.to, journey.from).catch(errorText));
+    const conflict = blocked ?? (await moveConflict(root, file, journey));
     items.push({
       fileId: journey.fileId,
       name: file?.name ?? journey.to,
@@ -123,6 +125,15 @@ export async function previewUndo(history: FileVersionHistory, id: string, taskI
   if (items.length === 0) throw new Error('此任务没有已完成的文件移动可撤销');
   const preview = newPreview('task', `撤销整理：${task.title}`, items);
   return history.plans.store({ matterId: id, preview, taskId, expected });
+}
+
+/** Another file may lie where a deleted one was. */
+async function moveConflict(
+  root: string,
+  file: CaseFile | undefined,
+  { from, to }: Journey,
+): Promise<string | undefined> {
+  return file?.missing ? sourceMissing : destinationConflict(root, to, from).catch(errorText);
 }
 
 /** All that a task did to one file, from where it lay first to where the task left it. */
@@ -218,10 +229,21 @@ export async function apply(
 async function removeEmptyFolders(root: string, folders: readonly string[]): Promise<void> {
   for (const folder of folders.toReversed()) {
     try {
-      await rmdir(await resolveExistingWorkspacePath(root, folder));
+      const path = await resolveExistingWorkspacePath(root, folder);
+      await removeLeftNames(path);
+      await rmdir(path);
     } catch (error) {
       if (!hasCode(error, 'ENOENT', 'ENOTEMPTY', 'EEXIST')) return;
     }
+  }
+}
+
+/** What moves leave behind are second names of files that lie elsewhere now. A last name is never removed. */
+async function removeLeftNames(folder: string): Promise<void> {
+  const names = await readdir(folder);
+  if (!names.every((name) => /^\.corvelane-.+\.move$/.test(name))) return;
+  for (const path of names.map((name) => join(folder, name))) {
+    if ((await lstat(path)).nlink > 1) await unlink(path);
   }
 }
 

@@ -22,12 +22,12 @@ export interface OpenCase {
   folder: string;
   /** What the windows were told, in order. */
   published: Matter[];
-  write(path: string, contents: string | Uint8Array): Promise<void>;
-  read(path: string): Promise<string>;
+  write: (path: string, contents: string | Uint8Array) => Promise<void>;
+  read: (path: string) => Promise<string>;
   /** The registered file at a path of the case folder. */
-  file(path: string): Promise<CaseFile>;
+  file: (path: string) => Promise<CaseFile>;
   /** The same case after a start of the program. */
-  reopen(): Promise<OpenCase>;
+  reopen: () => Promise<OpenCase>;
 }
 
 export async function openCase(graph?: CaseGraph): Promise<OpenCase> {

@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { readFile } from 'node:fs/promises';
 
 /** Case folders hold texts from many years and systems: what was read in one encoding is written back in it. */
 export type TextEncoding = 'utf-8' | 'utf-8-bom' | 'utf-16le' | 'utf-16be' | 'gb18030' | 'windows-1252';
@@ -29,10 +30,21 @@ export function decodeText(bytes: Uint8Array): DecodedText | undefined {
   };
 }
 
+/** For files that people write for us, in whatever editor they have. Rejects when there is none. */
+export async function readText(path: string): Promise<string> {
+  return toText(await readFile(path));
+}
+
+export function toText(bytes: Buffer): string {
+  return decodeText(bytes)?.text ?? bytes.toString('utf8');
+}
+
 function guess(bytes: Uint8Array): DecodedText | undefined {
   const text = decode(bytes, 'utf-8');
   if (isUtf8(bytes)) return { text, encoding: 'utf-8' };
-  if (count(text, /\uFFFD/g) * 10 < count(text, /[^\0-\x7f\uFFFD]/g)) return { text, encoding: 'utf-8', damaged: true };
+  // Chinese in the old encoding often passes for Greek or Armenian, so these letters prove nothing.
+  if (count(text, /\uFFFD/g) <= count(text, /[^\0-\x7f\u0100-\u07ff\uFFFD]/g))
+    return { text, encoding: 'utf-8', damaged: true };
   if (isMostlyPairs(bytes)) {
     const chinese = decode(bytes, 'gb18030');
     return { text: chinese, encoding: 'gb18030', ...(chinese.includes('\uFFFD') ? { damaged: true } : {}) };

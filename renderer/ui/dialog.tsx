@@ -1,24 +1,32 @@
-import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
-import { getFocusableElements, trapDialogFocus } from '../ui/dialog-focus.tsx';
+import { getFocusableElements, returnFocus, trapDialogFocus } from './dialog-focus.tsx';
 
-interface SettingsDialogProps {
+interface DialogProps {
   title: string;
-  description: string;
+  description?: string | undefined;
+  /** An alert asks before something that cannot be taken back. */
+  role?: 'dialog' | 'alertdialog';
+  className?: string;
   /** Escape anywhere in the dialog. */
   onEscape?: () => void;
-  /** The buttons, which stay in view. */
+  /** The buttons at its end. */
   actions: ReactNode;
-  children: ReactNode;
+  children?: ReactNode;
 }
 
-/** A modal dialog over the settings. The focus begins in its first field and ends where it came from. */
-export function SettingsDialog({ title, description, onEscape, actions, children }: SettingsDialogProps) {
+/** A modal dialog over the page. The focus begins in its first control and ends where it came from. */
+export function Dialog(props: DialogProps) {
+  const { title, description, role = 'dialog', className = '', onEscape, actions, children } = props;
   const dialog = useRef<HTMLElement>(null);
   const lastFocused = useRef<HTMLElement>(undefined);
-  const [opener] = useState(() => document.activeElement);
-  const titleId = useId();
+  const id = useId();
 
+  // First, before the focus moves. A menu that opened the dialog has given the focus back by now.
+  useEffect(() => {
+    const opener = document.activeElement;
+    return () => returnFocus(opener);
+  }, []);
   // After every drawing: a control that has been disabled while a request runs takes the focus with it.
   useEffect(() => {
     const element = dialog.current;
@@ -27,12 +35,6 @@ export function SettingsDialog({ title, description, onEscape, actions, children
     const place = isUsable(lastFocused.current) ? lastFocused.current : getFocusableElements(element)[0];
     (place ?? element).focus();
   });
-  useEffect(
-    () => () => {
-      if (opener instanceof HTMLElement) opener.focus();
-    },
-    [opener],
-  );
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     // An input method uses the same keys to choose characters.
@@ -47,21 +49,22 @@ export function SettingsDialog({ title, description, onEscape, actions, children
     <div className="scrim">
       <section
         ref={dialog}
-        className="dialog settings-dialog"
-        role="dialog"
+        className={`dialog ${className}`}
+        role={role}
         aria-modal="true"
-        aria-labelledby={titleId}
+        aria-labelledby={`${id}title`}
+        aria-describedby={description && `${id}description`}
         tabIndex={-1}
         onKeyDown={handleKey}
         onFocus={(event) => {
           if (event.target !== event.currentTarget) lastFocused.current = event.target;
         }}
       >
-        <header>
-          <h2 className="dialog-title" id={titleId}>
+        <header className="dialog-heading">
+          <h2 className="dialog-title" id={`${id}title`}>
             {title}
           </h2>
-          <p>{description}</p>
+          {description && <p id={`${id}description`}>{description}</p>}
         </header>
         {children}
         <footer className="dialog-actions">{actions}</footer>

@@ -1,0 +1,75 @@
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { startRealStore } from '../main/store/testing/real-store.ts';
+import type { StoredMessage } from '../runtime-driver/src/sessions/entries.ts';
+import { SessionFile } from '../runtime-driver/src/sessions/session-file.ts';
+import { startApp } from '../tests/support/app.ts';
+
+const ROWS = 3000;
+
+export interface LongThread {
+  /** The only window of the built program. */
+  page: Page;
+  /** The ids of a thread of 3,000 rows and of a short one. */
+  long: string;
+  short: string;
+  end: () => Promise<void>;
+}
+
+/** The program with a thread that a lawyer has worked in for months. One of its messages is long, as in most threads. */
+export async function openLongThread(): Promise<LongThread> {
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-bench-'));
+  const project = join(folder, 'case');
+  await mkdir(project);
+  const { driver } = startRealStore(folder);
+  const workspace = (await driver.syncWorkspace(project)).workspace;
+  const { ref: short } = await driver.createSession(workspace, { title: 'Short' });
+  const { ref: long } = await driver.createSession(workspace, { title: 'Long' });
+  for (const [ref, rows] of [
+    [short, 8],
+    [long, ROWS],
+  ] as const) {
+    const file = await SessionFile.open((await driver.getSessionFilePath(ref)) ?? '');
+    for (let turn = 0; turn < rows / 4; turn++) {
+      for (const message of turnOf(turn)) file.append({ type: 'message', message });
+    }
+    file.release();
+  }
+  await driver.close();
+
+  const app = await startApp({ userDataDir: folder, home: join(folder, 'home'), workspaces: [project] });
+  const page = await app.page();
+  await page.waitForSelector(`[data-session-id="${long.sessionId}"]`);
+  return {
+    page,
+    long: long.sessionId,
+    short: short.sessionId,
+    end: async () => {
+      await app.stop();
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+const ANSWERS = [
+  '**Not on this notice.** The two breaches follow different rules.\n\n- Repair the door now.\n- Keep the invoice.',
+  'Accepting later rent, knowing of the arrears, waives the right to forfeit for them. A fresh notice stays open.',
+  '| Breach | Required |\n|---|---|\n| Rent | Fourteen days |\n| Fire door | A notice that names it |\n\nSo it fails.',
+];
+
+/** Four rows: a question, a tool's work and two messages of the agent. */
+function turnOf(turn: number): StoredMessage[] {
+  const model = { provider: 'bench', modelId: 'bench' };
+  const callId = `call-${turn}`;
+  const call = { type: 'toolCall' as const, id: callId, name: 'read', arguments: '{"path":"lease.txt"}' };
+  const output = { content: [{ type: 'text' as const, text: 'The tenant pays on the first day. '.repeat(20) }] };
+  const answer = `${ANSWERS[turn % 3]}${turn === 1 ? ' And so on.'.repeat(200) : ''}\n\nEnd of turn ${turn}.`;
+  return [
+    { role: 'user', text: `Question ${turn}: can the landlord forfeit?` },
+    { role: 'assistant', ...model, stopReason: 'toolUse', content: [{ type: 'text', text: 'I look it up.' }, call] },
+    { role: 'toolResult', callId, toolName: 'read', isError: false, output },
+    { role: 'assistant', ...model, stopReason: 'stop', content: [{ type: 'text', text: answer }] },
+  ];
+}

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { plainPreview } from './plain-preview.ts';
+
+test.each([
+  ['**解除很可能不成立**，违约金可以请求调减。', '解除很可能不成立，违约金可以请求调减。'],
+  ['## 一、基本案情\n\n1. `合同` 已签\n- *甲方* 未付款', '一、基本案情 1. 合同 已签 甲方 未付款'],
+  ['| 项 | 金额 |\n| --- | ---: |\n| 租金 | 51万 |', '项 金额 租金 51万'],
+  ['已付清 [[0f3e1a52-7b1c-4f0e-9d2a-5b6c7d8e9f01-3]]，见[合同](文书/合同.md)。', '已付清，见合同。'],
+  ['5 * 3 * 2 = 30, rent_2024_final.xlsx', '5 * 3 * 2 = 30, rent_2024_final.xlsx'],
+  ['请核对。\n\n<corvelane_case_context>\n{"files":[]}\n</corvelane_case_context>', '请核对。'],
+  ['---\n> Quoted\n```ts\ncode\n```', 'Quoted code'],
+])('%j reads %j', (message, plain) => {
+  expect(plainPreview(message)).toBe(plain);
+});
