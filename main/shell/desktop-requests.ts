@@ -181,7 +181,8 @@ function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
 
     async pickComposerAttachments(window) {
       const parent = resolveDialogWindow(desktop, window);
-      const paths = await withNativeDialog(() => shell.chooseFiles({ title: 'Attach files', parent, multiple: true }));
+      const title = store.state.language === 'zh-CN' ? '附加文件' : 'Attach files';
+      const paths = await withNativeDialog(() => shell.chooseFiles({ title, parent, multiple: true }));
       if (paths.length === 0) return stateForWindow(desktop, parent);
       const attachments = await Promise.all(paths.map(readComposerAttachment));
       return queued(parent, () => store.addComposerAttachments(attachments));

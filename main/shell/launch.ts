@@ -52,8 +52,11 @@ export function launchShell(): Launch {
 }
 
 function initialLanguage(): AppLanguage {
-  const wanted = process.env['CORVELANE_LANGUAGE'];
-  return isAppLanguage(wanted) ? wanted : resolveAppLanguage(Intl.DateTimeFormat().resolvedOptions().locale);
+  const { CORVELANE_LANGUAGE: wanted, LC_MESSAGES, LANG } = process.env;
+  if (isAppLanguage(wanted)) return wanted;
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  // An empty LC_ALL, which says nothing, hides the others from Node.
+  return resolveAppLanguage(locale === 'und' ? LC_MESSAGES || LANG || locale : locale);
 }
 
 function defaultUserDataDir(): string {

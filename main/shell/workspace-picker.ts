@@ -18,7 +18,8 @@ export async function stateForWindow(desktop: Desktop, window: ShellWindow | und
 
 function pickWorkspacePathViaDialog(desktop: Desktop, window: ShellWindow | undefined): Promise<string | undefined> {
   const parent = resolveDialogWindow(desktop, window);
-  return withNativeDialog(() => desktop.shell.chooseFolder({ title: 'Open workspace folder', parent }));
+  const title = desktop.store.state.language === 'zh-CN' ? '打开案件文件夹' : 'Open workspace folder';
+  return withNativeDialog(() => desktop.shell.chooseFolder({ title, parent }));
 }
 
 /** The dialog stays outside the queue: while the user looks for a folder, the other windows go on working. */

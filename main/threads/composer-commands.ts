@@ -6,7 +6,7 @@ import { isManagedMode, managedModelsError } from '../store/managed-mode.ts';
 import { previewFromTranscript, replaceSessionRecord } from '../store/session-records.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { makeActivityItem } from '../store/timeline.ts';
-import { composerContentsOf, EMPTY_COMPOSER, giveBack, replaceComposerContents } from './composer-drafts.ts';
+import { composerContentsOf, giveBack, replaceComposerContents } from './composer-drafts.ts';
 import {
   type ComposerCommand,
   incompleteComposerCommandMessage,
@@ -76,18 +76,23 @@ async function startCompaction(
       }),
     )
     .catch((error: unknown) => giveBack(store, session, typed, error));
-  await replaceComposerContents(store, session, EMPTY_COMPOSER, 'command');
+  await clearCommand(store, session);
   return store.emit();
 }
 
 /** Ends a command that was typed: the composer is empty again, and the timeline tells what happened. */
+/** Only the command's own text goes: files that were attached meanwhile belong to the next message. */
+function clearCommand(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  return replaceComposerContents(store, session, { ...composerContentsOf(store, session), draft: '' }, 'command');
+}
+
 async function finishComposerCommand(
   store: DesktopAppStore,
   session: SessionRef,
   label: string,
   options: { title?: string | undefined } = {},
 ): Promise<DesktopAppState> {
-  await replaceComposerContents(store, session, EMPTY_COMPOSER, 'command');
+  await clearCommand(store, session);
   return finishInTimeline(store, session, label, options);
 }
 

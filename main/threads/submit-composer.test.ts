@@ -270,7 +270,14 @@ test.each([
   await store.addComposerAttachments([contract]);
   const state = await store.setSessionModel(session, 'openai', 'gpt');
   expect(state.composerDraft).toBe(left);
-  expect(state.composerAttachments).toHaveLength(left ? 1 : 0);
+  expect(state.composerAttachments).toHaveLength(1);
   expect(driver.session(session).config).toEqual({ provider: 'openai', modelId: 'gpt' });
   expect(store.findSessionRecord(session)?.config).toEqual({ provider: 'openai', modelId: 'gpt' });
+});
+
+test('a command takes its own text away, not the files that wait for the next message', async () => {
+  const { store } = await openStore();
+  await store.addComposerAttachments([contract]);
+  const state = await store.submitComposer('/status');
+  expect([state.composerDraft, state.composerAttachments.length]).toEqual(['', 1]);
 });

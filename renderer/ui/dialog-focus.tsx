@@ -20,7 +20,9 @@ export function trapDialogFocus(
     return;
   }
   const [end, otherEnd] = event.shiftKey ? [first, last] : [last, first];
-  if (document.activeElement !== end) return;
+  // The dialog itself may hold the focus; what lies before it is the page behind.
+  const isBeforeFirst = event.shiftKey && document.activeElement === dialog;
+  if (document.activeElement !== end && !isBeforeFirst) return;
   event.preventDefault();
   otherEnd.focus();
 }

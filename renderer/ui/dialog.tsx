@@ -27,13 +27,15 @@ export function Dialog(props: DialogProps) {
     const opener = document.activeElement;
     return () => returnFocus(opener);
   }, []);
-  // After every drawing: a control that has been disabled while a request runs takes the focus with it.
+  // After every drawing: a control that is disabled while a request runs loses the focus. The dialog itself holds it
+  // until the control can be used again.
   useEffect(() => {
     const element = dialog.current;
     const focused = document.activeElement;
     if (!element || (element !== focused && element.contains(focused) && isUsable(focused))) return;
-    const place = isUsable(lastFocused.current) ? lastFocused.current : getFocusableElements(element)[0];
-    (place ?? element).focus();
+    const last = lastFocused.current;
+    if (last?.isConnected) (isUsable(last) ? last : element).focus();
+    else (getFocusableElements(element)[0] ?? element).focus();
   });
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {

@@ -205,6 +205,10 @@ test('messages typed while the agent works', async () => {
   ]);
   const runs = new Set(events.flatMap((event) => (event.type === 'runCompleted' ? [event.runId] : [])));
   expect(runs.size).toBe(3);
+  // The time that a message waited is no part of the work on it, neither live nor after a restart.
+  const told = events.flatMap((event) => (event.type === 'queuedMessageStarted' ? [event.message] : []));
+  const kept = new Map((await driver.getTranscript(ref)).map((item) => ['id' in item ? item.id : '', item.createdAt]));
+  expect(told.map(({ createdAt }) => createdAt)).toEqual(told.map(({ id }) => kept.get(id)));
 });
 
 test('a stopped run leaves the queue to the user, and a message handed over too late still goes out', async () => {

@@ -457,9 +457,11 @@ export class ThreadSession {
 
   private deliver(message: StoredQueuedMessage): void {
     const { id, text, attachments } = message;
-    this.file.append({ type: 'message', message: { role: 'user', text, ...(attachments ? { attachments } : {}) } }, id);
+    const said = { role: 'user', text, ...(attachments ? { attachments } : {}) } as const;
+    // From here on the message is as old as its delivery: what it waited is no part of the work on it.
+    const { timestamp: createdAt } = this.file.append({ type: 'message', message: said }, id);
     this.file.mark({ type: 'queue', messages: this.file.queue });
-    const { createdAt, attachments: shown } = this.toQueuedMessage(message);
+    const { attachments: shown } = this.toQueuedMessage(message);
     this.emit({
       type: 'queuedMessageStarted',
       message: { id, text, createdAt, ...(shown ? { attachments: shown } : {}) },

@@ -114,7 +114,7 @@ async function replaceQuote(
 }
 
 /** Everything but the quotation keeps its bytes, the mark at the beginning of some files among them. */
-export function replaceInText(bytes: Uint8Array, quote: string, replacement: string): Uint8Array {
+function replaceInText(bytes: Uint8Array, quote: string, replacement: string): Uint8Array {
   const text = decodeText(bytes);
   const start = text.indexOf(quote);
   if (start < 0 || text.includes(quote, start + 1)) throw new Error('选中文字不唯一或已经变化，请重新选择');

@@ -80,7 +80,10 @@ export function observationOf({ size, mtimeMs, ctimeMs }: Stats): NonNullable<Ca
   return { size, mtimeMs, ctimeMs };
 }
 
-/** What file systems answer that know no hard links, or none between these two places. */
+/**
+ * What file systems answer that know no hard links, or none between these two places. `EISDIR` is how Node names the
+ * answer of Windows for a memory stick; between files it means nothing else.
+ */
 export function refusesLinks(error: unknown): boolean {
-  return hasCode(error, 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EXDEV');
+  return hasCode(error, 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EXDEV', 'EISDIR');
 }

@@ -10,7 +10,7 @@ export interface RecordContext {
   origin?: string;
 }
 
-export interface Checkpoint extends RecordContext {
+interface Checkpoint extends RecordContext {
   at: string;
   oid: string;
   files: readonly FileManifestEntry[];
