@@ -9,6 +9,8 @@ export interface BuildSettings {
   serviceUrl: string;
   /** Words by which Windows shortcuts of earlier releases are known. */
   oldShortcutPhrases: readonly string[];
+  /** How the git branches of earlier releases begin, for example `old-name/`. */
+  oldBranchPrefixes: readonly string[];
 }
 
 /** What whoever makes a build decides: the version and the `corvelane` section of package.json. */
@@ -18,6 +20,11 @@ export function readBuildSettings(): BuildSettings {
     version: string;
     corvelane?: Partial<Omit<BuildSettings, 'version'>>;
   };
-  const defaults = { packaged: false, serviceUrl: '', oldShortcutPhrases: ['conversation-first agent workspace'] };
+  const defaults = {
+    packaged: false,
+    serviceUrl: '',
+    oldShortcutPhrases: ['conversation-first agent workspace'],
+    oldBranchPrefixes: [],
+  };
   return { ...defaults, ...corvelane, version };
 }

@@ -54,7 +54,8 @@ export function launchShell(): Launch {
 function initialLanguage(): AppLanguage {
   const { CORVELANE_LANGUAGE: wanted, LC_MESSAGES, LANG } = process.env;
   if (isAppLanguage(wanted)) return wanted;
-  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  // The browser waits for this, and every other way to the system's language takes ten times as long.
+  const { locale } = new Intl.PluralRules().resolvedOptions();
   // An empty LC_ALL, which says nothing, hides the others from Node.
   return resolveAppLanguage(locale === 'und' ? LC_MESSAGES || LANG || locale : locale);
 }

@@ -4,7 +4,7 @@ import type { ServiceMakers, UpdateCheckerOptions } from './services.ts';
 import { startServices, testUpdateOrigin } from './start-services.ts';
 import { openDesktop } from './testing/open-desktop.ts';
 
-const build = { version: '1.2.3', packaged: true, serviceUrl: '', oldShortcutPhrases: [] };
+const build = { version: '1.2.3', packaged: true, serviceUrl: '', oldShortcutPhrases: [], oldBranchPrefixes: [] };
 const idle: UpdateState = {
   status: 'idle',
   currentVersion: '1.2.3',

@@ -53,7 +53,7 @@ export async function startApplication(launch: Launch): Promise<void> {
   let application: RunningApplication | undefined;
   // Much is started that nobody waits for. One failure in it must not end the work of all windows.
   process.on('unhandledRejection', (reason) => console.error('corvelane: something failed unnoticed:', reason));
-  shell.onSecondInstance(() => application && comeForward(application.desktop));
+  shell.onSecondInstance(() => application && showAgain(shell, application));
   shell.onAllWindowsClosed(() => application && onWindowAllClosed(application));
   shell.onBeforeQuit((event) => application && onBeforeQuit(application, event));
   shell.onBrowserLost((message) => {
@@ -155,6 +155,7 @@ async function createApplication(
       userDataDir,
       configurationDiagnostics,
       defaultServiceUrl: serviceUrl,
+      oldBranchPrefixes: build.oldBranchPrefixes,
       initialWorkspacePaths: initialWorkspacePaths(),
       defaultLanguage,
       getWindow: () => desktop.mainWindow,
@@ -209,7 +210,9 @@ function refreshShortcuts({ packaged, oldShortcutPhrases }: BuildSettings): void
   );
 }
 
-function comeForward(desktop: Desktop): void {
+/** Somebody has started the program once more: the one that runs shows itself, one that is ending comes back. */
+function showAgain(shell: Shell, { desktop, finalFlush }: RunningApplication): void {
+  if (finalFlush) return shell.relaunch();
   const window = getForegroundAppWindow(desktop);
   if (window) presentWindowForUser(window);
   else

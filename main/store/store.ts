@@ -98,6 +98,8 @@ export interface DesktopAppStoreOptions {
   defaultLanguage?: AppLanguage;
   /** The managed service that a configuration without an address means. */
   defaultServiceUrl?: string;
+  /** Names the git branches that earlier releases made for worktrees. */
+  oldBranchPrefixes?: readonly string[];
   /** The application's active window. */
   getWindow?: () => StoreWindow | undefined;
   /** True while another window still shows the session: its extension dialogs then stay open. */
@@ -201,7 +203,7 @@ export class DesktopAppStore {
     this.state = createEmptyDesktopAppState(options.defaultLanguage);
     this.defaultLanguage = this.state.language;
     this.defaultServiceUrl = options.defaultServiceUrl ?? '';
-    this.worktreeManager = new threads.GitWorktreeManager(options.driver.worktrees);
+    this.worktreeManager = new threads.GitWorktreeManager(options.driver.worktrees, options.oldBranchPrefixes);
     this.worktreeRoot = join(options.userDataDir, 'worktrees');
     this.uiStateFilePath = join(options.userDataDir, 'ui-state.json');
     this.attachmentStore = new JsonFileStore(options.userDataDir, 'attachments');

@@ -16,9 +16,8 @@ export interface GitWorkspaceInspection {
   commonDir: string;
 }
 
-/** The branches that the application made, now and in earlier versions. Only these are ever deleted. */
+/** Names the branches that the application makes. Only these are ever deleted. */
 export const APP_BRANCH_PREFIX = 'corvelane/';
-const appBranchPrefixes = [APP_BRANCH_PREFIX, 'agent/'];
 
 /** The form in which checkouts are compared: links resolved, as far as the folder exists. */
 export async function canonicalPath(path: string): Promise<string> {
@@ -31,9 +30,12 @@ export class GitWorktreeManager {
   private readonly catalog: WorktreeCatalog;
   /** Made since the application started: never an orphan, whatever the catalog says at that moment. */
   private readonly created = new Set<string>();
+  private readonly branchPrefixes: readonly string[];
 
-  constructor(catalog: WorktreeCatalog) {
+  /** `oldBranchPrefixes` name the branches that earlier releases made. */
+  constructor(catalog: WorktreeCatalog, oldBranchPrefixes: readonly string[] = []) {
     this.catalog = catalog;
+    this.branchPrefixes = [APP_BRANCH_PREFIX, ...oldBranchPrefixes];
   }
 
   /** Reads the checkouts of the workspace's repository anew and makes them the workspace's catalog entries. */
@@ -99,11 +101,11 @@ export class GitWorktreeManager {
       // Someone may have removed it meanwhile: then the user has what was asked for.
       const { worktrees } = await this.refreshWorktrees(workspace).catch(() => ({ worktrees: undefined }));
       if (!worktrees || worktrees.some((worktree) => worktree.worktreeId === target)) throw error;
-      await deleteMergedAppBranch(root, entry?.branchName);
+      await this.deleteMergedAppBranch(root, entry?.branchName);
       return;
     }
     await this.refreshWorktrees(workspace);
-    await deleteMergedAppBranch(root, entry?.branchName);
+    await this.deleteMergedAppBranch(root, entry?.branchName);
   }
 
   /** Takes back a checkout that the caller has just made and nobody has worked in. Never fails. */
@@ -128,7 +130,40 @@ export class GitWorktreeManager {
     if (candidates.length === 0) return;
     const referenced = await options.readReferencedPaths();
     for (const candidate of candidates) {
-      if (!referenced.has(candidate) && !this.created.has(candidate)) await pruneWorktree(candidate);
+      if (!referenced.has(candidate) && !this.created.has(candidate)) await this.pruneWorktree(candidate);
+    }
+  }
+
+  private async pruneWorktree(path: string): Promise<void> {
+    const checkouts = await listCheckouts(path).catch(() => []);
+    const root = checkouts[0]?.path;
+    const branchName = checkouts.find((checkout) => checkout.path === path)?.branchName;
+    if (root === undefined || root === path || !this.isAppBranch(branchName)) return;
+    const isMerged = await runGit(root, ['merge-base', '--is-ancestor', `refs/heads/${branchName}`, 'HEAD']).then(
+      () => true,
+      () => false,
+    );
+    if (!isMerged) return;
+    try {
+      await runGit(root, ['worktree', 'remove', path]);
+    } catch (error) {
+      console.warn(`corvelane: kept orphaned worktree ${path}: ${(error as Error).message}`);
+      return;
+    }
+    await this.deleteMergedAppBranch(root, branchName);
+  }
+
+  private isAppBranch(branchName: string | undefined): branchName is string {
+    return branchName !== undefined && this.branchPrefixes.some((prefix) => branchName.startsWith(prefix));
+  }
+
+  /** Git itself refuses to delete a branch whose work is not merged: then it stays, and the user loses nothing. */
+  private async deleteMergedAppBranch(root: string, branchName: string | undefined): Promise<void> {
+    if (!this.isAppBranch(branchName)) return;
+    try {
+      await runGit(root, ['branch', '-d', branchName]);
+    } catch (error) {
+      console.warn(`corvelane: kept branch ${branchName} after worktree removal: ${(error as Error).message}`);
     }
   }
 }
@@ -145,7 +180,7 @@ async function requireRepository(folder: string): Promise<void> {
     );
     if (isRepository) return;
     if (place === dirname(place)) {
-      throw new Error('fatal: not a git repository (or any of the parent directories): .git');
+      throw new Error('This folder is not a git repository, so it can have no worktree.');
     }
   }
 }
@@ -232,37 +267,4 @@ async function listWorktreeFolders(worktreeRoot: string): Promise<string[]> {
   const repositories = await foldersIn(await canonicalPath(worktreeRoot));
   const folders = (await Promise.all(repositories.map(foldersIn))).flat();
   return Promise.all(folders.map(canonicalPath));
-}
-
-async function pruneWorktree(path: string): Promise<void> {
-  const checkouts = await listCheckouts(path).catch(() => []);
-  const root = checkouts[0]?.path;
-  const branchName = checkouts.find((checkout) => checkout.path === path)?.branchName;
-  if (root === undefined || root === path || !isAppBranch(branchName)) return;
-  const isMerged = await runGit(root, ['merge-base', '--is-ancestor', `refs/heads/${branchName}`, 'HEAD']).then(
-    () => true,
-    () => false,
-  );
-  if (!isMerged) return;
-  try {
-    await runGit(root, ['worktree', 'remove', path]);
-  } catch (error) {
-    console.warn(`corvelane: kept orphaned worktree ${path}: ${(error as Error).message}`);
-    return;
-  }
-  await deleteMergedAppBranch(root, branchName);
-}
-
-function isAppBranch(branchName: string | undefined): branchName is string {
-  return branchName !== undefined && appBranchPrefixes.some((prefix) => branchName.startsWith(prefix));
-}
-
-/** Git itself refuses to delete a branch whose work is not merged: then it stays, and the user loses nothing. */
-async function deleteMergedAppBranch(root: string, branchName: string | undefined): Promise<void> {
-  if (!isAppBranch(branchName)) return;
-  try {
-    await runGit(root, ['branch', '-d', branchName]);
-  } catch (error) {
-    console.warn(`corvelane: kept branch ${branchName} after worktree removal: ${(error as Error).message}`);
-  }
 }

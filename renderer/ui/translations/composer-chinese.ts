@@ -1,5 +1,6 @@
-/** Texts of the composer and its menus that the general table lacks. */
+/** Texts of the conversation that the general table lacks. */
 export const composerChinese: Readonly<Record<string, string>> = {
+  Conversation: '对话',
   'Images over 20 MB cannot be attached: {names}': '图片超过 20 MB，无法附加：{names}',
   'Not attached, because another conversation was opened: {names}': '已切换到其他对话，未附加：{names}',
   'Prompt template': '提示词模板',

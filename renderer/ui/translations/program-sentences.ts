@@ -1,0 +1,145 @@
+/**
+ * What the main process and the agent say by themselves: failures, notices, what a command did. They come as finished
+ * English sentences, so the blanks here stand for names, numbers and addresses that are found in them and kept. The
+ * blank {message} holds a sentence that is looked up itself.
+ */
+export const programSentencesChinese: Readonly<Record<string, string>> = {
+  // Around other sentences
+  '{message} Trying again in {seconds} s.': '{message}{seconds} 秒后重试。',
+  '{message} Try again in {count} minutes.': '{message}请在 {count} 分钟后重试。',
+  '{message} Try again in {count} hours.': '{message}请在 {count} 小时后重试。',
+  '{message} It says: "{quote}"': '{message}对方提示：“{quote}”',
+  '{message} Raise the context length in its settings to 32,000 or more.':
+    '{message}请在其设置中将上下文长度调到 32,000 以上。',
+
+  // Models and providers
+  "{name} doesn't accept the key. Check it in the settings under Providers.":
+    '{name}不接受此密钥。请在“设置 > 服务商”中检查。',
+  '{name} asks for a key. Enter it in the settings under Providers.': '{name}需要密钥。请在“设置 > 服务商”中填写。',
+  "{name} doesn't accept the sign-in. Sign in again.": '{name}不接受此登录。请重新登录。',
+  "{name} doesn't accept this key. Check that all of it was copied.": '{name}不接受此密钥。请检查是否复制完整。',
+  '{name} says that the account has no credit left. Top it up, or choose another model.':
+    '{name}提示账户余额不足。请充值，或改用其他模型。',
+  '{name} is getting too many requests at the moment.': '{name}当前请求过多。',
+  '{name} is overloaded or out of order at the moment ({status}).': '{name}当前繁忙或出现故障（{status}）。',
+  '{name} is overloaded or out of order at the moment.': '{name}当前繁忙或出现故障。',
+  '{name} can\'t take a conversation of this length with the model "{model}".':
+    '{name}的模型“{model}”容纳不下这么长的对话。',
+  '{name} doesn\'t know the model "{model}". Choose another one, or check the address {address}.':
+    '{name}没有模型“{model}”。请选择其他模型，或检查地址 {address}。',
+  '{name} doesn\'t know the model "{model}". Choose another one.': '{name}没有模型“{model}”。请选择其他模型。',
+  '{name} doesn\'t allow this account to use the model "{model}".': '{name}不允许此账户使用模型“{model}”。',
+  '{name} has moved away from {address}. Correct the address in the settings.':
+    '{name}已不在 {address}。请在设置中更正地址。',
+  '{name} refused the request ({status}).': '{name}拒绝了请求（{status}）。',
+  '{name} refused the request.': '{name}拒绝了请求。',
+  '{name} broke off in the middle of the answer.': '{name}在回答途中中断。',
+  '{name} broke off the connection.': '{name}中断了连接。',
+  "{name} sent an answer that can't be read.": '{name}的回答无法读取。',
+  "{name} doesn't answer like a model service. Check its address: {address}":
+    '{name}的应答不像模型服务。请检查地址：{address}',
+  "{name} can't be reached safely: its certificate is not valid. Ask whoever looks after your network.":
+    '无法安全连接{name}：证书无效。请联系负责网络的人员。',
+  "{name} doesn't answer. Start it on this computer and try again.": '{name}没有应答。请在本机启动后重试。',
+  "{name} can't be reached at {address}. Check the address, and whether the server is running.":
+    '无法连接{name}（{address}）。请检查地址，并确认服务器已启动。',
+  "{name} can't be reached. Check the internet connection.": '无法连接{name}。请检查网络连接。',
+  '{name} is not connected. Enter its key in the settings under Providers, or choose another model.':
+    '{name}尚未连接。请在“设置 > 服务商”中填写密钥，或选择其他模型。',
+  'The provider "{name}" is not set up any more. Choose another model.': '服务商“{name}”已不在设置中。请选择其他模型。',
+  'No model is set up yet. Connect a provider in the settings, or start a model server on this computer.':
+    '尚未设置模型。请在设置中连接服务商，或在本机启动模型服务。',
+  'No model is available yet. Sign in and try again.': '暂无可用模型。请登录后重试。',
+  'The model gave an empty answer. Send the message again, or choose another model.':
+    '模型没有给出回答。请重新发送，或选择其他模型。',
+  'The model gave an empty answer.': '模型没有给出回答。',
+  'The program ended before this was answered. Write "go on" to get the answer.':
+    '回答完成前程序已退出。输入“继续”可重新获取回答。',
+  'The answer reached the length limit of the model. Write "go on" to get the rest.':
+    '回答已达到模型的长度上限。输入“继续”可获取其余部分。',
+  'Summing up the earlier part of the conversation to make room.': '正在概括较早的对话，以腾出空间。',
+
+  // Threads
+  Stopped: '已停止',
+  Completed: '已完成',
+  'Worked for {duration}': '用时 {duration}',
+  'Resumed session': '已恢复会话',
+  'Explored {count} files': '查阅了 {count} 个文件',
+  'Explored 1 file': '查阅了 1 个文件',
+  '{message}, {count} searches': '{message}，{count} 次检索',
+  '{message}, 1 search': '{message}，1 次检索',
+  '{count} searches': '{count} 次检索',
+  '1 search': '1 次检索',
+  'Used {count} tools': '使用了 {count} 次工具',
+  'Used 1 tool': '使用了 1 次工具',
+  'Session renamed to {title}': '会话已重命名为“{title}”',
+  'Reloaded session resources': '已重新载入会话的技能和扩展',
+  'Compacted session context': '已压缩会话上下文',
+  'Model set to {model}': '模型已设为 {model}',
+  'Thinking set to {level}': '思考程度已设为 {level}',
+  'No session overrides set': '本会话未另行设置模型',
+  'This thread is still too short to be summed up.': '对话尚短，无需压缩。',
+  'This entry is no longer part of the thread. Open the tree again.': '该条目已不在对话中。请重新打开会话树。',
+  'The message to fork from is no longer part of this thread. Open the thread again.':
+    '该消息已不在对话中。请重新打开对话。',
+  'Wait until the agent has finished before moving this thread.': '请等待回答完成后再移动此对话。',
+  'Wait for this conversation to finish before moving it to another project.': '请等待回答完成后再移动此对话。',
+  'Wait for this conversation and its queued messages to finish before moving it.':
+    '请等待回答和排队的消息处理完后再移动此对话。',
+  'Wait until the agent has finished, or stop it first.': '请等待回答完成，或先停止。',
+  'Another process has taken over this thread, so the work here was stopped.':
+    '此对话已被其他程序接管，这里的工作已停止。',
+  'Another process has taken over this thread.': '此对话已被其他程序接管。',
+  'The thread was closed.': '对话已关闭。',
+  'This session is currently open in {place} (pid {pid} on host {host}). Close it there or wait a few minutes before continuing here.':
+    '此会话正在另一程序中打开（进程 {pid}，主机 {host}）。请先在那里关闭，或稍等几分钟再继续。',
+  'This session is currently open in another program. Close it there or wait a few minutes before continuing here.':
+    '此会话正在另一程序中打开。请先在那里关闭，或稍等几分钟再继续。',
+  'This thread is no longer in the list of threads.': '此对话已不在列表中。',
+  'Thread title cannot be empty.': '对话名称不能为空。',
+  'Create or select a session before sending a message.': '请先新建或选择对话，再发送消息。',
+  'Add optional instructions after /compact or send it directly from the slash menu.':
+    '可在 /compact 后补充要求，也可从命令菜单直接发送。',
+  'Choose a provider from the slash menu before sending /login.': '请先在命令菜单中选择服务商，再发送 /login。',
+  'Choose a connected provider from the slash menu before sending /logout.':
+    '请先在命令菜单中选择已连接的服务商，再发送 /logout。',
+  'Choose a provider and model from the slash menu before sending /model.':
+    '请先在命令菜单中选择服务商和模型，再发送 /model。',
+  'Add a thread title after /name.': '请在 /name 后输入对话名称。',
+  'Open Enabled models from the slash menu or Settings.': '请从命令菜单或设置中打开“已启用模型”。',
+  'Open Settings from the slash menu or Cmd+,.': '请从命令菜单打开设置。',
+  'Choose a reasoning level from the slash menu before sending /thinking.':
+    '请先在命令菜单中选择思考程度，再发送 /thinking。',
+
+  // Folders, files and settings
+  '{message} Until then the settings from before stay in force.': '{message}在此之前沿用原来的设置。',
+  '{message} Until then none of its settings count.': '{message}在此之前忽略其中的设置。',
+  '{path} has a mistake in line {line}, column {column}: {mistake}. Correct it in a text editor.':
+    '{path} 第 {line} 行第 {column} 列有误（{mistake}）。请用文本编辑器更正。',
+  "The folder of this project can't be reached: {path}. It was moved or deleted, or its drive is not connected.":
+    '无法访问此案件的文件夹：{path}。它可能已被移动、删除，或所在磁盘未连接。',
+  'The folder could not be added: {path}': '无法添加文件夹：{path}',
+  'This project is no longer in the list. Add its folder again.': '此案件已不在列表中。请重新添加文件夹。',
+  '{path} holds a key for "{name}". It is not used there: save it in the settings under Providers and delete it from this file.':
+    '{path} 中含有“{name}”的密钥。写在那里的密钥不会使用：请在“设置 > 服务商”中保存，并从该文件中删除。',
+  "This thread can't be saved: the disk is full.": '无法保存此对话：磁盘已满。',
+  "This thread can't be saved: you have no right to write there.": '无法保存此对话：没有写入权限。',
+  "The list of projects and threads can't be saved: the disk is full.": '无法保存案件和对话列表：磁盘已满。',
+  "The list of projects and threads can't be saved: you have no right to write there.":
+    '无法保存案件和对话列表：没有写入权限。',
+  "{path} can't be saved: the disk is full.": '无法保存 {path}：磁盘已满。',
+  "{path} can't be saved: you have no right to write there.": '无法保存 {path}：没有写入权限。',
+  'The file of this thread is missing: {path}': '此对话的文件不见了：{path}',
+  "The thread's file is damaged: {path}": '此对话的文件已损坏：{path}',
+  'Workspace name cannot be empty.': '案件名称不能为空。',
+  'Git is not installed, or not on the search path.': '本机未安装 Git，或未加入搜索路径。',
+  'This folder is not a git repository, so it can have no worktree.': '此文件夹未使用 Git 管理，不能建立工作副本。',
+  'Enter a key.': '请填写密钥。',
+  'This key holds signs that no key has. Copy it again.': '密钥中含有无效字符。请重新复制。',
+
+  // Extensions
+  'The extension "{name}" can\'t be started: {reason}': '扩展“{name}”无法启动：{reason}',
+  'The extension "{name}" uses "{capability}", which only a terminal offers.':
+    '扩展“{name}”使用了“{capability}”，只有终端才提供此功能。',
+  'The skill "{name}" can\'t be read: {reason}': '技能“{name}”无法读取：{reason}',
+};
