@@ -19,7 +19,11 @@ function pdfData(): Plugin {
         const source = at(`node_modules/pdfjs-dist/${folder}`);
         if (!existsSync(source)) continue;
         for (const name of await readdir(source)) {
-          this.emitFile({ type: 'asset', fileName: `pdf/${folder}/${name}`, source: await readFile(`${source}/${name}`) });
+          this.emitFile({
+            type: 'asset',
+            fileName: `pdf/${folder}/${name}`,
+            source: await readFile(`${source}/${name}`),
+          });
         }
       }
     },
@@ -42,7 +46,13 @@ export default defineConfig({
   worker: { rolldownOptions: { output: names } },
   environments: {
     client: {
-      build: { ...shared, outDir: at('dist/renderer'), target: 'chrome130', rolldownOptions: { output: names } },
+      build: {
+        ...shared,
+        outDir: at('dist/renderer'),
+        target: 'chrome130',
+        modulePreload: { polyfill: false },
+        rolldownOptions: { output: names },
+      },
     },
     node: {
       consumer: 'server',
@@ -62,7 +72,10 @@ export default defineConfig({
         sourcemap: 'inline',
         outDir: at('dist'),
         target: 'chrome130',
-        rolldownOptions: { input: { bridge: at('bridge/inject.ts') }, output: { format: 'iife', entryFileNames: '[name].js' } },
+        rolldownOptions: {
+          input: { bridge: at('bridge/inject.ts') },
+          output: { format: 'iife', entryFileNames: '[name].js' },
+        },
       },
     },
   },

@@ -5,8 +5,8 @@ import type { SessionRef } from '../common/state.ts';
 import type { DesktopAppStore } from '../main/store/store.ts';
 import { startRealStore } from '../main/store/testing/real-store.ts';
 import { JsonCatalogStore } from '../runtime-driver/src/catalog.ts';
-import type { StoredMessage } from '../runtime-driver/src/sessions/entries.ts';
 import { SessionFile } from '../runtime-driver/src/sessions/session-file.ts';
+import { writeTurns } from './written-turns.ts';
 
 const PROJECTS = 200;
 const THREADS_OF_EACH = 10;
@@ -34,11 +34,10 @@ export async function startLargeStore(): Promise<LargeStore> {
   const path = await first.driver.getSessionFilePath(long);
   await first.driver.close();
 
-  const file = await SessionFile.open(path ?? '');
-  for (let turn = 0; turn < ROWS / 4; turn++) {
-    for (const message of turnOf(turn)) file.append({ type: 'message', message });
-  }
-  file.release();
+  writeTurns(await SessionFile.open(path ?? ''), ROWS / 4, () => ({
+    found: 'The tenant pays on the first day. '.repeat(20),
+    answer: 'It is due on the first. '.repeat(20),
+  }));
   addThreads(join(folder, 'catalogs.json'));
 
   const { store, driver } = startRealStore(folder);
@@ -77,25 +76,6 @@ function addThreads(catalogFile: string): void {
     );
     return { ...catalog, sessions: [...catalog.sessions, ...added] };
   });
-}
-
-/** Four rows: a question, a tool's work and two messages of the agent. */
-function turnOf(turn: number): StoredMessage[] {
-  const model = { provider: 'bench', modelId: 'bench' };
-  const callId = `call-${turn}`;
-  const call = { type: 'toolCall' as const, id: callId, name: 'read', arguments: '{"path":"lease.txt"}' };
-  const output = { content: [{ type: 'text' as const, text: 'The tenant pays on the first day. '.repeat(20) }] };
-  return [
-    { role: 'user', text: `Question ${turn}` },
-    { role: 'assistant', ...model, stopReason: 'toolUse', content: [{ type: 'text', text: 'I look it up.' }, call] },
-    { role: 'toolResult', callId, toolName: 'read', isError: false, output },
-    {
-      role: 'assistant',
-      ...model,
-      stopReason: 'stop',
-      content: [{ type: 'text', text: 'It is due on the first. '.repeat(20) }],
-    },
-  ];
 }
 
 /** The middle of many runs: one slow disk write says nothing. */

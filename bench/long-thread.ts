@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { startRealStore } from '../main/store/testing/real-store.ts';
-import type { StoredMessage } from '../runtime-driver/src/sessions/entries.ts';
 import { SessionFile } from '../runtime-driver/src/sessions/session-file.ts';
 import { startApp } from '../tests/support/app.ts';
+import { writeTurns } from './written-turns.ts';
 
 const ROWS = 3000;
 
@@ -32,10 +32,10 @@ export async function openLongThread(): Promise<LongThread> {
     [long, ROWS],
   ] as const) {
     const file = await SessionFile.open((await driver.getSessionFilePath(ref)) ?? '');
-    for (let turn = 0; turn < rows / 4; turn++) {
-      for (const message of turnOf(turn)) file.append({ type: 'message', message });
-    }
-    file.release();
+    writeTurns(file, rows / 4, (turn) => ({
+      found: 'The tenant pays on the first day. '.repeat(20),
+      answer: `${ANSWERS[turn % 3]}${turn === 1 ? ' And so on.'.repeat(200) : ''}\n\nEnd of turn ${turn}.`,
+    }));
   }
   await driver.close();
 
@@ -58,18 +58,3 @@ const ANSWERS = [
   'Accepting later rent, knowing of the arrears, waives the right to forfeit for them. A fresh notice stays open.',
   '| Breach | Required |\n|---|---|\n| Rent | Fourteen days |\n| Fire door | A notice that names it |\n\nSo it fails.',
 ];
-
-/** Four rows: a question, a tool's work and two messages of the agent. */
-function turnOf(turn: number): StoredMessage[] {
-  const model = { provider: 'bench', modelId: 'bench' };
-  const callId = `call-${turn}`;
-  const call = { type: 'toolCall' as const, id: callId, name: 'read', arguments: '{"path":"lease.txt"}' };
-  const output = { content: [{ type: 'text' as const, text: 'The tenant pays on the first day. '.repeat(20) }] };
-  const answer = `${ANSWERS[turn % 3]}${turn === 1 ? ' And so on.'.repeat(200) : ''}\n\nEnd of turn ${turn}.`;
-  return [
-    { role: 'user', text: `Question ${turn}: can the landlord forfeit?` },
-    { role: 'assistant', ...model, stopReason: 'toolUse', content: [{ type: 'text', text: 'I look it up.' }, call] },
-    { role: 'toolResult', callId, toolName: 'read', isError: false, output },
-    { role: 'assistant', ...model, stopReason: 'stop', content: [{ type: 'text', text: answer }] },
-  ];
-}

@@ -3,7 +3,7 @@
 import { readdirSync } from 'node:fs';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { createServer } from 'vite';
+import { loadSource } from './load-source.mjs';
 
 /** @type {Record<string, string | undefined>} */
 const units = { ms: 'ms', s: 's', bytes: 'bytes', ratio: 'times', percent: '%' };
@@ -20,21 +20,13 @@ if (unknown.length > 0) {
   process.exit(1);
 }
 
-const server = await createServer({
-  configFile: false,
-  root: folder,
-  appType: 'custom',
-  logLevel: 'error',
-  server: { middlewareMode: true, hmr: false, ws: false, watch: null },
-});
 for (const name of wanted.length > 0 ? wanted : figures) {
   try {
-    const { measure } = await server.ssrLoadModule(`${folder}${name}.ts`);
+    const { measure } = await loadSource(`bench/${name}.ts`);
     console.log(`${name} ${Number((await measure()).toPrecision(3))} ${unitOf(name)}`);
   } catch (error) {
     console.error(`${name} could not be measured:`, error);
     process.exitCode = 1;
   }
 }
-await server.close();
 process.exit();

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../desktop-shell/src/find-browser.mjs';
 
@@ -42,10 +42,12 @@ function once(/** @type {string} */ stamp, /** @type {string} */ state, /** @typ
 
 function install() {
   console.log('Installing what Corvelane is built on …');
-  const npm = process.env['npm_execpath'];
-  // Without a shell, and without npm's own start file, which differs between the systems.
-  if (npm) return run(process.execPath, [npm, 'ci', '--no-audit', '--no-fund']);
-  return run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund']);
+  // Without a shell: npm's own start file on Windows would need one.
+  const beside = join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js');
+  const npm = process.env['npm_execpath'] ?? (process.platform === 'win32' ? beside : undefined);
+  // Errors only: some packages name a newer Node than the parts of them need that are used here.
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error'];
+  return npm ? run(process.execPath, [npm, ...args]) : run('npm', args);
 }
 
 function build() {
@@ -90,7 +92,10 @@ export function makeReady() {
   const installed = createHash('sha256').update(lock).update(`${process.platform} ${process.arch}`).digest('hex');
   once(at('node_modules/.installed'), installed, install);
   once(at('dist/.built'), stateOfSources(installed), build);
-  if (!findBrowser()) installBrowser();
+  if (findBrowser()) return;
+  const setting = process.env['CORVELANE_BROWSER'];
+  if (setting) stop(`CORVELANE_BROWSER names no program that can be started: ${setting}`);
+  installBrowser();
   if (!findBrowser()) {
     stop(
       'Corvelane shows its windows in Chromium, Chrome or Edge: please install one, or name its program in CORVELANE_BROWSER.',

@@ -61,7 +61,9 @@ test.concurrent.for(Array.from({ length: lanes }, (_, lane) => seed + lane))(
       const ended = once(child, 'close');
       createInterface(child.stdout!).on('line', (line) => kept.push(JSON.parse(line) as KeptVersion));
       const until = Date.now() + 300 + random() * 700;
-      while (Date.now() < until) {
+      // On a busy machine it may not have begun by then.
+      const enough = kept.length + 2;
+      while (Date.now() < until || kept.length < enough) {
         await new Promise((resolve) => setTimeout(resolve, random() * 200));
         // A folder may be moved away just while somebody saves in it.
         const mark = await saveFromOutside(folder, random).catch(() => undefined);
@@ -71,7 +73,6 @@ test.concurrent.for(Array.from({ length: lanes }, (_, lane) => seed + lane))(
       await ended;
       await checkCase(root, id, folder, kept, marks);
     }
-    expect(kept.length).toBeGreaterThan(crashes / lanes);
   },
 );
 

@@ -19,6 +19,8 @@ export const handleName = 'corvelaneShellReceiver';
 
 /** Texts longer than this travel as the body of a request, which costs half as much for Chinese ones. */
 const longText = 500_000;
+/** How long a page may be busy until somebody is told: so many questions in a row without an answer. */
+const heartbeat = { every: 5000, missed: 3 };
 /** What one answer may hold: a message of the browser's pipe must stay well under 100 MB, a third of it encoding. */
 const largestBody = 32 * 1024 * 1024;
 
@@ -32,6 +34,8 @@ export interface WindowSetup {
   keyRules(): readonly KeyRule[];
   onSystemColors(dark: boolean): void;
   onNotificationClick(id: number): void;
+  /** The page is busy and doesn't end; called again when it goes on like that after the promise has ended. */
+  onHanging(window: ApplicationWindow): Promise<void>;
   /** After everybody else has learned that the window is closed. */
   onEnded(window: ApplicationWindow): void;
 }
@@ -53,6 +57,8 @@ export interface ApplicationWindow extends ShellWindow {
   tell<Name extends keyof PageReceiver>(name: Name, ...args: Parameters<PageReceiver[Name]>): void;
   /** Whether the page's script is there to be asked. */
   isReady(): boolean;
+  /** Whether the page has stopped answering. */
+  isHanging(): boolean;
   /** Waits until it is; fails when the window closes before. */
   untilReady(): Promise<void>;
   /** Tells when everything in the page is gone: it loads anew, has crashed, or its window is closed. */
@@ -71,7 +77,9 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   const bodies = new Map<string, Uint8Array>();
   let nextBody = 0;
   let receiver: string | undefined;
-  let unsent: { text: string; large: string[] }[] = [];
+  /** How many pages have gone since the window opened: it loads each time anew. */
+  let loads = 0;
+  let unsent: { text: string; attachments: readonly Uint8Array[] }[] = [];
   let ended = false;
   let crashes: number[] = [];
   let crashed = false;
@@ -96,11 +104,11 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     return parts.join(' ');
   }
 
-  function deliver(message: { text: string; large: string[] }) {
-    const failed = () =>
-      message.large.flatMap((address) => address.split(' ')).forEach((address) => bodies.delete(address));
+  function deliver({ text, attachments }: (typeof unsent)[number]) {
+    const isLong = text.length > longText;
+    const large = [...(isLong ? [Buffer.from(text)] : []), ...attachments].map(keep);
     // The page may have gone in the meantime; what it was told then matters to nobody.
-    void call('deliver', message.text, message.large).catch(failed);
+    call('deliver', isLong ? '' : text, large).catch(() => undefined);
   }
 
   async function call<Name extends keyof PageReceiver>(name: Name, ...args: Parameters<PageReceiver[Name]>) {
@@ -123,6 +131,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   function loseReceiver() {
     if (!receiver) return;
     receiver = undefined;
+    bodies.clear();
     life.emit('gone');
   }
 
@@ -133,6 +142,8 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
       // Without a gesture the browser would close the window unasked.
       userGesture: true,
     });
+    // The page may have begun to load anew before the answer was read.
+    if (!frameOfContext.has(contextId)) return;
     receiver = result.objectId;
     await call('setKeyRules', setup.keyRules());
     await updateFocus();
@@ -174,31 +185,38 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   async function findPath(file: number) {
     const { objectId } = await callRaw('file', [file], false);
     const path = objectId ? (await session.send('DOM.getFileInfo', { objectId })).path : '';
+    if (objectId) session.post('Runtime.releaseObject', { objectId });
     await call('setPath', file, path);
   }
 
   /** Work for the page that nobody waits for: it only fails when the page is going away. */
   function unlessGone(work: Promise<unknown>) {
+    const during = loads;
     work.catch((error: unknown) => {
-      if (!ended && !crashed && receiver) console.error('A window could not be asked:', error);
+      if (!ended && !crashed && during === loads) console.error('A window could not be asked:', error);
     });
   }
 
   let resized: NodeJS.Timeout | undefined;
+  const updateBoundsLater = () => {
+    clearTimeout(resized);
+    resized = setTimeout(() => unlessGone(updateBounds()), 200);
+  };
   function take(report: PageReport, contextId: number) {
     switch (report.kind) {
       case 'ready':
         // The page lives again before it has loaded, and what it asks at its start needs an answer.
         crashed = false;
+        reloading = false;
         return unlessGone(takeReceiver(contextId));
       case 'focus':
         return receiver ? unlessGone(updateFocus()) : undefined;
       case 'visibility':
+        // Once more afterwards: the system may still be showing or hiding the window.
+        updateBoundsLater();
         return unlessGone(updateBounds());
       case 'resize':
-        clearTimeout(resized);
-        resized = setTimeout(() => unlessGone(updateBounds()), 200);
-        return undefined;
+        return updateBoundsLater();
       case 'key':
         return setup.handlers()?.onKey(window, report.name, report.key);
       case 'open':
@@ -222,6 +240,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   );
   session.on('Runtime.executionContextsCleared', () => {
     frameOfContext.clear();
+    loads++;
     loseReceiver();
   });
   session.on('Page.frameNavigated', ({ frame }) => addressOfFrame.set(frame.id, frame.url));
@@ -248,7 +267,21 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     pageEvents.emit('loaded');
   });
 
-  // ---- Closing and crashing -----------------------------------------------------------------------
+  // ---- Hanging, closing and crashing ----------------------------------------------------------------
+
+  // A page that is busy for ever keeps its window from closing: the browser waits for its consent, and doesn't tell the
+  // user either, because this program is attached as a debugger.
+  let missed = 0;
+  const heard = () => void (missed = 0);
+  const pulse = setInterval(() => {
+    if (crashed || window.isHanging()) return;
+    if (missed++ === 0) session.send('Runtime.evaluate', { expression: '0' }).then(heard, heard);
+    if (!window.isHanging()) return;
+    setup.onHanging(window).then(
+      () => (missed = Math.min(missed, 1)),
+      (error: unknown) => console.error('The user could not be told that a window hangs:', error),
+    );
+  }, heartbeat.every).unref();
 
   let reloading = false;
   session.on('Page.javascriptDialogOpening', ({ type, message }) => {
@@ -258,12 +291,12 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     }
     session.post('Page.handleJavaScriptDialog', { accept: reloading || ended });
     if (!reloading) window.close();
-    reloading = false;
     return undefined;
   });
 
   session.on('Inspector.targetCrashed', () => {
     crashed = true;
+    missed = 0;
     loseReceiver();
     focused = false;
     pageEvents.emit('crashed');
@@ -291,11 +324,8 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     isCrashed: () => crashed,
     send(text, attachments = []) {
       if (ended || crashed) return;
-      const large = attachments.map(keep);
-      const message =
-        text.length > longText ? { text: '', large: [keep(Buffer.from(text)), ...large] } : { text, large };
-      if (receiver && unsent.length === 0) deliver(message);
-      else unsent.push(message);
+      if (receiver && unsent.length === 0) deliver({ text, attachments });
+      else unsent.push({ text, attachments });
     },
     reload() {
       reloading = !crashed;
@@ -323,6 +353,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     call,
     tell: (...question) => unlessGone(call(...question)),
     isReady: () => !ended && receiver !== undefined,
+    isHanging: () => missed > heartbeat.missed,
     untilReady() {
       if (window.isReady()) return Promise.resolve();
       if (ended) return Promise.reject(new Error('The window is closed.'));
@@ -374,6 +405,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
       ended = true;
       focused = false;
       clearTimeout(resized);
+      clearInterval(pulse);
       loseReceiver();
       pageEvents.emit('destroyed');
       windowEvents.emit('closed');

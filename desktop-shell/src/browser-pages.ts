@@ -1,7 +1,6 @@
-import type { Browser } from './browser.ts';
+import { type Browser, usualSize } from './browser.ts';
 import type { DevToolsSession } from './devtools.ts';
 import { createEvents } from './events.ts';
-import { origin } from './page-origin.ts';
 
 /** A page that the program has opened. Its document is held back until `load`, so that nothing of it runs too early. */
 export interface BrowserPage {
@@ -19,11 +18,17 @@ export interface BrowserPages {
   untilLoading(targetId: string): Promise<void>;
 }
 
-/** Opens pages and keeps every other page shut: one that a page has opened is closed before it shows anything. */
+/** What else may be there: the browser's tools for developers, and what a test program opens for itself. */
+const harmless = /^(devtools:|about:blank$)/;
+
+/**
+ * Opens pages and keeps every other page shut. One that a page has opened is closed before it shows anything, and so is
+ * what the browser's own keys bring, which reach it from frames that hear no keys.
+ */
 export async function openPagesOf(browser: Browser, headless: boolean): Promise<BrowserPages> {
   const { devTools } = browser;
   /** Who waits for the pages that were asked for, oldest first. */
-  const waiting: ((page: BrowserPage) => void)[] = [];
+  let waiting: readonly { address: string; resolve(page: BrowserPage): void; reject(error: Error): void }[] = [];
   const loading = new Map<string, Promise<void>>();
   const closings = new Map<string, () => void>();
 
@@ -46,9 +51,10 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
 
   devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url, openerId } }) => {
     const session = devTools.session(sessionId);
-    const next = type === 'page' && url.startsWith(origin) && !openerId ? waiting.shift() : undefined;
-    if (next) next(take(session, sessionId, targetId));
-    else if (openerId) devTools.post('Target.closeTarget', { targetId });
+    const next = type === 'page' && !openerId ? waiting.find(({ address }) => address === url) : undefined;
+    waiting = waiting.filter((one) => one !== next);
+    if (next) next.resolve(take(session, sessionId, targetId));
+    else if (openerId || (type === 'page' && !harmless.test(url))) devTools.post('Target.closeTarget', { targetId });
     session.post('Runtime.runIfWaitingForDebugger');
     // Workers and the like go on by themselves.
     if (!next) devTools.post('Target.detachFromTarget', { sessionId });
@@ -58,15 +64,22 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
     closings.get(sessionId)?.();
     closings.delete(sessionId);
   });
+  browser.onEnded((how) => waiting.forEach(({ reject }) => reject(new Error(`The browser has ended (${how}).`))));
   await devTools.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
 
   return {
     async open(address, { width, height }) {
-      const opened = new Promise<BrowserPage>((resolve) => waiting.push(resolve));
+      const opened = new Promise<BrowserPage>((resolve, reject) => {
+        waiting = [...waiting, { address, resolve, reject }];
+      });
       if (headless) devTools.post('Target.createTarget', { url: address, newWindow: true, width, height });
       else browser.openWindow(address);
-      const lost = browser.ended.then((how) => Promise.reject(new Error(`The browser has ended (${how}).`)));
-      return Promise.race([opened, lost]);
+      const page = await opened;
+      if (!headless && (width !== usualSize.width || height !== usualSize.height)) {
+        const { windowId } = await devTools.send('Browser.getWindowForTarget', { targetId: page.targetId });
+        devTools.post('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+      }
+      return page;
     },
     untilLoading: (targetId) => loading.get(targetId) ?? Promise.resolve(),
   };

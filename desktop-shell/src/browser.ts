@@ -14,9 +14,10 @@ export interface BrowserOptions {
   /** Opens a port on the loopback address, which test programs find in the profile's file DevToolsActivePort. */
   automation: boolean;
   language: 'en' | 'zh-CN';
-  /** The size that new windows get. */
-  windowSize?: { width: number; height: number };
 }
+
+/** The size in which the browser opens a window; another one is set afterwards. */
+export const usualSize = { width: 1480, height: 980 };
 
 export interface Browser {
   readonly devTools: DevToolsConnection;
@@ -109,7 +110,7 @@ function localeOf(language: BrowserOptions['language']): NodeJS.ProcessEnv {
 
 function launch(program: string, options: BrowserOptions) {
   const flags = launchFlags(options.profile);
-  const { headless, automation, language, applicationName, windowSize } = options;
+  const { headless, automation, language, applicationName } = options;
   const child = spawn(
     program,
     [
@@ -118,7 +119,7 @@ function launch(program: string, options: BrowserOptions) {
       '--no-startup-window',
       `--class=${applicationName}`,
       `--lang=${language}`,
-      ...(windowSize ? [`--window-size=${windowSize.width},${windowSize.height}`] : []),
+      `--window-size=${usualSize.width},${usualSize.height}`,
       ...(headless ? ['--headless=new'] : []),
       ...(automation ? ['--remote-debugging-port=0'] : []),
     ],
@@ -150,7 +151,7 @@ function launch(program: string, options: BrowserOptions) {
       readlink(join(options.profile, 'SingletonSocket')).then(
         (path) => {
           const socket = connect(path, () =>
-            socket.write(['START', process.cwd(), program, ...flags, `--app=${address}`].join('\0')),
+            socket.write(['START', options.profile, program, ...flags, `--app=${address}`].join('\0')),
           );
           socket.on('error', () => startAgain(address));
           socket.on('data', () => socket.end());

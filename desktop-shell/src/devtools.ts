@@ -66,7 +66,12 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
       const text = Buffer.concat([...received, chunk.subarray(start, end)]).toString();
       received = [];
       start = end + 1;
-      take(JSON.parse(text) as Incoming);
+      try {
+        take(JSON.parse(text) as Incoming);
+      } catch (error) {
+        // One failure must not cost the other windows what follows.
+        console.error('Something that a window told could not be dealt with:', error);
+      }
     }
     if (start < chunk.length) received.push(chunk.subarray(start));
   });

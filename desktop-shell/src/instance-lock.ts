@@ -54,7 +54,8 @@ export async function lockInstance(
   const address = lockAddress(folder);
   const claim = `${address}.claim`;
   const deadline = Date.now() + patience;
-  mkdirSync(folder, { recursive: true });
+  // What lies here is for its owner's eyes.
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (;;) {
     if (patience === 0 || Date.now() > deadline) {
       if (await greet(address)) return undefined;
@@ -81,7 +82,8 @@ export async function lockInstance(
 async function takeOver(address: string, claim: string, onGreeting: () => void): Promise<Server | undefined> {
   try {
     mkdirSync(claim);
-  } catch {
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     const age = Date.now() - (statSync(claim, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
     if (age > 5000) rmSync(claim, { recursive: true, force: true });
     return undefined;

@@ -56,9 +56,6 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
   const post = globals[settings.binding] as (text: string) => void;
   delete globals[settings.binding];
   const report = (event: PageReport) => post(`e${JSON.stringify(event)}`);
-  const reportFocus = () => void setTimeout(() => report({ kind: 'focus' }));
-  addEventListener('focus', reportFocus);
-  addEventListener('blur', reportFocus);
   const isDialog = location.pathname.startsWith(settings.dialogPath);
 
   // ---- Keys ---------------------------------------------------------------------------------
@@ -66,9 +63,11 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
   let keyRules = isDialog ? [] : settings.keyRules;
   let terminalFocused = false;
   const modifier = (event: KeyboardEvent) => (settings.mac ? event.metaKey : event.ctrlKey);
+  // Where the browser itself fills in a field, it sends a key without a name.
+  const nameOf = ({ key }: { key?: string }) => key?.toLowerCase() ?? '';
   const taken = (event: KeyboardEvent) => {
     if (terminalFocused || !modifier(event)) return undefined;
-    const key = event.key.toLowerCase();
+    const key = nameOf(event);
     return keyRules.find(
       (rule) =>
         (rule.shift === undefined || rule.shift === event.shiftKey) && (rule.key === key || rule.code === event.code),
@@ -79,7 +78,7 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
   const shiftedEditingKeys = 'v z arrowleft arrowright arrowup arrowdown home end'.split(' ');
   /** Keys that stay with the browser when the page doesn't take them: editing, size of the text, closing the window. */
   const belongsToBrowser = (event: KeyboardEvent) => {
-    const key = event.key.toLowerCase();
+    const key = nameOf(event);
     if (settings.developerTools && (key === 'f12' || (modifier(event) && event.shiftKey && key === 'i'))) return true;
     if (/^f\d+$/.test(key)) return key === 'f11' || (key === 'f4' && event.altKey);
     if (!modifier(event)) return !event.altKey || settings.mac || !/^(arrowleft|arrowright|home|d|e|f)$/.test(key);
@@ -88,12 +87,41 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
     return event.shiftKey ? shiftedEditingKeys.includes(key) : key === 'w' || editingKeys.includes(key);
   };
 
-  const isTextField = (target: EventTarget | null | undefined) =>
-    target instanceof HTMLElement &&
-    (target.isContentEditable ||
-      target instanceof HTMLTextAreaElement ||
-      (target instanceof HTMLInputElement &&
-        !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(target.type)));
+  // Nodes of other frames have other classes: only their names and properties tell what they are.
+  const isTextField = (target: EventTarget | undefined) => {
+    const { localName, isContentEditable, type } = (target ?? {}) as Partial<HTMLInputElement>;
+    if (isContentEditable || localName === 'textarea') return true;
+    return localName === 'input' && !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(type ?? '');
+  };
+
+  const takeKey = (event: KeyboardEvent) => {
+    const rule = taken(event);
+    if (!rule) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const { key, code, shiftKey, ctrlKey, metaKey, altKey } = event;
+    const press = { key, code, shift: shiftKey, control: ctrlKey, meta: metaKey, alt: altKey };
+    if (!event.repeat) report({ kind: 'key', name: rule.name, key: press });
+  };
+
+  // ---- Drops and links ----------------------------------------------------------------------
+
+  const dropsNothing = (event: DragEvent) => {
+    const wanted = isTextField(event.composedPath()[0]) && !event.dataTransfer?.types.includes('Files');
+    if (!wanted && event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    return !wanted;
+  };
+
+  const leavesPage = (event: MouseEvent) => {
+    const isLink = (node: EventTarget) => (node as Partial<Element>).localName === 'a';
+    const link = event.composedPath().find(isLink) as HTMLAnchorElement | SVGAElement | undefined;
+    if (!link?.href) return false;
+    const address = typeof link.href === 'string' ? link.href : new URL(link.href.baseVal, link.baseURI).href;
+    if (address.startsWith(`${link.baseURI.split('#')[0]}#`)) return false;
+    return () => report({ kind: 'open', address });
+  };
+
+  // ---- What is heard in each frame ------------------------------------------------------------
 
   /**
    * Cancels what the browser would do with an event that the page left alone. The question is asked as late as possible:
@@ -101,16 +129,17 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
    * something to do instead, is done afterwards, unless the page has taken the event after all.
    */
   const cancelUnlessTaken = <Name extends keyof WindowEventMap>(
+    frame: Window,
     name: Name,
     unwanted: (event: WindowEventMap[Name]) => boolean | (() => void),
   ) => {
-    addEventListener(
+    frame.addEventListener(
       name,
       (event) => {
         let takenByPage = false;
         let settled = false;
         const settle = () => {
-          removeEventListener(name, settle);
+          frame.removeEventListener(name, settle);
           const instead = !settled && !takenByPage && unwanted(event);
           settled = true;
           if (!instead) return;
@@ -127,46 +156,35 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
             settle();
           };
         }
-        addEventListener(name, settle);
+        frame.addEventListener(name, settle);
       },
       { capture: true },
     );
   };
 
-  addEventListener(
-    'keydown',
-    (event) => {
-      const rule = taken(event);
-      if (!rule) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      const { key, code, shiftKey, ctrlKey, metaKey, altKey } = event;
-      const press = { key, code, shift: shiftKey, control: ctrlKey, meta: metaKey, alt: altKey };
-      if (!event.repeat) report({ kind: 'key', name: rule.name, key: press });
+  const listenIn = (frame: Window) => {
+    const reportFocus = () => void setTimeout(() => report({ kind: 'focus' }));
+    frame.addEventListener('focus', reportFocus);
+    frame.addEventListener('blur', reportFocus);
+    frame.addEventListener('keydown', takeKey, { capture: true });
+    cancelUnlessTaken(frame, 'keydown', (event) => !belongsToBrowser(event));
+    cancelUnlessTaken(frame, 'contextmenu', (event) => !isTextField(event.composedPath()[0]));
+    cancelUnlessTaken(frame, 'dragover', dropsNothing);
+    cancelUnlessTaken(frame, 'drop', dropsNothing);
+    cancelUnlessTaken(frame, 'click', leavesPage);
+    cancelUnlessTaken(frame, 'auxclick', (event) => event.button === 1 && leavesPage(event));
+  };
+  listenIn(window);
+  // A document in whose frame no script may run hears nothing itself: this page hears for it.
+  const isMute = (frame: HTMLIFrameElement) =>
+    frame.hasAttribute('sandbox') && !frame.sandbox.contains('allow-scripts') && frame.contentDocument !== null;
+  document.addEventListener(
+    'load',
+    ({ target }) => {
+      if (target instanceof HTMLIFrameElement && isMute(target) && target.contentWindow) listenIn(target.contentWindow);
     },
     { capture: true },
   );
-  cancelUnlessTaken('keydown', (event) => !belongsToBrowser(event));
-  cancelUnlessTaken('contextmenu', (event) => !isTextField(event.composedPath()[0]));
-
-  // ---- Drops and links ----------------------------------------------------------------------
-
-  const dropsNothing = (event: DragEvent) => {
-    const wanted = isTextField(event.composedPath()[0]) && !event.dataTransfer?.types.includes('Files');
-    if (!wanted && event.dataTransfer) event.dataTransfer.dropEffect = 'none';
-    return !wanted;
-  };
-  cancelUnlessTaken('dragover', dropsNothing);
-  cancelUnlessTaken('drop', dropsNothing);
-
-  const leavesPage = (event: MouseEvent) => {
-    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement || node instanceof SVGAElement);
-    const address = link instanceof SVGAElement ? new URL(link.href.baseVal, document.baseURI).href : link?.href;
-    if (!address || address.startsWith(`${location.href.split('#')[0]}#`)) return false;
-    return () => report({ kind: 'open', address });
-  };
-  cancelUnlessTaken('click', leavesPage);
-  cancelUnlessTaken('auxclick', (event) => event.button === 1 && leavesPage(event));
   window.open = (address) => {
     if (address) report({ kind: 'open', address: new URL(address, location.href).href });
     return null;

@@ -19,8 +19,9 @@ export function startService(file: string, options: ServiceOptions = {}): Servic
       resolve();
     };
     child.once('exit', end);
-    child.once('error', (error) => {
-      console.error(`A service could not be started: ${file}`, error);
+    // Also a message that comes too late for the process ends here.
+    child.on('error', (error) => {
+      console.error(`A service could not be started or reached: ${file}`, error);
       if (child.pid === undefined) end(null, null);
     });
   });

@@ -20,10 +20,11 @@ const pageHtml = `<!doctype html><title>Test</title>
 <a id="link" href="https://example.com/link" target="_blank">link</a>
 <textarea id="field"></textarea><input type="file" id="file"><iframe srcdoc="<p>frame"></iframe>`;
 
+const eventually = { timeout: 10_000 };
 const exit = vi.spyOn(process, 'exit');
 let folder: string;
 let shell: Shell;
-let browser: Browser;
+let browser: Browser | undefined;
 let window: ShellWindow;
 let page: Page;
 let heard: { sender: Sender; text: string }[] = [];
@@ -60,6 +61,8 @@ beforeEach(async () => {
   outside = [];
   keys = [];
   for (const old of shell.windows) old.destroy();
+  // Until then the last page in the list could be one that is just going.
+  await vi.waitUntil(async () => (await pages()).length === 0, eventually);
   window = await shell.createWindow({
     width: 1000,
     height: 700,
@@ -69,8 +72,8 @@ beforeEach(async () => {
     title: 'Test',
   });
   await new Promise<void>((resolve) => window.page.on('loaded', resolve));
-  browser ??= await vi.waitUntil(() => attachToWindows(join(folder, 'data')));
-  page = await vi.waitUntil(async () => (await windowPages(browser)).at(-1));
+  browser ??= await vi.waitUntil(() => attachToWindows(join(folder, 'data')), eventually);
+  page = await vi.waitUntil(async () => (await pages())[0], eventually);
   page.setDefaultTimeout(10_000);
 });
 
@@ -81,7 +84,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-const eventually = { timeout: 10_000 };
+const pages = async () => (browser ? windowPages(browser) : []);
 
 test('messages arrive in order, whatever they carry', async () => {
   const long = '案件'.repeat(400_000);
@@ -145,7 +148,33 @@ test('a page stays where it is, and other addresses are reported', async () => {
     eventually,
   );
   expect(await page.evaluate(() => received.length + location.href)).toBe(`0${window.page.address}`);
-  expect(await windowPages(browser)).toHaveLength(1);
+  expect(await pages()).toHaveLength(1);
+});
+
+test('a document in whose frame nothing may run is part of the window too', async () => {
+  const prevented = await page.evaluate(async () => {
+    const frame = document.createElement('iframe');
+    frame.setAttribute('sandbox', 'allow-same-origin');
+    frame.srcdoc = '<a href="https://example.com/cited">cited</a>';
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+    const link = frame.contentDocument?.querySelector('a');
+    const press = (key: string) =>
+      !link?.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }));
+    link?.click();
+    return [press('n'), press('t'), press('c')];
+  });
+  expect(prevented).toEqual([true, true, false]);
+  await vi.waitFor(() => expect([keys, outside]).toEqual([['new-window'], ['https://example.com/cited']]), eventually);
+});
+
+test('a page of the browser’s own is closed at once', async () => {
+  const client = await browser!.target().createCDPSession();
+  const { targetId } = await client.send('Target.createTarget', { url: 'chrome://version' });
+  await vi.waitFor(async () => {
+    const { targetInfos } = await client.send('Target.getTargets');
+    expect(targetInfos.map((target) => target.targetId)).not.toContain(targetId);
+  }, eventually);
 });
 
 test('a window closes only when the program lets it', async () => {
@@ -182,10 +211,7 @@ test('a page that loads anew or dies comes back with its connection', async () =
   await vi.waitFor(() => expect(window.page.isCrashed()).toBe(true), eventually);
   await vi.waitFor(() => expect([window.page.isCrashed(), heard.length]).toEqual([false, 3]), eventually);
   window.page.send('again');
-  await vi.waitFor(
-    async () => expect(await (await windowPages(browser))[0]?.evaluate(() => received.length)).toBe(1),
-    eventually,
-  );
+  await vi.waitFor(async () => expect(await (await pages())[0]?.evaluate(() => received.length)).toBe(1), eventually);
 });
 
 const dialogOf = (of: Page): Promise<Frame> => vi.waitUntil(() => openDialog(of), eventually);
@@ -245,7 +271,7 @@ test('a message can be read where there is no window yet', async () => {
   window.destroy();
   const answer = shell.showMessage({ message: 'It could not start.', buttons: ['Try again', 'End'] });
   const isDialog = (one: Page) => one.url().includes('/dialog/');
-  const alone = await vi.waitUntil(async () => (await windowPages(browser)).find(isDialog), eventually);
+  const alone = await vi.waitUntil(async () => (await pages()).find(isDialog), eventually);
   await alone.waitForSelector('[data-corvelane-ready]');
   // The window is gone before the key is up again.
   await alone.keyboard.press('Escape').catch(() => undefined);

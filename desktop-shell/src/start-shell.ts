@@ -5,6 +5,7 @@ import { type ApplicationWindow, bindingName, createApplicationWindow, handleNam
 import { type BrowserPages, openPagesOf } from './browser-pages.ts';
 import { type Browser, startBrowser } from './browser.ts';
 import { createDialogs, dialogPath } from './dialogs/dialogs.ts';
+import { dialogTexts } from './dialogs/texts.ts';
 import { createEvents, passes } from './events.ts';
 import { lockInstance } from './instance-lock.ts';
 import { origin, pageAddress } from './page-origin.ts';
@@ -26,8 +27,6 @@ import type {
 /** Tells a process that it replaces one that is still ending. */
 const successorMark = 'CORVELANE_SUCCESSOR';
 const successorPatience = 30_000;
-/** What windows get unless they ask for something else. */
-const usualSize = { width: 1480, height: 980 };
 const dialogSize = { width: 560, height: 360 };
 
 export async function startShell(options: ShellOptions): Promise<StartedShell> {
@@ -44,7 +43,8 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
   }>();
   const lock = await lockInstance(
     options.userDataDir,
-    () => events.emit('secondInstance'),
+    // Whoever starts the program while it ends wants to see it again.
+    () => (ending ? (relaunching = true) : events.emit('secondInstance')),
     isSuccessor ? successorPatience : 0,
   );
 
@@ -69,7 +69,6 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       headless,
       automation: options.automation ?? false,
       language: options.language(),
-      windowSize: usualSize,
     });
     process.once('exit', () => browser.kill());
     browser.onEnded((how) => {
@@ -80,14 +79,15 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     });
 
     const { devTools } = browser;
-    const pages = await openPagesOf(browser, headless);
-    await Promise.all([
+    const opened = openPagesOf(browser, headless);
+    const [pages] = await Promise.all([
+      opened,
       answerPages(devTools, {
         ...options,
         windows: () => windows,
         handlers: () => handlers,
         dialogs,
-        untilLoading: (targetId) => pages.untilLoading(targetId),
+        untilLoading: async (targetId) => (await opened).untilLoading(targetId),
       }),
       devTools.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       devTools.send('Browser.grantPermissions', { origin, permissions: ['notifications', 'clipboardSanitizedWrite'] }),
@@ -105,13 +105,11 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     language: () => options.language(),
     hostOf: (parent) =>
       [windows.find((window) => window === parent), focusedWindow()].find(
-        (window) => window && !window.page.isCrashed(),
+        (window) => window && !window.page.isCrashed() && !window.isHanging(),
       ),
     async openWindow(address) {
-      const { browser, pages } = await running();
+      const { pages } = await running();
       const page = await pages.open(`${origin}${address}`, dialogSize);
-      const { windowId } = await browser.devTools.send('Browser.getWindowForTarget', { targetId: page.targetId });
-      browser.devTools.post('Browser.setWindowBounds', { windowId, bounds: dialogSize });
       page.load();
       return { closed: new Promise((resolve) => page.onClosed(resolve)), close: () => page.close() };
     },
@@ -127,6 +125,16 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
   }
 
   async function createWindow(windowOptions: WindowOptions): Promise<ApplicationWindow> {
+    try {
+      return await openWindow(windowOptions);
+    } catch (error) {
+      if (!ending) throw error;
+      // Nothing went wrong: the process is about to end, and whoever waits for a window ends with it.
+      return new Promise<never>(() => undefined);
+    }
+  }
+
+  async function openWindow(windowOptions: WindowOptions): Promise<ApplicationWindow> {
     const { browser, pages } = await running();
     const page = await pages.open(pageAddress, windowOptions);
     const { session, targetId } = page;
@@ -140,6 +148,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       keyRules: () => keyRules,
       onSystemColors,
       onNotificationClick: (id) => notificationClicks.get(id)?.(),
+      onHanging: offerToReload,
       onEnded(ended) {
         windows = windows.filter((other) => other !== ended);
         if (windows.length === 0 && !ending && !browserIsLost) events.emit('allWindowsClosed');
@@ -172,6 +181,19 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     windows = [...windows, window];
     page.load();
     return window;
+  }
+
+  async function offerToReload(window: ApplicationWindow) {
+    // A page that a developer has halted doesn't answer either.
+    if (headless || options.development) return;
+    const { hanging, hangingDetail, loadAnew, wait } = dialogTexts[options.language()];
+    const answer = await dialogs.showMessage({
+      message: hanging,
+      detail: hangingDetail,
+      buttons: [loadAnew, wait],
+    });
+    // It comes back like any page that has crashed; nothing else reaches it.
+    if (answer === 0) window.session.post('Page.crash');
   }
 
   if (options.development && lock) {

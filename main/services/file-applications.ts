@@ -1,5 +1,6 @@
 import type { FileApplication } from '../../common/workspace-files.ts';
 import type { Shell } from '@corvelane/desktop-shell';
+import { openPath } from './open-path.ts';
 
 const defaultApplication: FileApplication = { id: 'default', name: 'Default application', isDefault: true };
 
@@ -14,7 +15,5 @@ export async function openFileApplication(
   file: string,
   applicationId = defaultApplication.id,
 ): Promise<void> {
-  if (applicationId !== defaultApplication.id) return;
-  const problem = await shell.openPath(file);
-  if (problem) throw new Error(problem);
+  if (applicationId === defaultApplication.id) await openPath(shell, file);
 }

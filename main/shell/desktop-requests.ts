@@ -1,37 +1,26 @@
-import { access } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { desktopRequestMessages } from '../../bridge/messages.ts';
-import { flattenSessionTree } from '../../bridge/session-tree.ts';
-import type { ConfigurationScope } from '../../common/configuration.ts';
+import { type FlatSessionTree, flattenSessionTree } from '../../bridge/session-tree.ts';
 import type { DesktopRequests } from '../../common/desktop-requests.ts';
-import { updateActions } from '../../common/services.ts';
-import { type DesktopAppState, isThemeMode } from '../../common/state.ts';
+import { type DesktopAppState, isThemeMode, type SessionRef } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
-import { listFileApplications, openFileApplication } from '../services/file-applications.ts';
 import { withNativeDialog } from '../services/native-dialogs.ts';
 import { probeCustomProviderModels } from '../store/custom-providers.ts';
 import type { DesktopAppStore } from '../store/store.ts';
-import {
-  listWorkspaceDirectory,
-  listWorkspaceFiles,
-  previewWorkspaceFile,
-  readWorkspaceFile,
-} from '../threads/workspace-files.ts';
-import { resolveExistingWorkspacePath } from '../threads/workspace-paths.ts';
 import { installApplicationMenu } from './application-menu.ts';
 import { readComposerAttachment, validateComposerAttachmentPayload } from './composer-attachments.ts';
 import type { Desktop } from './desktop.ts';
 import { openExternalAddress } from './external-addresses.ts';
+import { createFileHandlers } from './file-requests.ts';
+import { moveConversation } from './move-conversation.ts';
 import type { RequestHandler, RequestHandlers } from './pages.ts';
 import { createRuntimeLoginCallbacks } from './provider-sign-in-prompts.ts';
 import {
-  moveConversation,
   runImmediateStateResultForWindow,
   runUnscopedStateResultForWindow,
   runWindowScopedForWindow,
   runWindowScopedStateResult,
 } from './request-runner.ts';
-import { getTerminalService, updateChecker } from './services.ts';
+import { createServiceHandlers } from './service-requests.ts';
 import { viewForWebContents } from './window-views.ts';
 import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
 
@@ -93,7 +82,10 @@ type StoreActionName = {
     : never;
 }[keyof DesktopRequests & keyof DesktopAppStore];
 
-type OtherRequests = Omit<DesktopRequests, (typeof storeActions)[number]>;
+/** All others. The session tree travels in a form that the page's bridge turns back. */
+type OtherRequests = Omit<DesktopRequests, (typeof storeActions)[number] | 'getSessionTree'> & {
+  getSessionTree(session: SessionRef): FlatSessionTree;
+};
 
 /** Answers every request of the desktop's table from now on. */
 export function registerDesktopRequests(desktop: Desktop): void {
@@ -109,39 +101,21 @@ export function registerDesktopRequests(desktop: Desktop): void {
     const refusal = name === 'getUpdateState' || name === 'updateAction' ? 'Untrusted update caller' : undefined;
     pages.handle(desktopRequestMessages[name], handlers[name] as RequestHandler, refusal);
   }
-  pages.handle(desktopRequestMessages.getSessionTree, async (window, ...args) =>
-    flattenSessionTree(
-      await handlers.getSessionTree(window, ...(args as Parameters<DesktopRequests['getSessionTree']>)),
-    ),
-  );
 }
 
 function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
-  const { shell, store, themeManager, services } = desktop;
+  const { shell, store, themeManager } = desktop;
   const viewOf = (window: ShellWindow) => viewForWebContents(desktop, window.page.id);
   const queued = (window: ShellWindow | undefined, action: () => Promise<DesktopAppState>) =>
     runWindowScopedForWindow(desktop, window, action);
-  const workspaceFolder = (workspaceId: string) => {
-    const path = store.getWorkspacePath(workspaceId);
-    if (path === undefined) throw new Error(`Unknown workspace: ${workspaceId}`);
-    return path;
-  };
-  const openPath = async (path: string) => {
-    const problem = await shell.openPath(path);
-    if (problem) throw new Error(problem);
-  };
-  const gitChanges = () => {
-    if (!services.gitChanges) throw new Error('Git changes are not available in this version.');
-    return services.gitChanges;
-  };
 
   return {
+    ...createFileHandlers(desktop),
+    ...createServiceHandlers(desktop),
+
     getState: (window) => store.getStateForView(viewOf(window)),
     getSelectedTranscript: (window) => store.getSelectedTranscriptForView(viewOf(window)),
     getConfiguration: (_window, workspaceId) => store.getConfiguration(workspaceId),
-    openConfiguration: async (_window, scope, workspaceId) =>
-      openPath(await configurationFile(store, scope, workspaceId)),
-
     getThemeMode: () => themeManager.getMode(),
     getResolvedTheme: () => themeManager.getResolvedTheme(),
     async setThemeMode(window, mode) {
@@ -165,10 +139,9 @@ function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
 
     addWorkspacePath: (window, path) => queued(window, () => store.addWorkspace(path)),
     pickWorkspace: (window) => pickWorkspaceViaDialog(desktop, window),
-    openWorkspaceInFinder: async (_window, workspaceId) => openPath(workspaceFolder(workspaceId)),
     moveConversation: (window, input) => queued(window, () => moveConversation(desktop, input)),
 
-    getSessionTree: (_window, session) => store.getSessionTree(session),
+    getSessionTree: async (_window, session) => flattenSessionTree(await store.getSessionTree(session)),
     async navigateSessionTree(window, session, targetId, options) {
       // A model may write a summary first: the other requests don't wait for it.
       const result = await store.moveInSessionTree(session, targetId, options);
@@ -213,74 +186,6 @@ function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
       ),
     listCustomProviders: () => store.listCustomProviders(),
     probeCustomProviderModels: (_window, input) => probeCustomProviderModels(store, input),
-    async openSkillInFinder(_window, workspaceId, filePath) {
-      const known = store.getSkillFilePath(workspaceId, filePath);
-      if (!known) throw new Error(`Unknown skill: ${filePath}`);
-      await shell.openPath(dirname(known));
-    },
-    async openExtensionInFinder(_window, workspaceId, extensionPath) {
-      const known = store.getExtensionFilePath(workspaceId, extensionPath);
-      if (!known) throw new Error(`Unknown extension: ${extensionPath}`);
-      await shell.openPath(dirname(known));
-    },
-
-    async listWorkspaceFiles(_window, workspaceId, options) {
-      const folder = store.getWorkspacePath(workspaceId);
-      return folder === undefined ? [] : listWorkspaceFiles(folder, options);
-    },
-    listWorkspaceDirectory: async (_window, workspaceId, folder) =>
-      listWorkspaceDirectory(workspaceFolder(workspaceId), folder),
-    previewWorkspaceFile: async (_window, workspaceId, filePath) =>
-      previewWorkspaceFile(workspaceFolder(workspaceId), filePath),
-    readWorkspaceFile: async (_window, workspaceId, filePath) =>
-      readWorkspaceFile(workspaceFolder(workspaceId), filePath),
-    async openWorkspaceFile(_window, workspaceId, filePath, applicationId) {
-      const path = await resolveExistingWorkspacePath(workspaceFolder(workspaceId), filePath);
-      await openFileApplication(shell, path, applicationId);
-    },
-    async workspaceFileApplications(_window, workspaceId, filePath) {
-      await resolveExistingWorkspacePath(workspaceFolder(workspaceId), filePath);
-      return listFileApplications();
-    },
-    async revealWorkspaceFile(_window, workspaceId, filePath) {
-      await shell.revealInFolder(await resolveExistingWorkspacePath(workspaceFolder(workspaceId), filePath));
-    },
-    async getChangedFiles(_window, workspaceId) {
-      const folder = store.getWorkspacePath(workspaceId);
-      if (folder !== undefined) return gitChanges().getChangedFiles(folder);
-      const message = 'Changed files are unavailable because this workspace could not be found.';
-      return { state: 'unavailable', error: { code: 'workspace-unavailable', message } };
-    },
-    async getFileDiff(_window, workspaceId, filePath) {
-      const folder = store.getWorkspacePath(workspaceId);
-      return folder === undefined ? '' : gitChanges().getFileDiff(folder, filePath);
-    },
-    stageFile: async (_window, workspaceId, filePath, sourcePath) =>
-      gitChanges().stageFile(workspaceFolder(workspaceId), filePath, sourcePath),
-
-    ensureTerminalPanel: async ({ page }, workspaceId, scopeId, size) =>
-      getTerminalService(desktop).ensurePanel(page, workspaceId, scopeId, size),
-    createTerminalSession: async ({ page }, workspaceId, scopeId, size) =>
-      getTerminalService(desktop).createSession(page, workspaceId, scopeId, size),
-    setActiveTerminalSession: async ({ page }, workspaceId, scopeId, terminalId) =>
-      getTerminalService(desktop).setActiveSession(page, workspaceId, scopeId, terminalId),
-    writeTerminal: ({ page }, terminalId, data) => desktop.terminalService?.write(page, terminalId, data),
-    resizeTerminal: ({ page }, terminalId, size) => desktop.terminalService?.resize(page, terminalId, size),
-    restartTerminalSession: async ({ page }, terminalId, size) =>
-      getTerminalService(desktop).restart(page, terminalId, size),
-    closeTerminalSession: async ({ page }, terminalId) => getTerminalService(desktop).close(page, terminalId),
-    setTerminalTitle: ({ page }, terminalId, title) => desktop.terminalService?.setTitle(page, terminalId, title),
-    setTerminalFocused: ({ page }, focused) => shell.setTerminalFocused(page, focused),
-
-    getNotificationPermissionStatus: async () => services.notificationPermission?.getCurrentStatus() ?? 'unknown',
-    requestNotificationPermission: async () => services.notificationPermission?.requestPermission() ?? 'unknown',
-    openSystemNotificationSettings: () => services.notificationPermission?.openSystemSettings(),
-    getUpdateState: () => updateChecker(desktop).state,
-    async updateAction(_window, action) {
-      if (!updateActions.includes(action)) throw new Error('Invalid update action');
-      return updateChecker(desktop).action(action);
-    },
-
     toggleWindowMaximize(window) {
       if (window.isMaximized()) window.unmaximize();
       else window.maximize();
@@ -291,33 +196,4 @@ function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
         ? 'Corvelane desktop ready:main-probe-v1'
         : 'Corvelane desktop ready',
   };
-}
-
-/** The path of a configuration file, which is created first where there is none. */
-async function configurationFile(
-  store: DesktopAppStore,
-  scope: ConfigurationScope,
-  workspaceId: string | undefined,
-): Promise<string> {
-  if (scope !== 'user' && scope !== 'project') throw new Error('Invalid configuration scope.');
-  const configuration = await store.getConfiguration(workspaceId);
-  const { projectTrusted: trusted } = configuration;
-  if (scope === 'project' && !trusted) throw new Error('Trust this project before editing its configuration.');
-  const path = scope === 'project' ? configuration.projectPath : configuration.userPath;
-  if (!path) throw new Error('Select a workspace first.');
-  if (!(await exists(path))) {
-    const workspacePath = workspaceId === undefined ? undefined : store.getWorkspacePath(workspaceId);
-    store.driver.configStore.patch(scope, {}, { trusted, ...(workspacePath === undefined ? {} : { workspacePath }) });
-  }
-  return path;
-}
-
-async function exists(path: string): Promise<boolean> {
-  try {
-    await access(path);
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
-    throw error;
-  }
 }

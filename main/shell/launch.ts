@@ -48,6 +48,10 @@ export function launchShell(): Launch {
       reloadMarkers: process.env['CORVELANE_DEV_RELOAD_MARKERS'] === '1',
     },
   });
+  shell.catch((error: unknown) => {
+    console.error('corvelane: the application could not start:', error instanceof Error ? error.message : error);
+    process.exit(1);
+  });
   return Object.assign(settled, { shell });
 }
 

@@ -3,6 +3,7 @@ import type { ShellPage } from '@corvelane/desktop-shell';
 import { difference } from '../../bridge/differences.ts';
 import type { HeldKind, Payload, ProgramMessage } from '../../bridge/messages.ts';
 import { pack } from '../../bridge/values.ts';
+import { isRecord } from '../store/value-readers.ts';
 
 /** More often than this a page can't show anything new. */
 const FRAME_MS = 16;
@@ -92,9 +93,6 @@ export class PageConnection {
     if (!this.isClosed) this.page.send(JSON.stringify(message));
   }
 }
-
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** By identity: records are replaced, never changed in place. */
 function saysTheSame(before: unknown, payload: unknown): boolean {

@@ -1,4 +1,3 @@
-import type { MoveConversationInput } from '../../common/desktop-requests.ts';
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import type { Desktop } from './desktop.ts';
@@ -13,7 +12,6 @@ import {
   restoreStoreToView,
   setActiveWindow,
   viewFromState,
-  windowForWebContentsId,
 } from './window-views.ts';
 
 /**
@@ -115,50 +113,4 @@ export async function runImmediateStateResultForWindow(
     startPublishingTranscript(desktop, window);
   }
   return projection;
-}
-
-/**
- * Moves a conversation to another project, inside the queue. The windows that show it hear nothing meanwhile, so none
- * of them jumps to another thread, and go with it when it has moved.
- */
-export async function moveConversation(desktop: Desktop, input: MoveConversationInput): Promise<DesktopAppState> {
-  const { sourceWorkspaceId, sourceSessionId, targetWorkspaceId } = input;
-  const followers = [...desktop.windowViews].filter(
-    ([, view]) => view.selectedWorkspaceId === sourceWorkspaceId && view.selectedSessionId === sourceSessionId,
-  );
-  for (const [pageId] of followers) desktop.movingSessionWindows.add(pageId);
-  let state: DesktopAppState;
-  try {
-    state = await desktop.store.moveConversation(input);
-  } finally {
-    for (const [pageId] of followers) desktop.movingSessionWindows.delete(pageId);
-  }
-
-  const holds = (workspaceId: string) =>
-    state.workspaces.some(
-      (workspace) =>
-        workspace.id === workspaceId && workspace.sessions.some((session) => session.id === sourceSessionId),
-    );
-  const hasMoved = !holds(sourceWorkspaceId) && holds(targetWorkspaceId);
-  for (const [pageId, view] of followers) {
-    if (!desktop.windowViews.has(pageId)) continue;
-    if (hasMoved) {
-      desktop.windowViews.set(pageId, {
-        ...view,
-        selectedWorkspaceId: targetWorkspaceId,
-        selectedSessionId: sourceSessionId,
-      });
-    }
-    const window = windowForWebContentsId(desktop, pageId);
-    if (!window || !canPublishToWindow(window)) continue;
-    publishStateToWindow(desktop, window, state);
-    startPublishingTranscript(desktop, window);
-  }
-  if (hasMoved) {
-    desktop.services.notifications?.relocateSession(
-      { workspaceId: sourceWorkspaceId, sessionId: sourceSessionId },
-      targetWorkspaceId,
-    );
-  }
-  return state;
 }

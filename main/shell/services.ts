@@ -119,6 +119,11 @@ export function getTerminalService(desktop: Desktop): TerminalService {
   return desktop.terminalService;
 }
 
+export function gitChanges({ services }: Desktop): GitChanges {
+  if (!services.gitChanges) throw new Error('Git changes are not available in this version.');
+  return services.gitChanges;
+}
+
 export function updateChecker({ services }: Desktop): UpdateChecker {
   if (!services.updates) throw new Error('Updates are not available in this version.');
   return services.updates;

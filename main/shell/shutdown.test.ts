@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LegalBridge } from '../case/agent/legal-bridge.ts';
-import { onBeforeQuit, onWindowAllClosed, openInstaller, restartForActivation } from './shutdown.ts';
+import { onBeforeQuit, onSecondInstance, onWindowAllClosed, openInstaller, restartForActivation } from './shutdown.ts';
 import { openDesktop } from './testing/open-desktop.ts';
 
 afterEach(() => {
@@ -25,6 +25,7 @@ async function run() {
   };
   const application = { desktop: opened.desktop, legalBridge, stops: [note('services stopped') as () => void] };
   opened.shell.onBeforeQuit((event) => onBeforeQuit(application, event));
+  opened.shell.onSecondInstance(() => onSecondInstance(application));
   opened.shell.onAllWindowsClosed(() => onWindowAllClosed(application, 'linux'));
   return { ...opened, application, assertIdle, closeCases, steps };
 }
@@ -54,6 +55,18 @@ test('nothing holds up a quit for longer than five seconds', async () => {
   await vi.advanceTimersByTimeAsync(1);
   expect(shell.exitCode).toBe(0);
   expect(warned).toHaveBeenCalledWith('corvelane: persistence flush timed out during quit; quitting anyway.');
+});
+
+test('started once more, the program shows its window, or comes back when it is ending', async () => {
+  const { shell, open } = await run();
+  const { window } = await open();
+  window.minimize();
+  shell.startSecondInstance();
+  expect([window.isFocused(), shell.willRelaunch]).toEqual([true, false]);
+  shell.quit();
+  shell.startSecondInstance();
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
+  expect(shell.willRelaunch).toBe(true);
 });
 
 test('the last window ends the program, except on macOS', async () => {

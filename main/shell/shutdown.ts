@@ -1,8 +1,11 @@
 import type { QuitEvent } from '@corvelane/desktop-shell';
 import type { LegalBridge } from '../case/agent/legal-bridge.ts';
+import { openPath } from '../services/open-path.ts';
 import { readAppTestMode } from './test-mode.ts';
 import type { Desktop } from './desktop.ts';
 import { flushAllComposerDrafts } from './draft-flush.ts';
+import { getForegroundAppWindow } from './window-views.ts';
+import { createAppWindow, presentWindowForUser } from './windows.ts';
 
 /** The longest that a quit waits for what must be saved. */
 const QUIT_FLUSH_TIMEOUT_MS = 5000;
@@ -47,6 +50,14 @@ export function onWindowAllClosed(
   if (platform === 'darwin' && !readAppTestMode(env)) return;
   stopServices(application);
   application.desktop.shell.quit();
+}
+
+/** Somebody has started the program once more: its window comes forward. One that is ending comes back afterwards. */
+export function onSecondInstance({ desktop, finalFlush }: RunningApplication): void {
+  if (finalFlush) return desktop.shell.relaunch();
+  const window = getForegroundAppWindow(desktop);
+  if (window) return presentWindowForUser(window);
+  createAppWindow(desktop).catch((error: unknown) => console.error('corvelane: no window could be opened:', error));
 }
 
 function stopServices({ desktop, stops }: RunningApplication): void {
@@ -107,8 +118,7 @@ export async function openInstaller(application: RunningApplication, path: strin
     await desktop.shell.revealInFolder(path);
     return;
   }
-  const problem = await desktop.shell.openPath(path);
-  if (problem) throw new Error(problem);
+  await openPath(desktop.shell, path);
 }
 
 async function assertIdle({ legalBridge }: RunningApplication): Promise<void> {

@@ -12,6 +12,7 @@ import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
 import { resource } from '../built.ts';
 import { registerLegalIpc } from '../case/agent/legal-bridge.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
+import { describeStoreError } from '../store/errors.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 import { importDesktopPreferences } from '../store/preferences-import.ts';
 import { DesktopAppStore } from '../store/store.ts';
@@ -34,13 +35,14 @@ import { startServices } from './start-services.ts';
 import {
   flushEverything,
   onBeforeQuit,
+  onSecondInstance,
   onWindowAllClosed,
   restartForActivation,
   type RunningApplication,
 } from './shutdown.ts';
 import { readAppTestMode } from './test-mode.ts';
-import { getForegroundAppWindow, isSessionVisibleInAnotherWindow } from './window-views.ts';
-import { createAppWindow, presentWindowForUser } from './windows.ts';
+import { isSessionVisibleInAnotherWindow } from './window-views.ts';
+import { createAppWindow } from './windows.ts';
 
 /** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
 export async function startApplication(launch: Launch): Promise<void> {
@@ -53,7 +55,7 @@ export async function startApplication(launch: Launch): Promise<void> {
   let application: RunningApplication | undefined;
   // Much is started that nobody waits for. One failure in it must not end the work of all windows.
   process.on('unhandledRejection', (reason) => console.error('corvelane: something failed unnoticed:', reason));
-  shell.onSecondInstance(() => application && showAgain(shell, application));
+  shell.onSecondInstance(() => application && onSecondInstance(application));
   shell.onAllWindowsClosed(() => application && onWindowAllClosed(application));
   shell.onBeforeQuit((event) => application && onBeforeQuit(application, event));
   shell.onBrowserLost((message) => {
@@ -66,7 +68,7 @@ export async function startApplication(launch: Launch): Promise<void> {
     await onAppReady(shell, launch, (started) => (application = started));
   } catch (error) {
     console.error('corvelane: the application could not start:', error);
-    const detail = error instanceof Error ? error.message : String(error);
+    const detail = describeStoreError(error);
     const message = launch.language() === 'zh-CN' ? 'Corvelane 无法启动。' : 'Corvelane could not start.';
     if (!shell.isHeadless) await shell.showMessage({ message, detail }).catch(() => undefined);
     shell.exit(1);
@@ -208,15 +210,6 @@ function refreshShortcuts({ packaged, oldShortcutPhrases }: BuildSettings): void
   refreshWindowsShortcutDescriptions(windowsShortcuts, process.execPath, folders, oldShortcutPhrases).catch(
     () => undefined,
   );
-}
-
-/** Somebody has started the program once more: the one that runs shows itself, one that is ending comes back. */
-function showAgain(shell: Shell, { desktop, finalFlush }: RunningApplication): void {
-  if (finalFlush) return shell.relaunch();
-  const window = getForegroundAppWindow(desktop);
-  if (window) presentWindowForUser(window);
-  else
-    createAppWindow(desktop).catch((error: unknown) => console.error('corvelane: no window could be opened:', error));
 }
 
 function initialWorkspacePaths(): string[] {

@@ -1,6 +1,6 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { type FileHandle, mkdir, open, readdir, readFile, rename, rm, unlink } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, mkdir, open, readFile, rename, unlink } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { hasCode } from './has-code.ts';
 import { SerialQueues } from './serial-queues.ts';
 
@@ -98,108 +98,6 @@ async function readJson(path: string, parse: ParseJson): Promise<JsonFile> {
   } catch (error) {
     return hasCode(error, 'ENOENT') ? { kind: 'missing' } : { kind: 'corrupt', error };
   }
-}
-
-interface StoredEntry {
-  version: 1;
-  key: string;
-  data: unknown;
-}
-
-/** One JSON file for each key, in a folder of the user-data directory. */
-export class JsonFileStore {
-  private readonly directory: string;
-  private readonly fileNames = new Map<string, string>();
-
-  constructor(userDataDir: string, subdirectory: string) {
-    this.directory = join(userDataDir, subdirectory);
-  }
-
-  async read(key: string): Promise<unknown> {
-    const entry = await readJsonWithBackup(this.entryPath(key));
-    if (entry.corrupted) this.reportCorruption('corrupt entry', key, entry.recovered);
-    if (entry.value !== undefined) return validateEntry(entry.value, key).data;
-    const legacyName = legacyFileName(key);
-    if (entry.corrupted || !legacyName) return undefined;
-    const legacy = await readJsonWithBackup(join(this.directory, legacyName));
-    if (legacy.corrupted) this.reportCorruption('corrupt legacy entry', key, legacy.recovered);
-    return legacy.value;
-  }
-
-  async write(key: string, data: unknown): Promise<void> {
-    const entry: StoredEntry = { version: 1, key, data };
-    await writeFileAtomicQueued(this.entryPath(key), `${JSON.stringify(entry, undefined, 2)}\n`);
-  }
-
-  /** The keys of all entries but the known ones, whose files then needn't be read. */
-  async listKeys(known: Iterable<string> = []): Promise<string[]> {
-    const names = await readdir(this.directory).catch(() => []);
-    const knownNames = new Set<string>();
-    if (names.length > 0) for (const key of known) knownNames.add(this.entryFileName(key));
-    const others = names.filter((name) => name.endsWith('.json') && !knownNames.has(name));
-    const keys = await Promise.all(others.map((name) => this.keyOfFile(name)));
-    return [...new Set(keys.filter((key) => key !== undefined))];
-  }
-
-  /** Removing an unknown key succeeds. */
-  async remove(key: string): Promise<void> {
-    const legacyName = legacyFileName(key);
-    const paths = [this.entryPath(key), ...(legacyName ? [join(this.directory, legacyName)] : [])];
-    for (const path of paths.flatMap((path) => [path, `${path}.bak`])) {
-      await rm(path, { force: true }).catch(() => undefined);
-    }
-  }
-
-  private async keyOfFile(name: string): Promise<string | undefined> {
-    try {
-      if (!/^sha256-[0-9a-f]{64}\.json$/.test(name)) return decodeURIComponent(name.slice(0, -'.json'.length));
-      const { value } = await readJsonWithBackup(join(this.directory, name));
-      if (value === undefined) return undefined;
-      const { key } = validateEntry(value);
-      if (this.entryFileName(key) !== name) throw new Error('Entry key does not match its filename.');
-      return key;
-    } catch (error) {
-      console.error(`[json-file-store] skipping invalid entry "${name}" in ${this.directory}`, error);
-      return undefined;
-    }
-  }
-
-  private entryPath(key: string): string {
-    return join(this.directory, this.entryFileName(key));
-  }
-
-  private entryFileName(key: string): string {
-    let name = this.fileNames.get(key);
-    if (!name) {
-      name = `sha256-${createHash('sha256').update(key, 'utf8').digest('hex')}.json`;
-      this.fileNames.set(key, name);
-    }
-    return name;
-  }
-
-  private reportCorruption(what: string, key: string, recovered: boolean): void {
-    const outcome = recovered ? 'recovered from backup' : 'no usable backup, treating as empty';
-    console.error(`[json-file-store] ${what} for "${key}" in ${this.directory} — ${outcome}`);
-  }
-}
-
-/** Early versions named the file after the key itself, which fails for long keys. */
-function legacyFileName(key: string): string | undefined {
-  const name = `${encodeURIComponent(key)}.json`;
-  return name.length <= 255 ? name : undefined;
-}
-
-function validateEntry(value: unknown, expectedKey?: string): StoredEntry {
-  const entry = value as Partial<StoredEntry> | null;
-  const isValid =
-    typeof entry === 'object' &&
-    entry !== null &&
-    entry.version === 1 &&
-    typeof entry.key === 'string' &&
-    Object.hasOwn(entry, 'data') &&
-    (expectedKey === undefined || entry.key === expectedKey);
-  if (!isValid) throw new Error('Invalid stored attachment entry.');
-  return entry as StoredEntry;
 }
 
 function ignoreMissing(error: unknown): void {

@@ -6,6 +6,7 @@ import type {
   ProviderProbeResult,
 } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
+import { isValidHttpBaseUrl } from '../../runtime-driver/src/config.ts';
 import { isManagedMode } from './managed-mode.ts';
 import { changeProvider } from './providers.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -62,7 +63,7 @@ export async function probeCustomProviderModels(
   input: ProviderProbeInput,
 ): Promise<ProviderProbeResult> {
   const baseUrl = input.baseUrl.trim();
-  if (!isHttpAddress(baseUrl)) return { ok: false, error: 'Base URL must start with http:// or https://' };
+  if (!isValidHttpBaseUrl(baseUrl)) return { ok: false, error: 'Base URL must start with http:// or https://' };
   const target = `${baseUrl.replace(/\/+$/, '')}/models`;
   const key = probeKey(store, input);
   const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
@@ -89,8 +90,4 @@ function probeKey(store: DesktopAppStore, input: ProviderProbeInput): string | u
     return store.driver.runtimeSupervisor.resolveProviderApiKey(providerId);
   }
   return apiKey?.trim();
-}
-
-function isHttpAddress(address: string): boolean {
-  return URL.canParse(address) && /^https?:\/\//i.test(address);
 }

@@ -30,10 +30,14 @@ export function describeStoreError(error: unknown): string {
 
 /** Shows the error with the selected session. */
 export async function withError(store: DesktopAppStore, error: unknown): Promise<DesktopAppState> {
-  const message = describeStoreError(error);
   const selected = store.selectedSessionRef();
-  if (selected) store.sessionState.sessionErrorsBySession.set(sessionKey(selected), message);
-  return publishError(store, message);
+  if (selected) recordSessionError(store, selected, error);
+  return publishError(store, describeStoreError(error));
+}
+
+/** Keeps the error with its session, which shows it when the user comes there. */
+export function recordSessionError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
+  store.sessionState.sessionErrorsBySession.set(sessionKey(session), describeStoreError(error));
 }
 
 /** Shows the error with its own session, which the user may not be looking at. */
@@ -42,9 +46,8 @@ export async function withSessionError(
   session: SessionRef,
   error: unknown,
 ): Promise<DesktopAppState> {
-  const message = describeStoreError(error);
-  store.sessionState.sessionErrorsBySession.set(sessionKey(session), message);
-  return publishError(store, store.isSelectedSession(session) ? message : store.state.lastError);
+  recordSessionError(store, session, error);
+  return publishError(store, store.isSelectedSession(session) ? describeStoreError(error) : store.state.lastError);
 }
 
 /** At the begin of an action: what fails from here on is news. */

@@ -1,4 +1,5 @@
 import type { ComposerAttachment } from '../../common/composer.ts';
+import { sessionKey } from '../../common/state.ts';
 import { toPersistedOrchestrationChildren } from '../threads/index.ts';
 import { writeFileAtomicQueued } from './atomic-json.ts';
 import { changed } from './changed.ts';
@@ -110,7 +111,7 @@ export function restorePersistedUiState(store: DesktopAppStore, persisted: Persi
   const { selectedWorkspaceId, selectedSessionId, composerDraft } = persisted;
   if (selectedWorkspaceId && selectedSessionId && composerDraft) {
     // The draft of the thread that was selected, and of no other: it may be gone by now.
-    const key = `${selectedWorkspaceId}:${selectedSessionId}`;
+    const key = sessionKey({ workspaceId: selectedWorkspaceId, sessionId: selectedSessionId });
     if (!drafts.has(key)) drafts.set(key, composerDraft);
   }
   refill(sessionState.composerDraftsBySession, drafts);

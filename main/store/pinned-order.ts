@@ -1,9 +1,11 @@
+import { compareTexts } from './compare-texts.ts';
+
 /** Every pinned session once: those of the preferred order first, then the others, the newest pin first. */
 export function reconcilePinnedSessionOrder(
   pinnedAtBySession: ReadonlyMap<string, string>,
   preferredOrder: readonly string[],
 ): string[] {
-  const others = [...pinnedAtBySession].toSorted(([, left], [, right]) => (left < right ? 1 : left > right ? -1 : 0));
+  const others = [...pinnedAtBySession].toSorted(([, left], [, right]) => compareTexts(right, left));
   const kept = preferredOrder.filter((key) => pinnedAtBySession.has(key));
   return [...new Set([...kept, ...others.map(([key]) => key)])];
 }

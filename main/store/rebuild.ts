@@ -4,7 +4,7 @@ import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../
 import { hydrateOrchestrationChildren, projectOrchestrationChildren, syncAndListWorktrees } from '../threads/index.ts';
 import { changed } from './changed.ts';
 import { pruneCompatibilityForRuntimeSnapshot, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
-import { describeStoreError } from './errors.ts';
+import { describeStoreError, recordSessionError } from './errors.ts';
 import { type LoadedModelSettings, loadModelSettings, serializeEffectiveRuntimeState } from './model-settings.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import { followPreferences } from './preferences.ts';
@@ -211,7 +211,9 @@ function pruneWorkspaces(store: DesktopAppStore, workspaces: readonly CatalogWor
 async function followRunningSessions(store: DesktopAppStore, sessions: readonly CatalogSession[]): Promise<void> {
   for (const { status, sessionRef } of sessions) {
     if (status !== 'running') continue;
-    await store.ensureSessionSubscription(sessionRef).catch((error: unknown) => recordError(store, sessionRef, error));
+    await store
+      .ensureSessionSubscription(sessionRef)
+      .catch((error: unknown) => recordSessionError(store, sessionRef, error));
   }
 }
 
@@ -220,12 +222,8 @@ async function prepareSelectedSession(store: DesktopAppStore, session: SessionRe
     await store.ensureSessionReady(session);
     await store.ensureComposerAttachmentsLoaded(session);
   } catch (error) {
-    recordError(store, session, error);
+    recordSessionError(store, session, error);
   }
-}
-
-function recordError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
-  store.sessionState.sessionErrorsBySession.set(sessionKey(session), describeStoreError(error));
 }
 
 /** Fails only for the selected workspace; the others are tried again by the next rebuild. */

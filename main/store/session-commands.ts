@@ -1,6 +1,6 @@
 import type { SessionRef } from '../../common/state.ts';
 import { sessionKey } from '../../common/state.ts';
-import { describeStoreError } from './errors.ts';
+import { recordSessionError } from './errors.ts';
 import { hasPendingDialogs } from './extension-ui.ts';
 import { reuseUnchanged } from './reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -74,11 +74,7 @@ async function forEachSession(
   work: (session: SessionRef) => Promise<void>,
 ): Promise<void> {
   await Promise.all(
-    sessions.map((session) =>
-      work(session).catch((error: unknown) => {
-        store.sessionState.sessionErrorsBySession.set(sessionKey(session), describeStoreError(error));
-      }),
-    ),
+    sessions.map((session) => work(session).catch((error: unknown) => recordSessionError(store, session, error))),
   );
 }
 

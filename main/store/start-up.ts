@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { StartupDiagnostic } from '../../common/state.ts';
 import { sessionKey } from '../../common/state.ts';
 import { reconcileWorktrees, syncAndListWorktrees } from '../threads/index.ts';
+import { describeStoreError } from './errors.ts';
 import { enqueueWorkspaceReconcile } from './focus-reconcile.ts';
 import { watchConfigurationFiles } from './configuration-watch.ts';
 import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
@@ -24,22 +25,22 @@ export async function startUp(store: DesktopAppStore): Promise<void> {
     followPreferences(store);
   } catch (error) {
     console.warn('[app-store] ignoring malformed persisted UI state', error);
-    const message = `Persisted UI state could not be fully restored: ${textOf(error)}`;
+    const message = `Persisted UI state could not be fully restored: ${describeStoreError(error)}`;
     diagnostics.push({ scope: 'application', message });
   }
   try {
     await migrateLegacyPersistence(store, persisted);
   } catch (error) {
     console.warn('[app-store] ignoring malformed legacy UI state', error);
-    const message = `Legacy UI state could not be fully migrated: ${textOf(error)}`;
+    const message = `Legacy UI state could not be fully migrated: ${describeStoreError(error)}`;
     diagnostics.push({ scope: 'application', message });
   }
   try {
     await showFirstState(store, persisted, diagnostics);
   } catch (error) {
     console.error('[app-store] startup recovery failed', error);
-    diagnostics.push({ scope: 'application', message: textOf(error) });
-    store.changeState({ startupDiagnostics: diagnostics, lastError: textOf(error) });
+    diagnostics.push({ scope: 'application', message: describeStoreError(error) });
+    store.changeState({ startupDiagnostics: diagnostics, lastError: describeStoreError(error) });
     store.emit();
   }
   watchConfigurationFiles(store);
@@ -93,7 +94,7 @@ async function recoverSessionMoves(store: DesktopAppStore): Promise<StartupDiagn
       await store.driver.finishSessionMove(sourceRef);
     } catch (error) {
       console.error(`[app-store] failed to complete the move of ${sessionKey(sourceRef)}`, error);
-      diagnostics.push({ scope: 'application', message: textOf(error) });
+      diagnostics.push({ scope: 'application', message: describeStoreError(error) });
     }
   }
   return diagnostics;
@@ -120,12 +121,8 @@ async function openWorkspace(
     await store.driver.syncWorkspace(path, displayName);
     return undefined;
   } catch (error) {
-    const message = textOf(error);
+    const message = describeStoreError(error);
     console.warn(`[app-store] workspace unavailable during startup: ${path}: ${message}`);
     return { scope: 'workspace', workspacePath: path, message };
   }
-}
-
-function textOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -47,7 +47,6 @@ import type {
   WorkspaceRef,
 } from '../../runtime-driver/src/types.ts';
 import * as threads from '../threads/index.ts';
-import { JsonFileStore } from './atomic-json.ts';
 import { type Changes, changed } from './changed.ts';
 import * as compatibility from './command-compatibility.ts';
 import * as composer from './composer-projections.ts';
@@ -56,6 +55,7 @@ import * as configuration from './configuration.ts';
 import * as errors from './errors.ts';
 import * as extensionUi from './extension-ui.ts';
 import * as focus from './focus-reconcile.ts';
+import { JsonFileStore } from './json-file-store.ts';
 import * as modelSettings from './model-settings.ts';
 import * as persistence from './persistence.ts';
 import * as pins from './pins-and-orders.ts';

@@ -1,4 +1,5 @@
 import type { TranscriptItem } from '../../common/transcript.ts';
+import { firstText, isRecord } from './value-readers.ts';
 
 /** What one run did so far. */
 export interface RunMetrics {
@@ -113,14 +114,4 @@ export function truncate(text: string, limit = 160): string {
   const beginning = onOneLine(text.slice(0, 4 * limit));
   const line = beginning.length > limit ? beginning : onOneLine(text);
   return line.length <= limit ? line : `${line.slice(0, limit - 1)}…`;
-}
-
-function firstText(value: unknown, fields: readonly string[]): string | undefined {
-  if (!isRecord(value)) return undefined;
-  const texts = fields.map((field) => value[field]);
-  return texts.find((text): text is string => typeof text === 'string' && text.trim() !== '');
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -13,8 +13,8 @@ import {
   type ThemePresetId,
   themePresetIds,
 } from '../../common/state.ts';
+import { readPersistedChild } from '../threads/index.ts';
 import { readJsonWithBackup } from './atomic-json.ts';
-import { readPersistedChild } from './persisted-child.ts';
 import { isRecord, listOf, oneOf, present, text, textRecord, texts } from './value-readers.ts';
 
 const VERSION = 16;

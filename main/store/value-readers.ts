@@ -1,4 +1,7 @@
-/** Readers for values from files that anyone may have edited. Each answers nothing for what it can't use. */
+/**
+ * Readers for values from outside, such as a file that anyone may have edited or what a model wrote. Each answers
+ * nothing for what it can't use.
+ */
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -10,6 +13,12 @@ export function text(value: unknown): string | undefined {
 
 export function filledText(value: unknown): string | undefined {
   return text(value) || undefined;
+}
+
+/** The first of these fields that says something, without the blanks around it. */
+export function firstText(value: unknown, fields: readonly string[]): string | undefined {
+  if (!isRecord(value)) return undefined;
+  return fields.map((field) => text(value[field])?.trim()).find(Boolean);
 }
 
 export function oneOf<Choice extends string>(choices: readonly Choice[], value: unknown): Choice | undefined {

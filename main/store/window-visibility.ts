@@ -7,7 +7,7 @@ declare global {
 }
 
 /** True when the state shows the session in the threads view. */
-export function isSelectedSession(state: DesktopAppState | undefined, session: SessionRef): boolean {
+function isShownAsThread(state: DesktopAppState | undefined, session: SessionRef): boolean {
   return (
     state?.activeView === 'threads' &&
     state.selectedWorkspaceId === session.workspaceId &&
@@ -21,7 +21,7 @@ export function isSessionVisibleInWindow(
   session: SessionRef,
   window: StoreWindow | undefined,
 ): boolean {
-  return isSelectedSession(state, session) && isShown(window);
+  return isShownAsThread(state, session) && isShown(window);
 }
 
 /** The user is looking at the session: its window is shown and has the focus. */
@@ -30,7 +30,7 @@ export function isSessionActivelyViewed(
   session: SessionRef,
   window: StoreWindow | undefined,
 ): boolean {
-  if (!isSelectedSession(state, session)) return false;
+  if (!isShownAsThread(state, session)) return false;
   const override = globalThis.__CORVELANE_TEST_SESSION_VISIBILITY__;
   if (override === 'active' || override === 'inactive') return override === 'active';
   return isShown(window) && window.isFocused();

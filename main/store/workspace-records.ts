@@ -1,6 +1,7 @@
 import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { changed } from './changed.ts';
+import { compareTexts } from './compare-texts.ts';
 import { buildSessionRecord, type SessionFacts } from './session-records.ts';
 
 export interface Catalog {
@@ -145,8 +146,4 @@ function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): M
     else groups.set(keyOf(item), [item]);
   }
   return groups;
-}
-
-function compareTexts(left: string, right: string): number {
-  return left < right ? -1 : Number(left > right);
 }

@@ -1,4 +1,4 @@
-import type { SessionRef } from '../../common/state.ts';
+import { type SessionRef, sessionKey } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { RuntimeDriver, WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
@@ -26,7 +26,7 @@ async function generateAndApplyAutoTitle(
   workspace: WorkspaceRef,
   { requestToken, ...options }: TitleOptions & { requestToken: string },
 ): Promise<void> {
-  const name = `${session.workspaceId}:${session.sessionId}`;
+  const name = sessionKey(session);
   const isAwaited = () => store.getPendingAutoTitle(session)?.requestToken === requestToken;
   try {
     const title = await store.driver.generateThreadTitle(workspace, options);

@@ -1,7 +1,7 @@
 import type { ChildTranscriptMessage, OrchestrationChild, OrchestrationStatus } from '../../common/orchestration.ts';
 import { type SessionRef, sessionKey, type SessionStatus } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
-import { describeStoreError } from '../store/errors.ts';
+import { recordSessionError } from '../store/errors.ts';
 import { reuseUnchanged } from '../store/reuse-unchanged.ts';
 import { latestSessionActivityAt, previewFromTranscript } from '../store/session-records.ts';
 import type { DesktopAppStore } from '../store/store.ts';
@@ -14,7 +14,8 @@ import {
 } from './evidence.ts';
 import { projectSupervisionLoop } from './supervision-loops.ts';
 
-const MAX_CHILD_TRANSCRIPT_MESSAGES = 40;
+/** A child is shown by its last messages. */
+export const MAX_CHILD_TRANSCRIPT_MESSAGES = 40;
 
 /** The children as their sessions are now. */
 export function projectOrchestrationChildren(
@@ -116,10 +117,8 @@ export async function hydrateOrchestrationChildren(store: DesktopAppStore): Prom
     if (isMissing) missing.set(sessionKey(session), session);
   }
   await Promise.all(
-    Array.from(missing, ([key, session]) =>
-      store.ensureSessionReady(session).catch((error: unknown) => {
-        store.sessionState.sessionErrorsBySession.set(key, describeStoreError(error));
-      }),
+    [...missing.values()].map((session) =>
+      store.ensureSessionReady(session).catch((error: unknown) => recordSessionError(store, session, error)),
     ),
   );
 }

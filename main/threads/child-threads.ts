@@ -1,4 +1,5 @@
-import type { OrchestrationChild } from '../../common/orchestration.ts';
+import type { OrchestrationChild, OrchestrationStatus } from '../../common/orchestration.ts';
+import type { SessionSnapshot, WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { launchInitialChildPrompt, requireInitialPromptRun } from './child-delivery.ts';
@@ -73,49 +74,17 @@ async function reopenChildThread(store: DesktopAppStore, child: OrchestrationChi
 }
 
 async function createChildThread(store: DesktopAppStore, request: ChildThreadRequest): Promise<CreatedChildThread> {
-  const { prompt, sourceToolCallId } = request;
   const workspace = requireWorkspace(store, request.parentWorkspaceId);
   const session = await store.driver.createSession(workspace, {
     ...(await store.buildCreateSessionOptions(workspace.workspaceId)),
-    title: shortenLine(prompt, CHILD_TITLE_LIMIT),
+    title: shortenLine(request.prompt, CHILD_TITLE_LIMIT),
   });
   rememberNewSession(store, session.ref);
   store.updateSessionConfig(session.ref, session.config);
   await store.ensureSessionSubscription(session.ref);
 
-  const now = new Date().toISOString();
-  const git = await workspaceGitRef(workspace.workspaceId, workspace.path);
   const status = toOrchestrationStatus(session.status, session.ref, store);
-  const identity = {
-    id: crypto.randomUUID(),
-    parentWorkspaceId: request.parentWorkspaceId,
-    parentSessionId: request.parentSessionId,
-    childWorkspaceId: session.ref.workspaceId,
-    childSessionId: session.ref.sessionId,
-  };
-  const created = evidenceOf(identity, {
-    id: `created:${sourceToolCallId ?? session.ref.sessionId}`,
-    kind: 'orchestrator_acceptance',
-    source: 'orchestrator-accepted',
-    status: 'accepted',
-    title: 'Child thread created',
-    detail: prompt,
-    createdAt: now,
-    ...(git && { git }),
-  });
-  const child: OrchestrationChild = {
-    ...identity,
-    ...(sourceToolCallId && { sourceToolCallId }),
-    title: session.title || shortenLine(prompt, CHILD_TITLE_LIMIT),
-    goal: prompt,
-    status,
-    latestTranscript: session.preview || prompt,
-    transcript: [],
-    evidence: [created],
-    supervisionLoop: createSupervisionLoop(status, now),
-    createdAt: now,
-    updatedAt: session.updatedAt || now,
-  };
+  const child = await newChild(request, workspace, session, status);
   store.changeState({
     orchestrationChildren: projectOrchestrationChildren(store, [child, ...store.state.orchestrationChildren]),
   });
@@ -135,6 +104,47 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
     await store.persistUiState();
     throw error;
   }
+}
+
+/** The record of a child whose session was just created. */
+async function newChild(
+  { parentWorkspaceId, parentSessionId, prompt, sourceToolCallId }: ChildThreadRequest,
+  workspace: WorkspaceRef,
+  session: SessionSnapshot,
+  status: OrchestrationStatus,
+): Promise<OrchestrationChild> {
+  const now = new Date().toISOString();
+  const git = await workspaceGitRef(workspace.workspaceId, workspace.path);
+  const identity = {
+    id: crypto.randomUUID(),
+    parentWorkspaceId,
+    parentSessionId,
+    childWorkspaceId: session.ref.workspaceId,
+    childSessionId: session.ref.sessionId,
+  };
+  const created = evidenceOf(identity, {
+    id: `created:${sourceToolCallId ?? session.ref.sessionId}`,
+    kind: 'orchestrator_acceptance',
+    source: 'orchestrator-accepted',
+    status: 'accepted',
+    title: 'Child thread created',
+    detail: prompt,
+    createdAt: now,
+    ...(git && { git }),
+  });
+  return {
+    ...identity,
+    ...(sourceToolCallId && { sourceToolCallId }),
+    title: session.title || shortenLine(prompt, CHILD_TITLE_LIMIT),
+    goal: prompt,
+    status,
+    latestTranscript: session.preview || prompt,
+    transcript: [],
+    evidence: [created],
+    supervisionLoop: createSupervisionLoop(status, now),
+    createdAt: now,
+    updatedAt: session.updatedAt || now,
+  };
 }
 
 function markInitialPromptDeliveryFailed(store: DesktopAppStore, failed: OrchestrationChild, message: string): void {

@@ -80,12 +80,12 @@ async function startCompaction(
   return store.emit();
 }
 
-/** Ends a command that was typed: the composer is empty again, and the timeline tells what happened. */
 /** Only the command's own text goes: files that were attached meanwhile belong to the next message. */
 function clearCommand(store: DesktopAppStore, session: SessionRef): Promise<void> {
   return replaceComposerContents(store, session, { ...composerContentsOf(store, session), draft: '' }, 'command');
 }
 
+/** Ends a command that was typed: its text leaves the composer, and the timeline tells what happened. */
 async function finishComposerCommand(
   store: DesktopAppStore,
   session: SessionRef,

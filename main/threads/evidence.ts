@@ -5,7 +5,9 @@ import type {
 } from '../../common/orchestration.ts';
 import { sessionKey } from '../../common/state.ts';
 import type { ToolItem, TranscriptItem, TranscriptMessage } from '../../common/transcript.ts';
+import { compareTexts } from '../store/compare-texts.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import { firstText } from '../store/value-readers.ts';
 import { runGit } from './git.ts';
 import { shortenLine } from './shorten-line.ts';
 import {
@@ -71,11 +73,7 @@ function workerEvidenceFromMessage(child: OrchestrationChild, message: Transcrip
 const testWords = /\b(test|spec|typecheck|build|playwright|vitest|jest|tsc)\b/i;
 
 function commandEvidenceFromTool(child: OrchestrationChild, tool: ToolItem): OrchestrationEvidenceRecord {
-  const input = (typeof tool.input === 'object' && tool.input) || {};
-  const command = ['cmd', 'command', 'script']
-    .map((field) => (input as Record<string, unknown>)[field])
-    .find((value): value is string => typeof value === 'string' && value.trim() !== '')
-    ?.trim();
+  const command = firstText(tool.input, ['cmd', 'command', 'script']);
   return evidenceOf(child, {
     id: `command:${tool.callId}`,
     kind: 'command',
@@ -221,10 +219,7 @@ export function mergeEvidenceRecords(
 ): OrchestrationEvidenceRecord[] {
   const records = new Map(stored.map((record) => [record.id, record]));
   for (const record of derived) records.set(record.id, { ...records.get(record.id), ...record });
-  const newestFirst = [...records.values()].sort((a, b) =>
-    a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0,
-  );
-  return capEvidenceRecords(newestFirst);
+  return capEvidenceRecords([...records.values()].sort((a, b) => compareTexts(b.createdAt, a.createdAt)));
 }
 
 /** What went wrong and what was accepted outlives newer records of ordinary work. */

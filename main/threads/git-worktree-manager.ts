@@ -1,6 +1,8 @@
 import { access, mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { compareTexts } from '../store/compare-texts.ts';
+import { describeStoreError } from '../store/errors.ts';
 import { runGit } from './git.ts';
 
 export interface WorktreeCreateOptions {
@@ -147,7 +149,7 @@ export class GitWorktreeManager {
     try {
       await runGit(root, ['worktree', 'remove', path]);
     } catch (error) {
-      console.warn(`corvelane: kept orphaned worktree ${path}: ${(error as Error).message}`);
+      console.warn(`corvelane: kept orphaned worktree ${path}: ${describeStoreError(error)}`);
       return;
     }
     await this.deleteMergedAppBranch(root, branchName);
@@ -163,7 +165,7 @@ export class GitWorktreeManager {
     try {
       await runGit(root, ['branch', '-d', branchName]);
     } catch (error) {
-      console.warn(`corvelane: kept branch ${branchName} after worktree removal: ${(error as Error).message}`);
+      console.warn(`corvelane: kept branch ${branchName} after worktree removal: ${describeStoreError(error)}`);
     }
   }
 }
@@ -254,8 +256,7 @@ function mergeEntry(fresh: WorktreeCatalogEntry, stored: WorktreeCatalogEntry | 
 
 function compareEntries(a: WorktreeCatalogEntry, b: WorktreeCatalogEntry): number {
   const rank = (entry: WorktreeCatalogEntry) => (entry.kind === 'primary' ? 0 : 2) + (entry.pinned ? 0 : 1);
-  const byTime = a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0;
-  return rank(a) - rank(b) || byTime || a.displayName.localeCompare(b.displayName);
+  return rank(a) - rank(b) || compareTexts(b.updatedAt, a.updatedAt) || a.displayName.localeCompare(b.displayName);
 }
 
 /** `<root>/<repository>/<checkout>`; what cannot be read holds nothing to remove. */

@@ -13,7 +13,7 @@ export { capEvidenceRecords } from './evidence.ts';
 export { forkThread } from './fork-thread.ts';
 export { GitWorktreeManager } from './git-worktree-manager.ts';
 export { moveConversation } from './move-conversation.ts';
-export { toPersistedOrchestrationChildren } from './persisted-children.ts';
+export { readPersistedChild, toPersistedOrchestrationChildren } from './persisted-children.ts';
 export {
   cancelQueuedComposerEdit,
   editQueuedComposerMessage,

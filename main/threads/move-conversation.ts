@@ -12,7 +12,7 @@ export async function moveConversation(store: DesktopAppStore, input: MoveConver
     const { workspaces } = store.state;
     const source: SessionRef = { workspaceId: input.sourceWorkspaceId, sessionId: input.sourceSessionId };
     const record = store.findSessionRecord(source);
-    if (!record) throw new Error(`Unknown conversation: ${source.workspaceId}:${source.sessionId}`);
+    if (!record) throw new Error(`Unknown conversation: ${sessionKey(source)}`);
     const target = workspaces.find((workspace) => workspace.id === input.targetWorkspaceId);
     if (target?.kind !== 'primary') throw new Error(`Unknown project: ${input.targetWorkspaceId}`);
     const home = workspaces.find((workspace) => workspace.id === source.workspaceId);

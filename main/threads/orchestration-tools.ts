@@ -1,4 +1,4 @@
-import type { SessionRef } from '../../common/state.ts';
+import { type SessionRef, sessionKey } from '../../common/state.ts';
 import type { ExtensionContext, ExtensionFactory, ToolDefinition, ToolResult } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import {
@@ -147,7 +147,7 @@ export async function runOrchestrationRuntimeToolForTest(
 
 function createTestExtensionContext(store: DesktopAppStore, session: SessionRef): ExtensionContext {
   const cwd = store.findSessionRecord(session) && store.getWorkspacePath(session.workspaceId);
-  if (!cwd) throw new Error(`Unknown test session: ${session.workspaceId}:${session.sessionId}`);
+  if (!cwd) throw new Error(`Unknown test session: ${sessionKey(session)}`);
   const nothing = () => undefined;
   const noAnswer = async () => undefined;
   return {

@@ -1,6 +1,7 @@
 import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { SessionSnapshot } from '../../runtime-driver/src/types.ts';
+import { compareTexts } from '../store/compare-texts.ts';
 import type { RefreshStateOptions } from '../store/rebuild.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { requireWorkspace } from './workspaces.ts';
@@ -61,9 +62,7 @@ export async function renameSession(
   return store.withErrorHandling(async () => {
     const newTitle = title.trim();
     if (!newTitle) throw new Error('Thread title cannot be empty.');
-    if (!store.findSessionRecord(target)) {
-      throw new Error(`Unknown session: ${target.workspaceId}:${target.sessionId}`);
-    }
+    if (!store.findSessionRecord(target)) throw new Error(`Unknown session: ${sessionKey(target)}`);
     // First of all, so that a generated title that arrives now can't replace the user's.
     store.clearPendingAutoTitle(target);
     await store.driver.renameSession(target, newTitle);
@@ -99,7 +98,7 @@ export function selectionAfterArchiving(state: DesktopAppState, target: SessionR
     .sort(
       (a, b) =>
         Number(b.workspaceId === home.id) - Number(a.workspaceId === home.id) ||
-        (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0) ||
+        compareTexts(b.updatedAt, a.updatedAt) ||
         a.title.localeCompare(b.title),
     )[0];
   return { ...options, selectedWorkspaceId: next?.workspaceId ?? home.id, selectedSessionId: next?.id ?? '' };

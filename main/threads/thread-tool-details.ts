@@ -1,4 +1,5 @@
 import type { ChildTranscriptMessage } from '../../common/orchestration.ts';
+import { firstText, isRecord } from '../store/value-readers.ts';
 
 /**
  * The names and results of the four thread tools. Every result says by its `action` which tool it is of, so that a
@@ -133,14 +134,4 @@ export function toolOutputText(output: unknown): string {
 function detailsOfAction(output: unknown, action: string): Record<string, unknown> | undefined {
   const details = toolOutputDetails(output);
   return details?.['action'] === action ? details : undefined;
-}
-
-function firstText(params: unknown, names: readonly string[]): string | undefined {
-  if (!isRecord(params)) return undefined;
-  const texts = names.map((name) => params[name]).filter((value) => typeof value === 'string');
-  return texts.map((text) => text.trim()).find((text) => text !== '');
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,6 +1,7 @@
 import type { ChildTranscriptMessage, OrchestrationChild } from '../../common/orchestration.ts';
 import { type SessionRef, sessionKey } from '../../common/state.ts';
 import { changed } from '../store/changed.ts';
+import { compareTexts } from '../store/compare-texts.ts';
 import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { projectOrchestrationChildren, toChildTranscript } from './child-projection.ts';
@@ -189,7 +190,7 @@ function listThreadsForContext(store: DesktopAppStore, parent: SessionRef): Thre
   return [...sessions, ...others].sort(
     (a, b) =>
       relationships.indexOf(a.relationship) - relationships.indexOf(b.relationship) ||
-      (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0) ||
+      compareTexts(b.updatedAt, a.updatedAt) ||
       a.title.localeCompare(b.title),
   );
 }

@@ -4,6 +4,7 @@ import type { SessionEvent } from '../../runtime-driver/src/types.ts';
 import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { upsertToolRow } from '../store/timeline.ts';
+import { firstText } from '../store/value-readers.ts';
 import { projectOrchestrationChildren } from './child-projection.ts';
 import { hasOrchestrationParentSession } from './child-records.ts';
 import { missingThreadId, missingThreadIdOrMessage } from './orchestration-tools.ts';
@@ -133,21 +134,19 @@ function isFinal(details: Record<string, unknown>): boolean {
 
 /** One line for the row. */
 function describeDetails(details: Record<string, unknown>): string {
-  const firstText = (...names: string[]) =>
-    names.map((name) => details[name]).find((value): value is string => typeof value === 'string' && value !== '') ??
-    'unknown';
+  const named = (...fields: string[]) => firstText(details, fields) ?? 'unknown';
   if (typeof details['error'] === 'string') return details['error'];
   switch (details['action']) {
     case createChildThreadAction:
-      return `Created child thread: ${firstText('title', 'prompt')}`;
+      return `Created child thread: ${named('title', 'prompt')}`;
     case listThreadsAction: {
       const count = Array.isArray(details['threads']) ? details['threads'].length : 0;
       return `Listed ${count} thread${count === 1 ? '' : 's'}`;
     }
     case readThreadAction:
-      return `Read thread: ${firstText('title', 'threadId')}`;
+      return `Read thread: ${named('title', 'threadId')}`;
     case sendMessageToThreadAction:
-      return `${details['status'] === 'queued' ? 'Queued' : 'Sent'} message to thread: ${firstText('threadId')}`;
+      return `${details['status'] === 'queued' ? 'Queued' : 'Sent'} message to thread: ${named('threadId')}`;
     default:
       return 'Thread tool result';
   }

@@ -85,6 +85,10 @@ test('the file list follows the ignore rules of a repository and walks any other
     execFileSync('git', ['init', '-q'], { cwd: folder });
     execFileSync('git', ['init', '-q', '文书/inner'], { cwd: folder });
     await writeFile(join(folder, '.gitignore'), '*.log\nnode_modules\n');
+    // In the middle of a merge, with the two sides of one file.
+    const blob = execFileSync('git', ['hash-object', '-w', '.note'], { cwd: folder, encoding: 'utf8' }).trim();
+    const sides = [2, 3].map((side) => `100644 ${blob} ${side}\t.note\n`).join('');
+    execFileSync('git', ['update-index', '--index-info'], { cwd: folder, input: sides });
     expect(await listWorkspaceFiles(folder)).toEqual(walked);
     expect(await listWorkspaceFiles(folder, { force: true })).toEqual([
       '.cache/x',

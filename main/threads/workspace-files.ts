@@ -91,8 +91,9 @@ export async function listWorkspaceFiles(
 async function listWithGit(workspacePath: string): Promise<string[]> {
   const args = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
   const output = await runGit(workspacePath, args, { maxBytes: MAX_GIT_OUTPUT_BYTES });
-  // A repository inside the folder is listed as one name that ends with a slash.
-  return output.split('\0').filter((path) => path !== '' && !path.endsWith('/'));
+  // A repository inside the folder is listed as one name that ends with a slash, and a file that is being merged under
+  // the same name several times.
+  return [...new Set(output.split('\0'))].filter((path) => path !== '' && !path.endsWith('/'));
 }
 
 /** The files below the folder, depth first and without links, until the walk has seen enough entries. */

@@ -1,6 +1,8 @@
 import type { CreateWorktreeInput, RemoveWorktreeInput } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { CatalogWorkspace, WorkspaceRef, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { compareTexts } from '../store/compare-texts.ts';
+import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { canonicalPath, type GitWorkspaceInspection, type WorktreeCreateOptions } from './git-worktree-manager.ts';
 import { requireWorkspace } from './workspaces.ts';
@@ -135,7 +137,7 @@ function compareOwners(a: PossibleOwner, b: PossibleOwner): number {
   return (
     Number(b.isOwner) - Number(a.isOwner) ||
     (bothOrdered ? first.sortOrder! - second.sortOrder! : 0) ||
-    (first.lastOpenedAt < second.lastOpenedAt ? -1 : first.lastOpenedAt > second.lastOpenedAt ? 1 : 0) ||
+    compareTexts(first.lastOpenedAt, second.lastOpenedAt) ||
     a.canonicalPath.length - b.canonicalPath.length ||
     first.displayName.localeCompare(second.displayName)
   );
@@ -153,6 +155,6 @@ export async function reconcileWorktrees(store: DesktopAppStore): Promise<void> 
       },
     });
   } catch (error) {
-    console.warn(`corvelane: worktree reconcile skipped: ${(error as Error).message}`);
+    console.warn(`corvelane: worktree reconcile skipped: ${describeStoreError(error)}`);
   }
 }

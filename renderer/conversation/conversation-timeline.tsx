@@ -6,16 +6,20 @@ import {
   useRef,
   useState,
   useSyncExternalStore,
+  type KeyboardEvent,
   type ReactNode,
   type RefObject,
 } from 'react';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
+import type { DisplayTimelineItem } from './display-items.ts';
 import { ROW_GAP_PX, SCROLL_TO_PADDING_PX, VIRTUALIZATION_THRESHOLD } from './display.ts';
 import {
   distanceFromPaneTop,
   findRow,
+  HOLD_CHECK_MS,
+  isHeld,
   keepPlaceIn,
   PlaceKeeper,
   scrollPaneTo,
@@ -55,9 +59,10 @@ export interface ConversationTimelineProps extends Omit<TimelineItemActions, 'on
 
 /** The pane in which a thread is read. Where it scrolls when something changes is for `useTimelineScroll` to say. */
 export const ConversationTimeline = memo(function ConversationTimeline(props: ConversationTimelineProps) {
-  const { transcript, isTranscriptLoading, timelinePaneRef, timelinePaneElementRef, threadSearch } = props;
+  const { isTranscriptLoading, timelinePaneRef, timelinePaneElementRef, threadSearch } = props;
   const { disableVirtualization = false, promptRailVisible = true, onTimelineScroll, onTimelineScrollIntent } = props;
   const { t } = useI18n();
+  const [transcript, holdTranscript] = useHeldTranscript(props.transcript, timelinePaneRef);
   const model = useTimelineModel(transcript);
   const [heights] = useState(() => new RowHeights());
   const [expandedToolCallIds, toggleToolCall] = useExpandedToolCalls(transcript);
@@ -106,6 +111,17 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
     requestAnimationFrame(() => scrollToRow(pane, id, drawing.current));
   });
 
+  const handleScrollKey = (event: KeyboardEvent) => {
+    // The keys of the field in the find bar.
+    if (event.target instanceof HTMLInputElement) return;
+    const direction = scrollDirection(event);
+    if (direction) onTimelineScrollIntent?.({ upwards: direction === 'up' });
+    if (event.key !== 'End' || !props.onJumpToLatest) return;
+    // By itself the key would stop where the end is now, and an answer that is being written goes on below.
+    event.preventDefault();
+    props.onJumpToLatest();
+  };
+
   const list: TranscriptListProps = {
     items: model.items,
     heights,
@@ -147,8 +163,15 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
       <div
         ref={setPane}
         className="timeline-pane"
-        onPointerDown={() => onTimelineScrollIntent?.()}
+        role="region"
+        aria-label={t('Conversation')}
+        tabIndex={0}
+        onPointerDown={() => {
+          holdTranscript();
+          onTimelineScrollIntent?.();
+        }}
         onWheel={(event) => onTimelineScrollIntent?.({ upwards: event.deltaY < 0 })}
+        onKeyDown={handleScrollKey}
       >
         {threadSearch.isOpen && (
           <ThreadSearchBar
@@ -170,7 +193,7 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
         )}
       </div>
       {disableVirtualization && !isTranscriptLoading && transcript.length > 0 && (
-        <MeasuredSignal transcript={transcript} heights={heights} onMeasured={props.onDisableVirtualizationReady} />
+        <MeasuredSignal items={model.items} heights={heights} onMeasured={props.onDisableVirtualizationReady} />
       )}
       {promptRailVisible && !isTranscriptLoading && model.prompts.length >= 2 && (
         <TimelineContextRail resizeHandle={props.promptResizeHandle} prompts={model.prompts} onSelect={selectPrompt} />
@@ -178,6 +201,30 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
     </div>
   );
 });
+
+/** Where a key scrolls, if it does. */
+function scrollDirection({ key, shiftKey }: KeyboardEvent): 'up' | 'down' | undefined {
+  if (['PageUp', 'ArrowUp', 'Home'].includes(key) || (key === ' ' && shiftKey)) return 'up';
+  return ['PageDown', 'ArrowDown', 'End', ' '].includes(key) ? 'down' : undefined;
+}
+
+/**
+ * The transcript that is shown. While the reader holds the pane it stays as it is: the browser lets go of a scroll bar
+ * whose pane grows, and text that is being marked would be drawn anew.
+ */
+function useHeldTranscript(transcript: readonly TranscriptItem[], paneRef: RefObject<HTMLElement | null>) {
+  const [held, setHeld] = useState<readonly TranscriptItem[]>();
+  const hold = useStableCallback(() => {
+    setHeld(transcript);
+    const timer = setInterval(() => {
+      if (paneRef.current && isHeld(paneRef.current)) return;
+      clearInterval(timer);
+      setHeld(undefined);
+    }, HOLD_CHECK_MS);
+  });
+  const isSameThread = held?.[0]?.id === transcript[0]?.id;
+  return [held && isSameThread ? held : transcript, hold] as const;
+}
 
 function useTimelineModel(transcript: readonly TranscriptItem[]): TimelineModel {
   const [held, setHeld] = useState(() => readTimeline(transcript));
@@ -217,14 +264,14 @@ function withoutGoneCalls(ids: ReadonlySet<string>, transcript: readonly Transcr
 const FEW_ROWS = 80;
 
 function useIsVirtualized(
-  { transcript, hasUnreliableHeights }: TimelineModel,
+  { transcript, items, hasUnreliableHeights }: TimelineModel,
   heights: RowHeights,
   disabled: boolean,
   isSearching: boolean,
 ): boolean {
   const [wasVirtualized, setWasVirtualized] = useState(false);
   const isPossible = !isSearching && !hasUnreliableHeights && transcript.length > VIRTUALIZATION_THRESHOLD;
-  const knowsMost = () => transcript.filter((item) => !heights.has(item.id)).length <= FEW_ROWS;
+  const knowsMost = () => items.filter((item) => !heights.has(item.id)).length <= FEW_ROWS;
   const isVirtualized = isPossible && (!disabled || (wasVirtualized && knowsMost()));
   if (isVirtualized !== wasVirtualized) setWasVirtualized(isVirtualized);
   return isVirtualized;
@@ -237,17 +284,17 @@ function useAction<Args extends unknown[]>(action: ((...args: Args) => void) | u
 }
 
 interface MeasuredSignalProps {
-  transcript: readonly TranscriptItem[];
+  items: readonly DisplayTimelineItem[];
   heights: RowHeights;
   onMeasured: (() => void) | undefined;
 }
 
 /** Tells, again after every change, that all rows have a true height. */
-function MeasuredSignal({ transcript, heights, onMeasured }: MeasuredSignalProps) {
+function MeasuredSignal({ items, heights, onMeasured }: MeasuredSignalProps) {
   const version = useSyncExternalStore(heights.subscribe, heights.getVersion);
   useLayoutEffect(() => {
-    if (transcript.every((item) => heights.has(item.id))) onMeasured?.();
-  }, [transcript, heights, version, onMeasured]);
+    if (items.every((item) => heights.has(item.id))) onMeasured?.();
+  }, [items, heights, version, onMeasured]);
   return null;
 }
 

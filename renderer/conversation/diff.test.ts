@@ -35,6 +35,10 @@ test('lines that begin with "--" or "++" are changes inside a hunk and file name
   expect(countDiffStats(diff)).toEqual({ added: 2, removed: 2 });
 });
 
+test('an empty line counts within its hunk, the line break that ends the diff does not', () => {
+  expect(rows('@@ -1,2 +1,3 @@\n a\n\n+b\n')).toEqual(['h|@@ -1,2 +1,3 @@', 'c1|a', 'c2|', 'a3|b']);
+});
+
 test('a header without numbers counts from 0', () => {
   expect(rows('@@ def f\n+a\n---b\n c\n')).toEqual(['h|@@ def f', 'a0|a', 'r|--b', 'c1|c', 'c2|']);
 });

@@ -30,7 +30,7 @@ export function parseDiff(diff: string): DiffLine[] {
   const lines: DiffLine[] = [];
   let lineNumber = 0;
   // What the hunk still has to come. Inside it "---" and "+++" begin changed lines (a rule, a signature), outside it
-  // they name the files.
+  // they name the files. An empty line inside it has lost its space; behind it, it is only the end of the text.
   let oldLeft = 0;
   let newLeft = 0;
   for (const line of diff.split('\n')) {
@@ -48,7 +48,7 @@ export function parseDiff(diff: string): DiffLine[] {
     } else if (line.startsWith('-') && (oldLeft > 0 || !line.startsWith('---'))) {
       lines.push({ type: 'removed', content });
       oldLeft--;
-    } else if (line.startsWith(' ') || line === '') {
+    } else if (line.startsWith(' ') || (line === '' && newLeft > 0)) {
       lines.push({ type: 'context', content, lineNumber: lineNumber++ });
       oldLeft--;
       newLeft--;

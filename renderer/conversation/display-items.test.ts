@@ -10,6 +10,20 @@ const said = (id: string, role: 'user' | 'assistant', createdAt: string): Transc
   createdAt,
   text: id,
 });
+const activity = (label: string, createdAt: string, more: object = {}): TranscriptItem => ({
+  kind: 'activity',
+  id: label,
+  label,
+  createdAt,
+  ...more,
+});
+const runLength = (id: string, createdAt: string): TranscriptItem => ({
+  kind: 'summary',
+  id,
+  label: 'Worked for 4s',
+  presentation: 'divider',
+  createdAt,
+});
 const outline = (transcript: readonly TranscriptItem[]) =>
   buildDisplayTimelineItems(transcript).map((item) =>
     item.kind === 'turn-marker' ? `${item.id}=${item.durationMs}` : item.id,
@@ -36,6 +50,21 @@ test.each<[string, readonly TranscriptItem[], string[]]>([
     'unreadable times are passed over',
     [said('p', 'user', at(0)), said('a', 'assistant', at(2)), said('b', 'assistant', 'soon'), said('q', 'user', 'now')],
     ['p', 'turn-marker:p=2000', 'a', 'b', 'q'],
+  ],
+  [
+    'a command given later is no work, a failure is',
+    [said('p', 'user', at(0)), said('a', 'assistant', at(4)), activity('Reloaded', at(900))],
+    ['p', 'turn-marker:p=4000', 'a', 'Reloaded'],
+  ],
+  [
+    'how long a failed run took',
+    [said('p', 'user', at(0)), activity('Overloaded', at(7), { tone: 'error' })],
+    ['p', 'turn-marker:p=7000', 'Overloaded'],
+  ],
+  [
+    'the length of a run is told once, below its prompt if it has one',
+    [runLength('old', at(0)), said('p', 'user', at(1)), said('a', 'assistant', at(2)), runLength('end', at(5))],
+    ['old', 'p', 'turn-marker:p=4000', 'a'],
   ],
 ])('turn markers: %s', (_, transcript, expected) => {
   expect(outline(transcript)).toEqual(expected);

@@ -13,7 +13,8 @@ export interface TurnMarkerItem {
 export type DisplayTimelineItem = TranscriptItem | TurnMarkerItem;
 
 /**
- * The rows of the timeline: the transcript's own items, with a marker after each prompt whose turn took time.
+ * The rows of the timeline: the transcript's own items, with a marker after each prompt whose turn took time. The
+ * transcript tells that length once more where the run ended, which is not shown twice.
  * A marker that says the same as in `previous` is that very marker, so that its row is not drawn again.
  */
 export function buildDisplayTimelineItems(
@@ -22,8 +23,11 @@ export function buildDisplayTimelineItems(
 ): DisplayTimelineItem[] {
   const ends = turnEnds(transcript);
   const items: DisplayTimelineItem[] = [];
+  let hasPrompt = false;
   for (const [index, item] of transcript.entries()) {
+    if (hasPrompt && item.kind === 'summary' && isRunLength(item.label)) continue;
     items.push(item);
+    hasPrompt ||= isPrompt(item);
     const end = ends.get(index);
     if (end === undefined) continue;
     // A time that cannot be read makes this NaN, which is no long turn either.
@@ -38,21 +42,36 @@ export function buildDisplayTimelineItems(
   return items;
 }
 
+/** As the main process writes it at the end of a run. */
+export function isRunLength(line: string): boolean {
+  return line.startsWith('Worked for ');
+}
+
+function isPrompt(item: TranscriptItem): boolean {
+  return item.kind === 'message' && item.role === 'user';
+}
+
 /** For each prompt, by its place, the latest time of the turn it began. The rows of a turn may be out of order. */
 function turnEnds(transcript: readonly TranscriptItem[]): ReadonlyMap<number, number> {
   const ends = new Map<number, number>();
   let latest: number | undefined;
   for (let index = transcript.length - 1; index >= 0; index--) {
     const item = transcript[index]!;
-    if (item.kind === 'message' && item.role === 'user') {
+    if (isPrompt(item)) {
       if (latest !== undefined) ends.set(index, latest);
       latest = undefined;
-    } else {
+    } else if (isWork(item)) {
       const time = Date.parse(item.createdAt);
       if (!Number.isNaN(time) && (latest === undefined || time > latest)) latest = time;
     }
   }
   return ends;
+}
+
+/** Commands and summaries may come hours after the agent has finished, and are no work on the prompt. */
+function isWork(item: TranscriptItem): boolean {
+  if (item.kind === 'activity') return item.tone === 'error';
+  return item.kind !== 'message' || item.role === 'assistant';
 }
 
 export function formatWorkedDuration(durationMs: number): string {

@@ -57,7 +57,7 @@ export function shortenPath(path: string): string {
 
 export function buildCompactLabel(tool: Pick<ToolItem, 'toolName' | 'input' | 'label'>, t: Translate): string {
   const file = isWriteTool(tool.toolName) ? extractFilename(tool.input) : '';
-  return file ? t('Edited {file}', { file: shortenPath(file) }) : tool.label;
+  return file ? t('Edited {file}', { file: shortenPath(file) }) : t(tool.label);
 }
 
 /** In English; the row translates it. */

@@ -6,6 +6,8 @@ test.each([
   [' docs/brief.md:12 ', 'docs/brief.md'],
   ['docs/brief.md:12:3', 'docs/brief.md'],
   ['/a/b.ts#L10C2', '/a/b.ts'],
+  ['brief.md:12', 'brief.md'],
+  ['localhost:8080', undefined],
   ['brief.md', 'brief.md'],
   ['1.2', '1.2'],
   ['"docs/a b.md"', 'docs/a b.md'],

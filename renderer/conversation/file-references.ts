@@ -11,10 +11,11 @@ export function localFilePathFromReference(reference: string): string | undefine
     const decoded = pathOfFileAddress(path);
     if (decoded === undefined) return undefined;
     path = decoded;
-  } else if (URL_SCHEME.test(path) && !WINDOWS_ABSOLUTE_PATH.test(path)) {
-    return undefined;
   }
-  path = path.replace(LINE_SUFFIX, '').replace(/^["']/, '').replace(/["']$/, '').trim();
+  // First, since "lease.txt:12" begins like the address "mailto:ann" does.
+  path = path.replace(LINE_SUFFIX, '');
+  if (URL_SCHEME.test(path) && !WINDOWS_ABSOLUTE_PATH.test(path)) return undefined;
+  path = path.replace(/^["']/, '').replace(/["']$/, '').trim();
   if (path === '' || path === '.' || path === '..' || /^\.\.[\\/]/.test(path)) return undefined;
   return /[\\/]/.test(path) || COMMON_FILE_EXTENSION.test(path) ? path : undefined;
 }

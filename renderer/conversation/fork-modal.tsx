@@ -1,6 +1,6 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { ThreadDialog } from './thread-dialog.tsx';
 
 export type ForkEnvironment = 'local' | 'worktree';
 
@@ -17,19 +17,43 @@ interface ForkModalProps {
 export function ForkModal({ submitting, error, messagePreview, canUseWorktree, onClose, onSubmit }: ForkModalProps) {
   const { t } = useI18n();
   const [environment, setEnvironment] = useState<ForkEnvironment>('local');
+  const forkButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => forkButton.current?.focus(), []);
   return (
-    <ThreadDialog
+    <Dialog
       kind={t('Fork conversation')}
       title={t('Start a new thread')}
-      closeLabel={t('Close fork modal')}
-      error={error}
+      closeButton={{ label: t('Close fork modal'), onClose }}
       isBusy={submitting}
-      onClose={onClose}
       onEscape={onClose}
       onBackdrop={onClose}
-      findFocus={(dialog) => dialog.querySelector<HTMLElement>('.is-primary')}
-      focusKey=""
+      actions={
+        <>
+          <p className="hint">
+            {environment === 'worktree'
+              ? t('A fresh worktree is created and the forked thread opens there.')
+              : t('The forked thread opens in the same folder as the original.')}
+          </p>
+          <button type="button" className="button" disabled={submitting} onClick={onClose}>
+            {t('Cancel')}
+          </button>
+          <button
+            ref={forkButton}
+            type="button"
+            className="button is-primary"
+            disabled={submitting}
+            onClick={() => onSubmit(environment)}
+          >
+            {submitting ? t('Forking…') : t('Fork thread')}
+          </button>
+        </>
+      }
     >
+      {error && (
+        <p className="banner tone-error" role="alert">
+          {t(error)}
+        </p>
+      )}
       <p>
         {t(
           'Forks the conversation up to and including this response into a new sidebar thread with an empty composer, so you can continue it in a different direction. The original thread stays untouched.',
@@ -50,19 +74,6 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
           {t('New worktree')}
         </button>
       </div>
-      <footer className="dialog-actions">
-        <p className="hint">
-          {environment === 'worktree'
-            ? t('A fresh worktree is created and the forked thread opens there.')
-            : t('The forked thread opens in the same folder as the original.')}
-        </p>
-        <button type="button" className="button" disabled={submitting} onClick={onClose}>
-          {t('Cancel')}
-        </button>
-        <button type="button" className="button is-primary" disabled={submitting} onClick={() => onSubmit(environment)}>
-          {submitting ? t('Forking…') : t('Fork thread')}
-        </button>
-      </footer>
-    </ThreadDialog>
+    </Dialog>
   );
 }

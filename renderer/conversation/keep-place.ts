@@ -15,7 +15,7 @@ export interface TimelineViewportAnchor {
   viewportY: number;
 }
 
-/** Where the reader is: at the end, which stays in view whatever comes, or at a row. */
+/** Where the reader is: at the end, which stays in view whatever comes, or at a row. The very beginning stays by itself. */
 export type ReadingPlace = 'end' | TimelineViewportAnchor | undefined;
 
 export function keepPlaceIn(pane: HTMLElement, change: () => void): void {
@@ -25,7 +25,8 @@ export function keepPlaceIn(pane: HTMLElement, change: () => void): void {
 }
 
 export function readingPlace(pane: HTMLElement): ReadingPlace {
-  return isNearBottom(pane) ? 'end' : captureTimelineViewportAnchor(pane);
+  if (isNearBottom(pane)) return 'end';
+  return pane.scrollTop > 0 ? captureTimelineViewportAnchor(pane) : undefined;
 }
 
 export function returnToPlace(pane: HTMLElement, place: ReadingPlace): void {
@@ -33,8 +34,13 @@ export function returnToPlace(pane: HTMLElement, place: ReadingPlace): void {
   else if (place) returnToAnchor(pane, place);
 }
 
+/** Panes stand on whole pixels, rows do not: a place read anew after every correction would slowly drift away. */
+const lastReturns = new WeakMap<HTMLElement, { offset: number; anchor: TimelineViewportAnchor }>();
+
 export function captureTimelineViewportAnchor(pane: HTMLElement): TimelineViewportAnchor | undefined {
   if (pane.clientWidth === 0 || pane.clientHeight === 0) return undefined;
+  const last = lastReturns.get(pane);
+  if (last?.offset === pane.scrollTop && findRow(pane, last.anchor.messageId)) return last.anchor;
   const { top, bottom } = pane.getBoundingClientRect();
   const row = firstRowBelow(pane, top);
   const rowTop = row?.getBoundingClientRect().top ?? bottom;
@@ -43,10 +49,11 @@ export function captureTimelineViewportAnchor(pane: HTMLElement): TimelineViewpo
 }
 
 /** False when the row is not on the page. */
-export function returnToAnchor(pane: HTMLElement, { messageId, viewportY }: TimelineViewportAnchor): boolean {
-  const row = findRow(pane, messageId);
+export function returnToAnchor(pane: HTMLElement, anchor: TimelineViewportAnchor): boolean {
+  const row = findRow(pane, anchor.messageId);
   if (!row) return false;
-  scrollPaneTo(pane, pane.scrollTop + distanceFromPaneTop(pane, row) - viewportY);
+  scrollPaneTo(pane, pane.scrollTop + distanceFromPaneTop(pane, row) - anchor.viewportY);
+  lastReturns.set(pane, { offset: pane.scrollTop, anchor });
   return true;
 }
 
@@ -56,8 +63,19 @@ export function scrollPaneTo(pane: HTMLElement, offset: number): void {
   if (Math.abs(pane.scrollTop - reachable) >= 0.5) pane.scrollTop = reachable;
 }
 
-/** The longest that a smooth scroll takes. */
-const SMOOTH_MS = 1000;
+/** What readers scroll with. */
+export const readerInputs = ['wheel', 'pointerdown', 'touchmove', 'keydown'] as const;
+
+/** So often it is looked again whether the reader has let go of the pane. */
+export const HOLD_CHECK_MS = 50;
+
+/** A button of the mouse is down in the pane: on its scroll bar, or while text is being marked. */
+export function isHeld(pane: HTMLElement): boolean {
+  return pane.matches(':active');
+}
+
+/** The longest that a smooth scroll takes, through thousands of rows on a busy machine. */
+export const SMOOTH_MS = 2000;
 
 /**
  * Scrolls smoothly to a place that is asked for again at the end: rows on the way may turn out taller than they seemed,
@@ -74,7 +92,7 @@ export function scrollSmoothly(pane: HTMLElement, offset: () => number): void {
     scrollPaneTo(pane, offset());
   };
   pane.addEventListener('scrollend', arrive, options);
-  for (const input of ['wheel', 'pointerdown']) pane.addEventListener(input, end, options);
+  for (const input of readerInputs) pane.addEventListener(input, end, options);
   setTimeout(end, SMOOTH_MS);
   pane.scrollTo({ top: target, behavior: 'smooth' });
 }

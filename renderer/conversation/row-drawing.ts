@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { OVERSCAN_PX } from './display.ts';
 import type { DisplayTimelineItem } from './display-items.ts';
-import { keepPlaceIn, rowBlocks } from './keep-place.ts';
+import { isHeld, keepPlaceIn, readerInputs, rowBlocks } from './keep-place.ts';
 import { firstIndex } from './timeline-window.ts';
 
 /** "new" rows fade in; those drawn where nobody looks are simply there. */
@@ -19,7 +19,6 @@ const QUIET_MS = 150;
 /** So long after a turn of the wheel or a press the pane may still be moving because of it. */
 const SCROLL_MS = 1000;
 const FAR = 'is-far';
-const readerInputs = ['wheel', 'pointerdown', 'touchmove'] as const;
 
 /**
  * Draws a long thread bit by bit: the rows in view at once, the others from there outwards while the page has time. A
@@ -117,10 +116,14 @@ export class RowDrawing {
   private readonly leaveOutFarBlocks = (): void => {
     if (!this.pane) return;
     const near = new Set(visibleBlocks(this.pane));
-    for (const block of this.blocks) {
-      if (!near.has(block) && !block.classList.contains(FAR) && !block.querySelector('.is-waiting')) {
-        block.classList.add(FAR);
-      }
+    const far = [...this.blocks].filter(
+      (block) => !near.has(block) && !block.classList.contains(FAR) && !block.querySelector('.is-waiting'),
+    );
+    // The browser's own memory of a size may be older than the last rows, and everything below would jump.
+    const heights = far.map((block) => block.getBoundingClientRect().height);
+    for (const [index, block] of far.entries()) {
+      block.style.containIntrinsicHeight = `${heights[index]}px`;
+      block.classList.add(FAR);
     }
   };
 
@@ -140,6 +143,7 @@ export class RowDrawing {
   }
 
   private pause(): number {
+    if (this.pane && isHeld(this.pane)) return QUIET_MS;
     return Math.max(STEP_MS, this.lastScroll + QUIET_MS - performance.now());
   }
 

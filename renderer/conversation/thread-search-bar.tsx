@@ -1,4 +1,4 @@
-import type { KeyboardEvent, Ref } from 'react';
+import { useLayoutEffect, useRef, type KeyboardEvent, type Ref, type RefObject } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 
 interface ThreadSearchBarProps {
@@ -16,6 +16,8 @@ interface ThreadSearchBarProps {
 export function ThreadSearchBar(props: ThreadSearchBarProps) {
   const { query, matchCount, activeIndex, inputRef, onSearch, onNext, onPrev, onClose } = props;
   const { t } = useI18n();
+  const bar = useRef<HTMLDivElement>(null);
+  useRoomInPane(bar);
   const found = matchCount > 0 ? `${activeIndex + 1} / ${matchCount}` : t('0 results');
 
   const handleKey = (event: KeyboardEvent) => {
@@ -28,7 +30,7 @@ export function ThreadSearchBar(props: ThreadSearchBarProps) {
   };
 
   return (
-    <div className="thread-search" role="search">
+    <div ref={bar} className="thread-search" role="search">
       <input
         ref={inputRef}
         type="text"
@@ -70,4 +72,15 @@ export function ThreadSearchBar(props: ThreadSearchBarProps) {
       </button>
     </div>
   );
+}
+
+/** The bar takes room above the rows. What is being read stays where it is. */
+function useRoomInPane(bar: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const element = bar.current!;
+    const pane = element.parentElement!;
+    const room = element.offsetHeight + parseFloat(getComputedStyle(element).marginBottom);
+    if (pane.scrollTop > 0) pane.scrollBy(0, room);
+    return () => pane.scrollBy(0, -room);
+  }, [bar]);
 }

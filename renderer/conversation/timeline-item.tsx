@@ -1,8 +1,8 @@
 import type { ActivityItem, SummaryItem, TranscriptMessage } from '../../common/transcript.ts';
-import { useI18n, type Translate } from '../ui/i18n.tsx';
+import { useI18n } from '../ui/i18n.tsx';
 import { ForkIcon } from '../ui/icons.tsx';
 import { ConversationFileCard } from './conversation-file-card.tsx';
-import { formatWorkedDuration, type DisplayTimelineItem, type TurnMarkerItem } from './display-items.ts';
+import { formatWorkedDuration, isRunLength, type DisplayTimelineItem, type TurnMarkerItem } from './display-items.ts';
 import { MessageMarkdown } from './message-markdown.tsx';
 import { TimelineToolCallItem } from './timeline-tool-call-item.tsx';
 
@@ -122,9 +122,9 @@ export function TimelineActivityItem({ item }: { item: ActivityItem }) {
   const { t } = useI18n();
   return (
     <p className={item.tone === 'error' ? 'activity is-error' : 'activity'}>
-      <span>{translated(item.label, t)}</span>
+      <span>{t(item.label)}</span>
       {item.detail && <span>{item.detail}</span>}
-      {item.metadata && <span>{translated(item.metadata, t)}</span>}
+      {item.metadata && !isRunLength(item.metadata) && <span>{item.metadata}</span>}
     </p>
   );
 }
@@ -133,16 +133,10 @@ export function TimelineSummaryItem({ item }: { item: SummaryItem }) {
   const { t } = useI18n();
   return (
     <p className={item.presentation === 'divider' ? 'divider' : 'activity'}>
-      <span>{translated(item.label, t)}</span>
-      {item.metadata && <span>{translated(item.metadata, t)}</span>}
+      <span>{t(item.label)}</span>
+      {item.metadata && <span>{item.metadata}</span>}
     </p>
   );
-}
-
-/** The main process writes its lines in English. How long a run took is told in two places, and reads the same in both. */
-function translated(line: string, t: Translate): string {
-  const duration = /^Worked for (.+)$/.exec(line)?.[1];
-  return duration === undefined ? t(line) : t('Worked for {duration}', { duration });
 }
 
 export function TimelineTurnMarkerItem({ item }: { item: TurnMarkerItem }) {

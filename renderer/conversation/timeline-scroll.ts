@@ -9,8 +9,12 @@ import {
 } from './display.ts';
 import {
   captureTimelineViewportAnchor,
+  HOLD_CHECK_MS,
+  isHeld,
   returnToAnchor,
   scrollPaneTo,
+  scrollSmoothly,
+  SMOOTH_MS,
   type TimelineViewportAnchor,
 } from './keep-place.ts';
 
@@ -46,10 +50,8 @@ interface Size {
 
 type Behavior = 'auto' | 'smooth';
 
-/** A wheel turned upwards moves the pane over several frames; until then it looks as if the reader stayed at the end. */
+/** A turn of the wheel or a key moves the pane over several frames; until then it looks as if the reader stayed at the end. */
 const LEAVING_MS = 200;
-/** The longest that a smooth scroll takes. */
-const JUMP_MS = 1000;
 const ALIGNMENT_CHECKS = 6;
 const ANCHOR_PASSES = 6;
 const RECHECK_FRAMES = 6;
@@ -134,12 +136,12 @@ export class TimelineScroll {
     const pass = (checksLeft: number): void => {
       const { pane } = this;
       if (!pane || generation !== this.alignmentGeneration) return;
-      if (behavior === 'smooth') pane.scrollTo({ top: pane.scrollHeight, behavior });
+      if (behavior === 'smooth') scrollSmoothly(pane, () => pane.scrollHeight - pane.clientHeight);
       else scrollPaneTo(pane, pane.scrollHeight);
       this.pinnedToBottom = true;
       this.record(sessionKey, pane.scrollTop, true);
       this.display.setShowJumpToLatest(false);
-      if (checksLeft === 0) return;
+      if (checksLeft === 0 || behavior === 'smooth') return;
       requestAnimationFrame(() => {
         if (checksLeft > 1 || distanceFromEnd(pane) > 1) pass(checksLeft - 1);
       });
@@ -153,7 +155,7 @@ export class TimelineScroll {
     const now = performance.now();
     if (now <= this.navigationUntil || !this.followsBottom()) return;
     if (this.lastOffBottom.has(sessionKey) && !this.pinnedToBottom) return;
-    if (now <= this.leavingUntil) {
+    if (this.isLeaving()) {
       this.alignUnlessLeft();
     } else if (this.isRestoringExactly()) {
       this.pendingBehavior = behavior;
@@ -170,17 +172,19 @@ export class TimelineScroll {
     }
   }
 
-  /** The reader may be on the way up: it is decided when the wheel has had its effect. */
+  /** The reader may be on the way up: by wheel or key, by the scroll bar, or by marking text across the upper edge. */
+  private isLeaving(): boolean {
+    return performance.now() <= this.leavingUntil || (this.pane !== null && isHeld(this.pane));
+  }
+
+  /** It is decided when that has had its effect. */
   private alignUnlessLeft(): void {
     if (this.waitsForReader) return;
     this.waitsForReader = true;
-    setTimeout(
-      () => {
-        this.waitsForReader = false;
-        this.requestAlignment();
-      },
-      this.leavingUntil - performance.now() + 1,
-    );
+    setTimeout(() => {
+      this.waitsForReader = false;
+      this.requestAlignment();
+    }, HOLD_CHECK_MS);
   }
 
   private followsBottom(): boolean {
@@ -245,7 +249,7 @@ export class TimelineScroll {
     this.cancelOffBottomRestore(sessionKey);
     this.lastOffBottom.delete(sessionKey);
     this.pinnedToBottom = true;
-    this.jumpUntil = performance.now() + JUMP_MS;
+    this.jumpUntil = performance.now() + SMOOTH_MS;
     this.requestAlignment('smooth');
   };
 
@@ -308,7 +312,7 @@ export class TimelineScroll {
     if (!nearBottom) {
       if (now <= this.jumpUntil) return;
       const isFollowing = this.followsBottom() || this.isRestoringExactly() || this.deferredAlignment;
-      if (isFollowing && now > this.intentUntil) {
+      if (isFollowing && now > this.intentUntil && !isHeld(pane)) {
         // Content or layout moved the pane, not the reader.
         this.pinnedToBottom = true;
         this.preserveBottom = true;
@@ -322,11 +326,15 @@ export class TimelineScroll {
     }
     this.pinnedToBottom = nearBottom;
     this.record(sessionKey, pane.scrollTop, nearBottom);
-    if (nearBottom) this.display.setShowJumpToLatest(false);
-    else if (sessionKey) this.saveOffBottomPlace(pane);
+    if (nearBottom) {
+      this.jumpUntil = 0;
+      this.display.setShowJumpToLatest(false);
+    } else if (sessionKey) {
+      this.saveOffBottomPlace(pane);
+    }
   };
 
-  /** The reader presses, turns the wheel, or lets the timeline go to a prompt or a match. */
+  /** The reader presses, turns the wheel, scrolls by a key, or lets the timeline go to a prompt or a match. */
   readonly handleScrollIntent = (options: { navigation?: boolean; upwards?: boolean } = {}): void => {
     const now = performance.now();
     this.anchorRestore = undefined;
@@ -388,7 +396,7 @@ export class TimelineScroll {
     if (place && isLoading) return this.display.setDisableVirtualization(true);
     if (!place && ((this.lastPinned.get(sessionKey) ?? this.pinnedToBottom) || this.preserveBottom)) {
       this.preserveBottom = true;
-      if (performance.now() > this.leavingUntil) scrollPaneTo(pane, pane.scrollHeight);
+      if (!this.isLeaving()) scrollPaneTo(pane, pane.scrollHeight);
       return this.onNextFrame(pane, () => {
         if (this.followsBottom()) this.requestAlignment();
       });
@@ -446,14 +454,24 @@ export class TimelineScroll {
 
   // ---- New content and new sizes ----------------------------------------------------------------------------------
 
-  /** Before the page is painted: a reader who follows never sees new text below the edge first. */
-  readonly holdBottom = (): void => {
+  /**
+   * Before the page is painted: a reader who follows never sees new text below the edge first, and nobody else is moved
+   * by rows that come or go further up.
+   */
+  readonly holdPlace = (): void => {
+    const { pane } = this;
     const { sessionKey, view, isLoading } = this.thread;
-    if (!sessionKey || view !== 'threads' || isLoading || !this.followsBottom()) return;
+    if (!pane || !sessionKey || view !== 'threads' || isLoading) return;
     const now = performance.now();
-    if (now <= this.navigationUntil || now <= this.leavingUntil || now <= this.jumpUntil) return;
+    if (now <= this.navigationUntil || now <= this.jumpUntil) return;
+    const away = this.lastOffBottom.get(sessionKey);
+    if (!this.followsBottom()) {
+      if (away?.anchor && this.offBottomRestoreSessionKey !== sessionKey) returnToAnchor(pane, away.anchor);
+      return;
+    }
+    if (this.isLeaving()) return;
     if (this.isRestoringExactly()) this.alignToBottom();
-    else if (this.pane && !this.lastOffBottom.has(sessionKey)) scrollPaneTo(this.pane, this.pane.scrollHeight);
+    else if (!away) scrollPaneTo(pane, pane.scrollHeight);
   };
 
   /** Before the page is painted, while the thread's place is still to be found again. */

@@ -1,14 +1,15 @@
 import { useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { SessionTree, SessionTreeNavigationOptions } from '../../common/session-tree.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import {
   buildVisibleRows,
   createInitialExpandedState,
   findFirstSelectableNodeId,
+  matchesTreeSearch,
   searchTokens,
   type ExpandedNodes,
 } from './session-tree-rows.ts';
-import { ThreadDialog } from './thread-dialog.tsx';
 import { TreeRows } from './tree-rows.tsx';
 import { TreeSummaryStep, type SummaryMode } from './tree-summary-step.tsx';
 
@@ -47,13 +48,17 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
 
   const { step, search, expanded, selectedId, summaryMode, instructions } = choice;
   const rows = useMemo(() => buildVisibleRows(roots, expanded, search, leafId), [roots, expanded, search, leafId]);
+  const tokens = searchTokens(search);
+  const isSearching = tokens.length > 0;
   const selected = rows.findIndex((row) => row.node.id === selectedId);
-  // A selection that is no longer listed moves to the first entry, and stays there.
-  if (selected < 0 && selectedId !== (rows[0]?.node.id ?? '')) change({ selectedId: rows[0]?.node.id ?? '' });
+  if (selected < 0) {
+    // A selection that is no longer listed moves to the first entry that was looked for, and stays there.
+    const first = rows.find(({ node }) => matchesTreeSearch(node, tokens))?.node.id ?? '';
+    if (first !== selectedId) change({ selectedId: first });
+  }
 
   const list = useRef<HTMLDivElement>(null);
   const isCurrent = selectedId !== '' && selectedId === leafId;
-  const isSearching = searchTokens(search).length > 0;
   const canSubmit = selectedId !== '' && !submitting && (summaryMode !== 'custom' || instructions.trim() !== '');
 
   const select = (id: string) => change({ selectedId: id, staysAtEnd: false });
@@ -83,7 +88,6 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       const next = Math.max(0, Math.min(rows.length - 1, selected + (event.key === 'ArrowDown' ? 1 : -1)));
       select(rows[next]!.node.id);
-      list.current?.children[next]?.scrollIntoView({ block: 'nearest' });
     } else if (event.key === 'ArrowLeft' && canToggle && row.expanded) toggle(row.node.id);
     else if (event.key === 'ArrowRight' && canToggle && !row.expanded) toggle(row.node.id);
     else if (event.key === 'Enter' && !isButtonBesideTree(event.target, list.current)) chooseSummary();
@@ -92,26 +96,29 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
   };
 
   const isSelecting = step === 'select';
+  const leaveStep = isSelecting ? onClose : goBack;
   return (
-    <ThreadDialog
+    <Dialog
       kind={t('Session tree')}
       title={isSelecting ? t('Browse branches') : t('Switch branch')}
-      closeLabel={t('Close tree modal')}
-      isWide
-      error={error}
+      className="is-wide"
+      closeButton={{ label: t('Close tree modal'), onClose: leaveStep }}
       isBusy={submitting}
-      onClose={isSelecting ? onClose : goBack}
-      onEscape={isSelecting ? onClose : goBack}
+      onEscape={leaveStep}
       onBackdrop={() => isSelecting && onClose()}
       onKey={handleKey}
-      findFocus={(dialog) => dialog.querySelector<HTMLElement>('textarea, [type="search"], .is-primary')}
-      focusKey={`${step} ${summaryMode} ${!loading && tree !== undefined}`}
     >
+      {error && (
+        <p className="banner tone-error" role="alert">
+          {t(error)}
+        </p>
+      )}
       {loading && <p role="status">{t('Loading session tree…')}</p>}
       {!loading && tree && isSelecting && (
         <>
           <div className="session-tree-search">
             <input
+              autoFocus
               type="search"
               className="field"
               aria-label={t('Search session tree')}
@@ -165,7 +172,7 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
           onSubmit={submit}
         />
       )}
-    </ThreadDialog>
+    </Dialog>
   );
 }
 

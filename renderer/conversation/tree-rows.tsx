@@ -23,6 +23,9 @@ interface TreeRowsProps extends TreeRowActions {
 export function TreeRows({ ref, rows, leafId, selectedId, isSearching, staysAtEnd, ...actions }: TreeRowsProps) {
   const { t } = useI18n();
   useStayAtEnd(ref, rows, staysAtEnd);
+  useLayoutEffect(() => {
+    if (!staysAtEnd) ref.current?.querySelector('.is-selected')?.scrollIntoView({ block: 'nearest' });
+  }, [ref, rows, selectedId, staysAtEnd]);
   // A thread has thousands of entries; a key press draws the two that change.
   const onSelect = useStableCallback(actions.onSelect);
   const onToggle = useStableCallback(actions.onToggle);

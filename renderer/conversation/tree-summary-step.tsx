@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 
 export type SummaryMode = 'none' | 'summary' | 'custom';
@@ -27,6 +28,10 @@ interface TreeSummaryStepProps {
 export function TreeSummaryStep(props: TreeSummaryStepProps) {
   const { mode, instructions, isSubmitting, canSubmit, onChangeMode, onChangeInstructions, onBack, onSubmit } = props;
   const { t } = useI18n();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const submitButton = useRef<HTMLButtonElement>(null);
+  // What comes next: the instructions, or the switch itself.
+  useEffect(() => (field.current ?? submitButton.current)?.focus(), [mode]);
   return (
     <>
       <p>
@@ -50,6 +55,7 @@ export function TreeSummaryStep(props: TreeSummaryStepProps) {
       </div>
       {mode === 'custom' && (
         <textarea
+          ref={field}
           className="field"
           rows={4}
           aria-label={t('Custom summary instructions')}
@@ -63,7 +69,7 @@ export function TreeSummaryStep(props: TreeSummaryStepProps) {
         <button type="button" className="button" disabled={isSubmitting} onClick={onBack}>
           {t('Back')}
         </button>
-        <button type="button" className="button is-primary" disabled={!canSubmit} onClick={onSubmit}>
+        <button ref={submitButton} type="button" className="button is-primary" disabled={!canSubmit} onClick={onSubmit}>
           {isSubmitting ? t('Switching…') : t('Switch branch')}
         </button>
       </footer>

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState, type RefObject } from 'react';
+import { returnFocus } from '../ui/dialog-focus.tsx';
 import { noMatches, ThreadFinder, type FoundMatches } from './thread-finder.ts';
 
 export interface ThreadSearch extends FoundMatches {
@@ -20,6 +21,7 @@ export function useThreadSearch(paneRef: RefObject<HTMLElement | null>, onNaviga
   const [query, setQuery] = useState('');
   const [found, setFound] = useState(noMatches);
   const inputRef = useRef<HTMLInputElement>(null);
+  const opener = useRef<Element>(null);
   const [finder] = useState(() => new ThreadFinder(setFound));
   useEffect(() => finder.workIn({ pane: paneRef, onNavigate }), [finder, paneRef, onNavigate]);
   useEffect(() => () => finder.clear(), [finder]);
@@ -27,11 +29,13 @@ export function useThreadSearch(paneRef: RefObject<HTMLElement | null>, onNaviga
   const operations = useMemo(
     () => ({
       open: () => {
+        opener.current = document.activeElement;
         setIsOpen(true);
         // The field is there once the page has been drawn.
         setTimeout(() => inputRef.current?.focus());
       },
       close: () => {
+        if (inputRef.current?.parentElement?.contains(document.activeElement)) returnFocus(opener.current);
         setIsOpen(false);
         setQuery('');
         finder.clear();

@@ -50,7 +50,7 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
     return () => scroll.saveOnLeave(sessionKey);
   }, [scroll, view, hasSession, sessionKey]);
   useLayoutEffect(() => {
-    scroll.holdBottom();
+    scroll.holdPlace();
     scroll.continueOffBottomRestore();
   }, [scroll, transcript, disableVirtualization, isLoading, sessionKey, view]);
   useLayoutEffect(() => {

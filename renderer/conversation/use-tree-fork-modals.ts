@@ -101,7 +101,10 @@ export function useTreeForkModals(options: TreeForkOptions) {
     setFork({ ...closedFork, open: true, sourceMessageIndex, ...(messagePreview && { messagePreview }) });
   });
 
-  const closeForkModal = useStableCallback(() => setFork((held) => (held.submitting ? held : closedFork)));
+  const closeForkModal = useStableCallback(() => {
+    setFork((held) => (held.submitting ? held : closedFork));
+    focusComposer();
+  });
 
   const handleForkSubmit = useStableCallback((environment: ForkEnvironment) => {
     if (!target) return;

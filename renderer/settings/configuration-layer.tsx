@@ -71,7 +71,7 @@ export function ConfigurationLayer(props: ConfigurationLayerProps) {
       )}
       {configuration?.diagnostics.map((diagnostic, index) => (
         <p key={index} className="banner" role="alert">
-          {diagnostic}
+          {t(diagnostic)}
         </p>
       ))}
     </>

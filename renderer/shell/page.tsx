@@ -4,6 +4,7 @@ import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-r
 import type { AppView, DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
+import { replaceCaseContextText, splitCaseContext } from '../conversation/case-context.ts';
 import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { NewThreadView } from '../conversation/new-thread/new-thread-view.tsx';
 import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
@@ -20,6 +21,7 @@ import { useConfirmation } from '../ui/use-confirmation.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, type SetSnapshot, updateSnapshot } from './app-state.ts';
 import { AssistantPane, DockTargets } from './assistant-pane.tsx';
+import { joinPrompts, promptForSkill } from './joined-prompts.ts';
 import { assistantBounds, sidebarBounds, type PageLayout } from './page-layout.ts';
 import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
 import { selectedThread } from './selected-thread.ts';
@@ -200,16 +202,17 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   };
   const trySkill = (text: string) => {
     if (thread.session) {
-      request(() => api.setActiveView('threads')).then(
-        () => conversation.composer.fillComposerFromSlash(text),
-        reportRequest,
-      );
+      request(() => api.setActiveView('threads')).then(() => {
+        const written = draft.composerDraftRef.current;
+        draft.setComposerDraft(replaceCaseContextText(written, ''));
+        conversation.composer.fillComposerFromSlash(promptForSkill(splitCaseContext(written).text, text));
+      }, reportRequest);
       return;
     }
-    // Without any thread, the one that is still to be written is tried with. A command has to stand first in it.
+    // Without any thread, the one that is still to be written is tried with.
     const { prompt } = newThread;
     newThread.openSurface(projectId).catch(reportRequest);
-    newThread.setPrompt(prompt ? `${text.trimEnd()} ${prompt}` : text);
+    newThread.setPrompt(promptForSkill(prompt, text));
   };
   const receiveCasePrompt = (text: string) => {
     setAssistantVisibility(true);
@@ -218,7 +221,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
       focusComposer();
       return;
     }
-    // Opening the surface empties it: what was written there before is kept.
     const { prompt, composerRef } = newThread;
     if (!isNewThread) newThread.openSurface(displayedId).catch(reportRequest);
     newThread.setPrompt(joinPrompts(prompt, text));
@@ -509,8 +511,4 @@ function cssWidths({ sidebarWidth, assistantWidth, promptRailWidth }: PageLayout
     '--assistant-width': `${assistantWidth}px`,
     '--prompt-rail-width': `${promptRailWidth}px`,
   } as CSSProperties;
-}
-
-function joinPrompts(before: string, added: string): string {
-  return [before, added].filter(Boolean).join('\n\n');
 }

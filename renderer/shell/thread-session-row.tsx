@@ -37,7 +37,8 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
   const { session, environment, contextLabel } = thread;
   const { t } = useI18n();
   const pinned = Boolean(session.pinnedAt);
-  const preview = plainPreview(session.preview);
+  // Of a failed run it is the program's own sentence.
+  const preview = plainPreview(session.status === 'failed' ? t(session.preview) : session.preview);
   const context = showContext ? ` in ${contextLabel}` : '';
   const menu = props.overlay ? undefined : props.threadMenu;
 

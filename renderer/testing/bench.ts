@@ -20,4 +20,4 @@ bridges.change({
 // For the console: bridges.push('onCommand', 'toggle-sidebar')
 Object.assign(window, { bridges });
 
-await import('../main.tsx');
+await import('../main.ts');

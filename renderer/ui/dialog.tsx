@@ -1,26 +1,46 @@
-import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { useCallback, useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { getFocusableElements, returnFocus, trapDialogFocus } from './dialog-focus.tsx';
 
 interface DialogProps {
   title: string;
+  /** What the dialog belongs to, above its title. */
+  kind?: string;
   description?: string | undefined;
   /** An alert asks before something that cannot be taken back. */
   role?: 'dialog' | 'alertdialog';
   className?: string;
+  /** Adds a button to its head that closes it. */
+  closeButton?: { label: string; onClose: () => void };
   /** Escape anywhere in the dialog. */
   onEscape?: () => void;
+  /** A press beside the dialog. */
+  onBackdrop?: () => void;
+  /** Any other key but Tab. */
+  onKey?: (event: KeyboardEvent<HTMLElement>) => void;
+  /** A request is under way: nothing closes the dialog. */
+  isBusy?: boolean;
   /** The buttons at its end. */
-  actions: ReactNode;
+  actions?: ReactNode;
   children?: ReactNode;
 }
 
 /** A modal dialog over the page. The focus begins in its first control and ends where it came from. */
 export function Dialog(props: DialogProps) {
-  const { title, description, role = 'dialog', className = '', onEscape, actions, children } = props;
+  const { title, kind, description, role = 'dialog', className = '', closeButton, isBusy = false, actions } = props;
   const dialog = useRef<HTMLElement>(null);
   const lastFocused = useRef<HTMLElement>(undefined);
   const id = useId();
+
+  const keepFocus = useCallback(() => {
+    const element = dialog.current;
+    const focused = document.activeElement;
+    if (!element || (element !== focused && element.contains(focused) && isUsable(focused))) return;
+    const last = lastFocused.current;
+    const first = getFocusableElements(element).find((control) => !control.closest('.dialog-header'));
+    if (last?.isConnected) (isUsable(last) ? last : element).focus();
+    else (first ?? element).focus();
+  }, []);
 
   // First, before the focus moves. A menu that opened the dialog has given the focus back by now.
   useEffect(() => {
@@ -29,26 +49,37 @@ export function Dialog(props: DialogProps) {
   }, []);
   // After every drawing: a control that is disabled while a request runs loses the focus. The dialog itself holds it
   // until the control can be used again.
+  useEffect(keepFocus);
   useEffect(() => {
-    const element = dialog.current;
-    const focused = document.activeElement;
-    if (!element || (element !== focused && element.contains(focused) && isUsable(focused))) return;
-    const last = lastFocused.current;
-    if (last?.isConnected) (isUsable(last) ? last : element).focus();
-    else (getFocusableElements(element)[0] ?? element).focus();
-  });
+    const bringBack = ({ target }: FocusEvent) => {
+      const topmost = [...document.querySelectorAll('[aria-modal="true"]')].at(-1);
+      if (topmost === dialog.current && !topmost?.contains(target as Node)) keepFocus();
+    };
+    document.addEventListener('focusin', bringBack);
+    return () => document.removeEventListener('focusin', bringBack);
+  }, [keepFocus]);
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     // An input method uses the same keys to choose characters.
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Tab') trapDialogFocus(event, dialog.current);
-    if (event.key !== 'Escape' || !onEscape) return;
-    event.preventDefault();
-    onEscape();
+    else if (event.key !== 'Escape') props.onKey?.(event);
+    else if (props.onEscape) {
+      event.preventDefault();
+      if (!isBusy) props.onEscape();
+    }
   };
 
   return createPortal(
-    <div className="scrim">
+    <div
+      className="scrim"
+      onMouseDown={(event) => {
+        if (event.target !== event.currentTarget) return;
+        // Or the focus would leave the dialog.
+        event.preventDefault();
+        if (!isBusy) props.onBackdrop?.();
+      }}
+    >
       <section
         ref={dialog}
         className={`dialog ${className}`}
@@ -62,14 +93,28 @@ export function Dialog(props: DialogProps) {
           if (event.target !== event.currentTarget) lastFocused.current = event.target;
         }}
       >
-        <header className="dialog-heading">
-          <h2 className="dialog-title" id={`${id}title`}>
-            {title}
-          </h2>
-          {description && <p id={`${id}description`}>{description}</p>}
+        <header className="dialog-header">
+          <div className="dialog-heading">
+            {kind && <small>{kind}</small>}
+            <h2 className="dialog-title" id={`${id}title`}>
+              {title}
+            </h2>
+            {description && <p id={`${id}description`}>{description}</p>}
+          </div>
+          {closeButton && (
+            <button
+              type="button"
+              className="button is-quiet is-icon"
+              aria-label={closeButton.label}
+              disabled={isBusy}
+              onClick={closeButton.onClose}
+            >
+              <span className="glyph">×</span>
+            </button>
+          )}
         </header>
-        {children}
-        <footer className="dialog-actions">{actions}</footer>
+        {props.children}
+        {actions && <footer className="dialog-actions">{actions}</footer>}
       </section>
     </div>,
     document.body,

@@ -49,6 +49,29 @@ test.each([
   expect(createTranslator('en', platform)('Finder said no')).toBe('Finder said no');
 });
 
+test.each([
+  [
+    "firm doesn't accept the key. Check it in the settings under Providers.",
+    'firm 不接受此密钥。请在“设置 > 服务商”中检查。',
+  ],
+  ["百度千帆 doesn't answer. Start it on this computer and try again.", '百度千帆没有应答。请在本机启动后重试。'],
+  [
+    'firm is overloaded or out of order at the moment (503). Trying again in 2 s.',
+    'firm 当前繁忙或出现故障（503）。2 秒后重试。',
+  ],
+  [
+    'firm refused the request (400). It says: "No (more) {tools}"',
+    'firm 拒绝了请求（400）。对方提示：“No (more) {tools}”',
+  ],
+  ['The tide is out. Trying again in 2 s.', 'The tide is out.2 秒后重试。'],
+  ['Explored 3 files, 1 search', '查阅了 3 个文件，1 次检索'],
+  ['Explored case files', '查阅 case files'],
+  ['Ran bash: ls -l', '运行 bash：ls -l'],
+])('a sentence that came finished from the program: %s', (sentence, inChinese) => {
+  expect(createTranslator('zh-CN')(sentence)).toBe(inChinese);
+  expect(createTranslator('en')(sentence)).toBe(sentence);
+});
+
 test('values are put in as they are and never read again', () => {
   const t = createTranslator('en', 'linux');
   expect(t('Could not open {file}: {reason}', { file: '{reason} in Finder' })).toBe(

@@ -3,7 +3,9 @@ import type { AppLanguage } from '../../common/state.ts';
 import { chinese } from './translations/chinese.ts';
 import { english } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
+import { programSentencesChinese } from './translations/program-sentences.ts';
 import { settingsChinese } from './translations/settings-chinese.ts';
+import { createSentenceReader } from './program-sentences.ts';
 
 export type Translate = (message: string, variables?: Readonly<Record<string, string | number>>) => string;
 
@@ -18,6 +20,8 @@ const tables = {
   'zh-CN': new Map(Object.entries({ ...settingsChinese, ...composerChinese, ...chinese })),
 };
 
+const readProgramSentence = createSentenceReader(programSentencesChinese);
+
 export function createTranslator(language: string, platform = window.corvelaneApp?.platform): Translate {
   const inChinese = language === 'zh-CN';
   const table = inChinese ? tables['zh-CN'] : tables.en;
@@ -26,7 +30,8 @@ export function createTranslator(language: string, platform = window.corvelaneAp
   const finder = inChinese && fileManager !== 'Finder' ? / ?Finder ?/g : 'Finder';
 
   return (message, variables) => {
-    const found = table.get(message) ?? message;
+    const known = table.get(message);
+    const found = known ?? (inChinese && !variables ? readProgramSentence(message) : undefined) ?? message;
     const template = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
     if (!variables) return template;
     return template.replace(/\{(\w+)\}/g, (placeholder, name: string) =>

@@ -55,11 +55,12 @@ function watchButtons(
     clearTimeout(hideTimer);
     if (button === target) return;
     clear();
-    const text = tooltipText(button);
-    if (!text) return;
+    if (!tooltipText(button)) return;
     target = button;
     showTimer = setTimeout(() => {
-      if (isOnScreen(button)) setShown({ button, text });
+      // What brought the focus back, such as a choice in its menu, may have changed its name.
+      const text = tooltipText(button);
+      if (text && isOnScreen(button)) setShown({ button, text });
     }, delay);
   };
 

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { stampOf } from './config/file-reader.ts';
 import { readText, withLockedFile } from './config/locked-file.ts';
 import type { CatalogWorkspace, SessionRef, WorktreeCatalog, WorktreeCatalogEntry } from './types.ts';
 
@@ -46,7 +46,7 @@ export class JsonCatalogStore {
 
   /** Cheap: the file is parsed again only after another process has changed it. */
   read(): Catalog {
-    const stamp = this.stamp();
+    const stamp = stampOf(this.file);
     if (this.known?.stamp !== stamp) {
       const text = readText(this.file) ?? '';
       this.known = { catalog: this.parse(text), text, stamp };
@@ -64,7 +64,7 @@ export class JsonCatalogStore {
         const text = next === catalog ? current : JSON.stringify(next, undefined, 1);
         return {
           ...(next === catalog || text === undefined ? {} : { next: text }),
-          done: () => void (this.known = { catalog: next, text: text ?? '', stamp: this.stamp() }),
+          done: () => void (this.known = { catalog: next, text: text ?? '', stamp: stampOf(this.file) }),
         };
       },
       { name: 'The list of projects and threads' },
@@ -81,11 +81,6 @@ export class JsonCatalogStore {
         `The list of projects can't be read: ${this.file} is damaged. Move that file away and add your folders again; their threads will come back.`,
       );
     }
-  }
-
-  private stamp(): string {
-    const stats = statSync(this.file, { throwIfNoEntry: false, bigint: true });
-    return stats ? `${stats.mtimeNs}:${stats.size}:${stats.ino}` : '';
   }
 }
 

@@ -102,6 +102,8 @@ async function checkThreads(root: string, acknowledged: readonly string[]): Prom
     const { queuedMessages = [] } = await driver.openSession(sessionRef);
     const transcript = await driver.getTranscript(sessionRef);
     expect(transcript.filter((item) => item.kind === 'tool' && item.status === 'running')).toEqual([]);
+    // A question that was cut off doesn't stand there as if it were still being answered.
+    expect(transcript.at(-1)).not.toMatchObject({ kind: 'message', role: 'user' });
     const said = [
       ...transcript.flatMap((item) => (item.kind === 'message' && item.role === 'user' ? [item.text] : [])),
       ...queuedMessages.map((message) => message.text),

@@ -211,6 +211,23 @@ test('messages typed while the agent works', async () => {
   expect(told.map(({ createdAt }) => createdAt)).toEqual(told.map(({ id }) => kept.get(id)));
 });
 
+test("pictures for a model that can't see them: both it and the user are told", async () => {
+  const { driver, server, startThread } = await start({
+    beforePrompt: async (session) => {
+      const models = [{ id: 'blind' }];
+      session.registerProvider('office', { baseUrl: server.baseUrl, apiKey: 'key', api: 'openai-chat', models });
+      await session.setModel({ provider: 'office', modelId: 'blind' });
+    },
+  });
+  const { ref, events } = await startThread();
+  const attachments = [{ kind: 'image' as const, data: 'iVBORw==', mimeType: 'image/png' }];
+  await driver.sendUserMessage(ref, { text: 'What is this?', attachments });
+  await driver.sendUserMessage(ref, { text: 'And now?' });
+  expect(server.requests[0]?.messages.at(-1)).toMatchObject({ images: 0, text: expect.stringContaining("can't see") });
+  const notices = story(events).filter((line) => line.startsWith('notice'));
+  expect(notices).toEqual(['notice The model "blind" can\'t see pictures. Choose one that can.']);
+});
+
 test('a stopped run leaves the queue to the user, and a message handed over too late still goes out', async () => {
   const { driver, server, startThread } = await start();
   server.script({ endless: 'x ' }, 'Direct.', 'Queued.', 'Late.');

@@ -1,9 +1,20 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { createTitle } from './agent/title.ts';
 import type { Catalog, JsonCatalogStore, SessionRecord } from './catalog.ts';
+import {
+  relocated,
+  withFoundSessions,
+  withMove,
+  withoutMove,
+  withoutWorkspace,
+  withSession,
+  withWorkspace,
+  withWorkspaceName,
+} from './catalog-changes.ts';
+import { messageOf } from './caught-errors.ts';
 import type { ConfigStore, CredentialStore } from './config.ts';
 import type { ModelSource, ResourceSource } from './internal.ts';
 import { forkPointOf, forkTitle } from './sessions/fork.ts';
@@ -126,27 +137,10 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   ): Promise<{ workspace: WorkspaceRef; sessions: CatalogSession[] }> {
     const folder = resolve(path);
     const name = displayName?.trim();
+    const add = (catalog: Catalog) => withWorkspace(catalog, folder, name);
     // At every start all known folders come by here, and taking the lock for each would be felt.
-    const isKnown = this.catalog
-      .read()
-      .workspaces.some((workspace) => workspace.path === folder && (!name || workspace.displayName === name));
-    const change = (catalog: Catalog): Catalog => {
-      const known = catalog.workspaces.findIndex((workspace) => workspace.path === folder);
-      const workspace = catalog.workspaces[known];
-      if (workspace) {
-        if (!name || workspace.displayName === name) return catalog;
-        return { ...catalog, workspaces: catalog.workspaces.with(known, { ...workspace, displayName: name }) };
-      }
-      const added: CatalogWorkspace = {
-        workspaceId: workspaceIdOf(folder),
-        path: folder,
-        displayName: name || basename(folder) || folder,
-        lastOpenedAt: new Date().toISOString(),
-        sortOrder: Math.max(-1, ...catalog.workspaces.map((other) => other.sortOrder ?? 0)) + 1,
-      };
-      return { ...catalog, workspaces: [...catalog.workspaces, added] };
-    };
-    if (!isKnown) this.catalog.update(change);
+    const catalog = this.catalog.read();
+    if (add(catalog) !== catalog) this.catalog.update(add);
     const workspace = this.catalog.read().workspaces.find((other) => other.path === folder);
     if (!workspace) throw new Error(`The folder could not be added: ${folder}`);
     const { workspaceId } = workspace;
@@ -187,40 +181,22 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
         const file = thread?.file ?? (await SessionFile.open(path));
         changed.push(recordOf(ref, file, thread?.hasFailed ?? record?.status === 'failed'));
       } catch (error) {
-        console.warn(`[runtime-driver] ${error instanceof Error ? error.message : String(error)}`);
+        console.warn(`[runtime-driver] ${messageOf(error)}`);
       }
     }
     const gone = [...known.keys()].filter((sessionId) => !found.has(sessionId));
     if (changed.length === 0 && gone.length === 0) return;
-    const replaced = new Set([...gone, ...changed.map((record) => record.sessionId)]);
-    this.catalog.update((catalog) => ({
-      ...catalog,
-      sessions: [
-        ...catalog.sessions.filter((record) => record.workspaceId !== workspaceId || !replaced.has(record.sessionId)),
-        ...changed,
-      ],
-    }));
+    this.catalog.update((catalog) => withFoundSessions(catalog, workspaceId, changed, gone));
   }
 
   async renameWorkspace(workspaceId: string, displayName: string): Promise<void> {
-    this.catalog.update((catalog) => ({
-      ...catalog,
-      workspaces: catalog.workspaces.map((workspace) =>
-        workspace.workspaceId === workspaceId ? { ...workspace, displayName } : workspace,
-      ),
-    }));
+    this.catalog.update((catalog) => withWorkspaceName(catalog, workspaceId, displayName));
   }
 
   async removeWorkspace(workspaceId: string): Promise<void> {
     const threads = [...this.open.values()].filter((thread) => thread.ref.workspaceId === workspaceId);
     await Promise.all(threads.map((thread) => this.closeThread(thread)));
-    const stays = (entry: { workspaceId: string }) => entry.workspaceId !== workspaceId;
-    this.catalog.update((catalog) => ({
-      ...catalog,
-      workspaces: catalog.workspaces.filter(stays),
-      sessions: catalog.sessions.filter(stays),
-      worktrees: catalog.worktrees.filter(stays),
-    }));
+    this.catalog.update((catalog) => withoutWorkspace(catalog, workspaceId));
   }
 
   // Threads
@@ -351,18 +327,17 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     const thread = await this.thread(ref);
     const targetRef = { workspaceId: workspace.workspaceId, sessionId: ref.sessionId };
     if (sessionKey(ref) === sessionKey(targetRef)) return { ref, config: thread.config };
-    const move = { sourceRef: { ...ref }, targetRef };
-    const withoutMove = (catalog: Catalog) => catalog.moves.filter((other) => !isMoveOf(other, ref));
+    const sourceRef = { ...ref };
     await thread.relocate(async () => {
-      this.catalog.update((catalog) => ({ ...catalog, moves: [...withoutMove(catalog), move] }));
+      this.catalog.update((catalog) => withMove(catalog, sourceRef, targetRef));
       try {
         mkdirSync(dirname(this.pathOf(targetRef)), { recursive: true });
         renameSync(this.pathOf(ref), this.pathOf(targetRef));
       } catch (error) {
-        this.catalog.update((catalog) => ({ ...catalog, moves: withoutMove(catalog) }));
+        this.catalog.update((catalog) => withoutMove(catalog, sourceRef));
         throw error;
       }
-      this.catalog.update((catalog) => relocated(catalog, ref, targetRef));
+      this.catalog.update((catalog) => relocated(catalog, sourceRef, targetRef));
       this.threads.delete(sessionKey(ref));
       this.open.delete(sessionKey(ref));
       this.threads.set(sessionKey(targetRef), Promise.resolve(thread));
@@ -373,7 +348,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   }
 
   async finishSessionMove(source: SessionRef): Promise<void> {
-    this.catalog.update((catalog) => ({ ...catalog, moves: catalog.moves.filter((move) => !isMoveOf(move, source)) }));
+    this.catalog.update((catalog) => withoutMove(catalog, source));
   }
 
   async recoverSessionMoves(): Promise<{ sourceRef: SessionRef; targetRef: SessionRef }[]> {
@@ -467,14 +442,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
 
   private record({ ref, file, hasFailed }: ThreadSession): void {
     const record = recordOf(ref, file, hasFailed);
-    this.catalog.update((catalog) => {
-      // Removed while the thread was at work.
-      if (!catalog.workspaces.some(({ workspaceId }) => workspaceId === ref.workspaceId)) return catalog;
-      const at = catalog.sessions.findIndex(
-        (other) => other.sessionId === ref.sessionId && other.workspaceId === ref.workspaceId,
-      );
-      return { ...catalog, sessions: at < 0 ? [...catalog.sessions, record] : catalog.sessions.with(at, record) };
-    });
+    this.catalog.update((catalog) => withSession(catalog, record));
   }
 
   private workspace(workspaceId: string): WorkspaceRef {
@@ -519,29 +487,4 @@ function recordOf({ workspaceId, sessionId }: SessionRef, file: SessionFile, has
     status: hasFailed ? 'failed' : 'idle',
     fileSize: file.knownSize,
   };
-}
-
-function relocated(catalog: Catalog, from: SessionRef, to: SessionRef): Catalog {
-  return {
-    ...catalog,
-    sessions: catalog.sessions.map((record) =>
-      record.sessionId === from.sessionId && record.workspaceId === from.workspaceId
-        ? { ...record, workspaceId: to.workspaceId }
-        : record,
-    ),
-  };
-}
-
-function isMoveOf(move: { sourceRef: SessionRef }, source: SessionRef): boolean {
-  return sessionKey(move.sourceRef) === sessionKey(source);
-}
-
-/** The same folder has the same id in every catalog, so a lost list of projects loses no thread. */
-function workspaceIdOf(path: string): string {
-  const name = basename(path)
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, 24);
-  return `${name || 'project'}-${createHash('sha256').update(path).digest('hex').slice(0, 12)}`;
 }

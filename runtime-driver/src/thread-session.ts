@@ -2,18 +2,20 @@ import { randomUUID } from 'node:crypto';
 import { AgentSession } from './agent/agent-session.ts';
 import type { AgentEvent, RunOutcome } from './agent/agent-session.ts';
 import { summarize } from './agent/summary.ts';
+import { messageOf } from './caught-errors.ts';
 import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
 import { Dialogs } from './extensions/dialogs.ts';
-import { messageOf } from './extensions/session-extensions.ts';
 import { withinTime } from './extensions/within-time.ts';
 import type { ModelSelection, ModelSource, ResourceSource, SessionResources } from './internal.ts';
 import type { StoredQueuedMessage } from './sessions/entries.ts';
 import { endOfAnswer } from './sessions/fork.ts';
-import { checkLease, takeLease } from './sessions/lease.ts';
+import { checkLease, holderElsewhere, takeLease } from './sessions/lease.ts';
 import type { Lease } from './sessions/lease.ts';
 import type { Pictures } from './sessions/pictures.ts';
 import type { SessionFile } from './sessions/session-file.ts';
-import { previewOf, transcriptOf } from './sessions/transcript.ts';
+import { previewOf, sayWhatIsMissing, transcriptOf } from './sessions/transcript.ts';
+import { toThreadEvent } from './thread-events.ts';
+import type { ThreadEvent } from './thread-events.ts';
 import type {
   DriverTranscriptItem,
   EndOfRun,
@@ -64,8 +66,6 @@ interface Latecomer {
 
 const CLOSED = 'The thread was closed.';
 
-type Unaddressed<T> = T extends SessionEvent ? Omit<T, 'sessionRef' | 'timestamp'> : never;
-
 /**
  * One thread while this process has it open: its file, its agent, its queue and everybody who listens. At most one
  * run goes on at a time; whatever arrives meanwhile joins it or waits for its end.
@@ -112,6 +112,7 @@ export class ThreadSession {
   async transcript(): Promise<DriverTranscriptItem[]> {
     await this.file.refresh();
     const items = transcriptOf(this.file.branch(), this.surroundings.pictures, this.agent?.runningCalls);
+    if (!this.run) return holderElsewhere(this.file.path) ? items : sayWhatIsMissing(items);
     const text = this.agent?.arrivingText;
     if (!text?.trim()) return items;
     return [
@@ -565,46 +566,8 @@ export class ThreadSession {
   }
 
   private pass(event: AgentEvent): void {
-    switch (event.type) {
-      case 'text':
-        this.emit({ type: 'assistantDelta', text: event.text });
-        break;
-      case 'textReplaced':
-        this.emit({ type: 'assistantReplaced', text: event.text });
-        break;
-      case 'toolStarted':
-        this.emit({ type: 'toolStarted', callId: event.call.id, toolName: event.call.name, input: event.input });
-        break;
-      case 'toolUpdated': {
-        const { text, progress } = event;
-        this.emit({
-          type: 'toolUpdated',
-          callId: event.call.id,
-          ...(text === undefined ? {} : { text }),
-          ...(progress === undefined ? {} : { progress }),
-        });
-        break;
-      }
-      case 'toolFinished':
-        this.emit({
-          type: 'toolFinished',
-          callId: event.result.callId,
-          success: !event.result.isError,
-          output: event.result.output,
-        });
-        break;
-      case 'hostUi':
-        this.emit({ type: 'hostUiRequest', request: event.request });
-        break;
-      case 'issue':
-        this.emit({ type: 'extensionCompatibilityIssue', issue: event.issue });
-        break;
-      case 'configChanged':
-        this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
-        break;
-      case 'messageEnd':
-        break;
-    }
+    const told = toThreadEvent(event, () => this.snapshot());
+    if (told) this.emit(told);
   }
 
   private notify(message: string): void {
@@ -612,7 +575,7 @@ export class ThreadSession {
     this.emit({ type: 'hostUiRequest', request });
   }
 
-  private emit(event: Unaddressed<SessionEvent>): void {
+  private emit(event: ThreadEvent): void {
     const addressed = { ...event, sessionRef: this.ref, timestamp: new Date().toISOString() } as SessionEvent;
     for (const listener of this.listeners) {
       try {

@@ -351,6 +351,7 @@ export function runFilePage(settings: FileSettings, ask: Ask, { element, icon, r
     const step = steps[event.key];
     if (event.altKey && event.key === 'ArrowUp') goUp();
     else if (step !== undefined) moveTo(step, event.shiftKey);
+    else if (event.key === 'Enter' && active < 0) accept.click();
     else if (event.key === 'Enter') openEntry(active);
     else if (event.key === 'Backspace') goUp();
     else if ((event.ctrlKey || event.metaKey) && event.key === 'a' && settings.multiple) {

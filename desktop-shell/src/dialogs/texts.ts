@@ -30,6 +30,10 @@ const english = {
   folderHasName: 'A folder has this name already.',
   nameIsTaken: 'This name is taken already.',
   failed: 'That didn’t work: {reason}',
+  hanging: 'A window has stopped answering.',
+  hangingDetail: 'It may be busy with a large document. Its page can be loaded anew; what was written is kept.',
+  loadAnew: 'Load anew',
+  wait: 'Wait',
 };
 
 export type DialogTexts = typeof english;
@@ -66,6 +70,10 @@ const chinese: DialogTexts = {
   folderHasName: '已有同名文件夹。',
   nameIsTaken: '此名称已被使用。',
   failed: '操作未成功：{reason}',
+  hanging: '有窗口没有响应。',
+  hangingDetail: '可能正在处理较大的文件。可以重新加载页面，已写的内容会保留。',
+  loadAnew: '重新加载',
+  wait: '等待',
 };
 
 export const dialogTexts = { en: english, 'zh-CN': chinese };

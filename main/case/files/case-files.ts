@@ -61,7 +61,7 @@ export class CaseFiles {
   projectEntryMoved: EntryMoved | undefined;
 
   private readonly queues = new SerialQueues();
-  /** The cases that have the files back which an earlier run of the program had taken away. */
+  /** The cases whose files are back that a crash caught being replaced. */
   private readonly restored = new Set<string>();
 
   constructor(store: MatterStore, publish: ReportMatter = () => undefined) {

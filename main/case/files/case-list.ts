@@ -2,6 +2,7 @@ import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Matter, MatterSummary } from '../../../common/case.ts';
 import { readJsonWithBackup, writeFileAtomicQueued } from '../../store/atomic-json.ts';
+import { compareTexts } from '../../store/compare-texts.ts';
 import { fileStamp } from './json-file-cache.ts';
 import type { MatterStore } from './matter-store.ts';
 
@@ -39,7 +40,7 @@ export class CaseList {
     const entries = ((await this.store.graph?.listMatters()) ?? []).map(entryOf);
     const listed = new Set(entries.map(({ id }) => id));
     for (const id of await this.folders()) if (!listed.has(id)) entries.push(await this.readEntry(id));
-    return entries.sort((one, other) => compare(other.summary.updatedAt, one.summary.updatedAt));
+    return entries.sort((one, other) => compareTexts(other.summary.updatedAt, one.summary.updatedAt));
   }
 
   async findByFolder(folder: string): Promise<string | undefined> {
@@ -127,8 +128,4 @@ function isBusy(matter: Matter): boolean {
     matter.runs.some((run) => run.status === 'running') ||
     matter.documents.some((document) => document.status === 'processing')
   );
-}
-
-function compare(one: string, other: string): number {
-  return one < other ? -1 : one > other ? 1 : 0;
 }

@@ -4,7 +4,21 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ProjectEntryMutation } from '../../../common/case.ts';
 import type { OrganizeContext } from './history/organize-files.ts';
-import { openCase, type OpenCase } from './testing/open-case.ts';
+import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
+
+const links = vi.hoisted(() => ({ areKnown: true }));
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  return { ...real, link: async (from: string, to: string) => (links.areKnown ? real.link(from, to) : refuseLink()) };
+});
+vi.mock('node:fs', async (original) => {
+  const real = await original<typeof import('node:fs')>();
+  return { ...real, linkSync: (from: string, to: string) => (links.areKnown ? real.linkSync(from, to) : refuseLink()) };
+});
+
+function refuseLink(): never {
+  throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
+}
 
 /** Moving files within the case folder: organising them, undoing that, and what the lawyer does in the project's tree. */
 
@@ -140,6 +154,30 @@ test('An old version comes back as the newest one, unless the file changed after
     restoredFromVersionId: currentVersionId,
   });
 });
+
+test('On a drive that knows no second names, files are moved, replaced and taken in by copying', async ({
+  onTestFinished,
+}) => {
+  links.areKnown = false;
+  onTestFinished(() => void (links.areKnown = true));
+  const opened = await openWithFiles({ 'a.txt': '甲', 'b.txt': '乙' });
+  const { id, files, folder, file, organize } = opened;
+  await files.mutateProjectEntry(id, { operation: 'move', path: 'a.txt', toPath: '甲.txt' }, noTrash);
+  expect((await organize({ 'b.txt': '证据/乙.txt' })).status).toBe('completed');
+  const { id: fileId, currentVersionId: versionId } = await file('甲.txt');
+  await files.update(id, fileId, { role: 'document' });
+  await files.edit(id, { fileId, versionId }, '甲', '丙');
+  await files.receive(id, await outsideFile('丁.txt', '丁'), '');
+  expect(Object.keys(await visible(opened))).toEqual(['材料/丁.txt', '甲.txt', '证据/乙.txt']);
+  expect(await readFile(join(folder, '甲.txt'), 'utf8')).toBe('丙');
+  expect((await files.sync(id)).files!.some(({ missing }) => missing)).toBe(false);
+});
+
+async function outsideFile(name: string, text: string): Promise<string> {
+  const path = join(await temporaryFolder(), name);
+  await writeFile(path, text);
+  return path;
+}
 
 const noTrash = () => Promise.reject(new Error('nothing is to be trashed'));
 

@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { link, mkdir, open, realpath, rename, rmdir } from 'node:fs/promises';
+import { link, mkdir, open, realpath, rename, rmdir, writeFile } from 'node:fs/promises';
 import { isAbsolute, join, posix } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import type { Matter, ProjectEntryMutation } from '../../../common/case.ts';
 import { writeFileAtomicQueued } from '../../store/atomic-json.ts';
 import { hasCode } from '../../store/has-code.ts';
@@ -235,7 +234,7 @@ async function copyReserved(
   try {
     const reserved = fileIdentity(await target.stat({ bigint: true }));
     await reserve(reserved);
-    await pipeline(createReadStream(source), target.createWriteStream({ autoClose: false }));
+    await writeFile(target, createReadStream(source));
     await target.sync();
     if (!same(await identityAt(destination), reserved)) {
       throw new Error('目标文件在移动期间被替换，原文件副本仍保留。');

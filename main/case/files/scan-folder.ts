@@ -101,7 +101,6 @@ function filesNotIn({ files = [] }: Matter, present: ReadonlySet<string>): CaseF
 /** The documents in the folder, and every registered file that is there though the listing leaves it out. */
 async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
   const paths = await listWorkspaceFiles(root, { force: true });
-  // During a merge git names a file several times.
   const listing = new Set(
     paths.filter((path) => !/^(~\$|\.corvelane-)/.test(posix.basename(path)) && supported.has(formatOf(path))),
   );

@@ -96,7 +96,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       {props.extensionDock && <ExtensionDock dock={props.extensionDock.model} {...props.extensionDock} />}
       {lastError && (
         <div className="banner tone-error composer-error" role="alert">
-          <p>{lastError}</p>
+          <p>{t(lastError)}</p>
           <ManagedAccountSettings compact />
         </div>
       )}

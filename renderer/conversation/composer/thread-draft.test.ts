@@ -29,6 +29,7 @@ beforeEach(() => {
     clock.timers.set(++ids, { at: clock.now + delay, fire });
     return ids;
   });
+  vi.stubGlobal('performance', { now: () => clock.now });
   vi.stubGlobal('clearTimeout', (id: number) => clock.timers.delete(id));
 });
 afterEach(() => vi.unstubAllGlobals());
@@ -142,6 +143,16 @@ test('what is typed without a pause is written once, and only when it differs', 
   draft.edit('cla');
   await clock.advance(1000);
   expect(main.written).toEqual(['cla']);
+});
+
+test('who types on and on loses no more than the last second', async () => {
+  const main = createMainProcess();
+  const { draft } = main.open('a');
+  for (let letters = 1; letters <= 50; letters++) {
+    draft.edit('x'.repeat(letters));
+    await clock.advance(100);
+  }
+  expect(main.drafts.get('a')!.length).toBeGreaterThanOrEqual(40);
 });
 
 test.each<[ComposerDraftSyncSource, typed: string[], shown: string]>([

@@ -3,6 +3,8 @@ import { sessionKey as keyOf, type DesktopAppState } from '../../../common/state
 import { mergeDrafts } from './merge-drafts.ts';
 
 const PAUSE_BEFORE_WRITING_MS = 350;
+/** Whoever types on without a pause would lose everything with the program. */
+const LONGEST_UNWRITTEN_MS = 1000;
 
 /** What the state says of the draft that the window's thread has in the main process. */
 type PublishedDraft = Pick<
@@ -40,6 +42,8 @@ export class ThreadDraft {
   private hasMoved = false;
 
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** On the page's clock: since when there is something to write. */
+  private unwrittenSince: number | undefined;
   private readonly writes = new Set<DraftWrite>();
 
   constructor(api: Pick<CorvelaneApp, 'updateComposerDraft'>) {
@@ -164,14 +168,21 @@ export class ThreadDraft {
   private scheduleWrite(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
-    if (!this.hasUnwrittenEdits()) return;
     if (this.text === this.stored && !this.isWriting()) this.acknowledge();
-    else if (!this.isWriting(this.lastEdit)) this.timer = setTimeout(() => this.write(), PAUSE_BEFORE_WRITING_MS);
+    if (!this.hasUnwrittenEdits() || this.isWriting(this.lastEdit)) {
+      this.unwrittenSince = undefined;
+      return;
+    }
+    const now = performance.now();
+    this.unwrittenSince ??= now;
+    const left = this.unwrittenSince + LONGEST_UNWRITTEN_MS - now;
+    this.timer = setTimeout(() => this.write(), Math.min(PAUSE_BEFORE_WRITING_MS, left));
   }
 
   private write(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
+    this.unwrittenSince = undefined;
     const write: DraftWrite = {
       draft: this.text,
       edit: this.lastEdit,

@@ -44,7 +44,8 @@ export interface NewThreadDraft {
 }
 
 const ownModel = { provider: undefined, modelId: undefined, thinkingLevel: undefined };
-const emptyDraft = { environment: 'local', prompt: '', attachments: [], ...ownModel } as const;
+const defaults = { environment: 'local', ...ownModel } as const;
+const emptyDraft: NewThreadDraft = { rootWorkspaceId: '', prompt: '', attachments: [], ...defaults };
 
 /** The thread that is being written before it exists: its project, prompt and files. One for the life of the window. */
 export function useNewThreadController(options: NewThreadOptions) {
@@ -52,7 +53,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   const { rootWorkspace, rootWorkspaceOptions, visibleWorkspaces, selectedWorkspace } = context;
   const { t } = useI18n();
   const composerRef = useRef<HTMLTextAreaElement>(null);
-  const [draft, readDraft, changeDraft] = useRecord<NewThreadDraft>({ rootWorkspaceId: '', ...emptyDraft });
+  const [draft, readDraft, changeDraft] = useRecord(emptyDraft);
   const [composerError, setComposerError] = useState<string>();
   const [submitting, setSubmitting] = useState(false);
   /** Known at once, before the page has been drawn with `submitting`. */
@@ -93,9 +94,10 @@ export function useNewThreadController(options: NewThreadOptions) {
 
   const workspace = rootWorkspaceOptions.find(({ id }) => id === draft.rootWorkspaceId);
 
+  /** Words and files that have not been sent stay: who looked something up meanwhile comes back this way. */
   const resetSurface = (workspaceId?: string) => {
     const next = projectOf(workspaceId) ?? rootWorkspace?.id ?? visibleWorkspaces[0]?.id;
-    changeDraft({ ...emptyDraft, ...(next && { rootWorkspaceId: next }) });
+    changeDraft({ ...defaults, ...(next && { rootWorkspaceId: next }) });
     setComposerError(undefined);
   };
   const showSurface = async (workspaceId = '') => {

@@ -47,6 +47,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{name} is not connected. Enter its key in the settings under Providers, or choose another model.':
     '{name}尚未连接。请在“设置 > 服务商”中填写密钥，或选择其他模型。',
   'The provider "{name}" is not set up any more. Choose another model.': '服务商“{name}”已不在设置中。请选择其他模型。',
+  'The model "{model}" can\'t see pictures. Choose one that can.': '模型“{model}”看不到图片。请改用能识别图片的模型。',
   'No model is set up yet. Connect a provider in the settings, or start a model server on this computer.':
     '尚未设置模型。请在设置中连接服务商，或在本机启动模型服务。',
   'No model is available yet. Sign in and try again.': '暂无可用模型。请登录后重试。',
@@ -142,4 +143,22 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The extension "{name}" uses "{capability}", which only a terminal offers.':
     '扩展“{name}”使用了“{capability}”，只有终端才提供此功能。',
   'The skill "{name}" can\'t be read: {reason}': '技能“{name}”无法读取：{reason}',
+
+  // What the agent's tools did. The first that fits counts, so the general ones stand last.
+  'Started child thread: {detail}': '已启动子对话：{detail}',
+  'Started child thread': '已启动子对话',
+  'Listed threads': '列出对话',
+  'Read thread: {detail}': '读取对话：{detail}',
+  'Read thread': '读取对话',
+  'Sent message to thread: {detail}': '已向对话发送消息：{detail}',
+  'Sent message to thread': '已向对话发送消息',
+  'Searched with {tool}': '用 {tool} 检索',
+  'Searched {detail}': '检索 {detail}',
+  'Read a file': '读取文件',
+  'Read {detail}': '读取 {detail}',
+  'Explored files with {tool}': '用 {tool} 查阅文件',
+  'Explored .': '查阅案件文件夹',
+  'Explored {detail}': '查阅 {detail}',
+  'Ran {tool}: {detail}': '运行 {tool}：{detail}',
+  'Ran {tool}': '运行 {tool}',
 };

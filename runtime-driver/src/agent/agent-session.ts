@@ -1,7 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider';
+import { messageOf } from '../caught-errors.ts';
 import type { Dialogs } from '../extensions/dialogs.ts';
-import { messageOf, SessionExtensions } from '../extensions/session-extensions.ts';
+import { SessionExtensions } from '../extensions/session-extensions.ts';
 import type { ExtensionHost } from '../extensions/session-extensions.ts';
 import { ModelError } from '../internal.ts';
 import type {
@@ -204,6 +205,7 @@ export class AgentSession {
         }
         const context = contextOf(file.branch());
         if (model.info.supportsImages) await orAborted(pictures.prepare(picturesIn(context)), signal);
+        else if (failures === 0) this.tellOfUnseenPictures(context, model);
         const request = {
           prompt: promptOf(this.systemPrompt, context, model.info, pictures),
           tools,
@@ -238,6 +240,13 @@ export class AgentSession {
         }
       }
     }
+  }
+
+  /** Whoever attaches photographs must not take the answer for one that knows them. */
+  private tellOfUnseenPictures(context: ReturnType<typeof contextOf>, model: ResolvedModel): void {
+    const last = context.at(-1);
+    if (last?.type === 'message' && last.message.role === 'user' && picturesIn([last]).length > 0)
+      this.notify(`The model "${model.info.modelId}" can't see pictures. Choose one that can.`);
   }
 
   private async keepAnswer(

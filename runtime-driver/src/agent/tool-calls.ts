@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { Validator } from '@cfworker/json-schema';
 import type { Schema } from '@cfworker/json-schema';
-import { messageOf } from '../extensions/session-extensions.ts';
+import { messageOf } from '../caught-errors.ts';
 import type { SessionExtensions } from '../extensions/session-extensions.ts';
 import type { AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';

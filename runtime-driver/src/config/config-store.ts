@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
+import { messageOf } from '../caught-errors.ts';
 import type { ConfigurationLayer, ConfigurationReading, ConfigurationStore, ConfigurationTable } from '../types.ts';
 import { createFileReader } from './file-reader.ts';
 import { resolveCorvelaneHome } from './home.ts';
@@ -103,7 +104,7 @@ function createLayerReader(file: string): () => Layer {
     try {
       return read();
     } catch (error) {
-      const message = `${file} can't be read: ${error instanceof Error ? error.message : String(error)}`;
+      const message = `${file} can't be read: ${messageOf(error)}`;
       if (last.diagnostics[0]?.message !== message) last = { ...last, diagnostics: [{ severity: 'error', message }] };
       return last;
     }

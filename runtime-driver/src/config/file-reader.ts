@@ -11,7 +11,8 @@ export function createFileReader<Content>(path: string, parse: (text: string | u
   };
 }
 
-function stampOf(path: string): string {
+/** Changes with every change of the file; empty when there is none. */
+export function stampOf(path: string): string {
   const stats = statSync(path, { throwIfNoEntry: false, bigint: true });
   return stats ? `${stats.mtimeNs}:${stats.size}:${stats.ino}` : '';
 }

@@ -14,6 +14,7 @@ import {
 } from 'node:fs';
 import { hostname } from 'node:os';
 import { dirname } from 'node:path';
+import { codeOf } from '../caught-errors.ts';
 import { toText } from '../text-encoding.ts';
 import { StoreConflictError } from './store-conflict.ts';
 
@@ -247,8 +248,4 @@ function removeFile(path: string): void {
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error;
   }
-}
-
-function codeOf(error: unknown): string | undefined {
-  return (error as NodeJS.ErrnoException | undefined)?.code;
 }

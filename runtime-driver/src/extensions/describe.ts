@@ -1,5 +1,5 @@
+import { messageOf } from '../caught-errors.ts';
 import type { ExtensionFactory } from '../types.ts';
-import { messageOf } from './session-extensions.ts';
 
 /** What an extension would add to a session, found by letting it register with nothing behind it. */
 export async function describeExtension(

@@ -1,3 +1,4 @@
+import { messageOf } from '../caught-errors.ts';
 import type { ExtensionResource } from '../internal.ts';
 import type {
   AgentMessage,
@@ -212,8 +213,4 @@ function createCommand(
 /** Nobody can stop these, so they may take their time, but not for ever. */
 function finished(work: unknown): Promise<unknown> {
   return withinTime(Promise.resolve(work), 10, 'finish');
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

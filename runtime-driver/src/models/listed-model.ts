@@ -24,10 +24,9 @@ export function readListedModel(entry: unknown): KnownModel | undefined {
     label: textIn(facts, 'display_name', 'name') ?? id,
     contextWindow:
       numberIn(facts, 'context_length', 'max_model_len', 'max_context_length') ?? unknownModel(id).contextWindow,
-    images:
-      (Array.isArray(inputs) && inputs.includes('image')) ||
-      capabilities?.['vision'] === true ||
-      facts['type'] === 'vlm',
+    images: Array.isArray(inputs)
+      ? inputs.includes('image')
+      : capabilities?.['vision'] === true || facts['type'] === 'vlm' || unknownModel(id).images,
     ...(Array.isArray(abilities) && abilities.includes('reasoning')
       ? { thinking: { control: 'reasoning-object', levels: ['off', 'low', 'medium', 'high'] } }
       : {}),

@@ -140,7 +140,7 @@ function modelOf(entry: unknown): KnownModel | undefined {
   return {
     ...unknownModel(id as string),
     ...(typeof contextWindow === 'number' && contextWindow > 0 ? { contextWindow } : {}),
-    images: images === true,
+    ...(typeof images === 'boolean' ? { images } : {}),
     ...(reasoning === true
       ? { thinking: { control: 'effort-or-nothing', levels: ['off', 'low', 'medium', 'high'] } }
       : {}),

@@ -19,7 +19,10 @@ export interface Provider {
   headers?: Readonly<Record<string, string>>;
 }
 
+/** How makers mark the models that see: "-vision", "-vl-72b", "-4v". Most lists tell nothing but the name. */
+const SEES_PICTURES = /vision|multimodal|omni|vlm?(?![a-z])|\dv(?![a-z\d])/i;
+
 /** What is assumed of a model that nothing is known about. */
 export function unknownModel(id: string): KnownModel {
-  return { id, label: id, contextWindow: 128_000, images: false };
+  return { id, label: id, contextWindow: 128_000, images: SEES_PICTURES.test(id) };
 }

@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { messageOf } from '../caught-errors.ts';
 import { describeExtension } from '../extensions/describe.ts';
 import { withinTime } from '../extensions/within-time.ts';
 import type { ExtensionFactory, ResourceSourceInfo, RuntimeExtension } from '../types.ts';
@@ -81,7 +82,7 @@ export async function inspectExtension(
       Object.assign(offered, found);
       if (error) diagnostics.push({ type: 'error', message: error, path });
     } catch (error) {
-      diagnostics.push({ type: 'error', message: error instanceof Error ? error.message : String(error), path });
+      diagnostics.push({ type: 'error', message: messageOf(error), path });
     }
   }
   return {

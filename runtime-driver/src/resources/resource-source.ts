@@ -1,3 +1,4 @@
+import { messageOf } from '../caught-errors.ts';
 import type { ExtensionResource, ResourceSource, SessionResources } from '../internal.ts';
 import type { BuiltinSkill, RuntimeSkill, WorkspaceRef } from '../types.ts';
 import { withinTime } from '../extensions/within-time.ts';
@@ -36,7 +37,7 @@ export function createResourceSource({
           try {
             return await withinTime(loadExtension(extension, false), PATIENCE_S, 'start');
           } catch (error) {
-            problems.push({ path: extension.path, message: error instanceof Error ? error.message : String(error) });
+            problems.push({ path: extension.path, message: messageOf(error) });
             return undefined;
           }
         });

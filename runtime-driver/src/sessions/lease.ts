@@ -100,8 +100,14 @@ export function takeLease(path: string, surface: string, onLost: () => void): Le
 
 /** Throws when another process has the session in hand. */
 export function checkLease(path: string): void {
+  const holder = holderElsewhere(path);
+  if (holder) throw new SessionLeasedError(holder);
+}
+
+/** The other process that has the session in hand. */
+export function holderElsewhere(path: string): LeaseHolder | undefined {
   const current = parseRecord(readText(`${path}.lease`));
-  if (current && !heldHere.has(current.id) && isHeld(current)) throw new SessionLeasedError(holderOf(current));
+  return current && !heldHere.has(current.id) && isHeld(current) ? holderOf(current) : undefined;
 }
 
 function isHeld(record: LeaseRecord): boolean {

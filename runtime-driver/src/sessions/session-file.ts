@@ -3,6 +3,7 @@ import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, rmSync, writeSync
 import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { codeOf } from '../caught-errors.ts';
 import { inWords } from '../config/locked-file.ts';
 import { isMark, SESSION_FORMAT_VERSION } from './entries.ts';
 import type { SessionEntry, SessionHeader, SessionLine, SessionMark, StoredQueuedMessage } from './entries.ts';
@@ -161,8 +162,8 @@ export class SessionFile {
   }
 
   private async readOn(): Promise<void> {
-    const handle = await open(this.path, 'r').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') throw new Error(`The file of this thread is missing: ${this.path}`);
+    const handle = await open(this.path, 'r').catch((error: unknown) => {
+      if (codeOf(error) === 'ENOENT') throw new Error(`The file of this thread is missing: ${this.path}`);
       throw error;
     });
     try {

@@ -38,6 +38,14 @@ export function transcriptOf(
   });
 }
 
+/** Every run that ended left word of it. A question without an answer is one that a crash cut off. */
+export function sayWhatIsMissing(items: DriverTranscriptItem[]): DriverTranscriptItem[] {
+  const last = items.at(-1);
+  if (last?.kind !== 'message' || last.role !== 'user') return items;
+  const label = 'The program ended before this was answered. Write "go on" to get the answer.';
+  return [...items, { kind: 'activity', id: `${last.id}:end`, label, tone: 'error', createdAt: last.createdAt }];
+}
+
 /** Whether an entry is one of the messages that `transcriptOf` lists: places in a transcript are counted by them. */
 export function isListedMessage(entry: SessionEntry): boolean {
   if (entry.type !== 'message') return entry.type === 'compaction' || entry.type === 'branch_summary';

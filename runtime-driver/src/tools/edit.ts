@@ -55,7 +55,7 @@ export const editTool: NativeTool = {
           : `${change.lines.length} places (lines ${change.lines.join(', ')})`;
       return answer(`Changed ${path} at ${where}.`, { diff: unifiedDiff(path, current.text, change.text) });
     } catch (error) {
-      throw (error as NodeJS.ErrnoException).code ? fileProblem(error, path) : error;
+      throw fileProblem(error, path);
     }
   },
 };

@@ -11,7 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { basename, dirname, extname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import { createTwoFilesPatch, OMIT_HEADERS } from 'diff';
 import { documentKinds } from './read.ts';
 import { decodeText, encodeText } from '../text-encoding.ts';
@@ -46,7 +46,8 @@ export function writeTextFile(path: string, file: TextFile): void {
   const target = existing ? realpathSync(path) : path;
   // A protected file could be replaced all the same, and it was protected for a reason.
   if (existing) accessSync(target, constants.W_OK);
-  const unfinished = join(dirname(target), `.${basename(target)}.${randomUUID().slice(0, 8)}.tmp`);
+  // Without the file's own name: a long Chinese one leaves no room for anything more.
+  const unfinished = join(dirname(target), `.${randomUUID()}.tmp`);
   try {
     const text = file.lineEnd === '\n' ? file.text : file.text.replaceAll('\n', '\r\n');
     writeFileSync(unfinished, encodeText(text, file.encoding), { flush: true });

@@ -87,7 +87,7 @@ export const readTool: NativeTool = {
       const room = Math.min(CHARACTER_LIMIT, (context.getContextUsage()?.contextWindow ?? Infinity) / 4);
       return answer(excerpt(decoded.text, { offset, limit: Math.min(limit, LINE_LIMIT), column }, room));
     } catch (error) {
-      throw (error as NodeJS.ErrnoException).code ? fileProblem(error, path) : error;
+      throw fileProblem(error, path);
     }
   },
 };

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { codeOf, messageOf } from '../caught-errors.ts';
 import type { ToolDefinition, ToolResult } from '../types.ts';
 
 /** A picture that the model is to see beside a tool's text. */
@@ -28,22 +29,21 @@ export function resolvePath(cwd: string, path: string): string {
   );
 }
 
-/** What a failed file operation means, without the platform's codes. */
+const fileProblems: Readonly<Record<string, string>> = {
+  ENOENT: 'does not exist. Use find or ls to see what is there',
+  EACCES: 'is protected: this user has no right to it',
+  EPERM: 'is protected: this user has no right to it',
+  EROFS: 'could not be written: its folder can only be read',
+  EISDIR: 'is a folder. Use ls to list it',
+  ENOTDIR: 'leads through something that is no folder',
+  EBUSY: 'is open in another program. Close it there first',
+  ENOSPC: 'could not be written: the disk is full',
+  ENAMETOOLONG: 'has a name that is too long for this disk',
+};
+
+/** What a failed file operation means, without the platform's codes. An error of another kind says it already. */
 export function fileProblem(error: unknown, path: string): Error {
-  const code = (error as NodeJS.ErrnoException).code;
-  const reason =
-    code === 'ENOENT'
-      ? 'does not exist. Use find or ls to see what is there'
-      : code === 'EACCES' || code === 'EPERM'
-        ? 'is protected: this user has no right to it'
-        : code === 'EISDIR'
-          ? 'is a folder. Use ls to list it'
-          : code === 'ENOTDIR'
-            ? 'leads through something that is no folder'
-            : code === 'EBUSY'
-              ? 'is open in another program. Close it there first'
-              : code === 'ENOSPC'
-                ? 'could not be written: the disk is full'
-                : `failed: ${error instanceof Error ? error.message : String(error)}`;
-  return new Error(`${path} ${reason}.`);
+  const code = codeOf(error);
+  if (!code && error instanceof Error) return error;
+  return new Error(`${path} ${fileProblems[code ?? ''] ?? `failed: ${messageOf(error)}`}.`);
 }

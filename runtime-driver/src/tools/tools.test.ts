@@ -155,6 +155,11 @@ test('write makes folders, follows links, and shows a new file as a diff', async
   symlinkSync(join(cwd, 'drafts/new/letter.md'), join(cwd, 'link.md'));
   await run('write', { path: 'link.md', content: 'Madam' });
   expect(readFileSync(join(cwd, 'drafts/new/letter.md'), 'utf8')).toBe('Madam');
+  // As long as the system allows.
+  const longName = `${'长'.repeat(84)}.md`;
+  await run('write', { path: longName, content: '旧' });
+  await run('edit', { path: longName, old_text: '旧', new_text: '新' });
+  expect(readFileSync(join(cwd, longName), 'utf8')).toBe('新');
   const [one, other] = ['a', 'b'].map((letter) =>
     Array.from({ length: 30_000 }, (_, index) => `${letter}${(index * 7919) % 1000}`).join('\n'),
   );

@@ -32,7 +32,7 @@ export const writeTool: NativeTool = {
         diff: unifiedDiff(path, old?.text, text),
       });
     } catch (error) {
-      throw (error as NodeJS.ErrnoException).code ? fileProblem(error, path) : error;
+      throw fileProblem(error, path);
     }
   },
 };

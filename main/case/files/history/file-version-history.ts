@@ -8,6 +8,7 @@ import type {
   RestorePreview,
   RestoreResult,
 } from '../../../../common/case.ts';
+import { compareTexts } from '../../../store/compare-texts.ts';
 import { now } from '../../../threads/workspace-paths.ts';
 import { exists } from '../file-identity.ts';
 import { JsonFileCache, readLatestJson } from '../json-file-cache.ts';
@@ -151,7 +152,7 @@ export class FileVersionHistory {
     const { entries, tasks } = await this.load(id);
     const concerns = ({ fileId }: { fileId: string }) => filter.fileId === undefined || fileId === filter.fileId;
     return {
-      entries: entries.filter(concerns).sort((one, other) => (one.at < other.at ? 1 : one.at > other.at ? -1 : 0)),
+      entries: entries.filter(concerns).sort((one, other) => compareTexts(other.at, one.at)),
       tasks: tasks
         .filter((task) => filter.fileId === undefined || task.changes.some(concerns))
         .map(shownTask)
@@ -210,7 +211,7 @@ export class FileVersionHistory {
       // A lost copy can't be recorded; it must not keep all the other files from being recorded too.
       else if (await exists(source)) entries.push({ ...entry, source });
     }
-    return entries.sort((one, other) => (one.fileId < other.fileId ? -1 : 1));
+    return entries.sort((one, other) => compareTexts(one.fileId, other.fileId));
   }
 }
 

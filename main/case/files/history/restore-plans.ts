@@ -12,11 +12,9 @@ import type {
 } from '../../../../common/case.ts';
 import { hasCode } from '../../../store/has-code.ts';
 import { resolveExistingWorkspacePath } from '../../../threads/workspace-paths.ts';
-
 import { destinationConflict, errorText, present, sourceMissing } from '../folder-entries.ts';
 import type { FileVersionHistory } from './file-version-history.ts';
-import type { FileHistoryState } from './history-state.ts';
-import { changeTask } from './history-state.ts';
+import { changeTask, type FileHistoryState } from './history-state.ts';
 import { findTask, organize, projectFolder } from './organize-files.ts';
 
 /**

@@ -1,0 +1,13 @@
+export function joinPrompts(before: string, added: string): string {
+  return [before, added].filter(Boolean).join('\n\n');
+}
+
+/**
+ * A prompt to try a skill with. Its command has to stand first; the words that are written already become its request,
+ * without the command of a skill that was tried before.
+ */
+export function promptForSkill(written: string, skill: string): string {
+  const words = written.replace(/^\s*\/\S*\s*/, '');
+  if (!words.trim()) return skill;
+  return skill.startsWith('/') ? `${skill.trimEnd()} ${words}` : joinPrompts(words, skill);
+}
