@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
-import { startApp } from './support/app.ts';
+import { patience, startApp } from './support/app.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 
@@ -45,13 +45,10 @@ test('two windows write one draft at the same time, 1,000 keys, and no letter is
     }
   };
   await Promise.all([type(first, 'a'), type(second, 'b')]);
-  await vi.waitFor(
-    async () => {
-      const [one, other] = [await draftOf(first), await draftOf(second)];
-      expect(one).toBe(other);
-      expect(one.replaceAll('b', '')).toHaveLength(500);
-      expect(one.replaceAll('a', '')).toHaveLength(500);
-    },
-    { timeout: 10_000, interval: 100 },
-  );
+  await vi.waitFor(async () => {
+    const [one, other] = [await draftOf(first), await draftOf(second)];
+    expect(one).toBe(other);
+    expect(one.replaceAll('b', '')).toHaveLength(500);
+    expect(one.replaceAll('a', '')).toHaveLength(500);
+  }, patience);
 });

@@ -5,10 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type AppOptions, startApp } from './support/app.ts';
+import { type AppOptions, patience, startApp } from './support/app.ts';
 import { startModelServer } from './support/model-server.ts';
-
-const patience = { timeout: 10_000, interval: 20 };
 
 /** The program with one case folder open and the settings in view. */
 async function openSettings(options: AppOptions) {

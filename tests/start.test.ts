@@ -3,12 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
-import { type AppOptions, startApp } from './support/app.ts';
+import { type AppOptions, patience, startApp } from './support/app.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 declare const corvelaneShellPost: (text: string) => void;
-
-const patience = { timeout: 10_000, interval: 50 };
 
 async function start(options?: AppOptions) {
   const app = await startApp(options);

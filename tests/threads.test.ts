@@ -4,12 +4,10 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
-import { type RunningApp, startApp } from './support/app.ts';
+import { patience, type RunningApp, startApp } from './support/app.ts';
 import { startModelServer } from './support/model-server.ts';
 
 declare const corvelaneApp: CorvelaneApp;
-
-const patience = { timeout: 10_000, interval: 20 };
 
 /** What the page's user sees of the selected thread: its messages, and whether the agent is at work. */
 async function readThread(page: Page) {
@@ -73,8 +71,10 @@ test('a thread is started, steered, stopped, forked and moved, and is there agai
     const { workspaces } = await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
     await corvelaneApp.selectWorkspace(workspaces.find(({ name }) => name === '张某诉王某')!.id);
   }, server.baseUrl);
+  let onSteered = () => undefined as void;
+  const steered = new Promise<void>((resolve) => (onSteered = resolve));
   server.script(
-    { pieces: ['First the ', { wait: 1_500 }, 'facts.', { tool: 'ls', arguments: { path: '.' } }] },
+    { pieces: ['First the ', { wait: steered }, 'facts.', { tool: 'ls', arguments: { path: '.' } }] },
     'Only the facts, then.',
     'The evidence list.',
     { pieces: ['On and on'], endless: ' and on' },
@@ -92,6 +92,8 @@ test('a thread is started, steered, stopped, forked and moved, and is there agai
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
+  await vi.waitFor(async () => expect((await messages()).at(-1)).toBe('user: 只写事实'), patience);
+  onSteered();
   await vi.waitFor(async () => expect(await thread()).toMatchObject({ isRunning: false, waiting: [] }), patience);
   const said = [
     'user: 起草起诉状',

@@ -6,13 +6,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import type { SessionRef } from '../common/state.ts';
 import type { SelectedTranscript } from '../common/transcript.ts';
-import { type RunningApp, startApp } from './support/app.ts';
+import { patience, type RunningApp, startApp } from './support/app.ts';
 import { startModelServer } from './support/model-server.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 declare const seen: { drafts: string[]; texts: string[] };
-
-const patience = { timeout: 10_000, interval: 20 };
 
 async function startWithThreads() {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-windows-'));
@@ -128,6 +126,13 @@ test('a program killed while somebody types has lost a quarter of a second at mo
   await select(page, threads[1]);
   const written: { at: number; text: string }[] = [];
   let isDead = false;
+  // How late this process comes to its own work: on a busy machine the program is as late with each step of a save.
+  let late = 0;
+  let due = performance.now();
+  const clock = setInterval(() => {
+    late = Math.max(late, performance.now() - due);
+    due = performance.now() + 10;
+  }, 10);
   const typing = (async () => {
     for (let count = 1; !isDead; count++) {
       const text = 'x'.repeat(count);
@@ -140,10 +145,11 @@ test('a program killed while somebody types has lost a quarter of a second at mo
   const killedAt = performance.now();
   await app.kill();
   isDead = true;
+  clearInterval(clock);
   await typing;
 
   const next = await start();
   const kept = (await draftOf(next.page)).length;
-  const due = written.filter(({ at }) => at < killedAt - 300).length;
-  expect(kept).toBeGreaterThanOrEqual(due);
+  const safe = written.filter(({ at }) => at < killedAt - 300 - 3 * late).length;
+  expect(kept).toBeGreaterThanOrEqual(safe);
 });

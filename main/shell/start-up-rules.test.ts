@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { FakeConfigStore } from '../store/testing/fake-driver.ts';
+import { FakeConfigStore } from '../store/testing/fake-config-store.ts';
 import { managedThreadTitle } from './agent-hooks.ts';
 import { settleManagedServiceUrl } from './managed-service.ts';
 import { augmentPosixPath } from './search-path.ts';

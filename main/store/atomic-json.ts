@@ -32,7 +32,7 @@ async function writeFileAtomic(path: string, contents: string | readonly Uint8Ar
     await unlink(temporaryPath).catch(ignoreMissing);
     throw error;
   }
-  await flushDirectory(dirname(path));
+  await syncDirectory(path);
 }
 
 async function writePieces(file: FileHandle, pieces: readonly Uint8Array[]): Promise<void> {
@@ -53,10 +53,10 @@ async function renameReplace(from: string, to: string): Promise<void> {
   }
 }
 
-/** Makes the rename itself survive a power cut, where the system can do that. */
-async function flushDirectory(path: string): Promise<void> {
+/** Makes a new name in the folder of `filePath` survive a power cut, where the system can do that. */
+export async function syncDirectory(filePath: string): Promise<void> {
   try {
-    const directory = await open(path, 'r');
+    const directory = await open(dirname(filePath), 'r');
     await directory.sync().finally(() => directory.close());
   } catch {
     // Not every system opens directories; the file's own contents are flushed already.

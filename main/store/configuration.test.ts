@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { importDesktopPreferences } from './preferences-import.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
-import { FakeConfigStore } from './testing/fake-driver.ts';
+import { FakeConfigStore } from './testing/fake-config-store.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
 

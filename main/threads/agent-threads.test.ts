@@ -6,7 +6,8 @@ import { CorvelaneSdkDriver, JsonCatalogStore } from '../../runtime-driver/src/i
 import { partsFor } from '../../runtime-driver/src/testing/test-driver.ts';
 import { type ModelAnswer, startModelServer } from '../../tests/support/model-server.ts';
 import { DesktopAppStore } from '../store/store.ts';
-import { FakeConfigStore, FakeSupervisor } from '../store/testing/fake-driver.ts';
+import { FakeConfigStore } from '../store/testing/fake-config-store.ts';
+import { FakeSupervisor } from '../store/testing/fake-supervisor.ts';
 import { createStoreBackedOrchestrationRuntimeBridge } from './orchestration-bridge.ts';
 import { createOrchestrationRuntimeExtension } from './orchestration-tools.ts';
 import { messagesOf, timelineOf } from './testing/open-store.ts';

@@ -9,7 +9,6 @@ export { hasOrchestrationChildSession, hasOrchestrationParentSession } from './c
 export { cancelChildRunsForParent, sendChildThreadFollowUp, setChildSupervisionLoopGate } from './child-requests.ts';
 export { setSessionModel, setSessionThinkingLevel } from './composer-commands.ts';
 export { addComposerAttachments, removeComposerAttachment, updateComposerDraft } from './composer-drafts.ts';
-export { capEvidenceRecords } from './evidence.ts';
 export { forkThread } from './fork-thread.ts';
 export { GitWorktreeManager } from './git-worktree-manager.ts';
 export { moveConversation } from './move-conversation.ts';

@@ -1,8 +1,11 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
-import { dirname, isAbsolute, relative, resolve } from 'node:path';
+import { isAbsolute, relative, resolve } from 'node:path';
+import { syncDirectory } from '../store/atomic-json.ts';
 import { hasCode } from '../store/has-code.ts';
+
+export { syncDirectory };
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
 
@@ -51,14 +54,6 @@ export async function resolveExistingWorkspacePath(workspacePath: string, filePa
   const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspacePath)), realpath(target)]);
   assertInsideWorkspace(realRoot, realTarget);
   return realTarget;
-}
-
-/** Makes a new name in the folder of `filePath` survive a power cut, on systems that can flush a folder. */
-export async function syncDirectory(filePath: string): Promise<void> {
-  const directory = await open(dirname(filePath), 'r').catch(() => undefined);
-  if (!directory) return;
-  await directory.sync().catch(() => undefined);
-  await directory.close();
 }
 
 /** Fails when the file exists: a version, once written, keeps its bytes. */

@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import type { TranscriptItem } from '../../common/transcript.ts';
 import { frames, message, messages, showThread } from './testing/shown-thread.tsx';
 
 type Shown = ReturnType<typeof showThread>;
@@ -167,6 +168,17 @@ test.each([
   expect(shown.pane.querySelector('[data-message-id="new"]')).not.toBeNull();
 });
 
+test('a row that is taken away further up moves nobody', async () => {
+  const working: TranscriptItem = { kind: 'activity', id: 'working', label: 'Working…', createdAt: '' };
+  const [before, after] = [messages(20), messages(20, 'n')];
+  await open([...before, working, ...after]);
+  await readAt(300);
+  const held = place(shown);
+  shown.show({ transcript: [...before, ...after] });
+  await frames(3);
+  expectPlace(held);
+});
+
 test('a virtualised thread keeps the place of its reader while it grows', async () => {
   await open(messages(200));
   await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull());
@@ -198,6 +210,56 @@ test('a prompt chosen in the rail stays in view while the answer goes on', async
   }, 2000);
 });
 
+/** An answer that is being written, until the test ends. */
+function writeOn(): void {
+  const writing = setInterval(() => shown.write('more words for this answer '), 33);
+  onTestFinished(() => clearInterval(writing));
+}
+
+test('a reader leaves an answer that is being written by keys, and comes back to its end', async () => {
+  await open();
+  writeOn();
+  await userEvent.click(shown.pane.querySelector('[data-message-id="m38"]')!);
+  await new Promise((resolve) => setTimeout(resolve, 800));
+  await userEvent.keyboard('{PageUp}');
+  await vi.waitFor(() => expect(left(shown)).toBeGreaterThan(400));
+  await frames(10);
+  const before = place(shown);
+  await frames(20);
+  expectPlace(before);
+  await userEvent.keyboard('{End}');
+  await vi.waitFor(() => expect(jumpButton()).toBeNull(), 2000);
+  await frames(20);
+  expect(left(shown)).toBe(0);
+});
+
+/** Presses or releases the mouse over the pane, and leaves it there. The test's window is shown at a smaller size. */
+async function useMouse(type: 'mousePressed' | 'mouseReleased'): Promise<void> {
+  const input = cdp() as unknown as { send: (method: string, options: object) => Promise<void> };
+  const frame = window.frameElement!.getBoundingClientRect();
+  const scale = frame.width / window.innerWidth;
+  const pane = shown.pane.getBoundingClientRect();
+  const place = { x: frame.x + (pane.x + 50) * scale, y: frame.y + (pane.y + 300) * scale };
+  const buttons = type === 'mousePressed' ? 1 : 0;
+  await input.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', buttons, clickCount: 1 });
+}
+
+test('a pane that is held stays as it is, and may be drawn up however late', async () => {
+  await open();
+  writeOn();
+  await useMouse('mousePressed');
+  await frames(3);
+  const { scrollHeight } = shown.pane;
+  await new Promise((resolve) => setTimeout(resolve, 900));
+  expect(shown.pane.scrollHeight).toBe(scrollHeight);
+  shown.pane.scrollTop -= 300;
+  await frames(3);
+  await useMouse('mouseReleased');
+  await vi.waitFor(() => expect(shown.pane.scrollHeight).toBeGreaterThan(scrollHeight));
+  await frames(10);
+  expect(left(shown)).toBeGreaterThan(300);
+});
+
 test('a reader leaves an answer that is being written also slowly, with many small turns', async () => {
   await open();
   const writing = setInterval(() => shown.write('more words for this answer '), 33);
@@ -211,8 +273,38 @@ test('a reader leaves an answer that is being written also slowly, with many sma
   clearInterval(writing);
 });
 
+const longThread = () => [message('long', 'user', 'word '.repeat(500)), ...messages(1500)];
+
+test('a long thread moves nobody who reads further up while it is still being drawn', async () => {
+  shown = showThread({ id: 'one', transcript: longThread() });
+  await frames(3);
+  await readAt(2500);
+  const before = place(shown);
+  while (shown.pane.querySelector('.is-waiting')) {
+    await frames(1);
+    expectPlace(before);
+  }
+  expectPlace(before);
+});
+
+test('a long thread is painted where it stands', async () => {
+  await open(longThread());
+  const last = shown.pane.querySelector('[data-message-id="m1499"]')!;
+  const picture = await page.screenshot({ element: last, base64: true, save: false });
+  expect(await darkPixels(picture)).toBeGreaterThan(100);
+});
+
+/** Letters, on a light ground. */
+async function darkPixels(picture: string): Promise<number> {
+  const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${picture}`)).blob());
+  const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d')!;
+  canvas.drawImage(image, 0, 0);
+  const { data } = canvas.getImageData(0, 0, image.width, image.height);
+  return data.filter((value, index) => index % 4 === 0 && value < 100).length;
+}
+
 test('a long thread that is still being drawn stays at its end when the pane gets smaller', async () => {
-  shown = showThread({ id: 'one', transcript: [message('long', 'user', 'word '.repeat(500)), ...messages(1500)] });
+  shown = showThread({ id: 'one', transcript: longThread() });
   await frames(3);
   shown.show({ draft: 'line\n'.repeat(8) });
   shown.show({ width: 500 });

@@ -1,21 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { AgentSession } from './agent/agent-session.ts';
 import type { AgentEvent, RunOutcome } from './agent/agent-session.ts';
-import { summarize } from './agent/summary.ts';
+import { navigate } from './agent/navigation.ts';
+import type { NavigationOptions } from './agent/navigation.ts';
 import { messageOf } from './caught-errors.ts';
 import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
 import { Dialogs } from './extensions/dialogs.ts';
 import { withinTime } from './extensions/within-time.ts';
 import type { ModelSelection, ModelSource, ResourceSource, SessionResources } from './internal.ts';
-import type { StoredQueuedMessage } from './sessions/entries.ts';
-import { endOfAnswer } from './sessions/fork.ts';
-import { checkLease, holderElsewhere, takeLease } from './sessions/lease.ts';
-import type { Lease } from './sessions/lease.ts';
+import { FileHold } from './sessions/file-hold.ts';
+import { checkLease, holderElsewhere } from './sessions/lease.ts';
 import type { Pictures } from './sessions/pictures.ts';
 import type { SessionFile } from './sessions/session-file.ts';
 import { previewOf, sayWhatIsMissing, transcriptOf } from './sessions/transcript.ts';
 import { toThreadEvent } from './thread-events.ts';
 import type { ThreadEvent } from './thread-events.ts';
+import { ThreadMessages } from './thread-messages.ts';
 import type {
   DriverTranscriptItem,
   EndOfRun,
@@ -66,6 +66,9 @@ interface Latecomer {
 
 const CLOSED = 'The thread was closed.';
 
+/** So much of an answer may be lost when the program is killed. */
+const NOTE_EVERY_MS = 1000;
+
 /**
  * One thread while this process has it open: its file, its agent, its queue and everybody who listens. At most one
  * run goes on at a time; whatever arrives meanwhile joins it or waits for its end.
@@ -73,17 +76,17 @@ const CLOSED = 'The thread was closed.';
 export class ThreadSession {
   ref: SessionRef;
   workspace: WorkspaceRef;
-  file: SessionFile;
+  readonly file: SessionFile;
   hasFailed: boolean;
   private readonly surroundings: ThreadSurroundings;
   private readonly listeners = new Set<SessionEventListener>();
   private readonly dialogs: Dialogs;
+  private readonly hold: FileHold;
+  private readonly messages: ThreadMessages;
   private loading: Promise<{ agent: AgentSession; resources: SessionResources }> | undefined;
   private agent: AgentSession | undefined;
   private run: Run | undefined;
   private latecomers: Latecomer[] = [];
-  private lease: Lease | undefined;
-  private leaseUsers = 0;
   private reloadWaits = false;
 
   constructor(
@@ -98,6 +101,11 @@ export class ThreadSession {
     this.workspace = workspace;
     this.file = file;
     this.hasFailed = hasFailed;
+    this.hold = new FileHold(file, surroundings.surface, () => {
+      this.run?.controller.abort();
+      this.notify('Another process has taken over this thread, so the work here was stopped.');
+    });
+    this.messages = new ThreadMessages(file, surroundings.pictures, (event) => this.emit(event));
     this.dialogs = new Dialogs(
       (request) => this.emit({ type: 'hostUiRequest', request }),
       () => this.surroundings.hasWindow && this.listeners.size > 0,
@@ -110,7 +118,7 @@ export class ThreadSession {
 
   /** The conversation as it stands, with what is being said at this moment. */
   async transcript(): Promise<DriverTranscriptItem[]> {
-    await this.file.refresh();
+    await this.catchUp();
     const items = transcriptOf(this.file.branch(), this.surroundings.pictures, this.agent?.runningCalls);
     if (!this.run) return holderElsewhere(this.file.path) ? items : sayWhatIsMissing(items);
     const text = this.agent?.arrivingText;
@@ -142,7 +150,7 @@ export class ThreadSession {
       ...(file.archivedAt ? { archivedAt: file.archivedAt } : {}),
       ...(preview ? { preview } : {}),
       config: this.config,
-      queuedMessages: file.queue.map((message) => this.toQueuedMessage(message)),
+      queuedMessages: this.messages.queue,
     };
   }
 
@@ -154,9 +162,9 @@ export class ThreadSession {
 
   /** Makes the thread ready for commands and prompts. Throws when another process is at work in it. */
   async open(): Promise<SessionSnapshot> {
-    if (this.leaseUsers === 0) {
+    if (!this.hold.isTaken) {
       checkLease(this.file.path);
-      await this.file.refresh();
+      await this.catchUp();
     }
     const isNew = this.loading === undefined;
     // What an extension can't do is told when the thread is used; reading it must stay possible.
@@ -173,13 +181,10 @@ export class ThreadSession {
 
   /** Changes the file outside a run, for as long as no other process works with it. */
   async change(write: () => void): Promise<void> {
-    await this.hold();
-    try {
+    await this.hold.during(() => {
       write();
       this.file.flush();
-    } finally {
-      this.letGo();
-    }
+    });
     this.tellChange();
     this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
   }
@@ -211,16 +216,14 @@ export class ThreadSession {
     const extensionCommand = command && agent.extensions.commands.get(command.name);
     if (extensionCommand) return { completion: observed(extensionCommand.run(command.args)) };
     const expanded = await expandCommand(message.text, resources);
-    const say = () => this.appendUserMessage(message, expanded);
+    const say = () => this.messages.say(message, expanded);
     if (this.run) return new Promise((accept, refuse) => this.latecomers.push({ say, accept, refuse }));
     return this.start(say);
   }
 
   async replaceQueue(messages: readonly SessionQueuedMessage[]): Promise<void> {
     const before = new Map(this.file.queue.map((message) => [message.id, message.mode]));
-    await this.change(() =>
-      this.file.mark({ type: 'queue', messages: messages.map((message) => this.toStoredMessage(message)) }),
-    );
+    await this.change(() => this.messages.replaceQueue(messages));
     // The run that these were meant for may have ended while they were on their way.
     const isNew = (message: SessionQueuedMessage) => before.get(message.id) !== message.mode;
     if (!messages.some(isNew)) return;
@@ -259,38 +262,8 @@ export class ThreadSession {
     });
   }
 
-  async navigate(
-    targetId: string,
-    options: { summarize: boolean; customInstructions?: string },
-  ): Promise<SessionTreeNavigationResult> {
-    let result: SessionTreeNavigationResult = {};
-    await this.upkeep(async (agent, signal) => {
-      const { file } = this;
-      const target = file.entry(targetId);
-      if (!target) throw new Error('This entry is no longer part of the thread. Open the tree again.');
-      const prompt = target.type === 'message' && target.message.role === 'user' ? target.message : undefined;
-      const { entries } = file;
-      const leafId = prompt ? target.parentId : (entries[endOfAnswer(entries, entries.indexOf(target))]?.id ?? null);
-      const left = file.branch();
-      const kept = new Set(file.branch(leafId).map((entry) => entry.id));
-      const abandoned = left.filter((entry) => !kept.has(entry.id));
-      let summary: string | undefined;
-      if (options.summarize && abandoned.some((entry) => entry.type === 'message')) {
-        const model = await agent.resolveModel();
-        const { customInstructions } = options;
-        try {
-          summary = await summarize(abandoned, { model, sessionId: this.ref.sessionId, signal, customInstructions });
-        } catch (error) {
-          if (!signal.aborted) throw error;
-          result = { aborted: true };
-          return;
-        }
-      }
-      file.mark({ type: 'leaf', target: leafId });
-      if (summary !== undefined) file.append({ type: 'branch_summary', summary, fromId: left.at(-1)?.id ?? '' });
-      if (prompt) result = { editorText: prompt.text };
-    });
-    return result;
+  async navigate(targetId: string, options: NavigationOptions): Promise<SessionTreeNavigationResult> {
+    return this.upkeep((agent, signal) => navigate(this.file, targetId, options, agent, signal));
   }
 
   /** Ends the run, the extensions and every subscription's flow of events. */
@@ -368,7 +341,7 @@ export class ThreadSession {
     let endOfRun: EndOfRun | undefined;
     let agent: AgentSession;
     try {
-      await this.hold();
+      await this.hold.take();
       try {
         ({ agent } = await this.load());
         await agent.started;
@@ -378,7 +351,7 @@ export class ThreadSession {
         say();
         this.file.flush();
       } catch (error) {
-        this.letGo();
+        this.hold.letGo();
         await endOfRun?.('failed');
         throw error;
       }
@@ -396,7 +369,8 @@ export class ThreadSession {
   }
 
   private async carryOn(run: Run, agent: AgentSession, endOfRun: EndOfRun | undefined): Promise<void> {
-    const outcome = await agent.run(() => this.takeMessages(run), run.controller);
+    const noting = setInterval(() => this.noteArriving(agent), NOTE_EVERY_MS);
+    const outcome = await agent.run(() => this.takeMessages(run), run.controller).finally(() => clearInterval(noting));
     // Called at once, before anybody can start the next run; its own end needs no waiting for.
     const reported = withinTime((async () => endOfRun?.(outcome.status))(), 10, 'finish').catch((error: unknown) =>
       console.warn(`[runtime-driver] the end of a run could not be reported: ${messageOf(error)}`),
@@ -404,7 +378,7 @@ export class ThreadSession {
     this.run = undefined;
     this.hasFailed = outcome.status === 'failed';
     try {
-      this.letGo();
+      this.hold.letGo();
     } catch (error) {
       // A full disk must not keep the end of the run from those who wait for it.
       this.notify(messageOf(error));
@@ -414,6 +388,14 @@ export class ThreadSession {
     else this.emit({ type: 'runCompleted', snapshot: this.snapshot(), runId: run.id });
     void reported.then(() => this.goOn(outcome)).catch((error: unknown) => this.notify(messageOf(error)));
     if (outcome.status === 'failed') throw outcome.error;
+  }
+
+  private noteArriving(agent: AgentSession): void {
+    try {
+      this.file.noteArriving(agent.arrivingText);
+    } catch {
+      // The answer itself can't be saved then either, and its end will tell.
+    }
   }
 
   /** After a run: what had to wait for its end. A stopped or failed run leaves the queue to the user. */
@@ -429,10 +411,9 @@ export class ThreadSession {
   }
 
   private startQueued(): void {
-    const { queue } = this.file;
-    const next = queue.find((message) => message.mode === 'steer') ?? queue[0];
+    const { next } = this.messages;
     if (!next) return;
-    this.start(() => this.deliver(next)).catch((error: unknown) => {
+    this.start(() => this.messages.deliver(next)).catch((error: unknown) => {
       this.hasFailed = true;
       this.tellChange();
       this.emit({ type: 'runFailed', error: { message: messageOf(error) } });
@@ -450,50 +431,21 @@ export class ThreadSession {
         refuse(error);
       }
     }
-    const steering = this.file.queue.filter((message) => message.mode === 'steer');
-    for (const message of steering) this.deliver(message);
-    if (steering.length > 0) this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
-    return latecomers.length + steering.length > 0;
-  }
-
-  private deliver(message: StoredQueuedMessage): void {
-    const { id, text, attachments } = message;
-    const said = { role: 'user', text, ...(attachments ? { attachments } : {}) } as const;
-    // From here on the message is as old as its delivery: what it waited is no part of the work on it.
-    const { timestamp: createdAt } = this.file.append({ type: 'message', message: said }, id);
-    this.file.mark({ type: 'queue', messages: this.file.queue });
-    const { attachments: shown } = this.toQueuedMessage(message);
-    this.emit({
-      type: 'queuedMessageStarted',
-      message: { id, text, createdAt, ...(shown ? { attachments: shown } : {}) },
-    });
-  }
-
-  private appendUserMessage({ text, attachments }: UserMessageInput, expanded?: string): void {
-    const stored = attachments?.length ? { attachments: this.surroundings.pictures.store(attachments) } : {};
-    this.file.append({
-      type: 'message',
-      message: { role: 'user', text, ...stored, ...(expanded === undefined ? {} : { expanded }) },
-    });
+    const hasSteering = this.messages.deliverSteering();
+    if (hasSteering) this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+    return hasSteering || latecomers.length > 0;
   }
 
   /** Work on the file that needs the model but answers nobody: no run for those who listen. */
-  private async upkeep(work: (agent: AgentSession, signal: AbortSignal) => Promise<void>): Promise<void> {
+  private async upkeep<Result>(work: (agent: AgentSession, signal: AbortSignal) => Promise<Result>): Promise<Result> {
     const { agent } = await this.load();
     if (this.run) throw new Error('Wait until the agent has finished, or stop it first.');
     const controller = new AbortController();
-    const done = (async () => {
-      await this.hold();
-      try {
-        await work(agent, controller.signal);
-      } finally {
-        this.letGo();
-      }
-    })();
-    const run: Run = { id: randomUUID(), controller, announced: false, completion: observed(done) };
+    const done = this.hold.during(() => work(agent, controller.signal));
+    const run: Run = { id: randomUUID(), controller, announced: false, completion: observed(done.then(() => {})) };
     this.run = run;
     try {
-      await done;
+      return await done;
     } catch (error) {
       throw controller.signal.aborted ? new Error('Stopped.') : error;
     } finally {
@@ -506,32 +458,16 @@ export class ThreadSession {
     }
   }
 
-  private async hold(): Promise<void> {
-    if (this.leaseUsers === 0) {
-      this.lease = takeLease(this.file.path, this.surroundings.surface, () => {
-        this.file.lose();
-        this.run?.controller.abort();
-        this.notify('Another process has taken over this thread, so the work here was stopped.');
-      });
-      this.file.regain();
-    }
-    this.leaseUsers++;
+  /** Takes over what other processes wrote, and what one that was killed had been saying. */
+  private async catchUp(): Promise<void> {
+    await this.file.refresh();
+    if (this.isRunning || !this.file.hasCutOffAnswer || holderElsewhere(this.file.path)) return;
     try {
-      await this.file.refresh();
-    } catch (error) {
-      this.letGo();
-      throw error;
-    }
-  }
-
-  private letGo(): void {
-    if (--this.leaseUsers > 0) return;
-    const { lease } = this;
-    this.lease = undefined;
-    try {
-      this.file.release();
-    } finally {
-      lease?.release();
+      // Taking hold of the file is what keeps the answer.
+      await this.hold.during(() => {});
+      this.tellChange();
+    } catch {
+      // On a full disk, or when another process was faster: the thread can still be read, and this is tried again.
     }
   }
 
@@ -584,20 +520,6 @@ export class ThreadSession {
         console.error(`[runtime-driver] a listener failed at ${event.type}: ${messageOf(error)}`);
       }
     }
-  }
-
-  private toStoredMessage({ attachments, ...message }: SessionQueuedMessage): StoredQueuedMessage {
-    return {
-      ...message,
-      ...(attachments?.length ? { attachments: this.surroundings.pictures.store(attachments) } : {}),
-    };
-  }
-
-  private toQueuedMessage({ attachments, ...message }: StoredQueuedMessage): SessionQueuedMessage {
-    return {
-      ...message,
-      ...(attachments?.length ? { attachments: this.surroundings.pictures.load(attachments) } : {}),
-    };
   }
 }
 

@@ -8,7 +8,8 @@ import { attachToWindows, openDialog, windowPages } from '../../desktop-shell/sr
 
 const program = fileURLToPath(new URL('../../dist/main.js', import.meta.url));
 const hookServer = new URL('hook-server.mjs', import.meta.url).href;
-const patience = 30_000;
+/** For everything that a test waits for: it asks again and again, so only a failure takes this long. */
+export const patience = { timeout: 30_000, interval: 20 };
 
 export interface AppOptions {
   /** Kept when given; otherwise a new folder that `stop` removes. */
@@ -66,6 +67,8 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
       ...options.env,
     },
   });
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  let lastCall = 0;
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += String(text)));
   let hasEnded = false;
@@ -73,17 +76,19 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
     child.once('exit', (code) => {
       hasEnded = true;
       resolve(code);
+      for (const { reject } of calls.values()) reject(new Error(`The program has ended:\n${output}`));
     });
   });
 
   async function until<T>(what: string, find: () => Promise<T | undefined>): Promise<T> {
-    const deadline = Date.now() + patience;
+    const deadline = Date.now() + patience.timeout;
     for (;;) {
       const found = await find();
       if (found !== undefined) return found;
       if (hasEnded) throw new Error(`The program ended before ${what}:\n${output}`);
-      if (Date.now() > deadline) throw new Error(`${what} did not happen within ${patience / 1000} s:\n${output}`);
-      await new Promise((resolve) => setTimeout(resolve, 20));
+      if (Date.now() > deadline)
+        throw new Error(`${what} did not happen within ${patience.timeout / 1000} s:\n${output}`);
+      await new Promise((resolve) => setTimeout(resolve, patience.interval));
     }
   }
 
@@ -91,8 +96,6 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   const attach = () => (browser ??= until('the browser had started', () => attachToWindows(userDataDir)));
   const pages = async () => windowPages(await attach());
 
-  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
-  let lastCall = 0;
   child.on('message', (message: { id: number; result?: unknown; error?: string }) => {
     const call = calls.get(message.id);
     calls.delete(message.id);
@@ -102,7 +105,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
 
   async function end(signal: NodeJS.Signals) {
     if (!hasEnded) child.kill(signal);
-    const force = setTimeout(() => child.kill('SIGKILL'), patience);
+    const force = setTimeout(() => child.kill('SIGKILL'), patience.timeout);
     await ended;
     clearTimeout(force);
     await browser?.then((attached) => attached.disconnect()).catch(() => undefined);

@@ -49,7 +49,8 @@ export interface ScriptedAnswer {
 
 export type AnswerPiece =
   | string
-  | { wait: number }
+  /** So many milliseconds, or until something has happened. */
+  | { wait: number | Promise<unknown> }
   | { reasoning: string }
   /** Arguments as an object, or as the exact text a careless model would send. */
   | { tool: string; arguments?: unknown; id?: string };
@@ -191,21 +192,22 @@ function either(response: ServerResponse, ...events: string[]): Promise<void> {
   });
 }
 
-function pause(ms: number, response: ServerResponse): Promise<void> {
+function pause(wait: number | Promise<unknown>, response: ServerResponse): Promise<void> {
   return new Promise((resolve) => {
     const done = () => {
       clearTimeout(timer);
       response.off('close', done);
       resolve();
     };
-    const timer = setTimeout(done, ms);
+    const timer = typeof wait === 'number' ? setTimeout(done, wait) : undefined;
+    if (typeof wait === 'object') wait.then(done, done);
     response.once('close', done);
   });
 }
 
 interface Writer {
   start(): string;
-  piece(piece: Exclude<AnswerPiece, { wait: number }>): string;
+  piece(piece: Exclude<AnswerPiece, { wait: unknown }>): string;
   error(message: string): string;
   end(): string;
 }

@@ -83,8 +83,12 @@ export type SessionEntry =
   | (EntryPlace & { type: 'thinking_level_change'; level: string })
   | (EntryPlace & { type: 'session_info'; title: string });
 
-/** Lines beside the tree: the last one of each kind holds. */
+/**
+ * Lines beside the tree: the last one of each kind holds. Only "arriving" lines belong together: each says how an answer
+ * goes on from its character `start`, until the whole answer stands there as a message.
+ */
 export type SessionMark =
+  | { type: 'arriving'; start: number; text: string; timestamp: string }
   | { type: 'leaf'; target: string | null; timestamp: string }
   | { type: 'queue'; messages: readonly StoredQueuedMessage[]; timestamp: string }
   | { type: 'archive'; archivedAt: string | null; timestamp: string };
@@ -101,7 +105,7 @@ export interface StoredQueuedMessage {
 export type SessionLine = SessionEntry | SessionMark;
 
 export function isMark(line: SessionLine): line is SessionMark {
-  return line.type === 'leaf' || line.type === 'queue' || line.type === 'archive';
+  return line.type === 'arriving' || line.type === 'leaf' || line.type === 'queue' || line.type === 'archive';
 }
 
 export function textOf(message: AssistantMessage): string {

@@ -14,6 +14,8 @@ type Untimed<T> = T extends SessionMark ? Omit<T, 'timestamp'> : never;
 /** So much is parsed in one go: about 20 ms, so that windows stay alive while a long thread is read. */
 const SLICE_BYTES = 3_000_000;
 
+const NOTHING_ARRIVING = { text: '', timestamp: '' };
+
 /** One session's file with an index of what it says. Only the holder of the session's lease may append. */
 export class SessionFile {
   path: string;
@@ -29,6 +31,8 @@ export class SessionFile {
   updatedAt: string;
 
   private waiting: readonly StoredQueuedMessage[] = [];
+  /** What the file knows of an answer that has not become a message yet. */
+  private arriving = NOTHING_ARRIVING;
   private readonly byId = new Map<string, SessionEntry>();
   private size = 0;
   /** The file ends in the middle of a line, as after a crash: the next line must not be glued to it. */
@@ -99,12 +103,12 @@ export class SessionFile {
     return branch.toReversed();
   }
 
-  append(entry: Unplaced<SessionEntry>, id: string = randomUUID()): SessionEntry {
+  append(entry: Unplaced<SessionEntry>, id: string = randomUUID(), timestamp = new Date().toISOString()): SessionEntry {
     const placed = {
       ...entry,
       id: this.byId.has(id) ? randomUUID() : id,
       parentId: this.leafId,
-      timestamp: new Date().toISOString(),
+      timestamp,
     } as SessionEntry;
     this.write(placed);
     this.index(placed);
@@ -115,6 +119,29 @@ export class SessionFile {
     const line = { ...mark, timestamp: new Date().toISOString() } as SessionMark;
     this.write(line);
     this.index(line);
+  }
+
+  /** Notes how far an answer has come. When the program is killed, this is all there is of it. */
+  noteArriving(text: string): void {
+    const known = this.arriving.text;
+    if (text === known) return;
+    const start = text.startsWith(known) ? known.length : 0;
+    this.mark({ type: 'arriving', start, text: text.slice(start) });
+  }
+
+  /** An answer that was cut off together with its program, while nobody has taken it into the conversation yet. */
+  get hasCutOffAnswer(): boolean {
+    return this.arriving.text.trim() !== '';
+  }
+
+  /** Makes it an answer that was stopped: it can be read, and the conversation goes on from it. */
+  keepCutOffAnswer(): void {
+    if (!this.hasCutOffAnswer) return;
+    const { text, timestamp } = this.arriving;
+    const { provider, modelId } = this.model ?? { provider: '', modelId: '' };
+    const content = [{ type: 'text' as const, text }];
+    const message = { role: 'assistant', provider, modelId, content, stopReason: 'aborted' } as const;
+    this.append({ type: 'message', message }, randomUUID(), timestamp);
   }
 
   /** Makes sure that what was appended outlives a power cut. */
@@ -216,6 +243,7 @@ export class SessionFile {
       this.updatedAt = line.createdAt;
     } else if (isMark(line)) {
       if (line.type === 'queue') this.waiting = line.messages;
+      else if (line.type === 'arriving') this.goOnArriving(line);
       else if (line.type === 'archive') this.archivedAt = line.archivedAt ?? undefined;
       else if (line.target === null || this.byId.has(line.target)) this.leafId = line.target;
     } else if (line.id && !this.byId.has(line.id)) {
@@ -224,11 +252,19 @@ export class SessionFile {
       this.entries.push(entry);
       this.byId.set(entry.id, entry);
       this.leafId = entry.id;
-      if (line.type === 'message') this.updatedAt = line.timestamp;
-      else if (line.type === 'session_info') this.title = line.title;
+      if (line.type === 'message') {
+        this.updatedAt = line.timestamp;
+        this.arriving = NOTHING_ARRIVING;
+      } else if (line.type === 'session_info') this.title = line.title;
       else if (line.type === 'model_change') this.model = { provider: line.provider, modelId: line.modelId };
       else if (line.type === 'thinking_level_change') this.thinkingLevel = line.level;
     }
+  }
+
+  private goOnArriving({ start, text, timestamp }: Extract<SessionMark, { type: 'arriving' }>): void {
+    const known = this.arriving.text;
+    // Behind a damaged line the answer ends: with a hole in it, it might say the opposite.
+    if (start <= known.length) this.arriving = { text: known.slice(0, start) + text, timestamp };
   }
 
   private forget(): void {
@@ -241,6 +277,7 @@ export class SessionFile {
     this.thinkingLevel = undefined;
     this.archivedAt = undefined;
     this.waiting = [];
+    this.arriving = NOTHING_ARRIVING;
   }
 
   private write(...lines: readonly (SessionLine | SessionHeader)[]): void {

@@ -1,0 +1,64 @@
+import { takeLease } from './lease.ts';
+import type { Lease } from './lease.ts';
+import type { SessionFile } from './session-file.ts';
+
+/** The right to write a thread's file. Whoever needs it in this process shares one lease, until the last one lets go. */
+export class FileHold {
+  private readonly file: SessionFile;
+  private readonly surface: string;
+  private readonly onLost: () => void;
+  private lease: Lease | undefined;
+  private users = 0;
+
+  /** `onLost` is called when another process has taken over: by then nothing more can be written. */
+  constructor(file: SessionFile, surface: string, onLost: () => void) {
+    this.file = file;
+    this.surface = surface;
+    this.onLost = onLost;
+  }
+
+  get isTaken(): boolean {
+    return this.users > 0;
+  }
+
+  /** Throws when another process has the thread in hand. Every `take` needs its `letGo`. */
+  async take(): Promise<void> {
+    const isFirst = this.users === 0;
+    if (isFirst) {
+      this.lease = takeLease(this.file.path, this.surface, () => {
+        this.file.lose();
+        this.onLost();
+      });
+      this.file.regain();
+    }
+    this.users++;
+    try {
+      await this.file.refresh();
+      // For those who come later it may be an answer that is arriving here.
+      if (isFirst) this.file.keepCutOffAnswer();
+    } catch (error) {
+      this.letGo();
+      throw error;
+    }
+  }
+
+  letGo(): void {
+    if (--this.users > 0) return;
+    const { lease } = this;
+    this.lease = undefined;
+    try {
+      this.file.release();
+    } finally {
+      lease?.release();
+    }
+  }
+
+  async during<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+    await this.take();
+    try {
+      return await work();
+    } finally {
+      this.letGo();
+    }
+  }
+}

@@ -1,0 +1,70 @@
+import type { StoredQueuedMessage } from './sessions/entries.ts';
+import type { Pictures } from './sessions/pictures.ts';
+import type { SessionFile } from './sessions/session-file.ts';
+import type { ThreadEvent } from './thread-events.ts';
+import type { SessionQueuedMessage, UserMessageInput } from './types.ts';
+
+/** What users say to a thread: straight into its conversation, or into the queue first. */
+export class ThreadMessages {
+  private readonly file: SessionFile;
+  private readonly pictures: Pictures;
+  private readonly emit: (event: ThreadEvent) => void;
+
+  constructor(file: SessionFile, pictures: Pictures, emit: (event: ThreadEvent) => void) {
+    this.file = file;
+    this.pictures = pictures;
+    this.emit = emit;
+  }
+
+  get queue(): SessionQueuedMessage[] {
+    return this.file.queue.map((message) => this.toQueuedMessage(message));
+  }
+
+  /** The message that an idle thread answers next. */
+  get next(): StoredQueuedMessage | undefined {
+    const { queue } = this.file;
+    return queue.find((message) => message.mode === 'steer') ?? queue[0];
+  }
+
+  /** `expanded` is what the model reads when the text is a command. */
+  say({ text, attachments }: UserMessageInput, expanded?: string): void {
+    const stored = attachments?.length ? { attachments: this.pictures.store(attachments) } : {};
+    this.file.append({
+      type: 'message',
+      message: { role: 'user', text, ...stored, ...(expanded === undefined ? {} : { expanded }) },
+    });
+  }
+
+  replaceQueue(messages: readonly SessionQueuedMessage[]): void {
+    this.file.mark({ type: 'queue', messages: messages.map((message) => this.toStoredMessage(message)) });
+  }
+
+  /** Moves a message from the queue into the conversation. */
+  deliver(message: StoredQueuedMessage): void {
+    const { id, text, attachments } = message;
+    const said = { role: 'user', text, ...(attachments ? { attachments } : {}) } as const;
+    // From here on the message is as old as its delivery: what it waited is no part of the work on it.
+    const { timestamp: createdAt } = this.file.append({ type: 'message', message: said }, id);
+    this.file.mark({ type: 'queue', messages: this.file.queue });
+    const { attachments: shown } = this.toQueuedMessage(message);
+    this.emit({
+      type: 'queuedMessageStarted',
+      message: { id, text, createdAt, ...(shown ? { attachments: shown } : {}) },
+    });
+  }
+
+  /** Delivers what is meant for the run that is going on. False when there is nothing. */
+  deliverSteering(): boolean {
+    const steering = this.file.queue.filter((message) => message.mode === 'steer');
+    for (const message of steering) this.deliver(message);
+    return steering.length > 0;
+  }
+
+  private toStoredMessage({ attachments, ...message }: SessionQueuedMessage): StoredQueuedMessage {
+    return { ...message, ...(attachments?.length ? { attachments: this.pictures.store(attachments) } : {}) };
+  }
+
+  private toQueuedMessage({ attachments, ...message }: StoredQueuedMessage): SessionQueuedMessage {
+    return { ...message, ...(attachments?.length ? { attachments: this.pictures.load(attachments) } : {}) };
+  }
+}
