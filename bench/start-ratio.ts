@@ -46,6 +46,8 @@ const median = (values: readonly number[]) =>
 
 /** From `npm start` to the first painted page, against an empty application window of the same browser. */
 export async function measure(): Promise<number> {
+  if (process.platform === 'linux' && !process.env['DISPLAY'] && !process.env['WAYLAND_DISPLAY'])
+    throw new Error('Windows can only be measured on a display, such as the one of xvfb-run.');
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-bench-'));
   const ours: number[] = [];
   const empty: number[] = [];

@@ -28,7 +28,8 @@ const harmless = /^(devtools:|about:blank$)/;
 export async function openPagesOf(browser: Browser, headless: boolean): Promise<BrowserPages> {
   const { devTools } = browser;
   /** Who waits for the pages that were asked for, oldest first. */
-  let waiting: readonly { address: string; resolve(page: BrowserPage): void; reject(error: Error): void }[] = [];
+  let waiting: readonly { address: string; resolve: (page: BrowserPage) => void; reject: (error: Error) => void }[] =
+    [];
   const loading = new Map<string, Promise<void>>();
   const closings = new Map<string, () => void>();
 

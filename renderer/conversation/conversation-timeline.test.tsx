@@ -145,6 +145,23 @@ test('find marks every occurrence in the whole thread and leaves the text as it 
   await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull());
 });
 
+test('the find bar takes its room without moving the text, and gives the focus back', async () => {
+  open(messages(40));
+  await frames(20);
+  shown.pane.dispatchEvent(new WheelEvent('wheel', { deltaY: -1, bubbles: true }));
+  shown.pane.scrollTop = 600;
+  await frames(3);
+  const top = () => Math.round(row('m20').getBoundingClientRect().top);
+  const before = top();
+  const opener = page.getByRole('button', { name: 'Find' });
+  await userEvent.click(opener);
+  await expect.element(field).toHaveFocus();
+  expect(top()).toBe(before);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(opener).toHaveFocus();
+  expect(top()).toBe(before);
+});
+
 test('an answer that grows under the marks of a search stays whole', async () => {
   open([message('a', 'assistant', 'The notice **names** no door. The notice')]);
   await userEvent.click(page.getByRole('button', { name: 'Find' }));

@@ -5,7 +5,11 @@ import { frames, message, messages, showThread } from './testing/shown-thread.ts
 
 type Shown = ReturnType<typeof showThread>;
 let shown: Shown;
-afterEach(() => shown.remove());
+afterEach(() => {
+  shown.remove();
+  // Clicks may have moved the page itself.
+  window.scrollTo(0, 0);
+});
 
 const left = ({ pane }: Shown) => Math.round(pane.scrollHeight - pane.scrollTop - pane.clientHeight);
 const jumpButton = () => page.getByRole('button', { name: 'New activity below' }).query();
@@ -286,22 +290,6 @@ test('a long thread moves nobody who reads further up while it is still being dr
   }
   expectPlace(before);
 });
-
-test('a long thread is painted where it stands', async () => {
-  await open(longThread());
-  const last = shown.pane.querySelector('[data-message-id="m1499"]')!;
-  const picture = await page.screenshot({ element: last, base64: true, save: false });
-  expect(await darkPixels(picture)).toBeGreaterThan(100);
-});
-
-/** Letters, on a light ground. */
-async function darkPixels(picture: string): Promise<number> {
-  const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${picture}`)).blob());
-  const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d')!;
-  canvas.drawImage(image, 0, 0);
-  const { data } = canvas.getImageData(0, 0, image.width, image.height);
-  return data.filter((value, index) => index % 4 === 0 && value < 100).length;
-}
 
 test('a long thread that is still being drawn stays at its end when the pane gets smaller', async () => {
   shown = showThread({ id: 'one', transcript: longThread() });

@@ -466,7 +466,9 @@ export class TimelineScroll {
     if (now <= this.navigationUntil || now <= this.jumpUntil) return;
     const away = this.lastOffBottom.get(sessionKey);
     if (!this.followsBottom()) {
-      if (away?.anchor && this.offBottomRestoreSessionKey !== sessionKey) returnToAnchor(pane, away.anchor);
+      // Where the pane has just moved, its place is not read yet: the scroll event is on its way.
+      const stands = away?.scrollTop === pane.scrollTop && this.offBottomRestoreSessionKey !== sessionKey;
+      if (stands && away.anchor) returnToAnchor(pane, away.anchor);
       return;
     }
     if (this.isLeaving()) return;

@@ -133,11 +133,13 @@ test('a thread goes back to an earlier prompt by the keyboard alone', async () =
   expect(draft).toBe('Else');
 });
 
-test('a search opens branches, and one that finds nothing leaves nothing selected', async () => {
+test('a search opens branches and selects what it finds; one that finds nothing leaves nothing selected', async () => {
   flushSync(() => modals.openTreeModal());
   await expect.element(page.getByRole('searchbox')).toHaveFocus();
   await userEvent.keyboard('{ArrowLeft}');
-  await userEvent.keyboard('nowhere');
+  await userEvent.keyboard('else');
+  expect(selected()).toContain('user: Else');
+  await userEvent.fill(page.getByRole('searchbox'), 'nowhere');
   await expect.element(page.getByText('No matching nodes.')).toBeVisible();
   await expect.element(button('Continue')).toBeDisabled();
   await userEvent.clear(page.getByRole('searchbox'));

@@ -1,10 +1,11 @@
-import { useRef, useState, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import type { CredentialAction, CustomProviderEntry, CustomProviderInput } from '../../common/runtime.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ModelChecklist } from './model-checklist.tsx';
 import { adviceForProbeFailure } from './probe-failure.ts';
 import { isValidHttpBaseUrl, validateProviderId } from './provider-address.ts';
+import { useDialogSave } from './use-dialog-save.ts';
 import { useModelProbe } from './use-model-probe.ts';
 
 const ollamaAddress = 'http://127.0.0.1:11434/v1';
@@ -28,10 +29,7 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
   const [apiKey, setApiKey] = useState('');
   const [credentialAction, setCredentialAction] = useState<CredentialAction>(original ? 'keep' : 'replace');
   const [models, setModels] = useState(original?.models ?? []);
-  const [error, setError] = useState<string>();
-  const [saving, setSaving] = useState(false);
-  /** Holds before the page is drawn again: a second click must not save a second time. */
-  const isSaving = useRef(false);
+  const { error, setError, pending: saving, save, close } = useDialogSave(onClose);
   const probe = useModelProbe();
   const idError = validateProviderId(providerId, existingProviderIds, original?.providerId, t);
   const key = credentialAction === 'replace' ? apiKey.trim() : '';
@@ -41,28 +39,22 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
 
   const findProblem = () => {
     if (idError) return idError;
-    if (!isValidHttpBaseUrl(baseUrl)) return t('Base URL must start with http:// or https://');
-    if (models.length === 0) return t('Select at least one model.');
-    return original && credentialAction === 'replace' && !key ? t('Enter a replacement API key.') : undefined;
+    if (!isValidHttpBaseUrl(baseUrl)) return 'Base URL must start with http:// or https://';
+    if (models.length === 0) return 'Select at least one model.';
+    return original && credentialAction === 'replace' && !key ? 'Enter a replacement API key.' : undefined;
   };
-  const save = async () => {
-    if (isSaving.current) return;
+  const submit = async () => {
     const problem = findProblem();
-    setError(problem);
-    if (problem) return;
-    isSaving.current = true;
-    setSaving(true);
-    const refusal = await onSave({
-      providerId: providerId.trim(),
-      baseUrl: baseUrl.trim(),
-      ...(key && { apiKey: key }),
-      credentialAction: original || key ? credentialAction : 'remove',
-      models,
-    });
-    isSaving.current = false;
-    setSaving(false);
-    if (refusal === undefined) onClose();
-    else setError(t(refusal));
+    if (problem) return setError(problem);
+    await save(() =>
+      onSave({
+        providerId: providerId.trim(),
+        baseUrl: baseUrl.trim(),
+        ...(key && { apiKey: key }),
+        credentialAction: original || key ? credentialAction : 'remove',
+        models,
+      }),
+    );
   };
 
   return (
@@ -70,9 +62,7 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
       className="settings-dialog"
       title={t(original ? 'Edit custom endpoint' : 'Add custom endpoint')}
       description={t('Configure an OpenAI-compatible server. Saved credentials are never displayed here.')}
-      onEscape={() => {
-        if (!isSaving.current) onClose();
-      }}
+      onEscape={close}
       actions={
         <>
           <button type="button" className="button" disabled={saving} onClick={onClose}>
@@ -82,7 +72,7 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
             type="button"
             className="button is-primary"
             disabled={saving || idError !== undefined || models.length === 0 || baseUrl.trim() === ''}
-            onClick={save}
+            onClick={submit}
           >
             {t(original ? 'Save changes' : 'Add endpoint')}
           </button>
@@ -197,7 +187,7 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
       </section>
       {error && (
         <p className="error-text" role="alert">
-          {error}
+          {t(error)}
         </p>
       )}
     </Dialog>

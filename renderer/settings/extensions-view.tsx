@@ -75,7 +75,7 @@ export function ExtensionsView(props: ExtensionsViewProps) {
   );
 }
 
-export function ExtensionsEmptyState({ message }: { message: string }) {
+function ExtensionsEmptyState({ message }: { message: string }) {
   const { t } = useI18n();
   return (
     <div className="empty">

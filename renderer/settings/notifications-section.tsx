@@ -39,11 +39,11 @@ const permissionTexts: Readonly<Record<NotificationPermissionStatus, { label: st
 
 const textsFor = (status: NotificationPermissionStatus) => permissionTexts[status] ?? permissionTexts.unknown;
 
-export function labelForPermissionStatus(status: NotificationPermissionStatus, t: Translate): string {
+function labelForPermissionStatus(status: NotificationPermissionStatus, t: Translate): string {
   return t(textsFor(status).label);
 }
 
-export function descriptionForPermissionStatus(status: NotificationPermissionStatus, t: Translate): string {
+function descriptionForPermissionStatus(status: NotificationPermissionStatus, t: Translate): string {
   return t(textsFor(status).description);
 }
 

@@ -1,6 +1,6 @@
 import type { Translate } from '../ui/i18n.tsx';
 
-export const CUSTOM_PROVIDER_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
+const CUSTOM_PROVIDER_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
 /** What is wrong with the name a user gives an endpoint, if anything is. */
 export function validateProviderId(

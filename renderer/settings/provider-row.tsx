@@ -8,7 +8,7 @@ interface ProviderOperations {
   onConfigureApiKey: (provider: RuntimeProvider) => void;
 }
 
-export interface ProviderAction {
+interface ProviderAction {
   label: string;
   disabled: boolean;
   onClick?: () => void;

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { RuntimeProvider, RuntimeSnapshot } from '../../common/runtime.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { filterProviders } from '../ui/model-lists.ts';
@@ -8,6 +8,7 @@ import { InventoryPanel } from './inventory-panel.tsx';
 import { ProviderRow } from './provider-row.tsx';
 import type { SettingHandlers } from './setting-handlers.ts';
 import { SettingsGroup } from './settings-group.tsx';
+import { useDialogSave } from './use-dialog-save.ts';
 
 interface SettingsProvidersSectionProps extends Pick<
   SettingHandlers,
@@ -85,25 +86,9 @@ interface ApiKeyFormProps extends Pick<SettingHandlers, 'onSetProviderApiKey' | 
   onClose: () => void;
 }
 
-/** What is typed into the dialog and becomes of it, from its opening to its end. */
 function ApiKeyForm({ provider, onSetProviderApiKey, onRemoveProviderApiKey, onClose }: ApiKeyFormProps) {
   const [draft, setDraft] = useState('');
-  const [error, setError] = useState<string>();
-  const [pending, setPending] = useState(false);
-  /** Holds before the page is drawn again: a second Enter must not send a second request. */
-  const isBusy = useRef(false);
-
-  const save = async (action: () => Promise<string | undefined>) => {
-    if (isBusy.current) return;
-    isBusy.current = true;
-    setPending(true);
-    setError(undefined);
-    const refusal = await action();
-    isBusy.current = false;
-    setPending(false);
-    if (refusal === undefined) onClose();
-    else setError(refusal);
-  };
+  const { error, pending, save, close } = useDialogSave(onClose);
 
   return (
     <ProviderApiKeyDialog
@@ -112,9 +97,7 @@ function ApiKeyForm({ provider, onSetProviderApiKey, onRemoveProviderApiKey, onC
       error={error}
       pending={pending}
       onChangeDraft={setDraft}
-      onClose={() => {
-        if (!isBusy.current) onClose();
-      }}
+      onClose={close}
       onRemove={provider.authSource === 'auth_file' ? () => save(() => onRemoveProviderApiKey(provider.id)) : undefined}
       onSave={() => save(() => onSetProviderApiKey(provider.id, draft.trim()))}
     />

@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
-import { clampPanelWidth } from '../ui/page-constants.ts';
-import { PanelResizeHandle, usePanelWidth, useWindowWidth } from '../ui/panel-resize.tsx';
+import { clampPanelWidth, PanelResizeHandle, usePanelWidth, useWindowWidth } from '../ui/panel-resize.tsx';
 
 const navigation = { initial: 244, min: 180, max: 440 };
 /** What the content keeps, unless the navigation is already at its narrowest. */
@@ -65,7 +64,6 @@ export function SecondarySurface<Id extends string>(props: SecondarySurfaceProps
           </nav>
         )}
         <PanelResizeHandle
-          className="is-right"
           label={t('Resize settings navigation')}
           edge="right"
           width={width}

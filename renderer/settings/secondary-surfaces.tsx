@@ -21,7 +21,7 @@ import { useNotificationPermission } from './use-notification-permission.ts';
 import { useSettingWrites } from './use-setting-writes.ts';
 import { tellFailure, WorkspaceExtensions, WorkspaceSkills } from './workspace-resources.tsx';
 
-export type SecondaryView = Exclude<AppView, 'threads' | 'new-thread'>;
+type SecondaryView = Exclude<AppView, 'threads' | 'new-thread'>;
 
 interface SecondarySurfacesProps {
   api: CorvelaneApp;

@@ -1,8 +1,7 @@
-import type { ConfigurationSnapshot } from '../../common/configuration.ts';
+import type { ConfigurationSnapshot, ConfigurationValues } from '../../common/configuration.ts';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
-import { configuredSkillCommands } from '../ui/page-constants.ts';
 
-export interface SkillCommandsSetting {
+interface SkillCommandsSetting {
   value: boolean | undefined;
   description: string;
   disabled: boolean;
@@ -38,4 +37,12 @@ function describeLayer(isEditingProject: boolean, isSetInProject: boolean): stri
   return isSetInProject
     ? 'This project overrides the user value. Edit the project layer to change its effective value.'
     : 'Set the user default for skill commands.';
+}
+
+/** Undefined when the layer leaves the choice to another one. */
+function configuredSkillCommands(values: ConfigurationValues | undefined): boolean | undefined {
+  const runtime = values?.['runtime'];
+  if (typeof runtime !== 'object' || runtime === null) return undefined;
+  const enabled = (runtime as ConfigurationValues)['enable_skill_commands'];
+  return typeof enabled === 'boolean' ? enabled : undefined;
 }

@@ -62,7 +62,7 @@ export function SkillsView(props: SkillsViewProps) {
   );
 }
 
-export function SkillsEmptyState({ message }: { message: string }) {
+function SkillsEmptyState({ message }: { message: string }) {
   const { t } = useI18n();
   return (
     <div className="empty">

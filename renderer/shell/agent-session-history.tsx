@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import type { SessionRecord, SessionRef, WorkspaceRecord } from '../../common/state.ts';
+import { trapDialogFocus } from '../ui/dialog-focus.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
 
@@ -11,32 +12,9 @@ interface AgentSessionHistoryProps {
   onClose: () => void;
 }
 
-const english = {
-  title: 'Session history',
-  close: 'Close session history',
-  search: 'Search sessions',
-  placeholder: 'Search sessions…',
-  project: 'Session project',
-  allProjects: 'All projects',
-  archived: 'Archived',
-  none: 'No matching sessions',
-};
-
-const chinese: typeof english = {
-  title: '历史会话',
-  close: '关闭历史会话',
-  search: '搜索会话',
-  placeholder: '搜索会话…',
-  project: '会话项目',
-  allProjects: '全部项目',
-  archived: '已归档',
-  none: '没有匹配的会话',
-};
-
 /** Finds an earlier thread and opens it. */
 export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose }: AgentSessionHistoryProps) {
-  const { language } = useI18n();
-  const text = language === 'zh-CN' ? chinese : english;
+  const { t } = useI18n();
   const search = useRef<HTMLInputElement>(null);
   const [filter, setFilter] = useState('');
   // A worktree of an open project is not among the projects: then all of them are searched.
@@ -51,13 +29,18 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
       className="session-history"
       role="dialog"
       aria-modal="true"
-      aria-label={text.title}
+      aria-label={t('Session history')}
       tabIndex={-1}
       onKeyDown={(event) => handleKey(event, onClose)}
     >
       <header className="dialog-header">
-        <h2>{text.title}</h2>
-        <button type="button" className="button is-quiet is-icon is-small" aria-label={text.close} onClick={onClose}>
+        <h2>{t('Session history')}</h2>
+        <button
+          type="button"
+          className="button is-quiet is-icon is-small"
+          aria-label={t('Close session history')}
+          onClick={onClose}
+        >
           <span className="glyph">×</span>
         </button>
       </header>
@@ -65,19 +48,19 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
         ref={search}
         type="search"
         className="field"
-        aria-label={text.search}
-        placeholder={text.placeholder}
+        aria-label={t('Search sessions')}
+        placeholder={t('Search sessions…')}
         value={filter}
         onChange={(event) => setFilter(event.target.value)}
       />
       <div className="session-history-filters">
         <select
           className="field is-quiet"
-          aria-label={text.project}
+          aria-label={t('Session project')}
           value={scope}
           onChange={(event) => setScope(event.target.value)}
         >
-          <option value="">{text.allProjects}</option>
+          <option value="">{t('All projects')}</option>
           {workspaces.map(({ id, name }) => (
             <option key={id} value={id}>
               {name}
@@ -86,7 +69,7 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
         </select>
         <label>
           <input type="checkbox" checked={archived} onChange={(event) => setArchived(event.target.checked)} />
-          {text.archived}
+          {t('Archived')}
         </label>
       </div>
       <div className="session-history-list">
@@ -107,7 +90,7 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
             </small>
           </button>
         ))}
-        {rows.length === 0 && <p className="empty">{text.none}</p>}
+        {rows.length === 0 && <p className="empty">{t('No matching sessions')}</p>}
       </div>
     </div>
   );
@@ -141,17 +124,5 @@ function handleKey(event: KeyboardEvent<HTMLElement>, onClose: () => void): void
     event.stopPropagation();
     onClose();
   }
-  if (event.key !== 'Tab') return;
-  const controls = [...event.currentTarget.querySelectorAll<HTMLElement>(':is(button, input, select):enabled')];
-  const current = controls.indexOf(document.activeElement as HTMLElement);
-  const next = event.shiftKey
-    ? current <= 0
-      ? controls.at(-1)
-      : undefined
-    : controls[current + 1]
-      ? undefined
-      : controls[0];
-  if (!next) return;
-  event.preventDefault();
-  next.focus();
+  if (event.key === 'Tab') trapDialogFocus(event, event.currentTarget);
 }

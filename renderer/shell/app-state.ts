@@ -3,12 +3,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 
-export { getSelectedSession, getSelectedWorkspace } from '../../common/state.ts';
-
 export type SetSnapshot = Dispatch<SetStateAction<DesktopAppState | undefined>>;
-
-/** Runs a request that changes the state and takes its answer into the page. */
-export type UpdateSnapshot = typeof updateSnapshot;
 
 /**
  * The page's copy of the application state and of the timeline it shows, both kept up to date by what the main process
@@ -52,7 +47,10 @@ export function applySnapshotIfNewer(setSnapshot: SetSnapshot, incoming: Desktop
   setSnapshot((held) => (held && held.revision > incoming.revision ? held : incoming));
 }
 
-/** Resolves to the action's own state, whose `lastError` tells whether it failed, also when a newer state is held. */
+/**
+ * Runs a request that changes the state and takes its answer into the page. Resolves to the action's own state, whose
+ * `lastError` tells whether it failed, also when a newer state is held.
+ */
 export async function updateSnapshot(
   api: CorvelaneApp,
   setSnapshot: SetSnapshot,

@@ -1,115 +1,134 @@
-import { useRef, type DragEvent, type ReactNode } from 'react';
+import { useRef, useState, type DragEvent, type ReactNode } from 'react';
 import type { SessionRef, WorkspaceRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { AgentSessionHistory } from './agent-session-history.tsx';
+import { assistantBounds } from './page-layout.ts';
+import { PaneResizeHandle } from './pane-resize-handle.tsx';
+import type { Panes } from './use-panes.ts';
 import type { DockSide } from './use-workbench-panels.ts';
 
 const DRAG_TYPE = 'application/x-corvelane-agent';
 
 interface AssistantPaneProps {
-  hidden: boolean;
-  /** Stays in its place, unseen, while a terminal fills the page. */
-  covered: boolean;
-  floating: boolean;
-  /** The workbench is open beside it: the pane can then change sides and be closed. */
-  besideWorkbench: boolean;
-  dock: DockSide;
-  onDock: (side: DockSide) => void;
-  onDragging: (dragging: boolean) => void;
-  onNewSession: () => void;
-  onClose: () => void;
+  panes: Panes;
   historyOpen: boolean;
   onHistory: (open: boolean) => void;
   workspaces: readonly WorkspaceRecord[];
+  /** The project that is shown; its threads come first in the history. */
   workspaceId: string;
+  onNewSession: () => void;
   onSelectSession: (ref: SessionRef) => void;
-  resizeHandle: ReactNode;
   children: ReactNode;
 }
 
 /** The pane of the conversation: alone, or docked to either side of the workbench. */
 export function AssistantPane(props: AssistantPaneProps) {
-  const { besideWorkbench, dock, onDock, onDragging, historyOpen, onHistory } = props;
-  const { t, language } = useI18n();
-  const inLanguage = (chinese: string, english: string) => (language === 'zh-CN' ? chinese : english);
+  const { panes, historyOpen, onHistory } = props;
+  const { layout, workbenchOpen, assistantDock: dock } = panes;
+  const { t } = useI18n();
+  const [dragging, setDragging] = useState(false);
   const historyButton = useRef<HTMLButtonElement>(null);
 
   const startDrag = (event: DragEvent) => {
     event.dataTransfer.setData(DRAG_TYPE, 'assistant');
     event.dataTransfer.effectAllowed = 'move';
-    onDragging(true);
+    setDragging(true);
+  };
+  const close = () => {
+    panes.setAssistantVisibility(false);
+    document.getElementById('workbench-assistant-toggle')?.focus();
   };
 
   return (
-    <section
-      className={['assistant', props.floating && 'is-floating', besideWorkbench && dock === 'left' && 'is-left']
-        .filter(Boolean)
-        .join(' ')}
-      aria-label={t('Agent assistant')}
-      hidden={props.hidden}
-      inert={props.covered}
-    >
-      <div
-        className="pane-header"
-        draggable={besideWorkbench}
-        onDragStart={startDrag}
-        onDragEnd={() => onDragging(false)}
+    <>
+      <section
+        className={['assistant', layout.assistantFloats && 'is-floating', workbenchOpen && dock === 'left' && 'is-left']
+          .filter(Boolean)
+          .join(' ')}
+        aria-label={t('Agent assistant')}
+        hidden={!layout.assistantShown}
+        // It stays in its place, unseen, while a terminal fills the page.
+        inert={panes.terminalCovers && !workbenchOpen}
       >
-        <span className="pane-title one-line">{t('Agent assistant')}</span>
-        <button type="button" className="button is-quiet is-small" onClick={props.onNewSession}>
-          {inLanguage('新会话', 'New session')}
-        </button>
-        <button
-          ref={historyButton}
-          type="button"
-          id="agent-history-toggle"
-          className="button is-quiet is-small"
-          aria-expanded={historyOpen}
-          onClick={() => onHistory(!historyOpen)}
+        <div
+          className="pane-header"
+          draggable={workbenchOpen}
+          onDragStart={startDrag}
+          onDragEnd={() => setDragging(false)}
         >
-          {inLanguage('历史会话', 'Session history')}
-        </button>
-        {besideWorkbench && (
-          <>
-            <button
-              type="button"
-              className="button is-quiet is-icon is-small"
-              aria-label={inLanguage('Agent 换边', 'Move assistant to other side')}
-              onClick={() => onDock(dock === 'left' ? 'right' : 'left')}
-            >
-              <span className="glyph">⇄</span>
-            </button>
-            <button
-              type="button"
-              className="button is-quiet is-icon is-small"
-              aria-label={t('Close assistant')}
-              onClick={props.onClose}
-            >
-              <span className="glyph">×</span>
-            </button>
-          </>
+          <span className="pane-title one-line">{t('Agent assistant')}</span>
+          <button type="button" className="button is-quiet is-small" onClick={props.onNewSession}>
+            {t('New session')}
+          </button>
+          <button
+            ref={historyButton}
+            type="button"
+            id="agent-history-toggle"
+            className="button is-quiet is-small"
+            aria-expanded={historyOpen}
+            onClick={() => onHistory(!historyOpen)}
+          >
+            {t('Session history')}
+          </button>
+          {workbenchOpen && (
+            <>
+              <button
+                type="button"
+                className="button is-quiet is-icon is-small"
+                aria-label={t('Move assistant to other side')}
+                onClick={() => panes.setAssistantDock(dock === 'left' ? 'right' : 'left')}
+              >
+                <span className="glyph">⇄</span>
+              </button>
+              <button
+                type="button"
+                className="button is-quiet is-icon is-small"
+                aria-label={t('Close assistant')}
+                onClick={close}
+              >
+                <span className="glyph">×</span>
+              </button>
+            </>
+          )}
+        </div>
+        {historyOpen && (
+          <AgentSessionHistory
+            workspaces={props.workspaces}
+            workspaceId={props.workspaceId}
+            onSelect={props.onSelectSession}
+            onClose={() => {
+              onHistory(false);
+              historyButton.current?.focus();
+            }}
+          />
         )}
-      </div>
-      {historyOpen && (
-        <AgentSessionHistory
-          workspaces={props.workspaces}
-          workspaceId={props.workspaceId}
-          onSelect={props.onSelectSession}
-          onClose={() => {
-            onHistory(false);
-            historyButton.current?.focus();
+        {workbenchOpen && !layout.assistantFloats && (
+          <PaneResizeHandle
+            label={t('Resize assistant')}
+            edge={dock === 'left' ? 'right' : 'left'}
+            pane={panes.widths.assistant}
+            bounds={assistantBounds}
+            width={layout.assistantWidth}
+            max={layout.assistantMax}
+          />
+        )}
+        {props.children}
+      </section>
+      {dragging && (
+        <DockTargets
+          onDock={(side) => {
+            panes.setAssistantDock(side);
+            setDragging(false);
           }}
         />
       )}
-      {props.resizeHandle}
-      {props.children}
-    </section>
+    </>
   );
 }
 
 /** Where the dragged pane can be let go. */
-export function DockTargets({ onDock }: { onDock: (side: DockSide) => void }) {
-  const { language } = useI18n();
+function DockTargets({ onDock }: { onDock: (side: DockSide) => void }) {
+  const { t } = useI18n();
   return (['left', 'right'] as const).map((side) => (
     <div
       key={side}
@@ -120,7 +139,7 @@ export function DockTargets({ onDock }: { onDock: (side: DockSide) => void }) {
         onDock(side);
       }}
     >
-      {language === 'zh-CN' ? { left: '停靠左侧', right: '停靠右侧' }[side] : `Dock ${side}`}
+      {t(side === 'left' ? 'Dock left' : 'Dock right')}
     </div>
   ));
 }

@@ -2,7 +2,7 @@ import { useDraggable } from '@dnd-kit/core';
 import { useSortable } from '@dnd-kit/sortable';
 import { CSS } from '@dnd-kit/utilities';
 import { memo, useMemo, type CSSProperties } from 'react';
-import { sessionThreadKey } from '../ui/page-constants.ts';
+import { sessionThreadKey } from './thread-groups.ts';
 import { ThreadSessionRow, type ThreadSessionRowProps } from './thread-session-row.tsx';
 
 type DraggableRowProps = Omit<ThreadSessionRowProps, 'style' | 'dragging' | 'dragListeners' | 'ref'>;

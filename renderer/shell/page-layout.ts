@@ -1,4 +1,4 @@
-import { clampPanelWidth } from '../ui/page-constants.ts';
+import { clampPanelWidth } from '../ui/panel-resize.tsx';
 
 /** Auto: shown unless it would have to float over the workbench. */
 export type AssistantVisibility = 'auto' | boolean;
@@ -19,9 +19,15 @@ export interface PageLayoutInput {
 
 export type PageLayout = ReturnType<typeof pageLayout>;
 
-export const sidebarBounds = { initial: 320, min: 200, max: 480 };
-export const assistantBounds = { initial: 420, min: 360, max: 560 };
-export const promptRailBounds = { initial: 132, min: 132, max: 360 };
+export interface PaneBounds {
+  initial: number;
+  min: number;
+  max: number;
+}
+
+export const sidebarBounds: PaneBounds = { initial: 320, min: 200, max: 480 };
+export const assistantBounds: PaneBounds = { initial: 420, min: 360, max: 560 };
+export const promptRailBounds: PaneBounds = { initial: 132, min: 132, max: 360 };
 
 /** The widest a line of conversation gets, its margins included. */
 const THREAD_COLUMN = 795;
@@ -71,6 +77,6 @@ export function pageLayout(input: PageLayoutInput) {
   };
 }
 
-function maxWidth({ min, max }: { min: number; max: number }, room: number): number {
+function maxWidth({ min, max }: PaneBounds, room: number): number {
   return Math.max(min, Math.min(max, room));
 }

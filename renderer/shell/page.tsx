@@ -1,29 +1,26 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
-import type { ComposerImageAttachment } from '../../common/composer.ts';
-import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
-import type { AppView, DesktopAppState, SessionRef } from '../../common/state.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { AppView, DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
-import { replaceCaseContextText, splitCaseContext } from '../conversation/case-context.ts';
 import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { NewThreadView } from '../conversation/new-thread/new-thread-view.tsx';
 import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
 import { GraphRestartPreparation } from '../settings/graph-restart-preparation.ts';
-import { SecondarySurfaces, type SecondaryView } from '../settings/secondary-surfaces.tsx';
+import { SecondarySurfaces } from '../settings/secondary-surfaces.tsx';
 import { AppUpdateDialog } from '../tools/app-update-dialog.tsx';
 import { TerminalPanel } from '../tools/terminal-panel.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { getDesktopShortcutLabel } from '../ui/page-constants.ts';
+import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { CaseFileScope } from '../ui/page-contexts.ts';
-import { PanelResizeHandle } from '../ui/panel-resize.tsx';
 import { useChange } from '../ui/use-change.ts';
 import { useConfirmation } from '../ui/use-confirmation.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, type SetSnapshot, updateSnapshot } from './app-state.ts';
-import { AssistantPane, DockTargets } from './assistant-pane.tsx';
-import { joinPrompts, promptForSkill } from './joined-prompts.ts';
-import { assistantBounds, sidebarBounds, type PageLayout } from './page-layout.ts';
+import { AssistantPane } from './assistant-pane.tsx';
+import { sidebarBounds, type PageLayout } from './page-layout.ts';
 import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
+import { PaneResizeHandle } from './pane-resize-handle.tsx';
 import { selectedThread } from './selected-thread.ts';
 import { Sidebar } from './sidebar.tsx';
 import { buildThreadGroups } from './thread-groups.ts';
@@ -34,9 +31,12 @@ import { useConversation } from './use-conversation.ts';
 import { canTogglePrimarySidebar, useDesktopCommands } from './use-desktop-commands.ts';
 import { useExtensionDock } from './use-extension-dock.ts';
 import { useFileActionError } from './use-file-action-error.ts';
+import { useIncomingPrompts } from './use-incoming-prompts.ts';
 import { usePanes } from './use-panes.ts';
+import { useProjectsToBegin } from './use-projects-to-begin.ts';
 import { usePromptRailHandle } from './use-prompt-rail-handle.tsx';
 import { useSecondaryViews } from './use-secondary-views.ts';
+import { useThreadRequests } from './use-thread-requests.ts';
 import { useWorkspaceMenu } from './use-workspace-menu.ts';
 import { WorkbenchPane } from './workbench-pane.tsx';
 import { deriveWorkspaceContext } from './workspace-context.ts';
@@ -72,9 +72,8 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const primaryView = view === 'threads' || view === 'new-thread' ? view : undefined;
   useChange(primaryView, () => primaryView && setLastPrimaryView(primaryView));
 
-  const request = (action: () => Promise<DesktopAppState>) => updateSnapshot(api, setSnapshot, action);
   const send = (action: () => Promise<DesktopAppState>) => {
-    request(action).catch(reportRequest);
+    updateSnapshot(api, setSnapshot, action).catch(reportRequest);
   };
 
   const returnToNewThread = (primaryView ?? lastPrimaryView) === 'new-thread';
@@ -102,7 +101,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   });
 
   const [confirm, confirmation] = useConfirmation();
-  const wsMenu = useWorkspaceMenu({ api, setSnapshot, updateSnapshot, t, confirm });
+  const wsMenu = useWorkspaceMenu({ api, setSnapshot, confirm });
   const conversation = useConversation({
     api,
     snapshot,
@@ -126,7 +125,8 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const displayedRoot = isNewThread ? newThread.workspace : rootWorkspace;
   const displayedSession = isNewThread ? undefined : thread.session;
   const displayedId = displayedWorkspace?.id ?? '';
-  const threadShown = view === 'threads' && thread.session !== undefined;
+  const hasThread = thread.session !== undefined;
+  const threadShown = view === 'threads' && hasThread;
 
   const panes = usePanes({
     snapshot,
@@ -135,12 +135,21 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     sessionKey: thread.key,
     threadShown,
   });
-  const { layout, widths, workbench, workbenchOpen, terminal, setAssistantVisibility } = panes;
+  const { layout, widths, workbench, terminal, setAssistantVisibility } = panes;
   const promptResizeHandle = usePromptRailHandle(widths.promptRail, layout.promptRailWidth, layout.promptRailMax);
-  const [draggingAssistant, setDraggingAssistant] = useState(false);
   const [historyOpen, setHistoryOpen] = useState(false);
   useChange(displayedId, () => setHistoryOpen(false));
 
+  const incomingPrompts = useIncomingPrompts({
+    api,
+    setSnapshot,
+    view,
+    hasThread,
+    draft,
+    conversation,
+    projectId,
+    displayedId,
+  });
   const cases = useCaseRequests({
     api,
     selectedWorkspace,
@@ -163,27 +172,17 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     setAssistantVisibility(focusAssistant ? true : 'auto');
     newThread.openSurface(workspaceId ?? projectId).catch(reportRequest);
   });
-  const leaveThread = () => {
-    draft.flushComposerDraft();
-    conversation.scroll.saveCurrentTimelineScrollState();
-    terminal.close();
-  };
-  const selectSession = useStableCallback((ref: SessionRef) => {
-    leaveThread();
-    setAssistantVisibility(true);
-    request(() => api.selectSession(ref)).then(focusComposer, reportRequest);
+  const threadRequests = useThreadRequests({
+    api,
+    setSnapshot,
+    leaveThread: () => {
+      draft.flushComposerDraft();
+      conversation.scroll.saveCurrentTimelineScrollState();
+      terminal.close();
+    },
+    showAssistant: () => setAssistantVisibility(true),
+    focusComposer,
   });
-  const moveConversation = useStableCallback(async (input: MoveConversationInput) => {
-    leaveThread();
-    const state = await request(() => api.moveConversation(input));
-    if (!state.lastError) focusComposer();
-    return state;
-  });
-  const archiveSession = useStableCallback((ref: SessionRef) => send(() => api.archiveSession(ref)));
-  const unarchiveSession = useStableCallback((ref: SessionRef) => send(() => api.unarchiveSession(ref)));
-  const setSessionPinned = useStableCallback((ref: SessionRef, pinned: boolean) =>
-    send(() => api.setSessionPinned(ref, pinned)),
-  );
   const openSkills = useStableCallback((workspaceId?: string) => {
     secondary.chooseSkillsWorkspace(workspaceId);
     setActiveView('skills');
@@ -200,32 +199,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     const shownComposer = isNewThread ? newThread.composerRef : conversation.composerRef;
     requestAnimationFrame(() => shownComposer.current?.focus());
   };
-  const trySkill = (text: string) => {
-    if (thread.session) {
-      request(() => api.setActiveView('threads')).then(() => {
-        const written = draft.composerDraftRef.current;
-        draft.setComposerDraft(replaceCaseContextText(written, ''));
-        conversation.composer.fillComposerFromSlash(promptForSkill(splitCaseContext(written).text, text));
-      }, reportRequest);
-      return;
-    }
-    // Without any thread, the one that is still to be written is tried with.
-    const { prompt } = newThread;
-    newThread.openSurface(projectId).catch(reportRequest);
-    newThread.setPrompt(promptForSkill(prompt, text));
-  };
-  const receiveCasePrompt = (text: string) => {
-    setAssistantVisibility(true);
-    if (threadShown) {
-      draft.setComposerDraft((current) => joinPrompts(current, text));
-      focusComposer();
-      return;
-    }
-    const { prompt, composerRef } = newThread;
-    if (!isNewThread) newThread.openSurface(displayedId).catch(reportRequest);
-    newThread.setPrompt(joinPrompts(prompt, text));
-    requestAnimationFrame(() => composerRef.current?.focus());
-  };
 
   useDesktopCommands(api, {
     openSettings: () => openSettings(projectId),
@@ -238,33 +211,13 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
 
   // ---- What happens by itself ----
 
-  const hasSession = thread.session !== undefined;
   useEffect(() => {
     if (threadShown) focusComposer();
     // Only when the view is entered: selecting a thread says itself where the focus goes.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [view, focusComposer]);
 
-  // An open project without any thread goes straight to writing the first one, once.
-  const emptyProjectId =
-    view === 'threads' && !hasSession && selectedWorkspace?.kind === 'primary' ? selectedWorkspace.id : undefined;
-  const openEmptyProject = useStableCallback((id: string) => {
-    newThread.openSurface(id).catch(reportRequest);
-  });
-  useEffect(() => {
-    if (emptyProjectId) openEmptyProject(emptyProjectId);
-  }, [emptyProjectId, openEmptyProject]);
-
-  const takePickedWorkspace = useStableCallback((id: string) => {
-    if (isNewThread) newThread.selectWorkspace(id);
-    else newThread.resetSurface();
-    newThread.setPendingWorkspaceId(id);
-  });
-  const takeClipboardImage = useStableCallback((image: ComposerImageAttachment) => {
-    conversation.composer.handlePastedClipboardImage(image).catch(reportRequest);
-  });
-  useEffect(() => api.onWorkspacePicked(takePickedWorkspace), [api, takePickedWorkspace]);
-  useEffect(() => api.onClipboardImagePasted(takeClipboardImage), [api, takeClipboardImage]);
+  useProjectsToBegin({ api, view, selectedWorkspace, hasThread, newThread });
 
   const forgetAccount = useStableCallback(() => {
     cases.forgetCase();
@@ -272,7 +225,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   });
   useEffect(() => window.legalApp?.onAccountChanged(forgetAccount), [forgetAccount]);
 
-  if (!primaryView) {
+  if (view !== 'threads' && view !== 'new-thread') {
     return (
       <GraphRestartPreparation value={preserveRestartDraft}>
         <AppUpdateDialog />
@@ -280,7 +233,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
           api={api}
           snapshot={snapshot}
           setSnapshot={setSnapshot}
-          activeView={view as SecondaryView}
+          activeView={view}
           rootWorkspaceOptions={rootWorkspaceOptions}
           settingsSection={secondary.settingsSection}
           onSelectSettingsSection={secondary.chooseSettingsSection}
@@ -291,7 +244,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
           extensionsWorkspaceId={secondary.extensionsWorkspaceId}
           onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
           onBack={() => setActiveView(lastPrimaryView)}
-          onTrySkill={trySkill}
+          onTrySkill={incomingPrompts.trySkill}
         />
       </GraphRestartPreparation>
     );
@@ -325,29 +278,20 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
             wsMenu={wsMenu}
             api={api}
             setSnapshot={setSnapshot}
-            updateSnapshot={updateSnapshot}
             onNewThread={openNewThread}
             onOpenSkills={openSkills}
             onOpenExtensions={openExtensions}
             onOpenSettings={openSettings}
             onOpenConnections={openConnections}
-            onSelectSession={selectSession}
-            onArchiveSession={archiveSession}
-            onUnarchiveSession={unarchiveSession}
-            onSetSessionPinned={setSessionPinned}
-            onMoveConversation={moveConversation}
+            {...threadRequests}
           />
-          <PanelResizeHandle
-            className="is-right"
-            edge="right"
+          <PaneResizeHandle
             label={t('Resize navigation sidebar')}
+            edge="right"
+            pane={widths.sidebar}
+            bounds={sidebarBounds}
             width={layout.sidebarWidth}
-            preferredWidth={widths.sidebar.preferred}
-            min={sidebarBounds.min}
             max={layout.sidebarMax}
-            defaultWidth={sidebarBounds.initial}
-            onResize={widths.sidebar.resize}
-            onCommit={widths.sidebar.commit}
           />
         </aside>
       )}
@@ -366,23 +310,8 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
               workspaces={workspaces}
               wsMenu={wsMenu}
               api={api}
-              workbench={{
-                active: workbenchOpen,
-                available: displayedWorkspace !== undefined,
-                graphAvailable: workbench.graphAvailable,
-                filesAvailable: true,
-                sessionAvailable: threadShown,
-                onOpen: () => (workbenchOpen ? workbench.close() : workbench.present('workbench')),
-                onSelect: panes.selectModule,
-                assistantVisible: layout.assistantShown,
-                onAssistant: toggleAssistant,
-                terminalVisible: panes.terminalShown,
-                onToggleTerminal: panes.toggleTerminal,
-                terminalShortcut: getDesktopShortcutLabel(api.platform, 'J'),
-                diffShortcut: getDesktopShortcutLabel(api.platform, 'D'),
-                promptRailVisible: panes.promptRailVisible,
-                onTogglePromptRail: panes.togglePromptRail,
-              }}
+              panes={panes}
+              onToggleAssistant={toggleAssistant}
             />
             <StartupDiagnostics diagnostics={snapshot.startupDiagnostics} />
             <div className="workspace">
@@ -394,44 +323,20 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
                 workspaces={workspaces}
                 workspace={displayedWorkspace}
                 session={threadShown ? thread.session : undefined}
-                onPrompt={receiveCasePrompt}
+                onPrompt={(text) => {
+                  setAssistantVisibility(true);
+                  incomingPrompts.receiveCasePrompt(text);
+                }}
               />
 
               <AssistantPane
-                hidden={!layout.assistantShown}
-                covered={panes.terminalCovers && !workbenchOpen}
-                floating={layout.assistantFloats}
-                besideWorkbench={workbenchOpen}
-                dock={panes.assistantDock}
-                onDock={panes.setAssistantDock}
-                onDragging={setDraggingAssistant}
-                onNewSession={() => openNewThread(displayedRoot?.id ?? displayedWorkspace?.id)}
-                onClose={() => {
-                  setAssistantVisibility(false);
-                  document.getElementById('workbench-assistant-toggle')?.focus();
-                }}
+                panes={panes}
                 historyOpen={historyOpen}
                 onHistory={setHistoryOpen}
                 workspaces={context.visibleWorkspaces}
                 workspaceId={displayedId}
-                onSelectSession={selectSession}
-                resizeHandle={
-                  workbenchOpen &&
-                  !layout.assistantFloats && (
-                    <PanelResizeHandle
-                      className={panes.assistantDock === 'left' ? 'is-right' : 'is-left'}
-                      edge={panes.assistantDock === 'left' ? 'right' : 'left'}
-                      label={t('Resize assistant')}
-                      width={layout.assistantWidth}
-                      preferredWidth={widths.assistant.preferred}
-                      min={assistantBounds.min}
-                      max={layout.assistantMax}
-                      defaultWidth={assistantBounds.initial}
-                      onResize={widths.assistant.resize}
-                      onCommit={widths.assistant.commit}
-                    />
-                  )
-                }
+                onNewSession={() => openNewThread(displayedRoot?.id ?? displayedWorkspace?.id)}
+                onSelectSession={threadRequests.onSelectSession}
               >
                 {isNewThread ? (
                   <NewThreadView
@@ -468,14 +373,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
                 )}
               </AssistantPane>
 
-              {draggingAssistant && (
-                <DockTargets
-                  onDock={(side) => {
-                    panes.setAssistantDock(side);
-                    setDraggingAssistant(false);
-                  }}
-                />
-              )}
               {panes.terminalShown && selectedWorkspace && (
                 <TerminalPanel
                   workspace={selectedWorkspace}

@@ -1,7 +1,6 @@
-import type { DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
-import { sessionThreadKey } from '../ui/page-constants.ts';
+import { sessionKey, type DesktopAppState, type SessionRecord, type WorkspaceRecord } from '../../common/state.ts';
 
-export interface ThreadEnvironment {
+interface ThreadEnvironment {
   kind: 'local' | 'worktree';
   label: string;
   branchName?: string;
@@ -26,6 +25,25 @@ export interface ThreadGroup {
   archivedThreads: readonly ThreadEntry[];
 }
 
+/** What the page shows, as far as a list has to know it. */
+export interface Selection {
+  selectedWorkspace: WorkspaceRecord | undefined;
+  /** Undefined while a new thread is being written. */
+  selectedSession: SessionRecord | undefined;
+}
+
+export function isSelected(
+  { workspaceId, session }: ThreadEntry,
+  { selectedWorkspace, selectedSession }: Selection,
+): boolean {
+  return workspaceId === selectedWorkspace?.id && session.id === selectedSession?.id;
+}
+
+/** The same text as the main process's key of a session. */
+export function sessionThreadKey(entry: { workspaceId: string; session: Pick<SessionRecord, 'id'> }): string {
+  return sessionKey({ workspaceId: entry.workspaceId, sessionId: entry.session.id });
+}
+
 export function buildThreadGroups(
   state: Pick<DesktopAppState, 'workspaces' | 'worktreesByWorkspace' | 'workspaceOrder'>,
 ): ThreadGroup[] {
@@ -42,7 +60,7 @@ export function buildThreadGroups(
   ];
 }
 
-export function buildRootGroup(
+function buildRootGroup(
   state: Pick<DesktopAppState, 'worktreesByWorkspace'>,
   workspaceById: ReadonlyMap<string, WorkspaceRecord>,
   root: WorkspaceRecord,
@@ -60,7 +78,7 @@ export function buildRootGroup(
 }
 
 /** The group of a worktree whose project is not open. */
-export function buildOrphanGroup(workspace: WorkspaceRecord): ThreadGroup {
+function buildOrphanGroup(workspace: WorkspaceRecord): ThreadGroup {
   const environment = worktreeEnvironment(workspace.name, workspace.branchName);
   return partitionThreads(
     workspace,
@@ -68,7 +86,7 @@ export function buildOrphanGroup(workspace: WorkspaceRecord): ThreadGroup {
   );
 }
 
-export function partitionThreads(rootWorkspace: WorkspaceRecord, entries: readonly ThreadEntry[]): ThreadGroup {
+function partitionThreads(rootWorkspace: WorkspaceRecord, entries: readonly ThreadEntry[]): ThreadGroup {
   const open = entries.filter(({ session }) => !session.archivedAt);
   return unchangedGroup({
     rootWorkspace,

@@ -8,8 +8,8 @@ import { RenameForm } from './rename-form.tsx';
 import type { ThreadEntry } from './thread-groups.ts';
 import type { ThreadMenu } from './use-thread-menu.ts';
 
-export const IS_MAC = navigator.userAgent.includes('Mac');
-export const RENAME_THREAD_SHORTCUT_HINT = IS_MAC ? '⇧⌘R' : 'Ctrl+Shift+R';
+const IS_MAC = navigator.userAgent.includes('Mac');
+const RENAME_THREAD_SHORTCUT_HINT = IS_MAC ? '⇧⌘R' : 'Ctrl+Shift+R';
 
 export interface ThreadSessionRowProps {
   thread: ThreadEntry;
@@ -117,7 +117,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
           >
             {archived ? <RestoreIcon /> : <ArchiveIcon />}
           </button>
-          {menu && <ThreadActions {...{ thread, archived, menu, onTogglePinned, context }} />}
+          {menu && <ThreadMenuButton {...{ thread, archived, menu, onTogglePinned, context }} />}
         </span>
       </div>
       {menu?.renameSessionId === session.id && (
@@ -148,7 +148,7 @@ function Indicator({ thread }: { thread: ThreadEntry }) {
   }
 }
 
-interface ThreadActionsProps {
+interface ThreadMenuButtonProps {
   thread: ThreadEntry;
   archived: boolean;
   menu: ThreadMenu;
@@ -156,7 +156,7 @@ interface ThreadActionsProps {
   onTogglePinned: (thread: ThreadEntry) => void;
 }
 
-function ThreadActions({ thread, archived, menu, context, onTogglePinned }: ThreadActionsProps) {
+function ThreadMenuButton({ thread, archived, menu, context, onTogglePinned }: ThreadMenuButtonProps) {
   const { t } = useI18n();
   const { session } = thread;
   const open = menu.menuSessionId === session.id;
@@ -206,7 +206,7 @@ function ThreadActions({ thread, archived, menu, context, onTogglePinned }: Thre
 }
 
 /** A run in progress is told before anything else, and a failure before news. */
-export function sessionIndicatorVariant({ session }: ThreadEntry): 'running' | 'failed' | 'unseen' | 'none' {
+function sessionIndicatorVariant({ session }: ThreadEntry): 'running' | 'failed' | 'unseen' | 'none' {
   if (session.status === 'running') return 'running';
   if (session.status === 'failed') return 'failed';
   return session.hasUnseenUpdate ? 'unseen' : 'none';

@@ -3,11 +3,12 @@ import type { AppView, SessionRecord, WorkspaceRecord, WorktreeRecord } from '..
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { SidebarToggleIcon } from '../ui/icons.tsx';
-import type { WorkspaceMenuState } from './use-workspace-menu.ts';
-import { WorkbenchNavigation, type WorkbenchNavigationProps } from './workbench-navigation.tsx';
 import { reportRequest } from './app-state.ts';
+import type { Panes } from './use-panes.ts';
+import type { WorkspaceMenuState } from './use-workspace-menu.ts';
+import { WorkbenchNavigation } from './workbench-navigation.tsx';
 
-export interface TopbarProps {
+interface TopbarProps {
   activeView: AppView;
   rootWorkspace: WorkspaceRecord | undefined;
   selectedWorkspace: WorkspaceRecord | undefined;
@@ -18,7 +19,8 @@ export interface TopbarProps {
   workspaces: readonly WorkspaceRecord[];
   wsMenu: WorkspaceMenuState;
   api: CorvelaneApp;
-  workbench: WorkbenchNavigationProps;
+  panes: Panes;
+  onToggleAssistant: () => void;
 }
 
 /** Says where the user is, as a path, and opens the workbench. */
@@ -57,7 +59,13 @@ export function Topbar(props: TopbarProps) {
           </>
         )}
       </div>
-      <WorkbenchNavigation {...props.workbench} />
+      <WorkbenchNavigation
+        panes={props.panes}
+        available={selectedWorkspace !== undefined}
+        sessionAvailable={activeView === 'threads' && selectedSession !== undefined}
+        onToggleAssistant={props.onToggleAssistant}
+        platform={api.platform}
+      />
     </header>
   );
 }

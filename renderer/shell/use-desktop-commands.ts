@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { CorvelaneApp, DesktopCommand } from '../../common/desktop-requests.ts';
+import { getDesktopCommandFromShortcut } from '../../common/shortcuts.ts';
 import type { AppView } from '../../common/state.ts';
-import { getDesktopCommandFromShortcut } from '../ui/page-constants.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
 interface DesktopCommandActions {
@@ -67,7 +67,7 @@ const pageShortcuts: Readonly<Record<string, 'toggleFind' | 'toggleChanges' | un
   d: 'toggleChanges',
 };
 
-export function isEventInsideTerminal({ target }: Pick<Event, 'target'>): boolean {
+function isEventInsideTerminal({ target }: Pick<Event, 'target'>): boolean {
   return target instanceof Element && target.closest('[data-corvelane-terminal]') !== null;
 }
 

@@ -77,6 +77,7 @@ export function usePanes({ snapshot, workspace, rootWorkspace, sessionKey, threa
     workbench,
     workbenchOpen,
     showsChanges,
+    toggleWorkbench: () => (workbenchOpen ? workbench.close() : workbench.present('workbench')),
     selectModule: (module: WorkbenchModule) => {
       if (workbenchOpen) terminal.endTakeover();
       workbench.selectModule(module);

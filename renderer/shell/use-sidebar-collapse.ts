@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { isRecord, readStoredRecord, writeStorage } from '../ui/page-storage.ts';
 
 /** True means collapsed. */
-export interface SidebarCollapseState {
+interface SidebarCollapseState {
   workspaces: Readonly<Record<string, boolean>>;
   pinned: boolean;
   /** The list of projects. */
@@ -14,7 +14,7 @@ const STORAGE_KEY = 'corvelane:sidebar-collapse:v1';
 
 export const emptyState: SidebarCollapseState = { workspaces: {}, pinned: false, cases: false, recent: false };
 
-export function readState(fallback: SidebarCollapseState = emptyState): SidebarCollapseState {
+function readState(fallback: SidebarCollapseState = emptyState): SidebarCollapseState {
   const stored = readStoredRecord(STORAGE_KEY);
   if (!stored) return fallback;
   const workspaces = isRecord(stored['workspaces']) ? stored['workspaces'] : {};
@@ -63,5 +63,5 @@ export function useSidebarCollapse() {
     };
   }, []);
 
-  return { ...state, ...operations };
+  return useMemo(() => ({ ...state, ...operations }), [state, operations]);
 }

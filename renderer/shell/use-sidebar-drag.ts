@@ -5,10 +5,9 @@ import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-r
 import type { DesktopAppState } from '../../common/state.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import type { Translate } from '../ui/i18n.tsx';
-import { sessionThreadKey } from '../ui/page-constants.ts';
 import { applySnapshotIfNewer, reportRequest, type SetSnapshot } from './app-state.ts';
 import { sessionKeyFromDragId } from './header-collision.ts';
-import { sameMembers, type ThreadEntry, type ThreadGroup } from './thread-groups.ts';
+import { sameMembers, sessionThreadKey, type ThreadEntry, type ThreadGroup } from './thread-groups.ts';
 
 interface SidebarDragOptions {
   threadGroups: readonly ThreadGroup[];
@@ -133,7 +132,7 @@ function dropProject(over: DragOverEvent['over']): string | undefined {
 }
 
 /** Shows the new order at once. A refusal takes back the order alone, and only if nothing newer has replaced it. */
-export async function reorder(
+async function reorder(
   setSnapshot: SetSnapshot,
   field: 'pinnedSessionOrder' | 'workspaceOrder',
   order: readonly string[],

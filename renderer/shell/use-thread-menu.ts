@@ -1,12 +1,13 @@
 import { useMemo, useRef, useState, type MouseEvent, type RefObject } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { SessionRef } from '../../common/state.ts';
+import type { DesktopAppState } from '../../common/state.ts';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, type SetSnapshot, type UpdateSnapshot } from './app-state.ts';
+import { reportRequest, updateSnapshot, type SetSnapshot } from './app-state.ts';
+import { refOf } from './thread-actions.ts';
 import type { ThreadEntry } from './thread-groups.ts';
 
-export type ThreadMenuNotice = 'conversation-id-copied' | 'open-project-failed';
+type ThreadMenuNotice = 'conversation-id-copied' | 'open-project-failed';
 
 export interface ThreadMenu {
   /** The session whose menu is open; at most one. */
@@ -48,7 +49,6 @@ export function threadMenuFor(controller: ThreadMenuController, { session }: Thr
 export function useThreadMenu(
   api: CorvelaneApp,
   setSnapshot: SetSnapshot,
-  updateSnapshot: UpdateSnapshot,
   onNotice: (code: ThreadMenuNotice) => void,
 ): ThreadMenuController {
   const [menuSessionId, setMenuSessionId] = useState<string>();
@@ -61,7 +61,7 @@ export function useThreadMenu(
   const draft = useStableCallback(() => renameDraft.trim());
 
   const idle = useMemo<ThreadMenu>(() => {
-    const change = (request: Parameters<UpdateSnapshot>[2]) => {
+    const change = (request: () => Promise<DesktopAppState>) => {
       updateSnapshot(api, setSnapshot, request).catch(reportRequest);
     };
     return {
@@ -109,7 +109,7 @@ export function useThreadMenu(
         navigator.clipboard.writeText(session.id).then(() => notify('conversation-id-copied'), reportRequest);
       },
     };
-  }, [api, setSnapshot, updateSnapshot, notify, draft]);
+  }, [api, setSnapshot, notify, draft]);
 
   useDismiss([menuWrapRef, renamePanelRef], () => {
     setMenuSessionId(undefined);
@@ -120,8 +120,4 @@ export function useThreadMenu(
     () => ({ ...idle, menuSessionId, renameSessionId, renameDraft, idle }),
     [idle, menuSessionId, renameSessionId, renameDraft],
   );
-}
-
-export function refOf({ workspaceId, session }: ThreadEntry): SessionRef {
-  return { workspaceId, sessionId: session.id };
 }

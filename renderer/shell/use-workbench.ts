@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { isRecord, readStoredRecord, writeStorage } from '../ui/page-storage.ts';
 import { isCaseTab, type CaseTab, type WorkbenchModule } from './workbench-modules.ts';
 
-export interface WorkbenchState {
+interface WorkbenchState {
   /** Empty for none. */
   workspaceId: string;
   /** The project whose case is shown; its worktrees share it. */
@@ -32,9 +32,9 @@ export const initialState: WorkbenchState = {
 };
 
 /** What is remembered between visits. Fields that this version does not know are kept. */
-export type WorkbenchPreferences = Readonly<Record<string, unknown>>;
+type WorkbenchPreferences = Readonly<Record<string, unknown>>;
 
-export const storageKey = 'corvelane:workbench:v1';
+const storageKey = 'corvelane:workbench:v1';
 
 export function useWorkbench() {
   const [preferencesAtStart] = useState<WorkbenchPreferences>(() => readStoredRecord(storageKey) ?? {});

@@ -3,34 +3,25 @@ import { flushSync } from 'react-dom';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, DiffIcon, FileIcon, PromptRailIcon, TerminalIcon, WorkbenchIcon } from '../ui/icons.tsx';
+import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { useDismiss } from '../ui/use-dismiss.ts';
+import type { Panes } from './use-panes.ts';
 import { workbenchModules, type WorkbenchModule } from './workbench-modules.ts';
 
-interface ModuleAvailability {
-  graphAvailable: boolean;
-  filesAvailable: boolean;
+interface WorkbenchNavigationProps {
+  panes: Panes;
+  /** There is a project whose case and files can be shown. */
+  available: boolean;
   /** A thread is shown; changes and terminal belong to one. */
   sessionAvailable: boolean;
-  onSelect: (module: WorkbenchModule) => void;
+  onToggleAssistant: () => void;
+  platform: string;
 }
 
-export interface WorkbenchNavigationProps extends ModuleAvailability {
-  /** The workbench stands beside the conversation. */
-  active: boolean;
-  available: boolean;
-  onOpen: () => void;
-  assistantVisible: boolean;
-  onAssistant: () => void;
-  terminalVisible: boolean;
-  onToggleTerminal: () => void;
-  terminalShortcut: string;
-  diffShortcut: string;
-  promptRailVisible: boolean;
-  onTogglePromptRail: () => void;
-}
-
+/** The buttons and the menu by which panes are opened and closed. */
 export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
-  const { active, available, sessionAvailable, promptRailVisible } = props;
+  const { panes, available, sessionAvailable, platform } = props;
+  const { workbench, workbenchOpen, promptRailVisible } = panes;
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
   const container = useRef<HTMLDivElement>(null);
@@ -44,13 +35,13 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
 
   return (
     <div className="topbar-actions" ref={container}>
-      {active && (
+      {workbenchOpen && (
         <button
           type="button"
           id="workbench-assistant-toggle"
           className="button is-quiet"
-          aria-pressed={props.assistantVisible}
-          onClick={props.onAssistant}
+          aria-pressed={panes.layout.assistantShown}
+          onClick={props.onToggleAssistant}
         >
           {t('Agent assistant')}
         </button>
@@ -58,9 +49,9 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
       <button
         type="button"
         className="button is-quiet"
-        aria-pressed={active}
+        aria-pressed={workbenchOpen}
         disabled={!available}
-        onClick={props.onOpen}
+        onClick={panes.toggleWorkbench}
       >
         <WorkbenchIcon />
         {t('Workbench')}
@@ -79,19 +70,19 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
         <div className="menu-heading" role="presentation">
           {t('Workbench')}
         </div>
-        {offered(props).map(({ id, label }) => (
+        {workbenchModules.map(({ id, label }) => (
           <button
             key={id}
             type="button"
             role="menuitem"
             className="menu-row"
             disabled={!available || (id === 'changes' && !sessionAvailable)}
-            onClick={() => choose(() => props.onSelect(id))}
+            onClick={() => choose(() => panes.selectModule(id))}
           >
             {moduleIcon(id)}
             {t(label)}
-            {id === 'graph' && !props.graphAvailable && <SetUpTag />}
-            {id === 'changes' && <KeyCap>{props.diffShortcut}</KeyCap>}
+            {id === 'graph' && !workbench.graphAvailable && <SetUpTag />}
+            {id === 'changes' && <KeyCap>{getDesktopShortcutLabel(platform, 'D')}</KeyCap>}
           </button>
         ))}
         <hr className="menu-separator" />
@@ -100,13 +91,13 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
           role="menuitemcheckbox"
           className="menu-row"
           aria-label={t('Toggle terminal')}
-          aria-checked={props.terminalVisible}
+          aria-checked={panes.terminalShown}
           disabled={!sessionAvailable}
-          onClick={() => choose(props.onToggleTerminal)}
+          onClick={() => choose(panes.toggleTerminal)}
         >
           <TerminalIcon />
           {t('Terminal')}
-          <KeyCap>{props.terminalShortcut}</KeyCap>
+          <KeyCap>{getDesktopShortcutLabel(platform, 'J')}</KeyCap>
         </button>
         <button
           type="button"
@@ -114,7 +105,7 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
           className="menu-row"
           aria-label={t(promptRailVisible ? 'Hide prompt navigation' : 'Show prompt navigation')}
           aria-checked={promptRailVisible}
-          onClick={() => choose(props.onTogglePromptRail)}
+          onClick={() => choose(panes.togglePromptRail)}
         >
           <PromptRailIcon />
           {t('Prompt navigation')}
@@ -124,7 +115,13 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
   );
 }
 
-export function WorkbenchTabs({ module, ...props }: ModuleAvailability & { module: WorkbenchModule }) {
+interface WorkbenchTabsProps {
+  panes: Panes;
+  sessionAvailable: boolean;
+}
+
+export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
+  const { module, graphAvailable } = panes.workbench;
   const { t } = useI18n();
 
   const moveByKey = (event: KeyboardEvent<HTMLDivElement>) => {
@@ -144,7 +141,7 @@ export function WorkbenchTabs({ module, ...props }: ModuleAvailability & { modul
 
   return (
     <div className="tabs" role="tablist" aria-label={t('Workbench content')} onKeyDown={moveByKey}>
-      {offered(props).map(({ id, label }) => (
+      {workbenchModules.map(({ id, label }) => (
         <button
           key={id}
           type="button"
@@ -152,19 +149,15 @@ export function WorkbenchTabs({ module, ...props }: ModuleAvailability & { modul
           className="tab"
           aria-selected={id === module}
           tabIndex={id === module ? 0 : -1}
-          disabled={id === 'changes' && !props.sessionAvailable}
-          onClick={() => props.onSelect(id)}
+          disabled={id === 'changes' && !sessionAvailable}
+          onClick={() => panes.selectModule(id)}
         >
           {t(label)}
-          {id === 'graph' && !props.graphAvailable && <SetUpTag />}
+          {id === 'graph' && !graphAvailable && <SetUpTag />}
         </button>
       ))}
     </div>
   );
-}
-
-function offered({ filesAvailable }: ModuleAvailability) {
-  return workbenchModules.filter(({ id }) => id !== 'files' || filesAvailable);
 }
 
 function moduleIcon(module: WorkbenchModule): ReactNode {
@@ -173,10 +166,10 @@ function moduleIcon(module: WorkbenchModule): ReactNode {
 }
 
 function SetUpTag() {
-  const { language } = useI18n();
+  const { t } = useI18n();
   return (
     <span className="badge" aria-hidden="true">
-      {language === 'zh-CN' ? '启用' : 'Set up'}
+      {t('Set up')}
     </span>
   );
 }

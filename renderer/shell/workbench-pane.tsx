@@ -34,7 +34,7 @@ export function WorkbenchPane({
   session,
   onPrompt,
 }: WorkbenchPaneProps) {
-  const { t, language } = useI18n();
+  const { t } = useI18n();
   const { layout, workbench, workbenchOpen, showsChanges, terminalCovers } = panes;
   const { selectedWorkspace, rootWorkspace, activeWorktrees } = context;
 
@@ -47,15 +47,9 @@ export function WorkbenchPane({
           aria-expanded={layout.treeShown}
           onClick={panes.toggleTree}
         >
-          {language === 'zh-CN' ? '文件树' : 'File tree'}
+          {t('File tree')}
         </button>
-        <WorkbenchTabs
-          module={workbench.module}
-          graphAvailable={workbench.graphAvailable}
-          filesAvailable
-          sessionAvailable={session !== undefined}
-          onSelect={panes.selectModule}
-        />
+        <WorkbenchTabs panes={panes} sessionAvailable={session !== undefined} />
         <button
           type="button"
           className="button is-quiet is-icon is-small"

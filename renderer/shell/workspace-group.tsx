@@ -1,30 +1,20 @@
 import { useDroppable } from '@dnd-kit/core';
 import type { HTMLAttributes } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { SessionRecord, SessionRef, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
+import type { WorktreeRecord } from '../../common/state.ts';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, FolderIcon, PlusIcon } from '../ui/icons.tsx';
-import { sessionThreadKey } from '../ui/page-constants.ts';
-import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { DraggableThreadRow } from './draggable-thread-rows.tsx';
 import { RenameForm } from './rename-form.tsx';
-import type { ThreadEntry, ThreadGroup } from './thread-groups.ts';
+import { useRowActions, type ThreadActions } from './thread-actions.ts';
+import { isSelected, sessionThreadKey, type Selection, type ThreadEntry, type ThreadGroup } from './thread-groups.ts';
 import { ThreadSessionRow } from './thread-session-row.tsx';
-import { refOf, threadMenuFor, type ThreadMenuController } from './use-thread-menu.ts';
+import { threadMenuFor, type ThreadMenuController } from './use-thread-menu.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
 
-export interface ThreadActions {
-  onArchiveSession: (ref: SessionRef) => void;
-  onUnarchiveSession: (ref: SessionRef) => void;
-  onSelectSession: (ref: SessionRef) => void;
-  onSetSessionPinned: (ref: SessionRef, pinned: boolean) => void;
-  /** Without the focus on the assistant its visibility is left to the layout. */
-  onNewThread: (workspaceId: string | undefined, focusAssistant?: boolean) => void;
-}
-
 /** What a drag in the sidebar means for one project. */
-export interface ConversationDrag {
+interface ConversationDrag {
   conversationDragActive: boolean;
   activeConversationRootId: string | undefined;
   dropTargetWorkspaceId: string | undefined;
@@ -32,11 +22,9 @@ export interface ConversationDrag {
   movingSessionKey: string | undefined;
 }
 
-export interface WorkspaceGroupProps extends ThreadActions, ConversationDrag {
+/** The selection is given to the project that it lies in, and to no other. */
+export interface WorkspaceGroupProps extends ThreadActions, Selection, ConversationDrag {
   group: ThreadGroup;
-  /** What is selected in this very project. */
-  selectedWorkspace: WorkspaceRecord | undefined;
-  selectedSession: SessionRecord | undefined;
   /** The project is itself a worktree, whose own project is not open. */
   linkedWorktree: WorktreeRecord | undefined;
   wsMenu: WorkspaceMenuState;
@@ -44,27 +32,23 @@ export interface WorkspaceGroupProps extends ThreadActions, ConversationDrag {
   threadMenu: ThreadMenuController;
   /** Given while the whole project may be dragged by its name. */
   dragHandleProps?: HTMLAttributes<HTMLElement> | undefined;
+  /** Without the focus on the assistant its visibility is left to the layout. */
+  onNewThread: (workspaceId: string | undefined, focusAssistant?: boolean) => void;
   onNotice: (text: string) => void;
 }
 
 /** One project of the sidebar: its name and menu, its threads, its archive. Pinned threads stand elsewhere. */
 export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
-  const { group, selectedWorkspace, selectedSession, wsMenu, threadMenu } = props;
+  const { group, wsMenu, threadMenu } = props;
   const { rootWorkspace: project, threads, archivedThreads } = group;
   const { t } = useI18n();
   const collapsed = wsMenu.collapsedWorkspaces[project.id] ?? false;
   const archiveOpen = wsMenu.expandedArchivedByWorkspace[project.id] ?? false;
 
-  const select = useStableCallback((thread: ThreadEntry) => props.onSelectSession(refOf(thread)));
-  const archive = useStableCallback((thread: ThreadEntry) => props.onArchiveSession(refOf(thread)));
-  const restore = useStableCallback((thread: ThreadEntry) => props.onUnarchiveSession(refOf(thread)));
-  const togglePinned = useStableCallback((thread: ThreadEntry) =>
-    props.onSetSessionPinned(refOf(thread), !thread.session.pinnedAt),
-  );
-
+  const { select, archive, restore, togglePinned } = useRowActions(props);
   const rowProps = (thread: ThreadEntry) => ({
     thread,
-    active: thread.workspaceId === selectedWorkspace?.id && thread.session.id === selectedSession?.id,
+    active: isSelected(thread, props),
     threadMenu: threadMenuFor(threadMenu, thread),
     onSelect: select,
     onTogglePinned: togglePinned,

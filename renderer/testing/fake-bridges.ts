@@ -1,4 +1,3 @@
-import type { ComposerAttachment } from '../../common/composer.ts';
 import {
   type CorvelaneApp,
   type DesktopEvents,
@@ -13,17 +12,11 @@ import {
   legalEvents,
   legalRequests,
 } from '../../common/legal-requests.ts';
-import {
-  getSelectedWorkspace,
-  sessionKey,
-  type DesktopAppState,
-  type ResolvedTheme,
-  type SessionRecord,
-  type SessionRef,
-  type WorkspaceRecord,
-} from '../../common/state.ts';
-import { NEW_THREAD_PLACEHOLDER_TITLE, type TranscriptItem } from '../../common/transcript.ts';
+import { getSelectedWorkspace, sessionKey, type ResolvedTheme, type SessionRef } from '../../common/state.ts';
+import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
+import { fakeComposer } from './fake-composer.ts';
 import { fakeSettings } from './fake-settings.ts';
+import { createFakeState, type PushEvent } from './fake-state.ts';
 import { sampleDesk, sampleMatter, sampleRuntime, session, workspace, type SampleDesk } from './sample-cases.ts';
 
 type Answers<Requests> = {
@@ -47,125 +40,41 @@ export type FakeBridges = ReturnType<typeof createFakeBridges>;
  * Both bridges over a state in memory, so that the whole page runs in any browser tab and in tests. `desktop` and
  * `legal` hold the answers by the requests' names and may be replaced one by one; a request without an answer rejects.
  */
-export function createFakeBridges(options: FakeBridgeOptions = {}) {
-  const desk = options.desk ?? sampleDesk();
-  let state = desk.state;
+function createFakeBridges(options: FakeBridgeOptions = {}) {
   let theme = options.theme ?? 'light';
-  let ids = 0;
-  const nextId = (kind: string) => `${kind}-${++ids}`;
-  const transcripts = new Map(Object.entries(desk.transcripts));
   const asked: { name: string; args: readonly unknown[] }[] = [];
   const listeners = new Map<string, Set<(payload: never) => unknown>>();
 
-  const push = <Name extends keyof DesktopEvents | keyof LegalEvents>(
-    name: Name,
-    payload: (DesktopEvents & LegalEvents)[Name],
-  ): unknown[] => [...(listeners.get(name) ?? [])].map((listener) => listener(payload as never));
+  const push: PushEvent = (name, payload) =>
+    [...(listeners.get(name) ?? [])].map((listener) => listener(payload as never));
 
-  const selected = (): SessionRef => ({ workspaceId: state.selectedWorkspaceId, sessionId: state.selectedSessionId });
-
-  const selectedTranscript = () =>
-    state.selectedSessionId ? { ...selected(), transcript: transcripts.get(sessionKey(selected())) ?? [] } : null;
-
-  /** What any action of the main process does: replace the state, raise the revision, tell the page. */
-  const change = (changes: Partial<DesktopAppState>): DesktopAppState => {
-    const shown = sessionKey(selected());
-    const { lastError: _overcome, ...before } = state;
-    state = { ...before, ...changes, revision: state.revision + 1 };
-    push('onStateChanged', state);
-    if (sessionKey(selected()) !== shown) push('onSelectedTranscriptChanged', selectedTranscript());
-    return state;
-  };
-
-  const changeWorkspace = (id: string, update: (workspace: WorkspaceRecord) => WorkspaceRecord) =>
-    change({ workspaces: state.workspaces.map((one) => (one.id === id ? update(one) : one)) });
-
-  const changeSession = (ref: SessionRef, changes: Partial<Record<keyof SessionRecord, unknown>>) =>
-    changeWorkspace(ref.workspaceId, (owner) => ({
-      ...owner,
-      sessions: owner.sessions.map((one) =>
-        one.id === ref.sessionId
-          ? (Object.fromEntries(
-              Object.entries({ ...one, ...changes }).filter(([, value]) => value !== undefined),
-            ) as unknown as SessionRecord)
-          : one,
-      ),
-    }));
-
-  const changeTranscript = (
-    ref: SessionRef,
-    update: (items: readonly TranscriptItem[]) => readonly TranscriptItem[],
-  ) => {
-    transcripts.set(sessionKey(ref), update(transcripts.get(sessionKey(ref)) ?? []));
-    if (sessionKey(ref) === sessionKey(selected())) push('onSelectedTranscriptChanged', selectedTranscript());
-  };
-
+  const fake = createFakeState({ desk: options.desk ?? sampleDesk(), pace: options.pace ?? 60, push });
+  const { getState, nextId, transcriptOf, change, changeWorkspace, changeSession, changeTranscript, run } = fake;
   const refuse = (message: string) => change({ lastError: message });
   const select = (ref: SessionRef) =>
     change({ selectedWorkspaceId: ref.workspaceId, selectedSessionId: ref.sessionId, activeView: 'threads' });
-  const running = new Map<string, ReturnType<typeof setInterval>>();
-
-  const stopRun = (ref: SessionRef) => {
-    clearInterval(running.get(sessionKey(ref)));
-    running.delete(sessionKey(ref));
-    return changeSession(ref, { status: 'idle', runningSince: undefined, updatedAt: new Date().toISOString() });
-  };
-
-  /** A thread at work: the prompt appears, then an answer word by word. */
-  const run = (ref: SessionRef, prompt: string, attachments: readonly ComposerAttachment[] = []) => {
-    const createdAt = new Date().toISOString();
-    const message = { kind: 'message', createdAt } as const;
-    const answer = nextId('answer');
-    const words = `This answer comes from the test bench. You wrote: ${prompt}`.split(/(?<= )/);
-    changeTranscript(ref, (items) => [
-      ...items,
-      {
-        ...message,
-        id: nextId('prompt'),
-        role: 'user',
-        text: prompt,
-        ...(attachments.length && { attachments: attachments.map(({ id: _id, ...attachment }) => attachment) }),
-      },
-      { ...message, id: answer, role: 'assistant', text: '' },
-    ]);
-    running.set(
-      sessionKey(ref),
-      setInterval(() => {
-        const word = words.shift();
-        if (word === undefined) {
-          stopRun(ref);
-          return;
-        }
-        changeTranscript(ref, (items) =>
-          items.map((item) =>
-            item.id === answer && item.kind === 'message' ? { ...item, text: item.text + word } : item,
-          ),
-        );
-      }, options.pace ?? 60),
-    );
-    return changeSession(ref, { status: 'running', runningSince: createdAt, preview: prompt });
-  };
 
   const openWorkspace = (path: string) => {
     const id = nextId('workspace');
     const opened = workspace(id, path.split('/').at(-1) || path, [], { path });
     change({
-      workspaces: [...state.workspaces, opened],
-      runtimeByWorkspace: { ...state.runtimeByWorkspace, [id]: sampleRuntime(opened) },
+      workspaces: [...getState().workspaces, opened],
+      runtimeByWorkspace: { ...getState().runtimeByWorkspace, [id]: sampleRuntime(opened) },
       selectedWorkspaceId: id,
       selectedSessionId: '',
       activeView: 'new-thread',
     });
     push('onWorkspacePicked', id);
-    return state;
+    return getState();
   };
 
   const desktop: Answers<DesktopRequests> = {
-    getState: () => state,
-    getSelectedTranscript: selectedTranscript,
-    ...fakeSettings({ getState: () => state, change }, options.managedModels ?? false),
+    getState,
+    getSelectedTranscript: fake.selectedTranscript,
+    ...fakeSettings(fake, options.managedModels ?? false),
+    ...fakeComposer(fake),
 
-    getThemeMode: () => state.themeMode,
+    getThemeMode: () => getState().themeMode,
     getResolvedTheme: () => theme,
     setThemeMode: (themeMode) => {
       theme = themeMode === 'system' ? 'light' : themeMode;
@@ -176,19 +85,19 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
     setEnableTransparency: (enableTransparency) => change({ enableTransparency }),
     setLanguage: (language) => change({ language }),
     setNotificationPreferences: (preferences) =>
-      change({ notificationPreferences: { ...state.notificationPreferences, ...preferences } }),
+      change({ notificationPreferences: { ...getState().notificationPreferences, ...preferences } }),
     setIntegratedTerminalShell: (integratedTerminalShell) => change({ integratedTerminalShell }),
     setActiveView: (activeView) => change({ activeView }),
     setSidebarCollapsed: (sidebarCollapsed) => change({ sidebarCollapsed }),
 
     addWorkspacePath: openWorkspace,
-    pickWorkspace: () => openWorkspace(`/home/ann/Cases/Case ${state.workspaces.length + 1}`),
+    pickWorkspace: () => openWorkspace(`/home/ann/Cases/Case ${getState().workspaces.length + 1}`),
     selectWorkspace: (id) =>
-      select({ workspaceId: id, sessionId: state.workspaces.find((one) => one.id === id)?.sessions[0]?.id ?? '' }),
+      select({ workspaceId: id, sessionId: getState().workspaces.find((one) => one.id === id)?.sessions[0]?.id ?? '' }),
     renameWorkspace: (id, name) => changeWorkspace(id, (one) => ({ ...one, name })),
     removeWorkspace: (id) => {
-      const workspaces = state.workspaces.filter((one) => one.id !== id);
-      if (id !== state.selectedWorkspaceId) return change({ workspaces });
+      const workspaces = getState().workspaces.filter((one) => one.id !== id);
+      if (id !== getState().selectedWorkspaceId) return change({ workspaces });
       const next = workspaces[0];
       return change({
         workspaces,
@@ -197,17 +106,17 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
       });
     },
     reorderWorkspaces: (workspaceOrder) => change({ workspaceOrder }),
-    syncCurrentWorkspace: () => state,
+    syncCurrentWorkspace: () => getState(),
     openWorkspaceInFinder: () => undefined,
     createWorktree: ({ workspaceId }) => {
       const id = nextId('worktree');
-      const root = state.workspaces.find((one) => one.id === workspaceId);
+      const root = getState().workspaces.find((one) => one.id === workspaceId);
       if (!root) return refuse(`Unknown workspace: ${workspaceId}`);
       const linked = workspace(`${id}-folder`, id, [], { kind: 'worktree', rootWorkspaceId: root.id, branchName: id });
       return change({
-        workspaces: [...state.workspaces, linked],
+        workspaces: [...getState().workspaces, linked],
         worktreesByWorkspace: {
-          ...state.worktreesByWorkspace,
+          ...getState().worktreesByWorkspace,
           [root.id]: [
             {
               id,
@@ -219,7 +128,7 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
               branchName: id,
               updatedAt: new Date().toISOString(),
             },
-            ...(state.worktreesByWorkspace[root.id] ?? []),
+            ...(getState().worktreesByWorkspace[root.id] ?? []),
           ],
         },
         selectedWorkspaceId: linked.id,
@@ -227,12 +136,12 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
       });
     },
     removeWorktree: ({ workspaceId, worktreeId }) => {
-      const removed = state.worktreesByWorkspace[workspaceId]?.find((one) => one.id === worktreeId);
+      const removed = getState().worktreesByWorkspace[workspaceId]?.find((one) => one.id === worktreeId);
       return change({
-        workspaces: state.workspaces.filter((one) => one.id !== removed?.linkedWorkspaceId),
+        workspaces: getState().workspaces.filter((one) => one.id !== removed?.linkedWorkspaceId),
         worktreesByWorkspace: {
-          ...state.worktreesByWorkspace,
-          [workspaceId]: (state.worktreesByWorkspace[workspaceId] ?? []).filter((one) => one.id !== worktreeId),
+          ...getState().worktreesByWorkspace,
+          [workspaceId]: (getState().worktreesByWorkspace[workspaceId] ?? []).filter((one) => one.id !== worktreeId),
         },
         selectedWorkspaceId: workspaceId,
       });
@@ -250,12 +159,12 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
     reorderPinnedSessions: (pinnedSessionOrder) => change({ pinnedSessionOrder }),
     moveConversation: ({ sourceWorkspaceId, sourceSessionId, targetWorkspaceId }) => {
       const ref = { workspaceId: sourceWorkspaceId, sessionId: sourceSessionId };
-      const moved = state.workspaces
-        .find((one) => one.id === sourceWorkspaceId)
+      const moved = getState()
+        .workspaces.find((one) => one.id === sourceWorkspaceId)
         ?.sessions.find((one) => one.id === sourceSessionId);
       if (!moved) return refuse('The conversation no longer exists.');
       const target = { workspaceId: targetWorkspaceId, sessionId: sourceSessionId };
-      transcripts.set(sessionKey(target), transcripts.get(sessionKey(ref)) ?? []);
+      changeTranscript(target, () => transcriptOf(ref));
       changeWorkspace(sourceWorkspaceId, (one) => ({
         ...one,
         sessions: one.sessions.filter((each) => each !== moved),
@@ -273,100 +182,51 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
       const ref = { workspaceId: rootWorkspaceId, sessionId: created.id };
       changeWorkspace(rootWorkspaceId, (one) => ({ ...one, sessions: [created, ...one.sessions] }));
       select(ref);
-      return prompt ? run(ref, prompt, attachments) : state;
+      return prompt ? run(ref, prompt, attachments) : getState();
     },
     forkThread: ({ sourceWorkspaceId, sourceSessionId, rootWorkspaceId }) => {
       const source = { workspaceId: sourceWorkspaceId, sessionId: sourceSessionId };
       const created = session(nextId('session'), 'Fork', 0);
       const ref = { workspaceId: rootWorkspaceId, sessionId: created.id };
-      transcripts.set(sessionKey(ref), transcripts.get(sessionKey(source)) ?? []);
+      changeTranscript(ref, () => transcriptOf(source));
       changeWorkspace(rootWorkspaceId, (one) => ({ ...one, sessions: [created, ...one.sessions] }));
       return select(ref);
     },
-    cancelCurrentRun: () => stopRun(selected()),
+    cancelCurrentRun: () => fake.stopRun(fake.selected()),
     getSessionTree: (ref) => {
       let roots: ReturnType<DesktopRequests['getSessionTree']>['roots'] = [];
-      const messages = (transcripts.get(sessionKey(ref)) ?? []).filter((item) => item.kind === 'message');
+      const messages = transcriptOf(ref).filter((item) => item.kind === 'message');
       for (const { id, role, text } of messages.toReversed())
         roots = [{ id, kind: 'message', role, title: text.slice(0, 80), children: roots }];
       const leafId = messages.at(-1)?.id;
       return leafId === undefined ? { roots } : { roots, leafId };
     },
-    navigateSessionTree: () => ({ state, result: {} }),
-    sendChildThreadFollowUp: () => state,
-    setChildSupervisionLoop: () => state,
+    navigateSessionTree: () => ({ state: getState(), result: {} }),
+    sendChildThreadFollowUp: () => getState(),
+    setChildSupervisionLoop: () => getState(),
     respondToHostUiRequest: (workspaceId, sessionId, { requestId }) => {
       const key = sessionKey({ workspaceId, sessionId });
-      const shown = state.sessionExtensionUiBySession[key];
-      if (!shown) return state;
+      const shown = getState().sessionExtensionUiBySession[key];
+      if (!shown) return getState();
       const pendingDialogs = shown.pendingDialogs.filter((one) => one.requestId !== requestId);
       return change({
-        sessionExtensionUiBySession: { ...state.sessionExtensionUiBySession, [key]: { ...shown, pendingDialogs } },
+        sessionExtensionUiBySession: { ...getState().sessionExtensionUiBySession, [key]: { ...shown, pendingDialogs } },
       });
     },
 
-    pickComposerAttachments: () => state,
-    readClipboardImage: () => null,
-    addComposerAttachments: (attachments) =>
-      change({ composerAttachments: [...state.composerAttachments, ...attachments] }),
-    removeComposerAttachment: (id) =>
-      change({ composerAttachments: state.composerAttachments.filter((one) => one.id !== id) }),
-    editQueuedComposerMessage: (id) =>
-      change({
-        editingQueuedMessageId: id,
-        composerDraft: state.queuedComposerMessages.find((one) => one.id === id)?.text ?? '',
-        composerDraftSyncSource: 'queued-message-edit',
-        composerDraftSyncNonce: state.composerDraftSyncNonce + 1,
-      }),
-    cancelQueuedComposerEdit: () => {
-      const { editingQueuedMessageId: _ended, ...rest } = state;
-      state = rest;
-      return change({ composerDraft: '', composerDraftSyncNonce: state.composerDraftSyncNonce + 1 });
-    },
-    removeQueuedComposerMessage: (id) =>
-      change({ queuedComposerMessages: state.queuedComposerMessages.filter((one) => one.id !== id) }),
-    steerQueuedComposerMessage: (id) =>
-      change({ queuedComposerMessages: state.queuedComposerMessages.filter((one) => one.id !== id) }),
-    updateComposerDraft: (composerDraft) =>
-      change({
-        composerDraft,
-        composerDraftSyncSource: 'persist',
-        composerDraftSyncNonce: state.composerDraftSyncNonce + 1,
-      }),
-    submitComposer: (text, { deliverAs } = {}) => {
-      const ref = selected();
-      const isRunning = running.has(sessionKey(ref));
-      const at = new Date().toISOString();
-      const attachments = state.composerAttachments;
-      change({
-        composerDraft: '',
-        composerDraftSyncSource: 'state',
-        composerDraftSyncNonce: state.composerDraftSyncNonce + 1,
-        composerAttachments: [],
-        ...(isRunning &&
-          deliverAs !== 'steer' && {
-            queuedComposerMessages: [
-              ...state.queuedComposerMessages,
-              { id: nextId('queued'), text, mode: 'followUp' as const, attachments, createdAt: at, updatedAt: at },
-            ],
-          }),
-      });
-      return isRunning ? state : run(ref, text, attachments);
-    },
-
-    refreshRuntime: () => state,
+    refreshRuntime: () => getState(),
     setModelSettingsScopeMode: (modelSettingsScopeMode) => change({ modelSettingsScopeMode }),
     setDefaultModel: (_workspaceId, defaultProvider, defaultModelId) =>
-      change({ globalModelSettings: { ...state.globalModelSettings, defaultProvider, defaultModelId } }),
+      change({ globalModelSettings: { ...getState().globalModelSettings, defaultProvider, defaultModelId } }),
     setDefaultThinkingLevel: (_workspaceId, defaultThinkingLevel) =>
-      change({ globalModelSettings: { ...state.globalModelSettings, defaultThinkingLevel } }),
+      change({ globalModelSettings: { ...getState().globalModelSettings, defaultThinkingLevel } }),
     setSessionModel: (workspaceId, sessionId, provider, modelId) =>
       changeSession({ workspaceId, sessionId }, { config: { provider, modelId } }),
     setSessionThinkingLevel: (workspaceId, sessionId, thinkingLevel) =>
       changeSession({ workspaceId, sessionId }, { config: { thinkingLevel } }),
-    setEnableSkillCommands: () => state,
+    setEnableSkillCommands: () => getState(),
     setScopedModelPatterns: (_workspaceId, enabledModelPatterns) =>
-      change({ globalModelSettings: { ...state.globalModelSettings, enabledModelPatterns } }),
+      change({ globalModelSettings: { ...getState().globalModelSettings, enabledModelPatterns } }),
 
     listWorkspaceFiles: () => ['Lease 2019.docx', 'Letters/Reply to landlord.md', 'Letters/Notice 14 April.pdf'],
     listWorkspaceDirectory: () => [],
@@ -407,12 +267,12 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
   const legal: Answers<LegalRequests> = {
     bootstrap: () => ({ account, matters: [] }),
     project: (workspaceId) => {
-      const found = state.workspaces.find((one) => one.id === workspaceId);
+      const found = getState().workspaces.find((one) => one.id === workspaceId);
       if (!found) throw new Error('项目不存在');
       return sampleMatter(found);
     },
     setExecutionPolicy: (_id, policy) => ({
-      ...sampleMatter(getSelectedWorkspace(state) ?? state.workspaces[0]!),
+      ...sampleMatter(getSelectedWorkspace(getState()) ?? getState().workspaces[0]!),
       executionPolicy: { ...policy, revision: 2 },
     }),
     resolveFile: (_id, path) => ({ fileId: path, versionId: '1' }),
@@ -474,15 +334,14 @@ export function createFakeBridges(options: FakeBridgeOptions = {}) {
     legal,
     /** Every request the page made, in order. */
     asked,
-    getState: () => state,
+    getState,
     change,
     changeSession,
     changeTranscript,
     push,
     /** Resolves when the page has written its draft, as the main process waits for it before it closes a window. */
     requestDraftFlush: () => Promise.all(push('onComposerDraftFlushRequested', '')),
-    /** Ends runs that are still going on. */
-    dispose: () => running.forEach((timer) => clearInterval(timer)),
+    dispose: fake.dispose,
   };
 }
 

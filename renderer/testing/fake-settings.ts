@@ -1,12 +1,7 @@
 import type { ConfigurationSnapshot } from '../../common/configuration.ts';
 import type { DesktopRequests } from '../../common/desktop-requests.ts';
 import type { CustomProviderEntry, RuntimeProvider, RuntimeSnapshot } from '../../common/runtime.ts';
-import type { DesktopAppState } from '../../common/state.ts';
-
-interface FakeState {
-  getState: () => DesktopAppState;
-  change: (changes: Partial<DesktopAppState>) => DesktopAppState;
-}
+import type { FakeState } from './fake-state.ts';
 
 /** What the settings ask and change, over the state in memory. */
 export function fakeSettings({ getState, change }: FakeState, managedModels: boolean) {

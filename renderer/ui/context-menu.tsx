@@ -122,7 +122,7 @@ interface MenuLayerProps {
   children: ReactNode;
 }
 
-export function MenuLayer({ anchor, label, parent, focus = false, className, children }: MenuLayerProps) {
+function MenuLayer({ anchor, label, parent, focus = false, className, children }: MenuLayerProps) {
   const panel = useRef<HTMLDivElement>(null);
   const scope = useContext(Scope);
   const [open, setOpen] = useState<string>();
@@ -312,7 +312,7 @@ function placePanel(panel: HTMLElement, anchor: MenuAnchor, parent: HTMLElement 
   };
 }
 
-function enabledRows(panel: HTMLElement): HTMLElement[] {
+export function enabledRows(panel: HTMLElement): HTMLElement[] {
   return [...panel.querySelectorAll<HTMLElement>('[role^="menuitem"]:enabled')];
 }
 

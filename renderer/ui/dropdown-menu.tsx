@@ -7,7 +7,7 @@ import {
   type ReactNode,
   type Ref,
 } from 'react';
-import { nextRow } from './context-menu.tsx';
+import { enabledRows, nextRow } from './context-menu.tsx';
 
 interface DropdownProps {
   open: boolean;
@@ -95,8 +95,4 @@ function DropdownPanel({
       {children}
     </div>
   );
-}
-
-function enabledRows(menu: HTMLElement): HTMLElement[] {
-  return [...menu.querySelectorAll<HTMLElement>('button:enabled')];
 }

@@ -5,11 +5,12 @@ import { english } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
 import { programSentencesChinese } from './translations/program-sentences.ts';
 import { settingsChinese } from './translations/settings-chinese.ts';
+import { shellChinese } from './translations/shell-chinese.ts';
 import { createSentenceReader } from './program-sentences.ts';
 
 export type Translate = (message: string, variables?: Readonly<Record<string, string | number>>) => string;
 
-export interface I18n {
+interface I18n {
   language: AppLanguage;
   t: Translate;
 }
@@ -17,7 +18,7 @@ export interface I18n {
 // Maps, because messages of any wording are looked up, "constructor" included.
 const tables = {
   en: new Map(Object.entries(english)),
-  'zh-CN': new Map(Object.entries({ ...settingsChinese, ...composerChinese, ...chinese })),
+  'zh-CN': new Map(Object.entries({ ...shellChinese, ...settingsChinese, ...composerChinese, ...chinese })),
 };
 
 const readProgramSentence = createSentenceReader(programSentencesChinese);

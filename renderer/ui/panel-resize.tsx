@@ -5,12 +5,10 @@ import {
   useRef,
   useState,
   useSyncExternalStore,
-  type CSSProperties,
   type KeyboardEvent,
   type PointerEvent as ReactPointerEvent,
 } from 'react';
 import { useI18n } from './i18n.tsx';
-import { clampPanelWidth } from './page-constants.ts';
 import { readStorage, writeStorage } from './page-storage.ts';
 
 export interface PanelWidth {
@@ -41,6 +39,10 @@ export function usePanelWidth(id: string, initial: number, min: number, max: num
   return { preferred, resize, commit };
 }
 
+export function clampPanelWidth(width: number, min: number, max: number): number {
+  return Math.round(Math.max(min, Math.min(width, max)));
+}
+
 export function useWindowWidth(): number {
   return useSyncExternalStore(onWindowResize, () => window.innerWidth);
 }
@@ -63,12 +65,10 @@ interface PanelResizeHandleProps {
   label: string;
   onResize: (width: number) => void;
   onCommit: (width: number) => void;
-  className?: string;
-  style?: CSSProperties;
 }
 
 export function PanelResizeHandle(props: PanelResizeHandleProps) {
-  const { width, min, max, edge, defaultWidth, label, onCommit, className, style } = props;
+  const { width, min, max, edge, defaultWidth, label, onCommit } = props;
   const { t } = useI18n();
   const current = useRef(props);
   const cancelDrag = useRef<(() => void) | undefined>(undefined);
@@ -99,8 +99,7 @@ export function PanelResizeHandle(props: PanelResizeHandleProps) {
 
   return (
     <div
-      className={className ? `splitter ${className}` : 'splitter'}
-      style={style}
+      className={`splitter is-${edge}`}
       role="separator"
       tabIndex={0}
       aria-orientation="vertical"

@@ -68,7 +68,7 @@ export const themeTokenNames = [
   '--syntax-subst',
 ] as const;
 
-export type ThemeToken = (typeof themeTokenNames)[number];
+type ThemeToken = (typeof themeTokenNames)[number];
 export type Palette = Readonly<Partial<Record<ThemeToken, string>>>;
 
 /** Surfaces that let the desktop shine through while the window is transparent, with the share of colour that stays. */

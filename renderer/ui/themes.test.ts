@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { applyThemePresetToRoot, themePresets, themeTokenNames, withOverrides } from './themes.ts';
+import { themeTokenNames, withOverrides } from './theme-tokens.ts';
+import { applyThemePresetToRoot, themePresets } from './themes.ts';
 
 const inlineTokens = (root: HTMLElement) => themeTokenNames.filter((name) => root.style.getPropertyValue(name));
 

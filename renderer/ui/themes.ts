@@ -17,9 +17,7 @@ import {
 } from './theme-palettes.ts';
 import { themeTokenNames, type Palette } from './theme-tokens.ts';
 
-export { glassTokenPairs, themeTokenNames, withOverrides, type Palette } from './theme-tokens.ts';
-
-export interface ThemePreset {
+interface ThemePreset {
   id: ThemePresetId;
   name: string;
   description: string;

@@ -83,6 +83,8 @@ test('another window’s words arrive around the caret, and wait for an input me
     const composerDraftSyncNonce = bridges.getState().composerDraftSyncNonce + 1;
     bridges.change({ composerDraft, composerDraftSyncNonce, composerDraftSyncSource: 'remote-persist' });
   };
+  // The other window writes before it hears of what is typed here.
+  bridges.desktop.updateComposerDraft = () => new Promise(() => {});
   hear('The notice is void');
   await expect.element(field()).toHaveValue('The notice is void');
   area().setSelectionRange(11, 11);

@@ -29,7 +29,6 @@ beforeEach(() => {
     clock.timers.set(++ids, { at: clock.now + delay, fire });
     return ids;
   });
-  vi.stubGlobal('performance', { now: () => clock.now });
   vi.stubGlobal('clearTimeout', (id: number) => clock.timers.delete(id));
 });
 afterEach(() => vi.unstubAllGlobals());
@@ -129,30 +128,20 @@ test.each([1, 2, 3])('two windows write 1,000 letters into one draft and lose no
   expect(Array.from(first!).toSorted().join('')).toBe(letters.join(''));
 });
 
-test('what is typed without a pause is written once, and only when it differs', async () => {
+test('what is typed is written a moment later, also without any pause, and only when it differs', async () => {
   const main = createMainProcess();
   const { draft } = main.open('a');
-  for (const text of ['c', 'cl', 'cla']) {
+  for (const text of ['c', 'cl', 'cla', 'clau', 'claus']) {
     draft.edit(text);
-    await clock.advance(300);
-  }
-  expect(main.written).toEqual([]);
-  await clock.advance(100);
-  expect(main.written).toEqual(['cla']);
-  draft.edit('clau');
-  draft.edit('cla');
-  await clock.advance(1000);
-  expect(main.written).toEqual(['cla']);
-});
-
-test('who types on and on loses no more than the last second', async () => {
-  const main = createMainProcess();
-  const { draft } = main.open('a');
-  for (let letters = 1; letters <= 50; letters++) {
-    draft.edit('x'.repeat(letters));
     await clock.advance(100);
   }
-  expect(main.drafts.get('a')!.length).toBeGreaterThanOrEqual(40);
+  expect(main.written).toEqual(['clau']);
+  await clock.advance(1000);
+  expect(main.written).toEqual(['clau', 'claus']);
+  draft.edit('clause');
+  draft.edit('claus');
+  await clock.advance(1000);
+  expect(main.written).toEqual(['clau', 'claus']);
 });
 
 test.each<[ComposerDraftSyncSource, typed: string[], shown: string]>([

@@ -2,9 +2,7 @@ import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { sessionKey as keyOf, type DesktopAppState } from '../../../common/state.ts';
 import { mergeDrafts } from './merge-drafts.ts';
 
-const PAUSE_BEFORE_WRITING_MS = 350;
-/** Whoever types on without a pause would lose everything with the program. */
-const LONGEST_UNWRITTEN_MS = 1000;
+const WRITE_AFTER_MS = 350;
 
 /** What the state says of the draft that the window's thread has in the main process. */
 type PublishedDraft = Pick<
@@ -21,8 +19,8 @@ interface DraftWrite {
 }
 
 /**
- * The draft of the shown thread. The page holds it, so that typing never waits, and writes it to the main process when
- * the typing pauses. What comes from there takes its place, unless that would cost words which the main process does
+ * The draft of the shown thread. The page holds it, so that typing never waits, and writes it to the main process a
+ * moment later. What comes from there takes its place, unless that would cost words which the main process does
  * not have yet.
  */
 export class ThreadDraft {
@@ -42,8 +40,6 @@ export class ThreadDraft {
   private hasMoved = false;
 
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /** On the page's clock: since when there is something to write. */
-  private unwrittenSince: number | undefined;
   private readonly writes = new Set<DraftWrite>();
 
   constructor(api: Pick<CorvelaneApp, 'updateComposerDraft'>) {
@@ -166,23 +162,19 @@ export class ThreadDraft {
   }
 
   private scheduleWrite(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
     if (this.text === this.stored && !this.isWriting()) this.acknowledge();
-    if (!this.hasUnwrittenEdits() || this.isWriting(this.lastEdit)) {
-      this.unwrittenSince = undefined;
-      return;
+    if (this.hasUnwrittenEdits() && !this.isWriting(this.lastEdit)) {
+      // Further keys don't put it off: whoever types on without a pause would lose everything with the program.
+      this.timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS);
+    } else {
+      clearTimeout(this.timer);
+      this.timer = undefined;
     }
-    const now = performance.now();
-    this.unwrittenSince ??= now;
-    const left = this.unwrittenSince + LONGEST_UNWRITTEN_MS - now;
-    this.timer = setTimeout(() => this.write(), Math.min(PAUSE_BEFORE_WRITING_MS, left));
   }
 
   private write(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
-    this.unwrittenSince = undefined;
     const write: DraftWrite = {
       draft: this.text,
       edit: this.lastEdit,

@@ -70,6 +70,15 @@ test('from an empty start the notice leads to what is missing; then a folder bec
   await expect.element(page.getByRole('heading', { name: 'Providers' }).first()).toBeVisible();
 });
 
+test('words for a new thread are there again after a look into another one', async () => {
+  const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
+  await field().fill('Half a thought');
+  bridges.change({ activeView: 'threads' });
+  await expect.element(field()).not.toBeInTheDocument();
+  await button('New conversation').click();
+  await expect.element(field()).toHaveValue('Half a thought');
+});
+
 test('another project keeps the words and drops the model that was chosen for the first', async () => {
   const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
   await field().fill('Which deadlines run?');

@@ -1,0 +1,60 @@
+import { useEffect } from 'react';
+import type { ComposerImageAttachment } from '../../common/composer.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { AppView } from '../../common/state.ts';
+import { replaceCaseContextText, splitCaseContext } from '../conversation/case-context.ts';
+import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { reportRequest, updateSnapshot, type SetSnapshot } from './app-state.ts';
+import { joinPrompts, promptForSkill } from './joined-prompts.ts';
+import type { Conversation } from './use-conversation.ts';
+
+interface IncomingPromptsOptions {
+  api: CorvelaneApp;
+  setSnapshot: SetSnapshot;
+  view: AppView;
+  hasThread: boolean;
+  draft: ComposerDraftSync;
+  conversation: Conversation;
+  /** Where a new thread belongs: in the settings, and beside the workbench. */
+  projectId: string | undefined;
+  displayedId: string;
+}
+
+/** What other views put into the composer: that of the thread, or of a new one where there is none. */
+export function useIncomingPrompts(options: IncomingPromptsOptions) {
+  const { api, setSnapshot, view, hasThread, draft, conversation, projectId, displayedId } = options;
+  const { newThread, composer, focusComposer } = conversation;
+
+  const takeClipboardImage = useStableCallback((image: ComposerImageAttachment) => {
+    composer.handlePastedClipboardImage(image).catch(reportRequest);
+  });
+  useEffect(() => api.onClipboardImagePasted(takeClipboardImage), [api, takeClipboardImage]);
+
+  return {
+    trySkill: (text: string) => {
+      if (hasThread) {
+        updateSnapshot(api, setSnapshot, () => api.setActiveView('threads')).then(() => {
+          const written = draft.composerDraftRef.current;
+          draft.setComposerDraft(replaceCaseContextText(written, ''));
+          composer.fillComposerFromSlash(promptForSkill(splitCaseContext(written).text, text));
+        }, reportRequest);
+        return;
+      }
+      const { prompt } = newThread;
+      newThread.openSurface(projectId).catch(reportRequest);
+      newThread.setPrompt(promptForSkill(prompt, text));
+    },
+    receiveCasePrompt: (text: string) => {
+      if (view === 'threads' && hasThread) {
+        draft.setComposerDraft((current) => joinPrompts(current, text));
+        focusComposer();
+        return;
+      }
+      const { prompt, composerRef } = newThread;
+      if (view !== 'new-thread') newThread.openSurface(displayedId).catch(reportRequest);
+      newThread.setPrompt(joinPrompts(prompt, text));
+      requestAnimationFrame(() => composerRef.current?.focus());
+    },
+  };
+}

@@ -1,0 +1,40 @@
+import { useEffect } from 'react';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { AppView, WorkspaceRecord } from '../../common/state.ts';
+import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { reportRequest } from './app-state.ts';
+
+interface ProjectsToBeginOptions {
+  api: CorvelaneApp;
+  view: AppView;
+  selectedWorkspace: WorkspaceRecord | undefined;
+  hasThread: boolean;
+  newThread: NewThreadController;
+}
+
+/** A project that was just opened, or has no thread yet, goes straight to writing the first one. */
+export function useProjectsToBegin({
+  api,
+  view,
+  selectedWorkspace,
+  hasThread,
+  newThread,
+}: ProjectsToBeginOptions): void {
+  const takePicked = useStableCallback((id: string) => {
+    if (view === 'new-thread') newThread.selectWorkspace(id);
+    else newThread.resetSurface();
+    newThread.setPendingWorkspaceId(id);
+  });
+  useEffect(() => api.onWorkspacePicked(takePicked), [api, takePicked]);
+
+  const emptyProjectId =
+    view === 'threads' && !hasThread && selectedWorkspace?.kind === 'primary' ? selectedWorkspace.id : undefined;
+  const openEmpty = useStableCallback((id: string) => {
+    newThread.openSurface(id).catch(reportRequest);
+  });
+  // Once: whoever leaves the new thread sees the empty project.
+  useEffect(() => {
+    if (emptyProjectId) openEmpty(emptyProjectId);
+  }, [emptyProjectId, openEmpty]);
+}

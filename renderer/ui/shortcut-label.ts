@@ -1,0 +1,3 @@
+export function getDesktopShortcutLabel(platform: string | undefined, key: string): string {
+  return `${platform === 'darwin' ? '⌘' : 'Ctrl+'}${key.toUpperCase()}`;
+}
