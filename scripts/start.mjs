@@ -4,5 +4,4 @@ makeReady();
 // Without an address of its own the program would ask the makers' service for its models.
 process.env['CORVELANE_SERVICE_URL'] ??= '';
 // In this same process: starting another one would delay the window.
-// @ts-ignore A fresh clone has no build yet when its types are checked.
-await import('../dist/main.js');
+await import(new URL('../dist/main.js', import.meta.url).href);

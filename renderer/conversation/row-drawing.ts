@@ -144,7 +144,7 @@ export class RowDrawing {
 
   private pause(): number {
     if (this.pane && isHeld(this.pane)) return QUIET_MS;
-    return Math.max(STEP_MS, this.lastScroll + QUIET_MS - performance.now());
+    return Math.max(STEP_MS, Math.max(this.lastInput, this.lastScroll) + QUIET_MS - performance.now());
   }
 
   private readonly drawStep = (): void => {

@@ -235,6 +235,9 @@ test('a reader leaves an answer that is being written by keys, and comes back to
   await vi.waitFor(() => expect(jumpButton()).toBeNull(), 2000);
   await frames(20);
   expect(left(shown)).toBe(0);
+  await userEvent.click(page.getByRole('textbox'));
+  await userEvent.keyboard('{PageUp}');
+  await vi.waitFor(() => expect(left(shown)).toBeGreaterThan(400));
 });
 
 /** Presses or releases the mouse over the pane, and leaves it there. The test's window is shown at a smaller size. */

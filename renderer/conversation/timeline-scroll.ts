@@ -52,6 +52,8 @@ type Behavior = 'auto' | 'smooth';
 
 /** A turn of the wheel or a key moves the pane over several frames; until then it looks as if the reader stayed at the end. */
 const LEAVING_MS = 200;
+/** The part of the pane that the browser's own keys turn at once. */
+const PAGE = 0.875;
 const ALIGNMENT_CHECKS = 6;
 const ANCHOR_PASSES = 6;
 const RECHECK_FRAMES = 6;
@@ -349,6 +351,18 @@ export class TimelineScroll {
     this.navigationUntil = this.intentUntil;
     this.stopFollowing();
     this.display.setDisableVirtualization(false);
+  };
+
+  /** The composer has the focus nearly always. Page Up and Page Down mean the thread there, unless the draft scrolls. */
+  readonly handlePageKey = (event: Pick<KeyboardEvent, 'key' | 'target' | 'preventDefault'>): void => {
+    const { pane } = this;
+    const { key, target } = event;
+    if (!pane || (key !== 'PageUp' && key !== 'PageDown')) return;
+    if (!(target instanceof HTMLTextAreaElement) || target.scrollHeight > target.clientHeight) return;
+    event.preventDefault();
+    const upwards = key === 'PageUp';
+    this.handleScrollIntent({ upwards });
+    scrollPaneTo(pane, pane.scrollTop + (upwards ? -1 : 1) * PAGE * pane.clientHeight);
   };
 
   readonly handleNavigation = (): void => this.handleScrollIntent({ navigation: true });

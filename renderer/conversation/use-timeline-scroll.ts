@@ -69,6 +69,8 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
     handleTimelineScrollIntent: scroll.handleScrollIntent,
     /** The timeline is about to move to a match or a prompt. */
     handleTimelineNavigation: scroll.handleNavigation,
+    /** For keys that are pressed anywhere in the thread. */
+    handlePageKey: scroll.handlePageKey,
     handleTimelineContentHeightChange: scroll.handleContentHeightChange,
     showJumpToLatest,
     jumpToLatest: scroll.jumpToLatest,

@@ -50,7 +50,7 @@ export function ThreadPane(props: ThreadPaneProps) {
   };
 
   return (
-    <div className="thread">
+    <div className="thread" onKeyDown={scroll.handlePageKey}>
       <ThreadHeader
         workspace={workspace}
         rootWorkspace={context.rootWorkspace}

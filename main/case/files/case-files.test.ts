@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { expect, test } from 'vitest';
 import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
 import { buildDocx } from './documents/build-docx.ts';
@@ -234,13 +235,14 @@ test('Names of every kind can be imported, edited and handed over', async () => 
   expect(refs[0]).toEqual({ fileId: edited.id, versionId: edited.currentVersionId });
   const target = join(folder, '..', '交接.zip');
   await save(target);
-  const list = execFileSync('unzip', ['-Z1', target], { encoding: 'utf8' }).trim().split('\n');
+  const entries = await new ZipReader(new Uint8ArrayReader(await readFile(target))).getEntries();
+  const list = entries.map(({ filename }) => filename);
   expect(list).toHaveLength(names.length + 2);
   expect(list.at(-1)).toBe('交接清单.json');
   expect(list[0]).toMatch(/^001-a'b&c%20/);
-  const manifest = JSON.parse(execFileSync('unzip', ['-p', target, '交接清单.json'], { encoding: 'utf8' })) as {
-    files: object[];
-  };
+  const last = entries.at(-1);
+  const text = last?.directory === false ? await last.getData(new TextWriter()) : '';
+  const manifest = JSON.parse(text) as { files: object[] };
   expect(manifest.files[0]).toEqual({ name: list[0], ...refs[0], sha256: edited.versions[0]!.hash });
 });
 

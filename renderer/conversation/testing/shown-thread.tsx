@@ -78,7 +78,7 @@ function Thread(props: ShownThread & { onTools: (scroll: ReturnType<typeof useTi
   if (view !== 'threads') return null;
   return (
     <div style={{ display: 'flex', width, height: 600, containerName: 'assistant', containerType: 'inline-size' }}>
-      <div className="thread">
+      <div className="thread" onKeyDown={scroll.handlePageKey}>
         <header />
         <ConversationTimeline
           transcript={transcript ?? []}
