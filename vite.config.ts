@@ -35,6 +35,7 @@ const nodeEntries = Object.fromEntries(
   Object.entries({
     main: 'main/main.ts',
     'document-parser.worker': 'main/case/files/document-parser.worker.ts',
+    'case-graph-worker': 'case-graph-worker/worker.ts',
     'git-history.worker': 'main/case/files/git-history.worker.ts',
   }).flatMap(([name, path]) => (existsSync(at(path)) ? [[name, at(path)]] : [])),
 );

@@ -22,7 +22,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          include: ['{main,common,bridge,runtime-driver,desktop-shell,scripts}/**/*.test.ts'],
+          include: ['{base,main,case-graph-worker,common,bridge,runtime-driver,desktop-shell,scripts}/**/*.test.ts'],
           testTimeout: 20_000,
         },
       },

@@ -9,7 +9,16 @@ import { findBrowser } from '../desktop-shell/src/find-browser.mjs';
 
 const root = resolve(import.meta.dirname ?? fileURLToPath(new URL('.', import.meta.url)), '..');
 const at = (/** @type {string} */ path) => join(root, path);
-const sourceFolders = ['bridge', 'common', 'desktop-shell', 'main', 'renderer', 'runtime-driver'];
+const sourceFolders = [
+  'base',
+  'bridge',
+  'case-graph-worker',
+  'common',
+  'desktop-shell',
+  'main',
+  'renderer',
+  'runtime-driver',
+];
 
 function stop(/** @type {string} */ sentence) {
   console.error(sentence);
@@ -69,7 +78,7 @@ function stateOfSources(/** @type {string} */ lock) {
       else if (entry.isFile() && !/\.test\.tsx?$|\.tsbuildinfo$|\.md$/.test(entry.name)) add(path);
     }
   };
-  for (const folder of sourceFolders) walk(at(folder));
+  for (const folder of sourceFolders) if (existsSync(at(folder))) walk(at(folder));
   add(at('vite.config.ts'));
   return hash.digest('hex');
 }

@@ -11,7 +11,7 @@ import {
   previewWorkspaceFile,
   readWorkspaceFile,
 } from '../threads/workspace-files.ts';
-import { resolveExistingWorkspacePath } from '../threads/workspace-paths.ts';
+import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import type { Desktop } from './desktop.ts';
 import type { RequestHandlers } from './pages.ts';
 import { gitChanges } from './services.ts';

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type StartedShell, startShell } from '@corvelane/desktop-shell';
 import { type AppLanguage, isAppLanguage, resolveAppLanguage } from '../../common/state.ts';
-import { built, resource } from '../built.ts';
+import { built, resource } from '../../base/built.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 import { augmentPosixPath } from './search-path.ts';
 import { hidesAutomatedWindows } from './test-mode.ts';

@@ -9,7 +9,7 @@ import {
   legacyAgentRoot,
 } from '../../runtime-driver/src/config.ts';
 import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
-import { resource } from '../built.ts';
+import { resource } from '../../base/built.ts';
 import { registerLegalIpc } from '../case/agent/legal-bridge.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
 import { describeStoreError } from '../store/errors.ts';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readJsonWithBackup, writeFileAtomicQueued } from './atomic-json.ts';
+import { readJsonWithBackup, writeFileAtomicQueued } from '../../base/atomic-json.ts';
 
 /** One JSON file for each key, in a folder of the user-data directory. */
 export class JsonFileStore {

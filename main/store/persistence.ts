@@ -1,7 +1,7 @@
 import type { ComposerAttachment } from '../../common/composer.ts';
 import { sessionKey } from '../../common/state.ts';
 import { toPersistedOrchestrationChildren } from '../threads/index.ts';
-import { writeFileAtomicQueued } from './atomic-json.ts';
+import { writeFileAtomicQueued } from '../../base/atomic-json.ts';
 import { changed } from './changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';

@@ -1,4 +1,4 @@
-import { compareTexts } from './compare-texts.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
 
 /** Every pinned session once: those of the preferred order first, then the others, the newest pin first. */
 export function reconcilePinnedSessionOrder(

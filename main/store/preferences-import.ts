@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { ModelSettingsSnapshot } from '../../common/runtime.ts';
 import type { ConfigurationStore } from '../../runtime-driver/src/types.ts';
-import { readJsonWithBackup, writeFileAtomicQueued } from './atomic-json.ts';
+import { readJsonWithBackup, writeFileAtomicQueued } from '../../base/atomic-json.ts';
 import type { PersistedUiState } from './ui-state-file.ts';
 import { isRecord } from './value-readers.ts';
 

@@ -12,7 +12,7 @@ import {
   type ThemePresetId,
   themePresetIds,
 } from '../../common/state.ts';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
 import { isRecord, oneOf, present, text, texts } from './value-readers.ts';

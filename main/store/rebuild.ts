@@ -9,7 +9,7 @@ import { type LoadedModelSettings, loadModelSettings, serializeEffectiveRuntimeS
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import { followPreferences } from './preferences.ts';
 import { markSelectedSessionViewedIfVisible } from './read-marks.ts';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 import {
   buildWorkspaceRecords,

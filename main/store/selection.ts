@@ -6,7 +6,7 @@ import { serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { enqueueWorkspaceReconcile, reconcileWorkspaceOnFocus } from './focus-reconcile.ts';
 import { serializeRuntimeStateForCurrentWorkspaces } from './model-settings.ts';
 import { markSelectedSessionViewedIfVisible, markSessionViewed } from './read-marks.ts';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { replaceSessionRecord, updateSessionRecord } from './session-records.ts';
 import type { DesktopAppStore } from './store.ts';
 

@@ -2,7 +2,7 @@ import type { SessionRef } from '../../common/state.ts';
 import { sessionKey } from '../../common/state.ts';
 import { recordSessionError } from './errors.ts';
 import { hasPendingDialogs } from './extension-ui.ts';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 
 /** Reads the session's slash commands anew; the caller publishes. */

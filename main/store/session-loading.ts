@@ -5,7 +5,7 @@ import type { CatalogWorkspace } from '../../runtime-driver/src/types.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
 import { resourceConfigurationSignature, workspaceRefFromState } from './configuration.ts';
 import { recordSelectedTranscriptFileStat, seedSettingsMtimeBaseline } from './focus-reconcile.ts';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 import { timelineFromDriverTranscript } from './timeline.ts';
 

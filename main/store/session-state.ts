@@ -4,7 +4,7 @@ import type { SessionCommand, SessionConfig } from '../../common/runtime.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import type { SessionQueuedMessage } from '../../runtime-driver/src/types.ts';
 import { mergeQueuedComposerMessages } from './composer-conversions.ts';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { RunMetrics } from './tool-labels.ts';
 
 /** A queued message that is being edited, and what the composer held before. */

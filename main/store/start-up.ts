@@ -8,7 +8,7 @@ import { watchConfigurationFiles } from './configuration-watch.ts';
 import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
 import { followPreferences } from './preferences.ts';
 import { importDesktopPreferences } from './preferences-import.ts';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { followChangedRuntimes } from './runtime-updates.ts';
 import { startSelectedSessionHydration } from './selection.ts';
 import { migrateMovedSessionState } from './session-moves.ts';

@@ -66,7 +66,7 @@ import * as readMarks from './read-marks.ts';
 import { type RefreshStateOptions, refreshState } from './rebuild.ts';
 import * as runtimeUpdates from './runtime-updates.ts';
 import * as selection from './selection.ts';
-import { SerialQueues } from './serial-queues.ts';
+import { SerialQueues } from '../../base/serial-queues.ts';
 import * as commands from './session-commands.ts';
 import * as events from './session-events.ts';
 import * as loading from './session-loading.ts';

@@ -14,7 +14,7 @@ import {
   themePresetIds,
 } from '../../common/state.ts';
 import { readPersistedChild } from '../threads/index.ts';
-import { readJsonWithBackup } from './atomic-json.ts';
+import { readJsonWithBackup } from '../../base/atomic-json.ts';
 import { isRecord, listOf, oneOf, present, text, textRecord, texts } from './value-readers.ts';
 
 const VERSION = 16;

@@ -1,7 +1,7 @@
 import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { changed } from './changed.ts';
-import { compareTexts } from './compare-texts.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
 import { buildSessionRecord, type SessionFacts } from './session-records.ts';
 
 export interface Catalog {

@@ -2,7 +2,7 @@ import type { ChildTranscriptMessage, OrchestrationChild, OrchestrationStatus } 
 import { type SessionRef, sessionKey, type SessionStatus } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import { recordSessionError } from '../store/errors.ts';
-import { reuseUnchanged } from '../store/reuse-unchanged.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { latestSessionActivityAt, previewFromTranscript } from '../store/session-records.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from './child-records.ts';

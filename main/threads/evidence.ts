@@ -5,7 +5,7 @@ import type {
 } from '../../common/orchestration.ts';
 import { sessionKey } from '../../common/state.ts';
 import type { ToolItem, TranscriptItem, TranscriptMessage } from '../../common/transcript.ts';
-import { compareTexts } from '../store/compare-texts.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { firstText } from '../store/value-readers.ts';
 import { runGit } from './git.ts';

@@ -1,7 +1,7 @@
 import { access, mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
-import { compareTexts } from '../store/compare-texts.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
 import { describeStoreError } from '../store/errors.ts';
 import { runGit } from './git.ts';
 

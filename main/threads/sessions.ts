@@ -1,7 +1,7 @@
 import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { SessionSnapshot } from '../../runtime-driver/src/types.ts';
-import { compareTexts } from '../store/compare-texts.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
 import type { RefreshStateOptions } from '../store/rebuild.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { requireWorkspace } from './workspaces.ts';

@@ -1,7 +1,7 @@
 import type { ChildTranscriptMessage, OrchestrationChild } from '../../common/orchestration.ts';
 import { type SessionRef, sessionKey } from '../../common/state.ts';
 import { changed } from '../store/changed.ts';
-import { compareTexts } from '../store/compare-texts.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
 import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { projectOrchestrationChildren, toChildTranscript } from './child-projection.ts';

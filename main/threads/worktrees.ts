@@ -1,7 +1,7 @@
 import type { CreateWorktreeInput, RemoveWorktreeInput } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { CatalogWorkspace, WorkspaceRef, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
-import { compareTexts } from '../store/compare-texts.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
 import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { canonicalPath, type GitWorkspaceInspection, type WorktreeCreateOptions } from './git-worktree-manager.ts';

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
-import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
+import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, portable, safeName } from './file-identity.ts';
 import { checkParent } from './folder-entries.ts';
 import type { MatterStore } from './matter-store.ts';

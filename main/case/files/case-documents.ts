@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { DocumentRecord, MaterialCategory, Matter } from '../../../common/case.ts';
-import { now } from '../../threads/workspace-paths.ts';
+import { now } from '../../../base/now.ts';
 import { formatOf, hash, maxFileBytes } from './file-identity.ts';
 import type { DocumentParser, MatterStore, ParseResult, ReportMatter } from './matter-store.ts';
 

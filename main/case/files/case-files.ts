@@ -14,8 +14,8 @@ import type {
   RestoreResult,
   WorkpaperInput,
 } from '../../../common/case.ts';
-import { SerialQueues } from '../../store/serial-queues.ts';
-import { requireId } from '../../threads/workspace-paths.ts';
+import { SerialQueues } from '../../../base/serial-queues.ts';
+import { requireId } from './required.ts';
 import { type AvailablePath, availablePath, workingFolder } from './available-path.ts';
 import { editFile } from './edit-file.ts';
 import { type FileDetails, reviewFile, updateFile } from './file-details.ts';

@@ -1,8 +1,8 @@
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Matter, MatterSummary } from '../../../common/case.ts';
-import { readJsonWithBackup, writeFileAtomicQueued } from '../../store/atomic-json.ts';
-import { compareTexts } from '../../store/compare-texts.ts';
+import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
+import { compareTexts } from '../../../base/compare-texts.ts';
 import { fileStamp } from './json-file-cache.ts';
 import type { MatterStore } from './matter-store.ts';
 

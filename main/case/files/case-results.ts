@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Anchor, ArtifactRecord, FactKind, Matter } from '../../../common/case.ts';
-import { now, requireText } from '../../threads/workspace-paths.ts';
+import { now } from '../../../base/now.ts';
+import { requireText } from './required.ts';
 import type { MatterStore } from './matter-store.ts';
 
 /** Facts and results as the lawyer corrects them. */

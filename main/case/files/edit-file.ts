@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import type { CaseFile, EditFileResult, FileRef, OpenFileRef } from '../../../common/case.ts';
-import { actualHash, requireText, resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
+import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
+import { requireText } from './required.ts';
 import type { CaseFiles } from './case-files.ts';
 import { documentThreads } from './documents/document-threads.ts';
 import { decodeText } from './documents/read-blocks.ts';

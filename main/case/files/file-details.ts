@@ -1,5 +1,5 @@
 import type { CaseFile, CaseFileRole, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
-import { now } from '../../threads/workspace-paths.ts';
+import { now } from '../../../base/now.ts';
 import { isMaterialCategory } from './case-documents.ts';
 import type { CaseFiles } from './case-files.ts';
 

@@ -3,7 +3,7 @@ import type { BigIntStats, Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { CaseFile } from '../../../common/case.ts';
-import { hasCode } from '../../store/has-code.ts';
+import { hasCode } from '../../../base/has-code.ts';
 
 /** What a case calls a file by: its name, its format, its contents, and the entry on disk. */
 

@@ -10,7 +10,8 @@ import type {
   Matter,
   OpenFileRef,
 } from '../../../common/case.ts';
-import { requireId, resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
+import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
+import { requireId } from './required.ts';
 import type { CaseFiles } from './case-files.ts';
 import { formatOf, portable, supported } from './file-identity.ts';
 import { filesByPath } from './registered-files.ts';

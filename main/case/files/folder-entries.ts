@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
 import { chmod, copyFile, link, open, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { hasCode } from '../../store/has-code.ts';
-import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
+import { hasCode } from '../../../base/has-code.ts';
+import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, type FileIdentity, fileIdentity, refusesLinks, same } from './file-identity.ts';
 
 /** The files of a case folder, looked at before and while they change places. Paths are relative to the folder. */

@@ -4,7 +4,7 @@ import { rename, rm, stat } from 'node:fs/promises';
 import { Readable, Writable } from 'node:stream';
 import { configure, TextReader, ZipWriter } from '@zip.js/zip.js';
 import type { FileRef, OpenFileRef } from '../../../common/case.ts';
-import { now } from '../../threads/workspace-paths.ts';
+import { now } from '../../../base/now.ts';
 import type { CaseFiles } from './case-files.ts';
 import { safeName } from './file-identity.ts';
 import { flushFile } from './folder-entries.ts';

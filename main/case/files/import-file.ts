@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, posix, relative } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
-import { resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
+import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { documentThreads } from './documents/document-threads.ts';
 import { maxFileBytes, observationOf, portable, safeName } from './file-identity.ts';

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { readJsonWithBackup, writeFileAtomicQueued } from '../../store/atomic-json.ts';
-import { SerialQueues } from '../../store/serial-queues.ts';
+import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
+import { SerialQueues } from '../../../base/serial-queues.ts';
 
 /**
  * The contents of files that this process alone writes. They are read again only when another file lies there than the

@@ -11,9 +11,10 @@ import type {
   Matter,
   MatterSummary,
 } from '../../../common/case.ts';
-import { reuseUnchanged } from '../../store/reuse-unchanged.ts';
-import { SerialQueues } from '../../store/serial-queues.ts';
-import { now, requireId, requireText } from '../../threads/workspace-paths.ts';
+import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
+import { SerialQueues } from '../../../base/serial-queues.ts';
+import { now } from '../../../base/now.ts';
+import { requireId, requireText } from './required.ts';
 import type { CaseGraph } from './case-graph.ts';
 import * as documents from './case-documents.ts';
 import { CaseList } from './case-list.ts';

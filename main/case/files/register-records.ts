@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, isAbsolute, posix, relative } from 'node:path';
 import type { ArtifactRecord, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
-import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../threads/workspace-paths.ts';
+import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';

@@ -9,7 +9,9 @@ import type {
   FileVersionOrigin,
   Matter,
 } from '../../../common/case.ts';
-import { now, syncDirectory, writeImmutableVersion } from '../../threads/workspace-paths.ts';
+import { now } from '../../../base/now.ts';
+import { syncDirectory } from '../../../base/atomic-json.ts';
+import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import { applyOutcome, type ParseOutcome, parseOutcome } from './case-documents.ts';
 import type { CaseFiles } from './case-files.ts';
 import { documentThreads } from './documents/document-threads.ts';

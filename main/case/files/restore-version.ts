@@ -1,5 +1,5 @@
 import type { FileRef } from '../../../common/case.ts';
-import { actualHash, resolveExistingWorkspacePath } from '../../threads/workspace-paths.ts';
+import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 
 /** Puts the bytes of an older version back as the working file and registers them as the newest version. */

@@ -1,5 +1,5 @@
 import { parentPort } from 'node:worker_threads';
-import { codeOf, type WorkerReply, type WorkerRequest } from './worker-thread.ts';
+import { codeOf, type WorkerReply, type WorkerRequest } from '../../../base/worker-thread.ts';
 
 /** The other end of a `WorkerThread`: answers one request after another, in the order of their arrival. */
 export function serveRequests(answer: (method: string, input: unknown) => unknown): void {

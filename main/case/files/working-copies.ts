@@ -3,14 +3,10 @@ import { linkSync, renameSync } from 'node:fs';
 import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { EditFileResult, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
-import { hasCode } from '../../store/has-code.ts';
-import { SerialQueues } from '../../store/serial-queues.ts';
-import {
-  actualHash,
-  resolveExistingWorkspacePath,
-  syncDirectory,
-  writeImmutableVersion,
-} from '../../threads/workspace-paths.ts';
+import { hasCode } from '../../../base/has-code.ts';
+import { SerialQueues } from '../../../base/serial-queues.ts';
+import { syncDirectory } from '../../../base/atomic-json.ts';
+import { actualHash, resolveExistingWorkspacePath, writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { exists, hash, refusesLinks } from './file-identity.ts';
 import { copyFlushed, linkOrCopy } from './folder-entries.ts';

@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os';
-import { WorkerThread } from '../worker-thread.ts';
+import { WorkerThread } from '../../../../base/worker-thread.ts';
 import type { DocxContent } from './build-docx.ts';
 import type { ReadBlocks } from './read-blocks.ts';
 

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { anchors } from '../../../threads/workspace-paths.ts';
+import { anchors } from './anchors.ts';
 import { formatOf } from '../file-identity.ts';
 import type { ParseResult } from '../matter-store.ts';
 import { documentThreads } from './document-threads.ts';

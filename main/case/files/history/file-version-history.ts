@@ -8,8 +8,8 @@ import type {
   RestorePreview,
   RestoreResult,
 } from '../../../../common/case.ts';
-import { compareTexts } from '../../../store/compare-texts.ts';
-import { now } from '../../../threads/workspace-paths.ts';
+import { compareTexts } from '../../../../base/compare-texts.ts';
+import { now } from '../../../../base/now.ts';
 import { exists } from '../file-identity.ts';
 import { JsonFileCache, readLatestJson } from '../json-file-cache.ts';
 import type { MatterStore, ReportMatter } from '../matter-store.ts';

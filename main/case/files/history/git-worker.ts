@@ -1,4 +1,4 @@
-import { WorkerThread } from '../worker-thread.ts';
+import { WorkerThread } from '../../../../base/worker-thread.ts';
 import type { GitCheckpoint, GitCheckpointInput, GitVersionsInput } from './checkpoints.ts';
 
 /** All writes to all repositories go through this one thread, one at a time. */

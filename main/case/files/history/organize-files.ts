@@ -2,7 +2,9 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import type { Matter, OrganizationChange, OrganizationTask } from '../../../../common/case.ts';
-import { now, requireId, requireText, resolveExistingWorkspacePath } from '../../../threads/workspace-paths.ts';
+import { now } from '../../../../base/now.ts';
+import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
+import { requireId, requireText } from '../required.ts';
 import { exists, same } from '../file-identity.ts';
 import {
   destinationConflict,

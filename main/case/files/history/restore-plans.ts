@@ -10,8 +10,8 @@ import type {
   RestorePreview,
   RestoreResult,
 } from '../../../../common/case.ts';
-import { hasCode } from '../../../store/has-code.ts';
-import { resolveExistingWorkspacePath } from '../../../threads/workspace-paths.ts';
+import { hasCode } from '../../../../base/has-code.ts';
+import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
 import { destinationConflict, errorText, present, sourceMissing } from '../folder-entries.ts';
 import type { FileVersionHistory } from './file-version-history.ts';
 import { changeTask, type FileHistoryState } from './history-state.ts';

@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import { built } from '../../built.ts';
+import { built } from './built.ts';
 
 export interface WorkerRequest {
   id: number;

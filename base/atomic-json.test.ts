@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { buildNodeScript } from '../../tests/support/node-script.ts';
+import { buildNodeScript } from '../tests/support/node-script.ts';
 import { readJsonWithBackup, writeFileAtomicQueued } from './atomic-json.ts';
 
 let folder: string;

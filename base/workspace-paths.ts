@@ -2,38 +2,10 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
-import { syncDirectory } from '../store/atomic-json.ts';
-import { hasCode } from '../store/has-code.ts';
-
-export { syncDirectory };
+import { syncDirectory } from './atomic-json.ts';
+import { hasCode } from './has-code.ts';
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
-
-export function now(): string {
-  return new Date().toISOString();
-}
-
-/** The identifier of a case or a document, which also names files on disk. */
-export function requireId(value: unknown): string {
-  if (typeof value !== 'string' || !/^[a-zA-Z0-9-]{1,100}$/.test(value)) throw new Error('无效的案件或材料标识');
-  return value;
-}
-
-export function requireText(value: unknown, label: string, limit = 4000): string {
-  const text = typeof value === 'string' ? value.trim() : '';
-  if (!text || (value as string).length > limit) throw new Error(`${label}不能为空，且不能超过 ${limit} 字符`);
-  return text;
-}
-
-/** Numbers the blocks of a document that can be cited. The ids are the citation ids of the whole system. */
-export function anchors<Block extends { text: string }>(
-  documentId: string,
-  blocks: readonly Block[],
-): (Block & { id: string; documentId: string; ordinal: number })[] {
-  return blocks
-    .filter((block) => block.text.trim() !== '')
-    .map((block, index) => ({ ...block, id: `${documentId}-${index + 1}`, documentId, ordinal: index + 1 }));
-}
 
 export function assertInsideWorkspace(rootPath: string, candidatePath: string): void {
   const inside = relative(rootPath, candidatePath);
