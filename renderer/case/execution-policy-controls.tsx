@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { ExecutionPolicy, Matter } from '../../common/case.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { useLabels } from '../ui/i18n.tsx';
 
 interface ExecutionPolicyControlsProps {
   matter: Matter;
@@ -14,8 +14,7 @@ const unlimited: ExecutionPolicy = { mode: 'yolo', commandPermission: 'any', rev
 
 /** How the agent may work on this case. It holds for every thread of the project. */
 export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyControlsProps) {
-  const { language } = useI18n();
-  const inLanguage = (chinese: string, english: string) => (language === 'zh-CN' ? chinese : english);
+  const { l } = useLabels();
   const { mode, commandPermission, pendingStage } = matter.executionPolicy ?? unlimited;
   const shownCase = useRef('');
   const [status, setStatus] = useState({ caseId: matter.id, busy: false, error: '' });
@@ -49,14 +48,11 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
 
   return (
     <>
-      <span
-        className="execution-policy"
-        title={`${inLanguage('项目共享设置：', 'Shared project settings: ')}${matter.name}`}
-      >
+      <span className="execution-policy" title={`${l('项目共享设置：', 'Shared project settings: ')}${matter.name}`}>
         <select
           className="field is-quiet"
           aria-label="案件执行方式"
-          title={inLanguage(
+          title={l(
             '执行方式：YOLO 连续执行；协作模式逐阶段确认。',
             'Execution: YOLO runs continuously; collaborative mode confirms each stage.',
           )}
@@ -65,12 +61,12 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
           onChange={(event) => change({ mode: event.target.value as Choices['mode'] })}
         >
           <option value="yolo">YOLO</option>
-          <option value="collaborative">{inLanguage('协作', 'Collaborative')}</option>
+          <option value="collaborative">{l('协作', 'Collaborative')}</option>
         </select>
         <select
           className="field is-quiet"
           aria-label="案件命令权限"
-          title={inLanguage(
+          title={l(
             '项目命令权限：任意命令使用当前操作系统用户权限；只读限制写入。',
             'Project command permissions: any command runs with your operating-system permissions; read only restricts writes.',
           )}
@@ -78,13 +74,13 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
           disabled={busy}
           onChange={(event) => change({ commandPermission: event.target.value as Choices['commandPermission'] })}
         >
-          <option value="any">{inLanguage('任意命令', 'Any command')}</option>
-          <option value="read-only">{inLanguage('只读', 'Read only')}</option>
+          <option value="any">{l('任意命令', 'Any command')}</option>
+          <option value="read-only">{l('只读', 'Read only')}</option>
         </select>
       </span>
       {pendingStage && (
         <span className="banner" role="status">
-          {inLanguage('待确认阶段：', 'Stage confirmation required: ')}
+          {l('待确认阶段：', 'Stage confirmation required: ')}
           {pendingStage.title}{' '}
           <button
             type="button"
@@ -92,10 +88,10 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
             disabled={busy}
             onClick={() => ask(window.legalApp?.approveExecutionStage(matter.id, pendingStage.id), '阶段放行失败')}
           >
-            {inLanguage('放行阶段', 'Approve stage')}
+            {l('放行阶段', 'Approve stage')}
           </button>
           <small>
-            {inLanguage(
+            {l(
               '放行后在对话中继续；文书仍须另行复核。',
               'Continue in the conversation after approval. Document review remains separate.',
             )}

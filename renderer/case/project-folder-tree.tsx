@@ -1,23 +1,18 @@
-import { useI18n } from '../ui/i18n.tsx';
+import { useLabels } from '../ui/i18n.tsx';
 
 export interface ProjectFolderTreeProps {
   workspaceId: string;
-  /** A change loads the tree again. */
-  refreshKey: string;
-  selectedPath: string | undefined;
   active: boolean;
   collapsed: boolean;
   onToggleCollapsed: () => void;
-  onOpenFile: (path: string, options?: { pin: boolean }) => void;
 }
 
+/** Loads again when the case changes; what it marks and opens goes over `useCaseDesk()`. */
 export function ProjectFolderTree({ collapsed }: ProjectFolderTreeProps) {
-  const { language } = useI18n();
+  const { l } = useLabels();
   return (
-    <nav className="tree" hidden={collapsed} aria-label={language === 'zh-CN' ? '项目目录树' : 'Project folders'}>
-      <p className="empty">
-        {language === 'zh-CN' ? '案件文件夹的目录将显示在这里。' : 'The folders of the case will be listed here.'}
-      </p>
+    <nav className="tree" hidden={collapsed} aria-label={l('项目目录树', 'Project folders')}>
+      <p className="empty">{l('案件文件夹的目录将显示在这里。', 'The folders of the case will be listed here.')}</p>
     </nav>
   );
 }

@@ -2,8 +2,6 @@ import type { Link, PhrasingContent, Root, Text } from 'mdast';
 import remarkGfm from 'remark-gfm';
 import type { PluggableList } from 'unified';
 import { SKIP, visit } from 'unist-util-visit';
-import type { Anchor } from '../../common/case.ts';
-import type { Translate } from '../ui/i18n.tsx';
 
 /** The address of a cited passage inside a message: this, then the passage's id. */
 export const caseSourcePrefix = '#corvelane-source-';
@@ -13,14 +11,6 @@ export const caseSourceEvent = 'corvelane:case-source';
 /** The id of a passage: its document's id and its number there. */
 export function isCaseSourceId(value: unknown): value is string {
   return typeof value === 'string' && /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}-\d+$/i.test(value);
-}
-
-/** How readers of a document name one of its passages. */
-export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, t: Translate): string {
-  const place = anchor.page
-    ? t('Page {number}', { number: anchor.page })
-    : t('Passage {number}', { number: anchor.ordinal });
-  return anchor.label.includes('OCR') ? `${place} · ${t('OCR needs review')}` : place;
 }
 
 /**

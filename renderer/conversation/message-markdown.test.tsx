@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { caseContextBlock } from './case-context.ts';
+import { caseContextBlock } from '../ui/case-context.ts';
 import { caseSourceEvent } from './citations.ts';
 import { MessageMarkdown } from './message-markdown.tsx';
 

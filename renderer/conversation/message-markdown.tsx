@@ -1,5 +1,5 @@
 import { memo, use, useMemo } from 'react';
-import { splitCaseContext, type CaseContext } from './case-context.ts';
+import { splitCaseContext, type CaseContext } from '../ui/case-context.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { MessageFiles, type MessageFileActions } from './message-parts.tsx';
 import { useDrawnMarkdown } from './use-drawn-markdown.ts';

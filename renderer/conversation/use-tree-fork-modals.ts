@@ -3,7 +3,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { SessionTree, SessionTreeNavigationOptions } from '../../common/session-tree.ts';
 import type { AppView, DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
-import { applySnapshotIfNewer, type SetSnapshot } from '../shell/app-state.ts';
+import { applySnapshotIfNewer, type SetSnapshot } from '../ui/app-state.tsx';
 import { useChange } from '../ui/use-change.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import type { ForkEnvironment } from './fork-modal.tsx';

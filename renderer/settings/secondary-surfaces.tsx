@@ -3,7 +3,7 @@ import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
 import { getEffectiveModelRuntime } from '../conversation/models/model-options.ts';
-import type { SetSnapshot } from '../shell/app-state.ts';
+import type { SetSnapshot } from '../ui/app-state.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { ConfigurationLayer, WorkspaceSelect } from './configuration-layer.tsx';

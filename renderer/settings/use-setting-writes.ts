@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
-import { updateSnapshot, type SetSnapshot } from '../shell/app-state.ts';
+import { updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 

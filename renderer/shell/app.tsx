@@ -1,6 +1,6 @@
 import { resolveAppLanguage } from '../../common/state.ts';
+import { AppStateProvider, useDesktopAppState } from '../ui/app-state.tsx';
 import { I18nProvider } from '../ui/i18n.tsx';
-import { useDesktopAppState } from './app-state.ts';
 import { PageFailure } from './page-failure.tsx';
 import { LoadingCard } from './page-notices.tsx';
 import { Page } from './page.tsx';
@@ -8,16 +8,18 @@ import { useDocumentSettings } from './use-document-settings.ts';
 
 /** The root of every window's page. */
 export function App() {
-  const [snapshot, setSnapshot, transcript] = useDesktopAppState();
+  const [snapshot, held, transcript] = useDesktopAppState();
   const language = snapshot?.language ?? resolveAppLanguage(navigator.language);
-  const api = window.corvelaneApp;
+  const { corvelaneApp: app, legalApp: legal } = window;
   useDocumentSettings(snapshot, language);
 
   return (
     <I18nProvider language={language}>
       <PageFailure>
-        {api && snapshot ? (
-          <Page api={api} snapshot={snapshot} setSnapshot={setSnapshot} heldTranscript={transcript} />
+        {app && legal && snapshot ? (
+          <AppStateProvider held={held} app={app} legal={legal}>
+            <Page api={app} snapshot={snapshot} setSnapshot={held.set} heldTranscript={transcript} />
+          </AppStateProvider>
         ) : (
           <LoadingCard />
         )}

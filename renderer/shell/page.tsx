@@ -16,7 +16,7 @@ import { CaseFileScope } from '../ui/page-contexts.ts';
 import { useChange } from '../ui/use-change.ts';
 import { useConfirmation } from '../ui/use-confirmation.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot } from './app-state.ts';
+import { reportRequest, type SetSnapshot, updateSnapshot } from '../ui/app-state.tsx';
 import { AssistantPane } from './assistant-pane.tsx';
 import { sidebarBounds, type PageLayout } from './page-layout.ts';
 import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
@@ -156,7 +156,12 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     displayedWorkspaceId: displayedId,
     workbench,
     uncoverWorkbench: () => workbench.mode === 'workbench' && terminal.endTakeover(),
+    onFileOpened: panes.closeTreeOverlay,
     onFileError: setFileActionError,
+    onPrompt: (text) => {
+      setAssistantVisibility(true);
+      incomingPrompts.receiveCasePrompt(text);
+    },
   });
 
   // ---- What the user does ----
@@ -250,7 +255,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     );
   }
 
-  const { matter } = cases;
+  const { matter } = cases.desk;
   const executionControls = matter && <ExecutionPolicyControls matter={matter} onMatter={cases.updateMatter} />;
   const pickWorkspace = () => send(() => api.pickWorkspace());
   const openInFileManager = (id: string) => {
@@ -316,17 +321,11 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
             <StartupDiagnostics diagnostics={snapshot.startupDiagnostics} />
             <div className="workspace">
               <WorkbenchPane
-                api={api}
                 panes={panes}
                 cases={cases}
                 context={context}
-                workspaces={workspaces}
                 workspace={displayedWorkspace}
                 session={threadShown ? thread.session : undefined}
-                onPrompt={(text) => {
-                  setAssistantVisibility(true);
-                  incomingPrompts.receiveCasePrompt(text);
-                }}
               />
 
               <AssistantPane
@@ -377,10 +376,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
                 <TerminalPanel
                   workspace={selectedWorkspace}
                   sessionId={thread.session?.id ?? ''}
-                  height={terminal.height}
-                  isTakeover={terminal.isTakeover}
-                  onHeightChange={terminal.resize}
-                  onToggleTakeover={terminal.toggleTakeover}
+                  placement={terminal}
                   onHide={() => {
                     terminal.close();
                     focusComposer();

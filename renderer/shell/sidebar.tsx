@@ -15,7 +15,7 @@ import {
 } from '../ui/icons.tsx';
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from './app-state.ts';
+import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import { ProjectList } from './project-list.tsx';
 import { RecentThreads } from './recent-threads.tsx';
 import type { ThreadActions } from './thread-actions.ts';

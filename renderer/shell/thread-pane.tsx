@@ -9,7 +9,7 @@ import { ConversationTimeline } from '../conversation/conversation-timeline.tsx'
 import { ForkModal } from '../conversation/fork-modal.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../conversation/models/model-options.ts';
 import { TreeModal } from '../conversation/tree-modal.tsx';
-import { reportRequest, type SetSnapshot, updateSnapshot } from './app-state.ts';
+import { reportRequest, type SetSnapshot, updateSnapshot } from '../ui/app-state.tsx';
 import type { SelectedThread } from './selected-thread.ts';
 import { NewerRuntimeNotice, ThreadHeader } from './thread-header.tsx';
 import type { useCaseRequests } from './use-case-requests.ts';

@@ -3,7 +3,7 @@ import type { AppView, SessionRecord, WorkspaceRecord, WorktreeRecord } from '..
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { SidebarToggleIcon } from '../ui/icons.tsx';
-import { reportRequest } from './app-state.ts';
+import { reportRequest } from '../ui/app-state.tsx';
 import type { Panes } from './use-panes.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
 import { WorkbenchNavigation } from './workbench-navigation.tsx';

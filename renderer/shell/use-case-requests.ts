@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { Matter } from '../../common/case.ts';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
-import type { CaseFileRequest, CaseSourceRequest } from '../case/project-case-panel.tsx';
+import type { CaseDesk, CaseFileRequest, CaseSourceRequest } from '../case/case-desk.ts';
 import { caseSourceEvent, isCaseSourceId } from '../conversation/citations.ts';
 import type { DiffFileRequest } from '../tools/diff-panel.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
@@ -17,7 +17,10 @@ interface CaseRequestsOptions {
   workbench: ReturnType<typeof useWorkbench>;
   /** Uncovers the workbench, so that what was asked for is seen. */
   uncoverWorkbench: () => void;
+  /** A file of the folder tree is shown. */
+  onFileOpened: () => void;
   onFileError: (message: string) => void;
+  onPrompt: (text: string) => void;
 }
 
 /** Files that the case panel can show; all others are opened by the system. */
@@ -53,21 +56,60 @@ export function useCaseRequests(options: CaseRequestsOptions) {
     return () => window.removeEventListener(caseSourceEvent, openSource);
   }, [openSource]);
 
-  return {
-    sourceRequest: ofDisplayed(sourceRequest),
-    fileRequest: ofDisplayed(fileRequest),
-    diffRequest,
-    matter: ofDisplayed(held)?.matter,
-    revealedPath: ofDisplayed(revealed)?.path,
+  const reportMatter = useStableCallback((workspaceId: string, matter: Matter | undefined) => {
+    if (workspaceId === displayedWorkspaceId) setHeld(matter && { workspaceId, matter });
+  });
+  const openFromTree = useStableCallback<Parameters<CaseDesk['openFromTree']>, void>(
+    (path, { pin } = { pin: false }) => {
+      setFileRequest({ path, workspaceId: displayedWorkspaceId, nonce: performance.now(), pin });
+      workbench.selectModule('files');
+      options.onFileOpened();
+    },
+  );
+  const openResource = useStableCallback((path?: string) => {
+    if (path !== undefined) setRevealed({ workspaceId: displayedWorkspaceId, path });
+    workbench.selectModule('files');
+  });
+  const prompt = useStableCallback(options.onPrompt);
 
-    // Only the very request that was acted on is done with: a new one may have come meanwhile.
-    consumeSource: (done: CaseSourceRequest) => setSourceRequest((now) => (now === done ? undefined : now)),
-    consumeFile: (done: CaseFileRequest) => setFileRequest((now) => (now === done ? undefined : now)),
-
-    /** A panel may still report when another project is shown already. */
-    holdMatter: useStableCallback((workspaceId: string, matter: Matter | undefined) => {
-      if (workspaceId === displayedWorkspaceId) setHeld(matter && { workspaceId, matter });
+  const { caseTab, module, navigationRevision, selectModule, onCaseReady, close } = workbench;
+  const shownSource = ofDisplayed(sourceRequest);
+  const shownFile = ofDisplayed(fileRequest);
+  const matter = ofDisplayed(held)?.matter;
+  const revealedPath = ofDisplayed(revealed)?.path;
+  const operations = useMemo(
+    () => ({
+      selectTab: selectModule,
+      reportReady: onCaseReady,
+      reportMatter,
+      // Only the very request that was acted on is done with: a new one may have come meanwhile.
+      consumeSource: (done: CaseSourceRequest) => setSourceRequest((now) => (now === done ? undefined : now)),
+      consumeFile: (done: CaseFileRequest) => setFileRequest((now) => (now === done ? undefined : now)),
+      openResource,
+      openFromTree,
+      close,
+      prompt,
     }),
+    [selectModule, onCaseReady, reportMatter, openResource, openFromTree, close, prompt],
+  );
+  // The case views are drawn again when one of these is another, and not with each key typed beside them.
+  const desk = useMemo<CaseDesk>(
+    () => ({
+      tab: caseTab,
+      filesActive: module === 'files',
+      navigationKey: navigationRevision,
+      sourceRequest: shownSource,
+      fileRequest: shownFile,
+      matter,
+      revealedPath,
+      ...operations,
+    }),
+    [caseTab, module, navigationRevision, shownSource, shownFile, matter, revealedPath, operations],
+  );
+
+  return {
+    desk,
+    diffRequest,
     /** The same case after a change made outside the case panel. */
     updateMatter: (matter: Matter) =>
       setHeld((now) =>
@@ -77,20 +119,6 @@ export function useCaseRequests(options: CaseRequestsOptions) {
       setSourceRequest(undefined);
       setFileRequest(undefined);
       setHeld(undefined);
-    },
-
-    openFromTree: (path: string, pin: boolean | undefined) => {
-      setFileRequest({
-        path,
-        workspaceId: displayedWorkspaceId,
-        nonce: performance.now(),
-        ...(pin !== undefined && { pin }),
-      });
-      workbench.selectModule('files');
-    },
-    openResource: (path: string | undefined) => {
-      if (path !== undefined) setRevealed({ workspaceId: displayedWorkspaceId, path });
-      workbench.selectModule('files');
     },
 
     openWorkspaceFile: useStableCallback((path: string) => {

@@ -10,7 +10,7 @@ import { useTimelineScroll } from '../conversation/use-timeline-scroll.ts';
 import { useTreeForkModals } from '../conversation/use-tree-fork-modals.ts';
 import { restoreTopmostDialogFocus } from '../ui/dialog-focus.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import type { SetSnapshot } from './app-state.ts';
+import type { SetSnapshot } from '../ui/app-state.tsx';
 import type { SelectedThread } from './selected-thread.ts';
 import type { WorkspaceContext } from './workspace-context.ts';
 

@@ -2,10 +2,10 @@ import { useEffect } from 'react';
 import type { ComposerImageAttachment } from '../../common/composer.ts';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView } from '../../common/state.ts';
-import { replaceCaseContextText, splitCaseContext } from '../conversation/case-context.ts';
+import { replaceCaseContextText, splitCaseContext } from '../ui/case-context.ts';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from './app-state.ts';
+import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import { joinPrompts, promptForSkill } from './joined-prompts.ts';
 import type { Conversation } from './use-conversation.ts';
 

@@ -3,7 +3,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, WorkspaceRecord } from '../../common/state.ts';
 import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest } from './app-state.ts';
+import { reportRequest } from '../ui/app-state.tsx';
 
 interface ProjectsToBeginOptions {
   api: CorvelaneApp;

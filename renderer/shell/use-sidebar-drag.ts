@@ -5,7 +5,7 @@ import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-r
 import type { DesktopAppState } from '../../common/state.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import type { Translate } from '../ui/i18n.tsx';
-import { applySnapshotIfNewer, reportRequest, type SetSnapshot } from './app-state.ts';
+import { applySnapshotIfNewer, reportRequest, type SetSnapshot } from '../ui/app-state.tsx';
 import { sessionKeyFromDragId } from './header-collision.ts';
 import { sameMembers, sessionThreadKey, type ThreadEntry, type ThreadGroup } from './thread-groups.ts';
 

@@ -3,7 +3,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from './app-state.ts';
+import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import { refOf } from './thread-actions.ts';
 import type { ThreadEntry } from './thread-groups.ts';
 

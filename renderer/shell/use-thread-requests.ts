@@ -1,7 +1,7 @@
 import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from './app-state.ts';
+import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import type { ThreadActions } from './thread-actions.ts';
 
 interface ThreadRequestsOptions {

@@ -5,7 +5,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import type { Confirm } from '../ui/use-confirmation.tsx';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from './app-state.ts';
+import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import { useSidebarCollapse } from './use-sidebar-collapse.ts';
 
 interface WorkspaceMenuOptions {

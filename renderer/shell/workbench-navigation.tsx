@@ -1,9 +1,10 @@
-import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, DiffIcon, FileIcon, PromptRailIcon, TerminalIcon, WorkbenchIcon } from '../ui/icons.tsx';
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
+import { TabStrip } from '../ui/tab-strip.tsx';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import type { Panes } from './use-panes.ts';
 import { workbenchModules, type WorkbenchModule } from './workbench-modules.ts';
@@ -124,39 +125,22 @@ export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
   const { module, graphAvailable } = panes.workbench;
   const { t } = useI18n();
 
-  const moveByKey = (event: KeyboardEvent<HTMLDivElement>) => {
-    const tabs = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('button:enabled')];
-    const current = tabs.indexOf(document.activeElement as HTMLButtonElement);
-    const next = {
-      Home: tabs[0],
-      End: tabs.at(-1),
-      ArrowRight: tabs[(current + 1) % tabs.length],
-      ArrowLeft: tabs.at(current - 1),
-    }[event.key];
-    if (!next) return;
-    event.preventDefault();
-    next.focus();
-    next.click();
-  };
-
   return (
-    <div className="tabs" role="tablist" aria-label={t('Workbench content')} onKeyDown={moveByKey}>
-      {workbenchModules.map(({ id, label }) => (
-        <button
-          key={id}
-          type="button"
-          role="tab"
-          className="tab"
-          aria-selected={id === module}
-          tabIndex={id === module ? 0 : -1}
-          disabled={id === 'changes' && !sessionAvailable}
-          onClick={() => panes.selectModule(id)}
-        >
-          {t(label)}
-          {id === 'graph' && !graphAvailable && <SetUpTag />}
-        </button>
-      ))}
-    </div>
+    <TabStrip
+      label={t('Workbench content')}
+      tabs={workbenchModules.map(({ id, label }) => ({
+        id,
+        disabled: id === 'changes' && !sessionAvailable,
+        children: (
+          <>
+            {t(label)}
+            {id === 'graph' && !graphAvailable && <SetUpTag />}
+          </>
+        ),
+      }))}
+      selected={module}
+      onSelect={panes.selectModule}
+    />
   );
 }
 

@@ -1,8 +1,10 @@
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import { useMemo } from 'react';
 import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
+import { CaseDeskContext } from '../case/case-desk.ts';
 import { ProjectCasePanel } from '../case/project-case-panel.tsx';
 import { ProjectFolderTree } from '../case/project-folder-tree.tsx';
 import { DiffPanel } from '../tools/diff-panel.tsx';
+import { useAppState } from '../ui/app-state.tsx';
 import { buildFileWorkbenchContexts } from '../ui/changed-files.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import type { useCaseRequests } from './use-case-requests.ts';
@@ -11,32 +13,25 @@ import { WorkbenchTabs } from './workbench-navigation.tsx';
 import type { WorkspaceContext } from './workspace-context.ts';
 
 interface WorkbenchPaneProps {
-  api: CorvelaneApp;
   panes: Panes;
   cases: ReturnType<typeof useCaseRequests>;
   context: WorkspaceContext;
-  workspaces: readonly WorkspaceRecord[];
   /** The project whose case and files are shown. */
   workspace: WorkspaceRecord | undefined;
   /** The shown thread, whose changes can be looked at. */
   session: SessionRecord | undefined;
-  onPrompt: (text: string) => void;
 }
 
 /** The pane of the case and its files. It keeps what it shows while it is hidden. */
-export function WorkbenchPane({
-  api,
-  panes,
-  cases,
-  context,
-  workspaces,
-  workspace,
-  session,
-  onPrompt,
-}: WorkbenchPaneProps) {
+export function WorkbenchPane({ panes, cases, context, workspace, session }: WorkbenchPaneProps) {
   const { t } = useI18n();
   const { layout, workbench, workbenchOpen, showsChanges, terminalCovers } = panes;
   const { selectedWorkspace, rootWorkspace, activeWorktrees } = context;
+  const workspaces = useAppState((state) => state.workspaces);
+  const changeContexts = useMemo(
+    () => buildFileWorkbenchContexts(workspaces, selectedWorkspace, rootWorkspace, activeWorktrees),
+    [workspaces, selectedWorkspace, rootWorkspace, activeWorktrees],
+  );
 
   return (
     <section className="workbench" aria-label={t('Workbench')} hidden={!workbenchOpen} inert={terminalCovers}>
@@ -61,54 +56,28 @@ export function WorkbenchPane({
       </div>
 
       <div className={layout.treeFloats ? 'workbench-body has-floating-tree' : 'workbench-body'}>
-        {workspace && (
-          <ProjectFolderTree
-            workspaceId={workspace.id}
-            refreshKey={cases.matter?.updatedAt ?? ''}
-            selectedPath={cases.revealedPath}
-            active={workbenchOpen}
-            collapsed={!layout.treeShown}
-            onToggleCollapsed={panes.toggleTreeCollapsed}
-            onOpenFile={(path, options) => {
-              cases.openFromTree(path, options?.pin);
-              panes.closeTreeOverlay();
-            }}
-          />
-        )}
-        {showsChanges && selectedWorkspace && session && (
-          <DiffPanel
-            panelMode="changes"
-            workspaceId={selectedWorkspace.id}
-            sessionId={session.id}
-            api={api}
-            sessionStatus={session.status}
-            fileRequest={cases.diffRequest}
-            contexts={buildFileWorkbenchContexts(workspaces, selectedWorkspace, rootWorkspace, activeWorktrees)}
-          />
-        )}
-        {workspace && workbench.workspaceId === workspace.id && (
-          <div className="case-place" hidden={showsChanges}>
-            <ProjectCasePanel
-              key={workspace.id}
-              workspace={workspace}
-              active={workbenchOpen && !showsChanges && !terminalCovers}
-              hideNavigation
-              filesActive={workbench.module === 'files'}
-              tab={workbench.caseTab}
-              navigationKey={workbench.navigationRevision}
-              onTabChange={workbench.selectModule}
-              onReady={(result) => workbench.onCaseReady(workspace.id, result)}
-              onMatterChange={(matter) => cases.holdMatter(workspace.id, matter)}
-              onOpenResource={cases.openResource}
-              sourceRequest={cases.sourceRequest}
-              onSourceConsumed={cases.consumeSource}
-              fileRequest={cases.fileRequest}
-              onFileConsumed={cases.consumeFile}
-              onClose={workbench.close}
-              onPrompt={onPrompt}
+        <CaseDeskContext value={cases.desk}>
+          {workspace && (
+            <ProjectFolderTree
+              workspaceId={workspace.id}
+              active={workbenchOpen}
+              collapsed={!layout.treeShown}
+              onToggleCollapsed={panes.toggleTreeCollapsed}
             />
-          </div>
-        )}
+          )}
+          {showsChanges && session && (
+            <DiffPanel session={session} contexts={changeContexts} fileRequest={cases.diffRequest} />
+          )}
+          {workspace && workbench.workspaceId === workspace.id && (
+            <div className="case-place" hidden={showsChanges}>
+              <ProjectCasePanel
+                key={workspace.id}
+                workspace={workspace}
+                active={workbenchOpen && !showsChanges && !terminalCovers}
+              />
+            </div>
+          )}
+        </CaseDeskContext>
       </div>
     </section>
   );

@@ -6,6 +6,7 @@ import { page } from 'vitest/browser';
 import type { AppLanguage } from '../../common/state.ts';
 import { App } from '../shell/app.tsx';
 import '../styles/index.css';
+import { AppStateProvider, useDesktopAppState } from '../ui/app-state.tsx';
 import { I18nProvider } from '../ui/i18n.tsx';
 import { installFakeBridges, type FakeBridgeOptions, type FakeBridges } from './fake-bridges.ts';
 
@@ -30,6 +31,25 @@ export function show(element: ReactNode, language: AppLanguage = 'en'): (next: R
     place.remove();
   });
   return draw;
+}
+
+/** One view over fake bridges, with the state and the requests that the page gives it. */
+export function showPane(element: ReactNode, options: FakeBridgeOptions = {}): FakeBridges {
+  const bridges = installFakeBridges(options);
+  onTestFinished(bridges.dispose);
+  show(<WithState>{element}</WithState>, bridges.getState().language);
+  return bridges;
+}
+
+function WithState({ children }: { children: ReactNode }) {
+  const [snapshot, held] = useDesktopAppState();
+  const { corvelaneApp, legalApp } = window;
+  if (!snapshot || !corvelaneApp || !legalApp) return null;
+  return (
+    <AppStateProvider held={held} app={corvelaneApp} legal={legalApp}>
+      {children}
+    </AppStateProvider>
+  );
 }
 
 interface PageOptions extends FakeBridgeOptions {

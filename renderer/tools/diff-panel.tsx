@@ -1,7 +1,6 @@
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { SessionStatus } from '../../common/state.ts';
+import type { SessionRecord } from '../../common/state.ts';
 import type { FileWorkbenchContext } from '../ui/changed-files.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { useLabels } from '../ui/i18n.tsx';
 import { DiffIcon } from '../ui/icons.tsx';
 
 /** A file whose changes a tool row asks to show; a new nonce asks again. */
@@ -11,26 +10,19 @@ export interface DiffFileRequest {
 }
 
 export interface DiffPanelProps {
-  panelMode: 'changes';
-  workspaceId: string;
-  sessionId: string;
-  api: CorvelaneApp;
-  sessionStatus: SessionStatus;
-  fileRequest: DiffFileRequest | undefined;
+  session: SessionRecord;
+  /** The folders whose changes belong together; the thread's own comes first. */
   contexts: readonly FileWorkbenchContext[];
+  fileRequest: DiffFileRequest | undefined;
 }
 
 export function DiffPanel(_props: DiffPanelProps) {
-  const { language } = useI18n();
+  const { l } = useLabels();
   return (
     <section className="case-panel">
       <div className="empty is-centred">
         <DiffIcon />
-        <p>
-          {language === 'zh-CN'
-            ? '本对话改动过的文件将显示在这里。'
-            : 'The files changed in this thread will be shown here.'}
-        </p>
+        <p>{l('本对话改动过的文件将显示在这里。', 'The files changed in this thread will be shown here.')}</p>
       </div>
     </section>
   );

@@ -1,20 +1,29 @@
 import type { WorkspaceRecord } from '../../common/state.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CloseIcon, MaximizeIcon, MinimizeIcon } from '../ui/icons.tsx';
+
+/** Where the terminal stands in the page. */
+export interface TerminalPlacement {
+  height: number;
+  /** It fills the page. */
+  isTakeover: boolean;
+  toggleTakeover: () => void;
+  /** Ends a takeover. */
+  resize: (height: number) => void;
+}
 
 export interface TerminalPanelProps {
   workspace: WorkspaceRecord;
   /** The thread that the terminals belong to. */
   sessionId: string;
-  height: number;
-  isTakeover: boolean;
-  onHeightChange: (height: number) => void;
-  onToggleTakeover: () => void;
+  placement: TerminalPlacement;
   onHide: () => void;
 }
 
-export function TerminalPanel({ height, isTakeover, onToggleTakeover, onHide }: TerminalPanelProps) {
-  const { t, language } = useI18n();
+export function TerminalPanel({ placement, onHide }: TerminalPanelProps) {
+  const { t } = useI18n();
+  const { l } = useLabels();
+  const { height, isTakeover, toggleTakeover } = placement;
   return (
     <section
       className={isTakeover ? 'terminal is-takeover' : 'terminal'}
@@ -28,7 +37,7 @@ export function TerminalPanel({ height, isTakeover, onToggleTakeover, onHide }: 
           type="button"
           className="button is-quiet is-icon is-small"
           aria-label={t(isTakeover ? 'Restore terminal' : 'Maximize terminal')}
-          onClick={onToggleTakeover}
+          onClick={toggleTakeover}
         >
           {isTakeover ? <MinimizeIcon /> : <MaximizeIcon />}
         </button>
@@ -41,9 +50,7 @@ export function TerminalPanel({ height, isTakeover, onToggleTakeover, onHide }: 
           <CloseIcon />
         </button>
       </header>
-      <p className="empty">
-        {language === 'zh-CN' ? '案件文件夹的终端将显示在这里。' : 'A terminal in the case folder will open here.'}
-      </p>
+      <p className="empty">{l('案件文件夹的终端将显示在这里。', 'A terminal in the case folder will open here.')}</p>
     </section>
   );
 }

@@ -62,3 +62,23 @@ export function I18nProvider({ language, children }: { language: AppLanguage; ch
 export function useI18n(): I18n {
   return useContext(I18nContext);
 }
+
+interface Labels {
+  zh: boolean;
+  /** Chooses from a pair of texts that stands where it is shown. */
+  l: (chinese: string, english: string) => string;
+}
+
+const labels: Readonly<Record<AppLanguage, Labels>> = {
+  en: { zh: false, l: (_chinese, english) => english },
+  'zh-CN': { zh: true, l: (chinese) => chinese },
+};
+
+/** For texts of one view, written as pairs beside it. `l` is the same function as long as the language is. */
+export function useLabels(): Labels {
+  return labelsIn(useI18n().language);
+}
+
+export function labelsIn(language: AppLanguage): Labels {
+  return labels[language];
+}

@@ -11,7 +11,7 @@ import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { ManagedAccountSettings } from '../../settings/managed-account-settings.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
-import { caseContextBlock, replaceCaseContextText, splitCaseContext, type CaseContext } from '../case-context.ts';
+import { caseContextBlock, replaceCaseContextText, splitCaseContext, type CaseContext } from '../../ui/case-context.ts';
 import { ComposerAddMenu } from './add-menu.tsx';
 import { hasFilesInDataTransfer } from './attachments.ts';
 import { ComposerMenu } from './composer-menu.tsx';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
-import { caseContextBlock } from '../case-context.ts';
+import { caseContextBlock } from '../../ui/case-context.ts';
 import type { FakeBridges } from '../../testing/fake-bridges.ts';
 import { showPage } from '../../testing/show.tsx';
 

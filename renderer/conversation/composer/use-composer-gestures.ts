@@ -1,7 +1,7 @@
 import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
 import type { ComposerImageAttachment } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
-import { reportRequest } from '../../shell/app-state.ts';
+import { reportRequest } from '../../ui/app-state.tsx';
 import {
   extractFilesFromDataTransfer,
   extractImageFilesFromClipboardData,

@@ -15,7 +15,7 @@ import {
   type MentionOption,
 } from './mention-options.ts';
 import { useClosedFor } from './use-closed-for.ts';
-import { reportRequest } from '../../shell/app-state.ts';
+import { reportRequest } from '../../ui/app-state.tsx';
 
 const MOST_EXTENSIONS = 8;
 const MOST_FILES = 10;

@@ -3,7 +3,7 @@ import type { ComposerAttachment, SubmitComposerOptions } from '../../../common/
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { sessionKey, type DesktopAppState, type SessionRecord, type WorkspaceRecord } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot } from '../../shell/app-state.ts';
+import { reportRequest, type SetSnapshot, updateSnapshot } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';

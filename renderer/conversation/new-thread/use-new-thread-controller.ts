@@ -3,10 +3,10 @@ import type { ComposerAttachment, ThreadEnvironmentKind } from '../../../common/
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot } from '../../shell/app-state.ts';
+import { reportRequest, type SetSnapshot, updateSnapshot } from '../../ui/app-state.tsx';
 import type { WorkspaceContext } from '../../shell/workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
-import { useI18n } from '../../ui/i18n.tsx';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { describeTooLargeImages, readComposerAttachmentsFromFiles } from '../composer/attachments.ts';
 import { useComposerGestures } from '../composer/use-composer-gestures.ts';
@@ -52,6 +52,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   const { api, snapshot, setSnapshot, context, expandWorkspace, openSettings } = options;
   const { rootWorkspace, rootWorkspaceOptions, visibleWorkspaces, selectedWorkspace } = context;
   const { t } = useI18n();
+  const { l } = useLabels();
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const [draft, readDraft, changeDraft] = useRecord(emptyDraft);
   const [composerError, setComposerError] = useState<string>();
@@ -167,9 +168,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   const start = async () => {
     const { rootWorkspaceId, environment, prompt, attachments } = readDraft();
     if (api.managedModels && !(await isSignedIn())) {
-      setComposerError(
-        snapshot.language === 'zh-CN' ? '请通过浏览器登录' : 'Sign in with your browser to start a conversation.',
-      );
+      setComposerError(l('请通过浏览器登录', 'Sign in with your browser to start a conversation.'));
       return;
     }
     const state = await request(() =>

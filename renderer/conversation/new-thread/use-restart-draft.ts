@@ -1,7 +1,8 @@
 import { useEffect, useRef } from 'react';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { DesktopAppState, WorkspaceRecord } from '../../../common/state.ts';
-import { updateSnapshot, type SetSnapshot } from '../../shell/app-state.ts';
+import { updateSnapshot, type SetSnapshot } from '../../ui/app-state.tsx';
+import { labelsIn } from '../../ui/i18n.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import {
   graphRestartErrorMessage,
@@ -139,7 +140,8 @@ async function showWhatWasShown(saved: GraphRestartDraft, options: RestartDraftO
 }
 
 function missingAttachments(names: readonly string[], language: DesktopAppState['language']): string {
-  return language === 'zh-CN'
-    ? `这些附件未能恢复，请重新添加：${names.join('、')}。原草稿快照仍保留。`
-    : `These attachments could not be restored; add them again: ${names.join(', ')}. The original draft snapshot is retained.`;
+  return labelsIn(language).l(
+    `这些附件未能恢复，请重新添加：${names.join('、')}。原草稿快照仍保留。`,
+    `These attachments could not be restored; add them again: ${names.join(', ')}. The original draft snapshot is retained.`,
+  );
 }

@@ -4,13 +4,13 @@ import { createEmptyDesktopAppState, getSelectedSession, type DesktopAppState } 
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import { installFakeBridges } from '../testing/fake-bridges.ts';
 import { session, workspace } from '../testing/sample-cases.ts';
-import { show } from '../testing/show.tsx';
-import { updateSnapshot, useDesktopAppState, type SetSnapshot } from './app-state.ts';
+import { show, showPane } from '../testing/show.tsx';
+import { updateSnapshot, useAppState, useDesktopAppState, useRequests, type SetSnapshot } from './app-state.tsx';
 
 let setSnapshot: SetSnapshot;
 
 function Held() {
-  const [snapshot, set, transcript] = useDesktopAppState();
+  const [snapshot, { set }, transcript] = useDesktopAppState();
   return (
     <output
       ref={() => void (setSnapshot = set)}
@@ -46,6 +46,27 @@ test('an older state never replaces a newer one, and the newest timeline is what
   await updateSnapshot(bridges.corvelaneApp, setSnapshot, async () => state(6, { lastError: 'equal' }));
   bridges.push('onSelectedTranscriptChanged', null);
   await expect.element(held()).toHaveTextContent('6 -');
+});
+
+test('a view is drawn again only when its part of the state changes, and sees the answer to its own request', async () => {
+  let drawn = 0;
+  function Language() {
+    const { change } = useRequests();
+    const language = useAppState((part) => part.language);
+    drawn++;
+    return (
+      <button onClick={() => void change((app) => app.setLanguage('zh-CN')).catch(reportError)}>{language}</button>
+    );
+  }
+  const bridges = showPane(<Language />);
+  const button = page.getByRole('button');
+  await expect.element(button).toHaveTextContent('en');
+  const before = drawn;
+  bridges.change({ composerDraft: 'typed elsewhere' });
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  expect(drawn).toBe(before);
+  await button.click();
+  await expect.element(button).toHaveTextContent('zh-CN');
 });
 
 test('a session is selected only in the selected workspace', () => {

@@ -1,0 +1,57 @@
+import { createContext, useContext } from 'react';
+import type { Matter } from '../../common/case.ts';
+import type { CaseTab } from '../shell/workbench-modules.ts';
+
+/** A cited source that the conversation asks to show. */
+export interface CaseSourceRequest {
+  id: string;
+  workspaceId: string;
+}
+
+/** A file that the conversation or the folder tree asks to open. */
+export interface CaseFileRequest {
+  /** Relative to the workspace, or a `corvelane-file:` link. */
+  path: string;
+  workspaceId: string;
+  nonce: number;
+  pin?: boolean;
+}
+
+/**
+ * Where the case views and the page around them meet: what the page asks them to show, and what they tell it. Reports
+ * name their workspace, because they may come when another project is shown already. The operations stay the same
+ * functions for the life of the page.
+ */
+export interface CaseDesk {
+  tab: CaseTab;
+  filesActive: boolean;
+  /** A change makes the case panel leave what it was reading. */
+  navigationKey: number;
+  /** Requests for the shown project alone; whoever carries one out calls `consumeSource` or `consumeFile` with it. */
+  sourceRequest: CaseSourceRequest | undefined;
+  fileRequest: CaseFileRequest | undefined;
+  /** The case of the shown project, as it was last reported. */
+  matter: Matter | undefined;
+  /** The file that the folder tree marks. */
+  revealedPath: string | undefined;
+
+  selectTab: (tab: CaseTab) => void;
+  reportReady: (workspaceId: string, result: { tab: CaseTab; graphAvailable: boolean }) => void;
+  reportMatter: (workspaceId: string, matter: Matter | undefined) => void;
+  consumeSource: (request: CaseSourceRequest) => void;
+  consumeFile: (request: CaseFileRequest) => void;
+  /** The files are shown, and the tree marks this one. */
+  openResource: (path?: string) => void;
+  openFromTree: (path: string, options?: { pin: boolean }) => void;
+  close: () => void;
+  /** Puts a text into the composer, which ends with what it is about. */
+  prompt: (text: string) => void;
+}
+
+export const CaseDeskContext = createContext<CaseDesk | undefined>(undefined);
+
+export function useCaseDesk(): CaseDesk {
+  const desk = useContext(CaseDeskContext);
+  if (!desk) throw new Error('This component has to stand inside the workbench.');
+  return desk;
+}

@@ -1,0 +1,157 @@
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+  type Dispatch,
+  type ReactNode,
+  type SetStateAction,
+} from 'react';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { LegalApp } from '../../common/legal-requests.ts';
+import type { DesktopAppState } from '../../common/state.ts';
+import type { SelectedTranscript } from '../../common/transcript.ts';
+
+export type SetSnapshot = Dispatch<SetStateAction<DesktopAppState | undefined>>;
+
+/** The page's copy of the application state, which any component may read a part of. */
+export interface HeldState {
+  get: () => DesktopAppState | undefined;
+  set: SetSnapshot;
+  subscribe: (listener: () => void) => () => void;
+}
+
+interface PageState {
+  held: HeldState;
+  requests: Requests;
+}
+
+/** The two ways to ask the main process for something. */
+export interface Requests {
+  app: CorvelaneApp;
+  legal: LegalApp;
+  /** Runs a request that changes the state, and shows its answer without waiting for the push. */
+  change: (action: (app: CorvelaneApp) => Promise<DesktopAppState>) => Promise<DesktopAppState>;
+}
+
+const PageStateContext = createContext<PageState | undefined>(undefined);
+
+interface AppStateProviderProps {
+  held: HeldState;
+  app: CorvelaneApp;
+  legal: LegalApp;
+  children: ReactNode;
+}
+
+/** Stands around everything that is drawn once there is a state. */
+export function AppStateProvider({ held, app, legal, children }: AppStateProviderProps) {
+  const value = useMemo<PageState>(
+    () => ({ held, requests: { app, legal, change: async (action) => updateSnapshot(app, held.set, action) } }),
+    [held, app, legal],
+  );
+  return <PageStateContext value={value}>{children}</PageStateContext>;
+}
+
+/**
+ * A part of the application state. The component is drawn again only when that part is another one, so `select` picks
+ * what the state holds and builds nothing: `useAppState((state) => state.language)`.
+ */
+export function useAppState<Part>(select: (state: DesktopAppState) => Part): Part {
+  const { held } = usePageState();
+  return useSyncExternalStore(held.subscribe, () => {
+    const state = held.get();
+    if (!state) throw new Error('There is no application state yet.');
+    return select(state);
+  });
+}
+
+export function useRequests(): Requests {
+  return usePageState().requests;
+}
+
+function usePageState(): PageState {
+  const value = useContext(PageStateContext);
+  if (!value) throw new Error('This component has to stand inside an AppStateProvider.');
+  return value;
+}
+
+/**
+ * The page's copy of the application state and of the timeline it shows, both kept up to date by what the main process
+ * pushes. For the page root alone.
+ */
+export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, SelectedTranscript | undefined] {
+  const [held] = useState(holdState);
+  const snapshot = useSyncExternalStore(held.subscribe, held.get);
+  const [transcript, setTranscript] = useState<SelectedTranscript>();
+
+  useEffect(() => {
+    const api = window.corvelaneApp;
+    if (!api) return;
+    let mounted = true;
+    let transcriptWasPushed = false;
+    const stopState = api.onStateChanged((state) => applySnapshotIfNewer(held.set, state));
+    const stopTranscript = api.onSelectedTranscriptChanged((pushed) => {
+      transcriptWasPushed = true;
+      setTranscript(pushed ?? undefined);
+    });
+    Promise.all([api.getState(), api.getSelectedTranscript()]).then(
+      ([state, fetched]) => {
+        if (!mounted) return;
+        applySnapshotIfNewer(held.set, state);
+        // A push tells what is selected now; the answer may be older.
+        if (!transcriptWasPushed) setTranscript(fetched ?? undefined);
+      },
+      (error: unknown) => console.error('corvelane: the first state could not be fetched; waiting for a push', error),
+    );
+    return () => {
+      mounted = false;
+      stopState();
+      stopTranscript();
+    };
+  }, [held]);
+
+  return [snapshot, held, transcript];
+}
+
+function holdState(): HeldState {
+  let state: DesktopAppState | undefined;
+  const listeners = new Set<() => void>();
+  return {
+    get: () => state,
+    set: (next) => {
+      const before = state;
+      state = typeof next === 'function' ? next(before) : next;
+      if (state !== before) for (const listener of listeners) listener();
+    },
+    subscribe: (listener) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
+
+/** Answers and pushes may overtake each other: an older state never replaces a newer one. */
+export function applySnapshotIfNewer(setSnapshot: SetSnapshot, incoming: DesktopAppState): void {
+  setSnapshot((held) => (held && held.revision > incoming.revision ? held : incoming));
+}
+
+/**
+ * Runs a request that changes the state and takes its answer into the page. Resolves to the action's own state, whose
+ * `lastError` tells whether it failed, also when a newer state is held.
+ */
+export async function updateSnapshot(
+  api: CorvelaneApp,
+  setSnapshot: SetSnapshot,
+  action: (api: CorvelaneApp) => Promise<DesktopAppState>,
+): Promise<DesktopAppState> {
+  const state = await action(api);
+  applySnapshotIfNewer(setSnapshot, state);
+  return state;
+}
+
+/** What a store refuses comes back in the state; only a broken connection ends here. */
+export function reportRequest(error: unknown): void {
+  console.error('corvelane: a request could not be carried out', error);
+}
