@@ -46,7 +46,8 @@ export function createResourceSource({
         skills: arrangeSkills(found.skills, settings)
           .filter((skill) => skill.enabled)
           .map(toResource),
-        prompts: found.prompts,
+        // One called "compact" would take the place of the application's own command.
+        prompts: found.prompts.filter(({ sourceInfo }) => counts(sourceInfo.scope)),
         extensions: extensions.filter((extension) => extension !== undefined),
         contextFiles: found.contextFiles.filter(({ scope }) => counts(scope)).map(({ path, text }) => ({ path, text })),
         enableSkillCommands,
