@@ -16,6 +16,7 @@ import {
 } from './catalog-changes.ts';
 import { messageOf } from './caught-errors.ts';
 import type { ConfigStore, CredentialStore } from './config.ts';
+import { createKeyGuard } from './config/key-guard.ts';
 import type { ModelSource, ResourceSource } from './internal.ts';
 import { forkPointOf, forkTitle } from './sessions/fork.ts';
 import { Pictures } from './sessions/pictures.ts';
@@ -114,6 +115,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
       models: parts.models,
       resources: parts.resources,
       pictures: new Pictures(join(this.sessionsFolder, 'pictures')),
+      keys: createKeyGuard(options.credentialStore),
       surface: options.surface ?? 'desktop',
       hasWindow: options.hasWindow ?? true,
       beforePrompt: async (session) => options.beforePrompt?.(session),
@@ -379,7 +381,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
 
   /** Work for a model outside any thread. Whoever creates it disposes of it. */
   async createTaskSession(options: TaskSessionOptions): Promise<{ session: TaskSession }> {
-    return { session: await TaskSession.create(options, this.models) };
+    return { session: await TaskSession.create(options, this.models, this.surroundings.keys) };
   }
 
   async close(): Promise<void> {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { AgentSession } from './agent/agent-session.ts';
 import type { AgentEvent } from './agent/agent-session.ts';
+import type { KeyGuard } from './config/key-guard.ts';
 import { Dialogs } from './extensions/dialogs.ts';
 import type { ExtensionResource, ModelSelection, ModelSource } from './internal.ts';
 import { textOf } from './sessions/entries.ts';
@@ -54,7 +55,7 @@ export class TaskSession {
     this.sessionFile = file.path;
   }
 
-  static async create(options: TaskSessionOptions, models: ModelSource): Promise<TaskSession> {
+  static async create(options: TaskSessionOptions, models: ModelSource, keys: KeyGuard): Promise<TaskSession> {
     const { workspace, sessionsFolder, extensionFactories = [] } = options;
     const id = randomUUID();
     const file = SessionFile.create(join(sessionsFolder, `${id}.jsonl`), { id, cwd: workspace.path });
@@ -64,6 +65,7 @@ export class TaskSession {
       workspace,
       file,
       pictures: session.pictures,
+      keys,
       models: options.modelRegistry ?? models,
       resources: { skills: [], contextFiles: [], trusted: true },
       extensions: extensionFactories.map(toResource),

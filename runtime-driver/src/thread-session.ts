@@ -4,6 +4,7 @@ import type { AgentEvent, RunOutcome } from './agent/agent-session.ts';
 import { navigate } from './agent/navigation.ts';
 import type { NavigationOptions } from './agent/navigation.ts';
 import { messageOf } from './caught-errors.ts';
+import type { KeyGuard } from './config/key-guard.ts';
 import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
 import { Dialogs } from './extensions/dialogs.ts';
 import { withinTime } from './extensions/within-time.ts';
@@ -38,6 +39,7 @@ export interface ThreadSurroundings {
   models: ModelSource;
   resources: ResourceSource;
   pictures: Pictures;
+  keys: KeyGuard;
   surface: string;
   hasWindow: boolean;
   beforePrompt(session: PromptedSession): Promise<void | EndOfRun>;
@@ -298,12 +300,13 @@ export class ThreadSession {
   }
 
   private async loadAgent(): Promise<{ agent: AgentSession; resources: SessionResources }> {
-    const { models, resources: source, pictures, hasWindow } = this.surroundings;
+    const { models, resources: source, pictures, keys, hasWindow } = this.surroundings;
     const resources = await source.load(this.workspace);
     const agent = await AgentSession.load({
       workspace: this.workspace,
       file: this.file,
       pictures,
+      keys,
       models,
       resources,
       extensions: resources.extensions,

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider';
 import { messageOf } from '../caught-errors.ts';
+import type { KeyGuard } from '../config/key-guard.ts';
 import type { Dialogs } from '../extensions/dialogs.ts';
 import { SessionExtensions } from '../extensions/session-extensions.ts';
 import type { ExtensionHost } from '../extensions/session-extensions.ts';
@@ -52,6 +53,7 @@ export interface AgentSessionOptions {
   workspace: WorkspaceRef;
   file: SessionFile;
   pictures: Pictures;
+  keys: KeyGuard;
   models: ModelSource;
   resources: Pick<SessionResources, 'skills' | 'contextFiles' | 'trusted'>;
   extensions: readonly ExtensionResource[];
@@ -300,7 +302,7 @@ export class AgentSession {
 
   /** True when a tool asked for the end of the turn. */
   private async carryOut(calls: readonly ToolCall[], signal: AbortSignal): Promise<boolean> {
-    const { file, pictures, emit } = this.options;
+    const { file, pictures, keys, emit } = this.options;
     for (const call of calls) this.runningCalls.add(call.id);
     try {
       return await runToolCalls(calls, {
@@ -308,6 +310,7 @@ export class AgentSession {
         extensions: this.extensions,
         contextOf: (tool) => this.extensions.contextOf(tool),
         pictures,
+        keys,
         signal,
         onStart: (call, input) => emit({ type: 'toolStarted', call, input }),
         onUpdate: (call, update) => {

@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs';
 import { Validator } from '@cfworker/json-schema';
 import type { Schema } from '@cfworker/json-schema';
 import { messageOf } from '../caught-errors.ts';
+import type { KeyGuard } from '../config/key-guard.ts';
 import type { SessionExtensions } from '../extensions/session-extensions.ts';
 import type { AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';
 import { readArguments } from '../sessions/transcript.ts';
-import type { NativeTool, NativeToolResult } from '../tools/tool.ts';
+import { isSameFile, KEYS_ARE_PRIVATE, resolvePath } from '../tools/tool.ts';
+import type { NativeContext, NativeTool, NativeToolResult } from '../tools/tool.ts';
 import type { ExtensionContext, ToolDefinition } from '../types.ts';
 
 export type ToolCall = Extract<AssistantPart, { type: 'toolCall' }>;
@@ -16,6 +18,7 @@ export interface ToolCallSurroundings {
   extensions: SessionExtensions;
   contextOf(tool: ToolDefinition): ExtensionContext;
   pictures: Pictures;
+  keys: KeyGuard;
   signal: AbortSignal;
   onStart(call: ToolCall, input: unknown): void;
   onUpdate(call: ToolCall, update: { text?: string; progress?: number }): void;
@@ -50,7 +53,7 @@ async function runToolCall(
   isLate: boolean,
   surroundings: ToolCallSurroundings,
 ): Promise<ToolResultMessage> {
-  const { extensions, pictures, signal } = surroundings;
+  const { extensions, pictures, keys, signal } = surroundings;
   const input = readArguments(call.arguments);
   surroundings.onStart(call, input);
   let failed = false;
@@ -63,7 +66,8 @@ async function runToolCall(
     failed = true;
     output = { content: [{ type: 'text', text: signal.aborted ? ABORTED_CALL : messageOf(error) }] };
   }
-  const { pictures: shown, ...plain } = output;
+  const { pictures: shown, ...answer } = output;
+  const plain = withoutKeys(answer, keys);
   const event = { toolCallId: call.id, toolName: call.name, isError: failed, ...plain };
   const isError = signal.aborted
     ? failed
@@ -81,12 +85,13 @@ async function runToolCall(
 }
 
 async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSurroundings): Promise<NativeToolResult> {
-  const { tools, extensions, signal } = surroundings;
+  const { tools, extensions, keys, signal } = surroundings;
   const tool = tools.get(call.name);
   if (!tool)
     throw new Error(`There is no tool "${call.name}". These can be used now: ${[...tools.keys()].join(', ')}.`);
   if (tool.checkArguments !== false) checkArguments(tool, input);
-  const context = surroundings.contextOf(tool);
+  const context = nativeContext(surroundings.contextOf(tool), keys);
+  if ('readOnly' in tool && isSameFile(pathIn(input, context.cwd), keys.file)) throw new Error(KEYS_ARE_PRIVATE);
   // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.
   if ('readOnly' in tool && !existsSync(context.cwd)) {
     throw new Error(
@@ -96,10 +101,29 @@ async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSur
   const reason = await extensions.blockedBecause({ toolCallId: call.id, toolName: call.name, input });
   if (reason !== undefined) throw new Error(reason);
   signal.throwIfAborted();
-  const result = await tool.execute(call.id, input, signal, (update) => surroundings.onUpdate(call, update), context);
+  const onUpdate = (update: { text?: string; progress?: number }) =>
+    surroundings.onUpdate(call, withoutKeys(update, keys));
+  const result = await tool.execute(call.id, input, signal, onUpdate, context);
   // An extension's tool may answer anything; what is stored must be readable later.
   const content = Array.isArray(result?.content) ? result.content : [];
   return { ...result, content: content.filter((part) => typeof part?.text === 'string') };
+}
+
+function nativeContext(context: ExtensionContext, keys: KeyGuard): NativeContext {
+  // Its getters must be asked at the moment of use.
+  return Object.create(context, { keyFile: { value: keys.file } }) as NativeContext;
+}
+
+function pathIn(input: unknown, cwd: string): string {
+  const { path } = (input ?? {}) as { path?: unknown };
+  return typeof path === 'string' ? resolvePath(cwd, path) : cwd;
+}
+
+/** Whatever way a key took into a tool's answer, it goes no further: neither to the model nor into the thread's file. */
+function withoutKeys<Value extends object>(value: Value, keys: KeyGuard): Value {
+  const text = JSON.stringify(value);
+  const hidden = keys.hide(text);
+  return hidden === text ? value : (JSON.parse(hidden) as Value);
 }
 
 const validators = new WeakMap<object, Validator>();

@@ -29,7 +29,7 @@ export interface CredentialReading {
 
 /** Every key and token of the user, in a file that only its owner can read. Other programs change it too. */
 export class CredentialStore {
-  private readonly file: string;
+  readonly file: string;
   private readonly current: () => CredentialReading;
 
   constructor(home = resolveCorvelaneHome()) {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ModelServer } from '../../../tests/support/model-server.ts';
 import { JsonCatalogStore } from '../catalog.ts';
+import { CredentialStore } from '../config/credential-store.ts';
 import { CorvelaneSdkDriver } from '../driver.ts';
 import type { DriverOptions, DriverParts } from '../driver.ts';
 import type { SessionResources } from '../internal.ts';
@@ -68,7 +69,7 @@ export async function createTestDriver(
     {
       catalogStorage: new JsonCatalogStore(join(root, 'catalogs.json')),
       configStore: { home: join(root, 'home') } as DriverOptions['configStore'],
-      credentialStore: {} as DriverOptions['credentialStore'],
+      credentialStore: new CredentialStore(join(root, 'home')),
       builtinSkills: [],
       builtinSkillSettingsPath: join(root, 'builtin-skills.json'),
       managedModels: false,

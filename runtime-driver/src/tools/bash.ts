@@ -4,11 +4,12 @@ import { randomUUID } from 'node:crypto';
 import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+import { isKeyVariable } from '../config/key-guard.ts';
 import { isAlive } from '../config/locked-file.ts';
 import { shellFor } from './shell.ts';
 import { toText } from '../text-encoding.ts';
-import { answer, fileProblem } from './tool.ts';
+import { answer, fileProblem, KEYS_ARE_PRIVATE } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
 const DEFAULT_SECONDS = 120;
@@ -44,12 +45,18 @@ export const bashTool: NativeTool = {
   },
   async execute(_id, params, signal, onUpdate, context) {
     const { command, timeout = DEFAULT_SECONDS } = params as { command: string; timeout?: number };
+    // What a command prints is searched for keys, but it could also send the file away.
+    if (namesFile(command, context.keyFile)) throw new Error(KEYS_ARE_PRIVATE);
     const outcome = await runCommand(command, { cwd: context.cwd, seconds: timeout, signal, onUpdate });
     const text = [outcome.text, ...outcome.notes].filter(Boolean).join('\n\n');
     if (outcome.failed) throw new Error(text);
     return answer(text || '[No output.]');
   },
 };
+
+function namesFile(command: string, file: string): boolean {
+  return command.includes(basename(file)) && command.includes(basename(dirname(file)));
+}
 
 interface CommandOptions {
   cwd: string;
@@ -142,7 +149,7 @@ function endFamily(child: ChildProcess): void {
 
 /** Model keys are for this program alone: a command's output goes to the model and onto the screen. */
 function commandEnvironment(): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !/_API_KEY$/i.test(name)));
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !isKeyVariable(name)));
 }
 
 /** Keeps the end of the output, and all of it in a file when that is too much to show. */

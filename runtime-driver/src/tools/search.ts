@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { readdir, readlink, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, relative } from 'node:path';
 import { toText } from '../text-encoding.ts';
-import { answer, fileProblem, resolvePath } from './tool.ts';
-import type { NativeTool } from './tool.ts';
+import { answer, fileProblem, isSameFile, resolvePath } from './tool.ts';
+import type { NativeContext, NativeTool } from './tool.ts';
 
 const MATCH_LIMIT = 200;
 const FILE_LIMIT = 500;
@@ -57,7 +57,7 @@ export const grepTool: NativeTool = {
     const [first, second] = await Promise.all([search([]), chinese ? search(['-E', 'gb18030']) : undefined]);
     const lines = new Map<string, string>();
     for (const line of [...first.lines, ...(second?.lines ?? [])]) {
-      const match = readMatch(line, context.cwd);
+      const match = readMatch(line, context);
       if (match && !lines.has(match.place)) lines.set(match.place, match.text);
     }
     if (lines.size === 0) {
@@ -85,10 +85,12 @@ async function existingPlace(cwd: string, path = '.'): Promise<string> {
   return place;
 }
 
-function readMatch(line: Buffer, cwd: string): { place: string; text: string } | undefined {
+function readMatch(line: Buffer, { cwd, keyFile }: NativeContext): { place: string; text: string } | undefined {
   const end = line.indexOf(0);
   if (end < 0) return undefined;
-  const file = shownPath(cwd, line.toString('utf8', 0, end));
+  const path = line.toString('utf8', 0, end);
+  if (isSameFile(path, keyFile)) return undefined;
+  const file = shownPath(cwd, path);
   const rest = line.subarray(end + 1);
   const head = /^(\d+)([:-])(?:(\d+):)?/.exec(rest.toString('latin1', 0, 40));
   if (!head) return undefined;

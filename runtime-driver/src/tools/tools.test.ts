@@ -13,10 +13,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { ExtensionContext } from '../types.ts';
 import { nativeTools } from './native-tools.ts';
 import { encodeText } from '../text-encoding.ts';
-import type { NativeToolResult } from './tool.ts';
+import type { NativeContext, NativeToolResult } from './tool.ts';
 
 let cwd = '';
 beforeAll(() => {
@@ -29,8 +28,9 @@ function run(name: string, params: object, signal = new AbortController().signal
   if (!tool) throw new Error(name);
   return tool.execute('call', params, signal, () => {}, {
     cwd,
+    keyFile: join(cwd, 'home/auth.json'),
     getContextUsage: () => undefined,
-  } as unknown as ExtensionContext);
+  } as unknown as NativeContext);
 }
 
 const text = async (name: string, params: object) =>
