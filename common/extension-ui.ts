@@ -1,16 +1,8 @@
 /** What agent extensions show in the window, and the questions they ask. */
 
-export interface ExtensionWidget {
-  key: string;
-  lines: readonly string[];
-  placement: 'aboveComposer' | 'belowComposer';
-}
+import type { ExtensionDialogRequest, ExtensionWidget } from '../runtime-driver/src/records.ts';
 
-export type ExtensionDialogRequest = { requestId: string; title: string; timeoutMs?: number } & (
-  | { kind: 'confirm'; message?: string }
-  | { kind: 'input' | 'editor'; placeholder?: string; initialValue?: string }
-  | { kind: 'select'; options: readonly string[] }
-);
+export type { ExtensionDialogRequest, ExtensionWidget, HostUiResponse } from '../runtime-driver/src/records.ts';
 
 /** The form in which a session's extension state is published. */
 export interface ExtensionUiState {
@@ -21,8 +13,6 @@ export interface ExtensionUiState {
   title?: string;
   editorText?: string;
 }
-
-export type HostUiResponse = { requestId: string } & ({ cancelled: true } | { confirmed: true } | { value: string });
 
 /** What was learned about a command by running it: some need a terminal that a window does not have. */
 export interface CommandCompatibilityRecord {

@@ -1,29 +1,8 @@
 /** The tree of a session's entries: every branch the conversation took. */
 
-export interface SessionTreeNode {
-  id: string;
-  kind: string;
-  role?: string;
-  title: string;
-  preview?: string;
-  label?: string;
-  customType?: string;
-  children: readonly SessionTreeNode[];
-}
-
-export interface SessionTree {
-  roots: readonly SessionTreeNode[];
-  leafId?: string;
-}
+export type { SessionTree, SessionTreeNavigationResult, SessionTreeNode } from '../runtime-driver/src/records.ts';
 
 export interface SessionTreeNavigationOptions {
   summarize: boolean;
   customInstructions?: string;
-}
-
-export interface SessionTreeNavigationResult {
-  cancelled?: boolean;
-  aborted?: boolean;
-  /** The text of a prompt that the navigation took back, for the composer. */
-  editorText?: string;
 }

@@ -2,12 +2,9 @@ import type { ComposerAttachment, ComposerDraftSyncSource, QueuedComposerMessage
 import type { CommandCompatibilityRecord, ExtensionUiState } from './extension-ui.ts';
 import type { OrchestrationChild } from './orchestration.ts';
 import type { ModelSettingsSnapshot, RuntimeSnapshot, SessionCommand, SessionConfig } from './runtime.ts';
+import type { SessionRef } from '../runtime-driver/src/records.ts';
 
-/** The address of one agent session. */
-export interface SessionRef {
-  workspaceId: string;
-  sessionId: string;
-}
+export type { SessionRef } from '../runtime-driver/src/records.ts';
 
 /** Keys every per-session table; the page builds the same text. */
 export function sessionKey(ref: SessionRef): string {

@@ -1,8 +1,8 @@
 /** What a thread's timeline consists of. Rows are never changed in place: a changed row is a new record. */
 
-export type SessionAttachment =
-  | { kind: 'image'; data: string; mimeType: string; name?: string }
-  | { kind: 'file'; fsPath: string; mimeType: string; name: string; sizeBytes?: number };
+import type { SessionAttachment } from '../runtime-driver/src/records.ts';
+
+export type { SessionAttachment } from '../runtime-driver/src/records.ts';
 
 export type TranscriptRole = 'user' | 'assistant' | 'branchSummary' | 'compactionSummary';
 

@@ -1,15 +1,24 @@
 /** What a program that uses the driver sees. Times are ISO texts, every list is in display order. */
 
-export interface SessionRef {
-  workspaceId: string;
-  sessionId: string;
-}
+import type {
+  CustomProviderEntry,
+  CustomProviderInput,
+  ExtensionDialogRequest,
+  ExtensionWidget,
+  HostUiResponse,
+  ModelSettingsSnapshot,
+  RuntimeModel,
+  RuntimeSnapshot,
+  SessionAttachment,
+  SessionCommand,
+  SessionConfig,
+  SessionRef,
+  SessionTree,
+  SessionTreeNavigationResult,
+  WorkspaceRef,
+} from './records.ts';
 
-export interface WorkspaceRef {
-  workspaceId: string;
-  path: string;
-  displayName?: string;
-}
+export type * from './records.ts';
 
 export function sessionKey(ref: SessionRef): string {
   return `${ref.workspaceId}:${ref.sessionId}`;
@@ -56,16 +65,6 @@ export interface WorktreeCatalog {
   upsertWorktree(entry: WorktreeCatalogEntry): Promise<void>;
   getWorktree(worktreeId: string): Promise<WorktreeCatalogEntry | undefined>;
 }
-
-export interface SessionConfig {
-  provider?: string;
-  modelId?: string;
-  thinkingLevel?: string;
-}
-
-export type SessionAttachment =
-  | { kind: 'image'; data: string; mimeType: string; name?: string }
-  | { kind: 'file'; fsPath: string; mimeType: string; name: string; sizeBytes?: number };
 
 export interface SessionQueuedMessage {
   id: string;
@@ -115,18 +114,6 @@ export type DriverTranscriptItem =
   /** How a run ended that gave no answer, so that a thread opened days later still says why. */
   | { kind: 'activity'; id: string; label: string; tone?: 'error'; createdAt: string };
 
-export type ExtensionDialogRequest = { requestId: string; title: string; timeoutMs?: number } & (
-  | { kind: 'confirm'; message?: string }
-  | { kind: 'input' | 'editor'; placeholder?: string; initialValue?: string }
-  | { kind: 'select'; options: readonly string[] }
-);
-
-export interface ExtensionWidget {
-  key: string;
-  lines: readonly string[];
-  placement: 'aboveComposer' | 'belowComposer';
-}
-
 /** What an extension asks of the window that shows its session. */
 export type HostUiRequest =
   | { kind: 'reset' }
@@ -136,8 +123,6 @@ export type HostUiRequest =
   | { kind: 'widget'; key: string; lines?: readonly string[]; placement: ExtensionWidget['placement'] }
   | { kind: 'title'; title: string }
   | ExtensionDialogRequest;
-
-export type HostUiResponse = { requestId: string } & ({ cancelled: true } | { confirmed: true } | { value: string });
 
 export interface ExtensionCompatibilityIssue {
   capability: string;
@@ -168,21 +153,6 @@ export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
 
 export type SessionEventListener = (event: SessionEvent) => void;
 
-export interface ResourceSourceInfo {
-  path?: string;
-  source: string;
-  scope: 'project' | 'user' | 'temporary';
-  origin: 'package' | 'top-level';
-  baseDir?: string;
-}
-
-export interface SessionCommand {
-  name: string;
-  description?: string;
-  source: string;
-  sourceInfo: ResourceSourceInfo & { path: string };
-}
-
 export interface ForkOptions {
   targetWorkspace: WorkspaceRef;
   sourceMessageId?: string;
@@ -191,124 +161,10 @@ export interface ForkOptions {
   position?: 'before' | 'after';
 }
 
-export interface SessionTreeNode {
-  id: string;
-  kind: string;
-  role?: string;
-  title: string;
-  preview?: string;
-  label?: string;
-  customType?: string;
-  children: readonly SessionTreeNode[];
-}
-
-export interface SessionTree {
-  roots: readonly SessionTreeNode[];
-  leafId?: string;
-}
-
-export interface SessionTreeNavigationResult {
-  cancelled?: boolean;
-  aborted?: boolean;
-  editorText?: string;
-}
-
-export interface ModelSettingsSnapshot {
-  defaultProvider?: string;
-  defaultModelId?: string;
-  defaultThinkingLevel?: string;
-  /** `<providerId>/<modelId>`; empty means every model. */
-  enabledModelPatterns: readonly string[];
-}
-
-export interface RuntimeProvider {
-  id: string;
-  name: string;
-  authType: 'oauth' | 'api_key' | 'none';
-  hasAuth: boolean;
-  authSource: 'oauth' | 'auth_file' | 'env' | 'external' | 'none';
-  oauthSupported: boolean;
-  apiKeySetupSupported: boolean;
-}
-
-export interface RuntimeModel {
-  providerId: string;
-  providerName: string;
-  modelId: string;
-  label: string;
-  available: boolean;
-  enabled?: boolean;
-  reasoning?: boolean;
-  supportsImages?: boolean;
-  thinkingLevels?: readonly string[];
-}
-
-export interface RuntimeSkill {
-  name: string;
-  displayName?: string;
-  description: string;
-  source: string;
-  sourceKind: 'builtin' | 'project' | 'user' | 'extension';
-  slashCommand: string;
-  filePath: string;
-  baseDir: string;
-  enabled: boolean;
-  disabledReason?: string;
-  shadowedBy?: string;
-  disableModelInvocation: boolean;
-  version?: string;
-  jurisdiction?: string;
-  dependencies?: readonly string[];
-  dependencyStatus?: 'ready' | 'missing';
-}
-
-export interface RuntimeExtension {
-  path: string;
-  displayName: string;
-  description?: string;
-  enabled: boolean;
-  commands: readonly string[];
-  tools: readonly string[];
-  flags: readonly string[];
-  shortcuts: readonly string[];
-  diagnostics: readonly { type: 'error' | 'warning'; message: string; path?: string }[];
-  sourceInfo: ResourceSourceInfo;
-}
-
-export interface RuntimeSnapshot {
-  workspace: WorkspaceRef;
-  settings: ModelSettingsSnapshot & { enableSkillCommands: boolean; configRevision?: string };
-  providers: readonly RuntimeProvider[];
-  models: readonly RuntimeModel[];
-  skills: readonly RuntimeSkill[];
-  extensions: readonly RuntimeExtension[];
-}
-
 export interface LoginCallbacks {
   onAuth(request: { url: string; instructions?: string }): Promise<void>;
   /** Rejects with "Login cancelled." when the user gives up. */
   onPrompt(request: { message: string; placeholder?: string; allowEmpty?: boolean }): Promise<string>;
-}
-
-export interface CustomProviderModel {
-  id: string;
-  contextWindow?: number;
-}
-
-export interface CustomProviderInput {
-  providerId: string;
-  baseUrl: string;
-  apiKey?: string;
-  credentialAction: 'keep' | 'replace' | 'remove';
-  models: readonly CustomProviderModel[];
-}
-
-export interface CustomProviderEntry {
-  providerId: string;
-  baseUrl: string;
-  hasCredential: boolean;
-  authSource: RuntimeProvider['authSource'];
-  models: readonly CustomProviderModel[];
 }
 
 /** Settings, models, skills and extensions of one workspace, or of the user when the workspace is the configuration home. */
