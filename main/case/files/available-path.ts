@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
@@ -16,11 +16,25 @@ export function workingFolder(store: MatterStore, matter: Pick<Matter, 'id' | 'p
   return matter.projectPath ?? join(store.directory(matter.id), 'workspace');
 }
 
+export async function isFolder(path: string): Promise<boolean> {
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isDirectory() === true;
+}
+
+/** Why nothing can be written into the case folder now, if that is so. */
+export async function folderProblem({ projectPath }: Pick<Matter, 'projectPath'>): Promise<string | undefined> {
+  if (projectPath === undefined || (await isFolder(projectPath))) return undefined;
+  return `无法访问案件文件夹：${projectPath}。它可能已被移动或删除，或者所在磁盘未连接。`;
+}
+
 /** A name close to the desired one that is free now. Whoever writes there must still refuse to replace anything. */
 export async function availablePath(store: MatterStore, matter: Matter, desired: string): Promise<AvailablePath> {
   const root = workingFolder(store, matter);
   const folder = resolveWorkspacePath(root, posix.dirname(portable(desired)));
-  await mkdir(root, { recursive: true });
+  // A folder made anew in the place of an unplugged drive would be covered by it later, with all that was written there.
+  const problem = await folderProblem(matter);
+  if (problem !== undefined) throw new Error(problem);
+  if (matter.projectPath === undefined) await mkdir(root, { recursive: true });
   await checkParent(root, join(folder, 'any'));
   await mkdir(folder, { recursive: true });
   await resolveExistingWorkspacePath(root, folder);

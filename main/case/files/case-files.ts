@@ -29,7 +29,7 @@ import { type EntryMoved, ProjectEntryOperations } from './project-entries.ts';
 import { registerRecords } from './register-records.ts';
 import { snapshot, type VersionOptions } from './register-version.ts';
 import { restoreVersion } from './restore-version.ts';
-import { scan, scanAnyway } from './scan-folder.ts';
+import { scan, scanAnyway, ScanNotice } from './scan-folder.ts';
 import * as workingCopies from './working-copies.ts';
 import { saveWorkpaper } from './workpapers.ts';
 
@@ -76,8 +76,7 @@ export class CaseFiles {
   /** Runs an operation after all earlier ones of the case, and records what it did to the files, even when it fails. */
   async serial<Result>(id: string, operation: () => Promise<Result>): Promise<Result> {
     return this.queues.run(requireId(id), async () => {
-      if (!this.restored.has(id)) await workingCopies.returnTaken(this, id);
-      this.restored.add(id);
+      if (!this.restored.has(id) && (await workingCopies.returnTaken(this, id))) this.restored.add(id);
       await this.projectEntries.recover(id);
       await this.versions.recover(id);
       try {
@@ -125,8 +124,8 @@ export class CaseFiles {
     return workingCopies.workingPath(this, id, ref);
   }
 
-  commitWorking(path: string, bytes: Uint8Array, expectedHash?: string, cancelled?: () => boolean): Promise<boolean> {
-    return workingCopies.commitWorking(path, bytes, expectedHash, cancelled);
+  commitWorking(...change: Parameters<typeof workingCopies.commitWorking>): Promise<boolean> {
+    return workingCopies.commitWorking(...change);
   }
 
   publishedEdit(id: string, ref: FileRef, cancelled?: () => boolean): Promise<EditFileResult> {
@@ -143,16 +142,27 @@ export class CaseFiles {
     return snapshot(this, id, file, bytes, origin, options);
   }
 
-  migrate(id: string): Promise<Matter> {
-    return registerRecords(this, id);
+  async migrate(id: string): Promise<Matter> {
+    return (await registerRecords(this, id)).matter;
   }
 
   scan(id: string): Promise<Matter> {
     return scan(this, id);
   }
 
+  /** Fails with a `ScanNotice` when the lawyer should know something, though the case is up to date then. */
   sync(id: string): Promise<Matter> {
     return this.serial(id, () => scan(this, id));
+  }
+
+  /** The same for those who need the case in any case. They may pass on what the notice says. */
+  async syncAnyway(id: string): Promise<{ matter: Matter; notice?: ScanNotice }> {
+    try {
+      return { matter: await this.sync(id) };
+    } catch (error) {
+      if (error instanceof ScanNotice) return { matter: error.matter, notice: error };
+      throw error;
+    }
   }
 
   receive(id: string, sourcePath: string, batch: string, nestedPath?: string): Promise<Matter> {

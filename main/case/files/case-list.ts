@@ -1,22 +1,17 @@
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Matter, MatterSummary } from '../../../common/case.ts';
 import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { compareTexts } from '../../../base/compare-texts.ts';
+import { type CaseEntry, caseEntry } from './case-entry.ts';
 import { fileStamp } from './json-file-cache.ts';
 import type { MatterStore } from './matter-store.ts';
 
-interface CaseEntry {
-  id: string;
-  summary: MatterSummary;
-  projectPath?: string;
-  /** Something was being read or run when the record was saved. */
-  isBusy: boolean;
-}
+/** With the state of the case's file that it was made from; a case in the graph has none. */
+type KnownCase = CaseEntry & { stamp?: string };
 
 interface StoredList {
   version: 1;
-  cases: (CaseEntry & { stamp: string })[];
+  cases: KnownCase[];
 }
 
 const caseFolder = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
@@ -24,12 +19,17 @@ const caseFolder = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 /**
  * What a list shows of each case, remembered for as long as the case's file stays the same, also from one run to the
  * next: records grow for years, and reading them all would hold up the first request by seconds.
+ *
+ * A case whose record can't be read stands here as it was last known. So it keeps its folder, where otherwise a new and
+ * empty case would take its place, and whoever opens it learns what is the matter; the other cases aren't touched by it.
  */
 export class CaseList {
   private readonly store: MatterStore;
-  private known: Map<string, StoredList['cases'][number]> | undefined;
+  private loading: Promise<Map<string, KnownCase>> | undefined;
   private hasNews = false;
   private readonly caseByFolder = new Map<string, string>();
+  /** The cases that somebody was told of. */
+  private readonly unreadable = new Set<string>();
 
   constructor(store: MatterStore) {
     this.store = store;
@@ -37,9 +37,14 @@ export class CaseList {
 
   /** All cases, the last changed first. */
   async read(): Promise<CaseEntry[]> {
-    const entries = ((await this.store.graph?.listMatters()) ?? []).map(entryOf);
+    const known = await this.known();
+    const entries = [...((await this.store.graph?.listMatters()) ?? [])];
+    for (const entry of entries) this.remember(known, entry);
     const listed = new Set(entries.map(({ id }) => id));
-    for (const id of await this.folders()) if (!listed.has(id)) entries.push(await this.readEntry(id));
+    for (const id of await this.folders()) {
+      const entry = listed.has(id) ? undefined : await this.readEntry(known, id);
+      if (entry) entries.push(entry);
+    }
     return entries.sort((one, other) => compareTexts(other.summary.updatedAt, one.summary.updatedAt));
   }
 
@@ -62,23 +67,27 @@ export class CaseList {
   async removeUnfinished(): Promise<void> {
     for (const id of await this.folders()) {
       const directory = this.store.directory(id);
-      const names = await readdir(directory);
-      const unfinished = names.filter((name) => /\.json\..+\.tmp$/.test(name));
-      for (const name of unfinished) await rm(join(directory, name), { force: true });
-      if (unfinished.length === names.length) await rmdir(directory);
+      try {
+        const names = await readdir(directory);
+        const unfinished = names.filter((name) => /\.json\..+\.tmp$/.test(name));
+        for (const name of unfinished) await rm(join(directory, name), { force: true });
+        if (unfinished.length === names.length) await rmdir(directory);
+      } catch (error) {
+        console.error(`[case-list] what a crash left in ${directory} could not be removed`, error);
+      }
     }
   }
 
   /** Keeps the list for the next start. */
   async save(): Promise<void> {
-    if (this.store.graph) return;
     try {
       await this.read();
-      if (!this.hasNews || !this.known) return;
+      if (!this.hasNews) return;
       this.hasNews = false;
-      const list: StoredList = { version: 1, cases: [...this.known.values()] };
+      const list: StoredList = { version: 1, cases: [...(await this.known()).values()] };
       await writeFileAtomicQueued(this.path, JSON.stringify(list));
     } catch (error) {
+      this.hasNews = true;
       console.error('[case-list] the list could not be kept; the next start reads all cases instead', error);
     }
   }
@@ -87,45 +96,40 @@ export class CaseList {
     return join(this.store.root, 'case-list.json');
   }
 
+  private known(): Promise<Map<string, KnownCase>> {
+    return (this.loading ??= readStoredList(this.path));
+  }
+
   private async folders(): Promise<string[]> {
     await mkdir(this.store.root, { recursive: true });
     const entries = await readdir(this.store.root, { withFileTypes: true });
     return entries.filter((entry) => entry.isDirectory() && caseFolder.test(entry.name)).map(({ name }) => name);
   }
 
-  private async readEntry(id: string): Promise<CaseEntry> {
-    this.known ??= await readStoredList(this.path);
+  private async readEntry(known: Map<string, KnownCase>, id: string): Promise<CaseEntry | undefined> {
     const stamp = await fileStamp(this.store.recordPath(id));
-    const known = this.known.get(id);
-    if (known && known.stamp === stamp) return known;
-    const entry = entryOf(await this.store.get(id));
-    if (stamp) {
-      this.known.set(id, { ...entry, stamp });
-      this.hasNews = true;
+    const last = known.get(id);
+    if (last && stamp !== undefined && last.stamp === stamp) return last;
+    try {
+      const entry = caseEntry(await this.store.get(id));
+      this.remember(known, entry, stamp);
+      this.unreadable.delete(id);
+      return entry;
+    } catch (error) {
+      if (!this.unreadable.has(id)) console.error(`[case-list] the case ${id} can't be read`, error);
+      this.unreadable.add(id);
+      return last;
     }
-    return entry;
+  }
+
+  private remember(known: Map<string, KnownCase>, entry: CaseEntry, stamp?: string): void {
+    const last = known.get(entry.id);
+    known.set(entry.id, { ...entry, ...(stamp !== undefined && { stamp }) });
+    if (!last || last.stamp !== stamp || last.projectPath !== entry.projectPath) this.hasNews = true;
   }
 }
 
-async function readStoredList(path: string): Promise<Map<string, StoredList['cases'][number]>> {
+async function readStoredList(path: string): Promise<Map<string, KnownCase>> {
   const list = (await readJsonWithBackup(path)).value as StoredList | undefined;
   return new Map(list?.version === 1 ? list.cases.map((entry) => [entry.id, entry]) : []);
-}
-
-function entryOf(matter: Matter): CaseEntry {
-  const { id, name, position, updatedAt, synthetic, projectPath } = matter;
-  const counts = { documents: matter.documents.length, artifacts: matter.artifacts.length };
-  return {
-    id,
-    summary: { id, name, position, updatedAt, ...counts, synthetic },
-    ...(projectPath !== undefined && { projectPath }),
-    isBusy: isBusy(matter),
-  };
-}
-
-function isBusy(matter: Matter): boolean {
-  return (
-    matter.runs.some((run) => run.status === 'running') ||
-    matter.documents.some((document) => document.status === 'processing')
-  );
 }

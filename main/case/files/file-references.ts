@@ -71,8 +71,9 @@ export async function resolveHistoricalReference(
 
   const elsewhere: HistoricalReference[] = [];
   for (const other of await store.list()) {
-    if (other.id === id) continue;
-    elsewhere.push(...targetsIn(await store.get(other.id), reference));
+    // What can't be read has no say in where the others lie.
+    const matter = other.id === id ? undefined : await store.get(other.id).catch(() => undefined);
+    if (matter) elsewhere.push(...targetsIn(matter, reference));
     if (elsewhere.length > 1) throw new Error('历史引用对应多个案件，无法确定原始目标。');
   }
   if (!elsewhere[0]) throw new Error('引用的原始版本在当前账号中不可用，未替换为其他文件或新版本。');

@@ -1,13 +1,12 @@
-import { randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { rename, rm, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { Readable, Writable } from 'node:stream';
 import { configure, TextReader, ZipWriter } from '@zip.js/zip.js';
 import type { FileRef, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
+import { replaceFile } from '../../../base/replace-file.ts';
 import type { CaseFiles } from './case-files.ts';
 import { safeName } from './file-identity.ts';
-import { flushFile } from './folder-entries.ts';
 
 configure({ useWebWorkers: false });
 
@@ -51,24 +50,22 @@ export async function prepareHandoff(files: CaseFiles, id: string, refs: readonl
   return {
     refs: manifest.files.map(({ fileId, versionId }) => ({ fileId, versionId })),
     async save(target) {
-      const temporary = `${target}.${randomUUID()}.tmp`;
-      const output = createWriteStream(temporary, { flags: 'wx' });
-      try {
-        // These formats are packed already.
-        const writer = new ZipWriter(Writable.toWeb(output), { level: 0 });
-        for (const { path, size, entry } of parts) {
-          const bytes = Readable.toWeb(createReadStream(path, { highWaterMark: 1024 * 1024 }));
-          await writer.add(entry.name, bytes as ReadableStream, { uncompressedSize: size });
+      await replaceFile(target, async (temporary) => {
+        const output = createWriteStream(temporary, { flags: 'wx' });
+        try {
+          // These formats are packed already.
+          const writer = new ZipWriter(Writable.toWeb(output), { level: 0 });
+          for (const { path, size, entry } of parts) {
+            const bytes = Readable.toWeb(createReadStream(path, { highWaterMark: 1024 * 1024 }));
+            await writer.add(entry.name, bytes as ReadableStream, { uncompressedSize: size });
+          }
+          await writer.add('交接清单.json', new TextReader(JSON.stringify(manifest, undefined, 2)));
+          await writer.close();
+        } finally {
+          // A package that was broken off is still open, and some systems delete no open file.
+          output.destroy();
         }
-        await writer.add('交接清单.json', new TextReader(JSON.stringify(manifest, undefined, 2)));
-        await writer.close();
-        await flushFile(temporary);
-        await rename(temporary, target);
-      } finally {
-        // A package that was broken off is still open, and some systems delete no open file.
-        output.destroy();
-        await rm(temporary, { force: true, maxRetries: 5 });
-      }
+      });
     },
   };
 }

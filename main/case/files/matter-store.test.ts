@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Anchor, Matter } from '../../../common/case.ts';
 import { type DocumentParser, MatterStore } from './matter-store.ts';
 import { encodeRecord, parseRecord } from './record-encoding.ts';
@@ -157,6 +157,25 @@ test('A start ends what a crash cut off, and lists cases without reading the oth
     ['另案', 0],
   ]);
   expect(read).toEqual([]);
+});
+
+test('A damaged case keeps its folder and is in nobody’s way', async () => {
+  const { store } = await openStore();
+  const [sound, damaged] = [await store.create(input), await store.create({ ...input, name: '另案' })];
+  for (const { id } of [sound, damaged]) await store.mutate(id, (matter) => (matter.projectPath = `/cases/${id}`));
+  await writeFile(store.recordPath(damaged.id), '{"schemaVersion":1,"id":');
+  await rm(`${store.recordPath(damaged.id)}.bak`);
+  // Killed without another word: what is known of the folder was kept when the folder was chosen.
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => told.mockRestore());
+  const restarted = new MatterStore(store.root);
+  await restarted.initialize();
+  expect((await restarted.list()).map(({ name }) => name).toSorted()).toEqual(['另案', '张某诉王某']);
+  expect(told).toHaveBeenCalledOnce();
+  expect(await restarted.caseOfFolder(`/cases/${sound.id}`)).toBe(sound.id);
+  expect(await restarted.caseOfFolder(`/cases/${damaged.id}`)).toBe(damaged.id);
+  expect(await restarted.caseOfFolder('/cases/new')).toBeUndefined();
+  await expect(restarted.get(damaged.id)).rejects.toThrow('案件记录损坏，请保留文件并联系支持。');
 });
 
 test('The case of a folder is found again after the folder changed hands', async () => {

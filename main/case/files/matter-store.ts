@@ -83,10 +83,15 @@ export class MatterStore {
     await this.cases.save();
   }
 
-  /** Ends what a crash cut off. Called once, before anything else. */
+  /** Ends what a crash cut off. Called once, before anything else. A case that can't be read keeps no other one shut. */
   async initialize(): Promise<void> {
     await this.cases.removeUnfinished();
-    for (const { id, isBusy } of await this.cases.read()) if (isBusy) await this.mutate(id, endInterruptedWork);
+    for (const { id, isBusy } of await this.cases.read()) {
+      if (!isBusy) continue;
+      await this.mutate(id, endInterruptedWork).catch((error: unknown) => {
+        console.error(`[matter-store] interrupted work of the case ${id} could not be ended`, error);
+      });
+    }
     await this.cases.save();
   }
 
@@ -94,7 +99,7 @@ export class MatterStore {
     return (await this.cases.read()).map(({ summary }) => summary);
   }
 
-  /** The case that works on this folder. */
+  /** The case that works on this folder. One whose record is damaged is answered too, and fails when it is read. */
   async caseOfFolder(folder: string): Promise<string | undefined> {
     return this.cases.findByFolder(folder);
   }
@@ -143,6 +148,8 @@ export class MatterStore {
       draft.updatedAt = now();
       const matter = reuseUnchanged(before, draft);
       await this.persist(matter);
+      // Should the record ever be damaged, the list still tells whose folder it is.
+      if (matter.projectPath !== before.projectPath) await this.cases.save();
       return matter;
     });
   }

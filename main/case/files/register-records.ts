@@ -1,44 +1,96 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, posix, relative } from 'node:path';
-import type { ArtifactRecord, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
+import type { ArtifactRecord, CaseFile, DocumentRecord, Matter } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
+import { folderProblem } from './available-path.ts';
 import type { CaseFiles } from './case-files.ts';
 import { citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';
 import { exists, portable, safeName } from './file-identity.ts';
 import { currentVersion } from './registered-files.ts';
-import { copyIntoFolder } from './working-copies.ts';
+import { copyIntoFolder, stageVersion } from './working-copies.ts';
+import { writeFailure } from './write-failure.ts';
+
+/** A result or a document that has no file yet, because none could be made. */
+export interface WaitingRecord {
+  /** The id of the artifact or the document. */
+  id: string;
+  name: string;
+  reason: string;
+}
 
 /**
  * Gives a file to what exists only as a record: documents from before there were case files, and every saved version of
  * a result. What has a file already is passed over, so this runs before each scan and costs nothing then.
+ *
+ * What can't be written now waits for the next time: the case's other files, and whoever asks about them, don't.
  */
-export async function registerRecords(files: CaseFiles, id: string): Promise<Matter> {
-  let matter = await files.store.get(id);
+export async function registerRecords(
+  files: CaseFiles,
+  id: string,
+): Promise<{ matter: Matter; waiting: WaitingRecord[] }> {
+  let matter = await linkResults(files, await files.store.get(id));
+  const waiting: WaitingRecord[] = [];
+  const unwritten = files.store.graph ? [] : (matter.files ?? []).filter(isUnwritten);
+  const unregistered = recordsWithoutFile(matter);
+  if (unregistered.length === 0 && unwritten.length === 0) return { matter, waiting };
+
+  const problem = await folderProblem(matter);
+  for (const file of unwritten) {
+    const reason = problem ?? (await writeUnwritten(files, matter, file).then(() => undefined, writeFailure));
+    if (reason !== undefined) waiting.push({ id: file.versions[0]!.artifactId!, name: file.name, reason });
+  }
+  for (const record of unregistered) {
+    const name = 'body' in record ? record.title : record.name;
+    // Without its parent, the next version of a result would become a file of its own.
+    const parent = 'body' in record ? waiting.find(({ id }) => id === record.parentId) : undefined;
+    const known = problem ?? parent?.reason;
+    try {
+      if (known !== undefined) waiting.push({ id: record.id, name, reason: known });
+      else if ('body' in record) matter = await registerArtifact(files, matter, record);
+      else matter = await registerDocument(files, matter, record);
+    } catch (error) {
+      waiting.push({ id: record.id, name, reason: writeFailure(error) });
+      matter = await files.store.get(id);
+    }
+  }
+  return { matter, waiting };
+}
+
+/** Results whose file was registered just before a crash, and which didn't learn of it any more. */
+async function linkResults({ store }: CaseFiles, matter: Matter): Promise<Matter> {
+  const isUnlinked = ({ id, fileId }: ArtifactRecord) => fileId === undefined && fileOfArtifact(matter, id);
+  if (!matter.artifacts.some(isUnlinked)) return matter;
+  return store.mutate(matter.id, (matter) => {
+    for (const artifact of matter.artifacts) artifact.fileId ??= fileOfArtifact(matter, artifact.id)!.id;
+  });
+}
+
+function recordsWithoutFile(matter: Matter): (DocumentRecord | ArtifactRecord)[] {
   const versions = (matter.files ?? []).flatMap((file) => file.versions);
   const documents = new Set(versions.map(({ documentId }) => documentId));
   const artifacts = new Set(versions.map(({ artifactId }) => artifactId));
-  for (const document of matter.documents) {
-    if (!documents.has(document.id)) matter = await registerDocument(files, matter, document);
-  }
-  for (const artifact of matter.artifacts) {
-    if (!artifacts.has(artifact.id)) matter = await registerArtifact(files, matter, artifact);
-  }
-  if (!files.store.graph) for (const file of matter.files ?? []) await writeUnwritten(files, matter, file);
-  return matter;
+  return [
+    ...matter.documents.filter(({ id }) => !documents.has(id)),
+    ...matter.artifacts.filter(({ id }) => !artifacts.has(id)),
+  ];
+}
+
+/** The file of a new result that no scan has seen in the folder yet. */
+export function isUnwritten(file: CaseFile): boolean {
+  const [version, ...others] = file.versions;
+  const isUnseen = !file.observed && !file.missing && file.relativePath !== undefined;
+  return isUnseen && others.length === 0 && version?.artifactId !== undefined;
 }
 
 /**
- * A crash can come between the registering of a new result and the writing of its file, which no scan has seen then. One
- * that was moved since had been written: whoever deleted it doesn't want it back.
+ * A crash or a full disk can come between the registering of a new result and the writing of its file. One that was
+ * moved since had been written: whoever deleted it doesn't want it back.
  */
 async function writeUnwritten(files: CaseFiles, matter: Matter, file: CaseFile): Promise<void> {
-  const [version, ...others] = file.versions;
-  const isUnseen = !file.observed && !file.missing && file.relativePath !== undefined;
-  if (!isUnseen || others.length > 0 || version?.artifactId === undefined) return;
   const path = resolveWorkspacePath(files.workingFolder(matter), file.relativePath!);
-  const original = files.store.originalPath(matter.id, { id: version.id, format: 'docx' });
+  const original = files.store.originalPath(matter.id, { id: file.currentVersionId, format: 'docx' });
   if ((await exists(path)) || !(await exists(original))) return;
   const { tasks } = await files.versions.load(matter.id);
   if (tasks.some(({ changes }) => changes.some(({ fileId }) => fileId === file.id))) return;
@@ -119,29 +171,36 @@ async function registerArtifact(files: CaseFiles, matter: Matter, artifact: Arti
       (await actualHash(path)) !== current?.hash);
   const expected = current && { expectedHash: current.hash };
   const isOrdered = store.graph !== undefined && path !== undefined && !isOutdated;
-  const ref = await files.snapshot(matter.id, target, bytes, artifact.fileId === undefined ? 'legacy' : 'agent', {
-    artifactId: artifact.id,
-    sources: citedIds(artifact.body),
-    // Without the graph the version becomes the current one only once the working file holds it.
-    conflict: store.graph ? isOutdated : parent !== undefined,
-    ...(isOrdered && { publication: { relativePath: target.relativePath!, ...expected } }),
-  });
-
-  const isConflict =
-    isOutdated ||
-    (store.graph
-      ? (await files.locate(matter.id, ref)).version.conflict === true
-      : path !== undefined && !(await files.commitWorking(path, bytes, current?.hash)));
-  return store.mutate(matter.id, (matter) => {
-    const record = matter.artifacts.find(({ id }) => id === artifact.id);
-    const file = matter.files?.find(({ id }) => id === ref.fileId);
-    const version = file?.versions.find(({ id }) => id === ref.versionId);
-    if (!record || !file || !version) return;
-    record.fileId = file.id;
-    setOrRemove(version, 'reviewedAt', artifact.reviewedAt);
-    setOrRemove(version, 'conflict', isConflict || undefined);
-    if (!isConflict) file.currentVersionId = version.id;
-  });
+  // Before anything is registered: where this fails, the result waits as a whole.
+  const staged = store.graph || path === undefined || isOutdated ? undefined : await stageVersion(path, bytes);
+  try {
+    const ref = await files.snapshot(matter.id, target, bytes, artifact.fileId === undefined ? 'legacy' : 'agent', {
+      artifactId: artifact.id,
+      sources: citedIds(artifact.body),
+      ...(artifact.reviewedAt !== undefined && { reviewedAt: artifact.reviewedAt }),
+      // Without the graph the version becomes the current one only once the working file holds it.
+      conflict: store.graph ? isOutdated : parent !== undefined,
+      ...(isOrdered && { publication: { relativePath: target.relativePath!, ...expected } }),
+    });
+    const isConflict =
+      isOutdated ||
+      (store.graph
+        ? (await files.locate(matter.id, ref)).version.conflict === true
+        : path !== undefined && !(await files.commitWorking(path, bytes, current?.hash, undefined, staged)));
+    return await store.mutate(matter.id, (matter) => {
+      const file = matter.files?.find(({ id }) => id === ref.fileId);
+      const version = file?.versions.find(({ id }) => id === ref.versionId);
+      if (!file || !version) return;
+      if (isConflict) {
+        version.conflict = true;
+        return;
+      }
+      delete version.conflict;
+      file.currentVersionId = version.id;
+    });
+  } finally {
+    if (staged !== undefined) await rm(staged, { force: true }).catch(() => undefined);
+  }
 }
 
 function fileOfArtifact(matter: Matter, artifactId: string): CaseFile | undefined {
@@ -175,15 +234,6 @@ async function workingPathOf(
   if (matter.projectPath === undefined) return undefined;
   // A file that somebody took away has changed too. The scan, which may find it elsewhere, is still to come.
   return (await exists(path)) ? resolveExistingWorkspacePath(root, path) : path;
-}
-
-function setOrRemove<Field extends keyof FileVersion>(
-  version: FileVersion,
-  field: Field,
-  value: FileVersion[Field] | undefined,
-): void {
-  if (value === undefined) delete version[field];
-  else version[field] = value;
 }
 
 /** The identity that all versions of a result share. */

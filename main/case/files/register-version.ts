@@ -22,7 +22,9 @@ import { currentVersion } from './registered-files.ts';
 
 /** Registering the bytes of a file as a version that is kept for good. */
 
-export interface VersionOptions extends Partial<Pick<FileVersion, 'sources' | 'artifactId' | 'restoredFromVersionId'>> {
+export interface VersionOptions extends Partial<
+  Pick<FileVersion, 'sources' | 'artifactId' | 'reviewedAt' | 'restoredFromVersionId'>
+> {
   /** The order to write the version into the case folder, where the case graph does that. */
   publication?: { relativePath: string; expectedHash?: string };
   cancelled?: () => boolean;
@@ -125,6 +127,8 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
     ...fields,
     ...(conflict && { conflict }),
   });
+  const result = matter.artifacts.find((artifact) => artifact.id === fields.artifactId);
+  if (result) result.fileId = registered.id;
   if (!conflict) {
     registered.currentVersionId = id;
     delete registered.missing;

@@ -5,10 +5,12 @@ import type { CaseFile, Matter } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
+import { folderProblem } from './available-path.ts';
 import type { CaseFiles } from './case-files.ts';
 import { documentThreads } from './documents/document-threads.ts';
 import { exists, formatOf, maxFileBytes, observationOf, portable, supported } from './file-identity.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
+import { registerRecords, type WaitingRecord } from './register-records.ts';
 import { currentVersion, filesByPath } from './registered-files.ts';
 import { isUnpublished } from './working-copies.ts';
 
@@ -18,12 +20,20 @@ const maxEntries = 500;
 
 /** The scan has done its work, but there is something the lawyer should know. Who only needs the case goes on with it. */
 export class ScanNotice extends Error {
-  readonly matter: Matter;
+  /** What is saved in the case and couldn't be written into its folder yet. */
+  readonly waiting: readonly WaitingRecord[];
+  /** Out of sight of whoever prints the error: it holds the whole case. */
+  readonly #matter: Matter;
 
-  constructor(message: string, matter: Matter) {
+  constructor(message: string, matter: Matter, waiting: readonly WaitingRecord[] = []) {
     super(message);
     this.name = 'ScanNotice';
-    this.matter = matter;
+    this.waiting = waiting;
+    this.#matter = matter;
+  }
+
+  get matter(): Matter {
+    return this.#matter;
   }
 }
 
@@ -38,21 +48,30 @@ export async function scanAnyway(files: CaseFiles, id: string): Promise<Matter> 
 }
 
 export async function scan(files: CaseFiles, id: string): Promise<Matter> {
-  let matter = await files.migrate(id);
+  const records = await registerRecords(files, id);
+  const { waiting } = records;
+  let { matter } = records;
   const root = matter.projectPath;
-  if (root === undefined) return matter;
+  // While the whole folder is away, nothing can be said of the files in it.
+  const problem = await folderProblem(matter);
+  if (root === undefined || problem !== undefined) {
+    const notice = noticeOfWaiting(waiting) ?? problem;
+    if (notice === undefined) return matter;
+    files.publish(matter);
+    throw new ScanNotice(notice, matter, waiting);
+  }
   const listing = await listCaseFolder(root, matter.files ?? []);
   const present = new Set(listing);
   const byPath = filesByPath(matter.files);
   const looks = await Promise.all(listing.slice(0, maxEntries).map((entry) => look(root, entry, byPath.get(entry))));
   const changed = looks.filter((look) => look.kind === 'changed');
   const unreadable = changed.length > 0 ? await registerChanged(files, matter, changed, present) : [];
-  matter = await markMissing(files, id, present);
+  matter = await markMissing(files, id, present, waiting);
   files.publish(matter);
 
   const tooLarge = looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry);
-  const notice = noticeOf(tooLarge, unreadable, listing.length);
-  if (notice) throw new ScanNotice(notice, matter);
+  const notice = noticeOfWaiting(waiting) ?? noticeOf(tooLarge, unreadable, listing.length);
+  if (notice !== undefined) throw new ScanNotice(notice, matter, waiting);
   return matter;
 }
 
@@ -67,7 +86,7 @@ async function registerChanged(
   const unreadable: string[] = [];
   const failures: unknown[] = [];
   const failed = (path: string, error: unknown) => {
-    if (hasCode(error, 'EACCES', 'EPERM', 'EBUSY')) unreadable.push(path);
+    if (hasCode(error, 'EACCES', 'EPERM', 'EBUSY', 'EIO')) unreadable.push(path);
     // A file that was taken away since the folder was listed is left to the next scan.
     else if (!hasCode(error, 'ENOENT')) failures.push(error);
   };
@@ -77,9 +96,17 @@ async function registerChanged(
   return unreadable;
 }
 
-async function markMissing(files: CaseFiles, id: string, present: ReadonlySet<string>): Promise<Matter> {
+async function markMissing(
+  files: CaseFiles,
+  id: string,
+  present: ReadonlySet<string>,
+  waiting: readonly WaitingRecord[],
+): Promise<Matter> {
   const matter = await files.store.get(id);
-  const gone = filesNotIn(matter, present).filter((file) => !isUnpublished(matter, file.id, file.currentVersionId));
+  const unwritten = new Set(waiting.map(({ id }) => id));
+  const isExpected = (file: CaseFile) =>
+    isUnpublished(matter, file.id, file.currentVersionId) || unwritten.has(currentVersion(file)?.artifactId ?? '');
+  const gone = filesNotIn(matter, present).filter((file) => !isExpected(file));
   const missing = new Set(gone.map((file) => file.id));
   const isStale = (file: CaseFile) => file.relativePath !== undefined && Boolean(file.missing) !== missing.has(file.id);
   if (!matter.files?.some(isStale)) return matter;
@@ -201,6 +228,12 @@ function newMaterial(entry: string): CaseFile {
     currentVersionId: '',
     versions: [],
   };
+}
+
+function noticeOfWaiting([first, ...others]: readonly WaitingRecord[]): string | undefined {
+  if (!first) return undefined;
+  const names = [first, ...others].map(({ name }) => name).join('、');
+  return `已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：${names}。原因：${first.reason}`;
 }
 
 function noticeOf(tooLarge: readonly string[], unreadable: readonly string[], listed: number): string | undefined {

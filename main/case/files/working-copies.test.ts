@@ -3,6 +3,7 @@ import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
+import { caseEntry } from './case-entry.ts';
 import type { CaseGraph } from './case-graph.ts';
 import { hash } from './file-identity.ts';
 import type { MatterStore } from './matter-store.ts';
@@ -88,7 +89,7 @@ class GraphInMemory implements CaseGraph {
     return this.matters.get(id);
   }
   async listMatters() {
-    return [...this.matters.values()];
+    return [...this.matters.values()].map(caseEntry);
   }
   async saveMatter(matter: Matter) {
     this.matters.set(matter.id, matter);

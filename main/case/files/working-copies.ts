@@ -8,7 +8,8 @@ import { SerialQueues } from '../../../base/serial-queues.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, resolveExistingWorkspacePath, writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
-import { exists, hash, refusesLinks } from './file-identity.ts';
+import { isFolder } from './available-path.ts';
+import { exists, fileIdentity, hash, refusesLinks, same } from './file-identity.ts';
 import { copyFlushed, linkOrCopy } from './folder-entries.ts';
 import { filesByPath } from './registered-files.ts';
 
@@ -24,15 +25,28 @@ const never = () => false;
 /** The publications of each working file, by its absolute path, whichever case or owner asks. */
 export const queues = new SerialQueues();
 
-/** Without `expectedHash` the file must not exist yet. */
+/** Without `expectedHash` the file must not exist yet. `staged` is what `stageVersion` made of the bytes before. */
 export async function publishWorkingVersion(
   path: string,
   bytes: Uint8Array,
   expectedHash?: string,
   cancelled: () => boolean = never,
+  staged?: string,
 ): Promise<Published> {
   const file = resolve(path);
-  return queues.run(file, () => publish(file, bytes, expectedHash, cancelled));
+  return queues.run(file, () => publish(file, bytes, expectedHash, cancelled, staged));
+}
+
+/** Writes new contents beside the working file, under a name that listings hide. */
+export async function stageVersion(path: string, bytes: Uint8Array): Promise<string> {
+  const staging = hiddenName(path);
+  try {
+    await writeImmutableVersion(staging, bytes);
+  } catch (error) {
+    await rm(staging, { force: true }).catch(() => undefined);
+    throw error;
+  }
+  return staging;
 }
 
 export async function publish(
@@ -40,6 +54,7 @@ export async function publish(
   bytes: Uint8Array,
   expectedHash: string | undefined,
   cancelled: () => boolean,
+  staged?: string,
 ): Promise<Published> {
   const refuseCancelled = () => {
     if (cancelled()) throw new Error('任务已取消，工作文件未改变。');
@@ -47,8 +62,7 @@ export async function publish(
   refuseCancelled();
   const desired = await hash(bytes);
   if ((await actualHash(path)) === desired) return 'published';
-  const staging = hiddenName(path);
-  await writeImmutableVersion(staging, bytes);
+  const staging = staged ?? (await stageVersion(path, bytes));
   refuseCancelled();
   // Only now, when nothing but one step is left to do.
   const actual = await actualHash(path);
@@ -65,9 +79,21 @@ export async function publish(
       if (!hasCode(error, 'EEXIST')) throw error;
       return (await actualHash(path)) === desired ? 'published' : 'conflict';
     }
+    await removeTwin(staging, path, desired);
   }
   await syncDirectory(path);
   return 'published';
+}
+
+/** The second name would be seen by whoever gets the folder. It stays when it isn't what lies under the first one. */
+async function removeTwin(staging: string, path: string, hash: string): Promise<void> {
+  try {
+    const [one, other] = [await exists(staging), await exists(path)];
+    const isSameFile = one && other && same(fileIdentity(one), fileIdentity(other));
+    if (isSameFile || (await actualHash(path)) === hash) await rm(staging, { force: true });
+  } catch {
+    // The version is published; a name that can't be removed now does no harm.
+  }
 }
 
 /**
@@ -123,10 +149,14 @@ function hiddenName(path: string, mark = '', id: string = randomUUID()): string 
   return join(dirname(path), letters.join('') + ending);
 }
 
-/** Puts back the files that were taken away when a crash came. Until then their names look free. */
-export async function returnTaken(files: CaseFiles, id: string): Promise<void> {
+/**
+ * Puts back the files that were taken away when a crash came. Until then their names look free. Answers false when the
+ * folder isn't there to be looked at.
+ */
+export async function returnTaken(files: CaseFiles, id: string): Promise<boolean> {
   const matter = await files.store.get(id);
   const root = files.workingFolder(matter);
+  if (matter.projectPath !== undefined && !(await isFolder(root))) return false;
   const paths = (matter.files ?? []).flatMap(({ relativePath }) => relativePath ?? []).map((path) => join(root, path));
   for (const folder of new Set(paths.map((path) => dirname(path)))) {
     for (const name of await readdir(folder).catch(() => [])) {
@@ -139,6 +169,7 @@ export async function returnTaken(files: CaseFiles, id: string): Promise<void> {
       await rename(taken, hiddenName(path ?? taken));
     }
   }
+  return true;
 }
 
 /** Copies a file from elsewhere to a free name of the case folder, where it appears only when it is complete. */
@@ -159,8 +190,9 @@ export async function commitWorking(
   bytes: Uint8Array,
   expectedHash?: string,
   cancelled?: () => boolean,
+  staged?: string,
 ): Promise<boolean> {
-  const outcome = await publishWorkingVersion(path, bytes, expectedHash, cancelled);
+  const outcome = await publishWorkingVersion(path, bytes, expectedHash, cancelled, staged);
   if (outcome === 'conflict' && expectedHash === undefined) {
     throw new Error('工作文件名已被其他内容占用，原文件未覆盖。');
   }

@@ -1,0 +1,28 @@
+import type { Matter, MatterSummary } from '../../../common/case.ts';
+
+/** What lists and look-ups need of a case, without its passages. */
+export interface CaseEntry {
+  id: string;
+  summary: MatterSummary;
+  projectPath?: string;
+  /** Something was being read or run when the record was saved. */
+  isBusy: boolean;
+}
+
+export function caseEntry(matter: Matter): CaseEntry {
+  const { id, name, position, updatedAt, synthetic, projectPath } = matter;
+  const counts = { documents: matter.documents.length, artifacts: matter.artifacts.length };
+  return {
+    id,
+    summary: { id, name, position, updatedAt, ...counts, synthetic },
+    ...(projectPath !== undefined && { projectPath }),
+    isBusy: isBusy(matter),
+  };
+}
+
+function isBusy(matter: Matter): boolean {
+  return (
+    matter.runs.some((run) => run.status === 'running') ||
+    matter.documents.some((document) => document.status === 'processing')
+  );
+}
