@@ -4,7 +4,7 @@ import {
   desktopEvents,
   desktopRequests,
 } from '../common/desktop-requests.ts';
-import { type LegalEvents, type LegalRequests, legalEvents, legalRequests } from '../common/legal-requests.ts';
+import { caseEvents, caseRequests } from '../common/requests/case.ts';
 import type { Change } from './differences.ts';
 import type { Packed } from './values.ts';
 
@@ -17,8 +17,8 @@ export const desktopEventMessages = namesOf<keyof DesktopEvents>(
   desktopEvents,
   (name) => `corvelane:${kebabCase(name.slice('on'.length))}`,
 );
-export const legalRequestMessages = namesOf<keyof LegalRequests>(legalRequests, (name) => `legal:${name}`);
-export const legalEventMessages = namesOf<keyof LegalEvents>(legalEvents, (name) => `legal:${legalEvents[name]}`);
+export const caseRequestMessages = namesOf(caseRequests, (name) => `legal:${name}`);
+export const caseEventMessages = namesOf(caseEvents, (name) => `legal:${kebabCase(name.slice('on'.length))}`);
 
 /** What a page sends. A request without an `id` wants no answer. */
 export type PageMessage =

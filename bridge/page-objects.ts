@@ -5,15 +5,9 @@ import {
   desktopEvents,
   desktopRequests,
 } from '../common/desktop-requests.ts';
-import {
-  type LegalApp,
-  type LegalEvents,
-  type LegalRequests,
-  legalEvents,
-  legalRequests,
-} from '../common/legal-requests.ts';
+import { caseEvents, caseRequests, type LegalApp } from '../common/requests/case.ts';
 import type { Connection, Port } from './connection.ts';
-import { desktopEventMessages, desktopRequestMessages, legalEventMessages, legalRequestMessages } from './messages.ts';
+import { caseEventMessages, caseRequestMessages, desktopEventMessages, desktopRequestMessages } from './messages.ts';
 import { type FlatSessionTree, rebuildSessionTree } from './session-tree.ts';
 
 /** The object through which a page asks for everything but cases: one member for each line of the shared table. */
@@ -51,14 +45,15 @@ export function createCorvelaneApp(connection: Connection, port: Port): Corvelan
 
 /** The object through which a page asks about cases. */
 export function createLegalApp(connection: Connection): LegalApp {
-  const requests = eachName<keyof LegalRequests>(legalRequests, (name) => {
-    const most = legalRequests[name];
-    return (...args: unknown[]) =>
-      connection.ask(legalRequestMessages[name], most === 'all' ? args : args.slice(0, most));
-  });
-  const subscriptions = eachName<keyof LegalEvents>(
-    legalEvents,
-    (name) => (listener: (payload: unknown) => void) => connection.listen(legalEventMessages[name], listener),
+  const requests = eachName(
+    caseRequests,
+    (name) =>
+      (...args: unknown[]) =>
+        connection.ask(caseRequestMessages[name], args.slice(0, caseRequests[name].most)),
+  );
+  const subscriptions = eachName(
+    caseEvents,
+    (name) => (listener: (payload: unknown) => void) => connection.listen(caseEventMessages[name], listener),
   );
   return Object.freeze({ ...requests, ...subscriptions }) as unknown as LegalApp;
 }

@@ -2,6 +2,7 @@ import type { PageMessage } from '../../bridge/messages.ts';
 import { desktopEventMessages } from '../../bridge/messages.ts';
 import { pack, unpack } from '../../bridge/values.ts';
 import type { DesktopEvents } from '../../common/desktop-requests.ts';
+import type { Actions } from '../../common/requests/request.ts';
 import type { Sender, Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { PageConnection } from './page-connection.ts';
 
@@ -13,6 +14,12 @@ export type RequestHandlers<Requests> = {
     ? (window: ShellWindow, ...args: Args) => Result | Promise<Result>
     : never;
 };
+
+/**
+ * What holds for every request of a table: `run` is the request's own action. It may be kept waiting, run in another
+ * one's stead, or refused by failing.
+ */
+export type Rule<Name> = (request: { name: Name; window: ShellWindow }, run: () => unknown) => unknown;
 
 interface PagesOptions {
   shell: Shell;
@@ -35,6 +42,19 @@ export class Pages {
   /** Answers a request from now on. `refusal` is what a sender that may not ask is told. */
   handle(message: string, handler: RequestHandler, refusal = 'Only the application’s own page may ask this.'): void {
     this.handlers.set(message, { handler, refusal });
+  }
+
+  /** Answers all requests of a table, which travel under these messages, by the rule of their subject. */
+  serve<Table>(
+    messages: Readonly<Record<keyof Table, string>>,
+    actions: Actions<Table, ShellWindow>,
+    rule: Rule<keyof Table>,
+    refusal?: string,
+  ): void {
+    for (const name of Object.keys(messages) as (keyof Table)[]) {
+      const action = actions[name] as unknown as RequestHandler;
+      this.handle(messages[name], (window, ...args) => rule({ name, window }, () => action(window, ...args)), refusal);
+    }
   }
 
   send<Name extends keyof DesktopEvents>(window: ShellWindow, event: Name, payload: DesktopEvents[Name]): void {

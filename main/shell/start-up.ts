@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Shell } from '@corvelane/desktop-shell';
-import { legalEventMessages } from '../../bridge/messages.ts';
+import { caseEventMessages, caseRequestMessages } from '../../bridge/messages.ts';
 import {
   ConfigStore,
   CredentialStore,
@@ -41,7 +41,7 @@ import {
   type RunningApplication,
 } from './shutdown.ts';
 import { readAppTestMode } from './test-mode.ts';
-import { isSessionVisibleInAnotherWindow } from './window-views.ts';
+import { isSessionVisibleInAnotherWindow, viewForWebContents } from './window-views.ts';
 import { createAppWindow } from './windows.ts';
 
 /** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
@@ -90,10 +90,12 @@ async function onAppReady(
   await store.initialize();
   application.legalBridge = await registerLegalIpc({
     store,
+    shell,
     root: join(launch.userDataDir, 'legal'),
-    handle: (message, handler, refusal) => pages.handle(message, (_window, ...args) => handler(...args), refusal),
+    handle: (actions, rule) => pages.serve(caseRequestMessages, actions, rule, '不允许的请求来源'),
+    shownSession: (window) => store.selectedSessionRefForView(viewForWebContents(desktop, window.page.id)),
     publish(event, payload) {
-      for (const window of desktop.appWindows) pages.sendMessage(window, legalEventMessages[event], payload);
+      for (const window of desktop.appWindows) pages.sendMessage(window, caseEventMessages[event], payload);
     },
     restartForActivation: (assertReady) => restartForActivation(application, assertReady),
   });

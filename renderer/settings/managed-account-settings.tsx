@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { AccountSnapshot } from '../../common/case.ts';
-import type { LegalApp } from '../../common/legal-requests.ts';
+import type { LegalApp } from '../../common/requests/case.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';

@@ -6,12 +6,12 @@ import {
   desktopRequests,
 } from '../../common/desktop-requests.ts';
 import {
+  type CaseEvents,
+  type CaseRequests,
+  caseEvents,
+  caseRequests,
   type LegalApp,
-  type LegalEvents,
-  type LegalRequests,
-  legalEvents,
-  legalRequests,
-} from '../../common/legal-requests.ts';
+} from '../../common/requests/case.ts';
 import { getSelectedWorkspace, sessionKey, type ResolvedTheme, type SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import { fakeComposer } from './fake-composer.ts';
@@ -264,7 +264,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     processingRegion: 'provider-settings',
   } as const;
 
-  const legal: Answers<LegalRequests> = {
+  const legal: Answers<CaseRequests> = {
     bootstrap: () => ({ account, matters: [] }),
     project: (workspaceId) => {
       const found = getState().workspaces.find((one) => one.id === workspaceId);
@@ -325,7 +325,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     getPathForFile: async (file: { name: string }) => `/home/ann/${file.name}`,
   } as unknown as CorvelaneApp;
 
-  const legalApp = members<LegalRequests, LegalEvents>(legal, legalRequests, legalEvents) as unknown as LegalApp;
+  const legalApp = members<CaseRequests, CaseEvents>(legal, caseRequests, caseEvents) as unknown as LegalApp;
 
   return {
     corvelaneApp,

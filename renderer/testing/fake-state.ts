@@ -1,6 +1,6 @@
 import type { ComposerAttachment } from '../../common/composer.ts';
 import type { DesktopEvents } from '../../common/desktop-requests.ts';
-import type { LegalEvents } from '../../common/legal-requests.ts';
+import type { CaseEvents } from '../../common/requests/case.ts';
 import {
   sessionKey,
   type DesktopAppState,
@@ -12,9 +12,9 @@ import type { TranscriptItem } from '../../common/transcript.ts';
 import type { SampleDesk } from './sample-cases.ts';
 
 /** Tells the page something, and answers what its listeners return. */
-export type PushEvent = <Name extends keyof DesktopEvents | keyof LegalEvents>(
+export type PushEvent = <Name extends keyof DesktopEvents | keyof CaseEvents>(
   name: Name,
-  payload: (DesktopEvents & LegalEvents)[Name],
+  payload: (DesktopEvents & CaseEvents)[Name],
 ) => unknown[];
 
 export type FakeState = ReturnType<typeof createFakeState>;

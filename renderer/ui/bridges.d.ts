@@ -1,5 +1,5 @@
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { LegalApp } from '../../common/legal-requests.ts';
+import type { LegalApp } from '../../common/requests/case.ts';
 
 declare global {
   interface Window {

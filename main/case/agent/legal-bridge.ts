@@ -1,7 +1,9 @@
-import { legalRequestMessages } from '../../../bridge/messages.ts';
-import type { LegalEvents } from '../../../common/legal-requests.ts';
-import type { DesktopAppStore } from '../../store/store.ts';
+import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
+import { type CaseEvents, type CaseRequests, caseRequests } from '../../../common/requests/case.ts';
+import type { Actions } from '../../../common/requests/request.ts';
 import type { PromptedSession, RunStatus } from '../../../runtime-driver/src/types.ts';
+import type { SessionRef } from '../../../common/state.ts';
+import type { DesktopAppStore } from '../../store/store.ts';
 
 /** Through this the rest of the main process reaches the case side. */
 export interface LegalBridge {
@@ -18,27 +20,38 @@ export interface LegalBridge {
   forPath(folder: string): Promise<void>;
 }
 
+/** One action for each case request. It is given the asking window, to which its dialogs belong. */
+export type CaseActions = Actions<typeof caseRequests, ShellWindow>;
+
 export interface LegalOptions {
   store: DesktopAppStore;
+  shell: Shell;
   /** Where the case side keeps its files. */
   root: string;
-  /** Answers a request from now on; only the application's own page is heard. */
-  handle: (message: string, handler: (...args: unknown[]) => unknown, refusal: string) => void;
+  /**
+   * Answers the case requests from now on; only the application's own page is heard. `rule` stands around every
+   * action: it runs it, keeps it waiting, or refuses it by failing.
+   */
+  handle: (
+    actions: CaseActions,
+    rule: (request: { name: keyof CaseRequests; window: ShellWindow }, run: () => unknown) => unknown,
+  ) => void;
+  /** The thread that the window shows, whatever others show. */
+  shownSession: (window: ShellWindow) => SessionRef | undefined;
   /** Tells all windows, each of which shows the application's own page. */
-  publish: <Name extends keyof LegalEvents>(event: Name, payload: LegalEvents[Name]) => void;
+  publish: <Name extends keyof CaseEvents>(event: Name, payload: CaseEvents[Name]) => void;
   /** Restarts the application after everything is saved; the check is made before the point of no return. */
   restartForActivation: (assertReady: () => void | Promise<void>) => Promise<void>;
 }
 
 /** This version has no cases yet: each request about one says so, and agents work on the folders alone. */
 export async function registerLegalIpc({ store, handle }: LegalOptions): Promise<LegalBridge> {
-  const unavailable = () => {
+  const unavailable = async () => {
     const inChinese = store.state.language === 'zh-CN';
-    return new Error(inChinese ? '当前版本尚不支持案件功能。' : 'Cases are not available in this version yet.');
+    throw new Error(inChinese ? '当前版本尚不支持案件功能。' : 'Cases are not available in this version yet.');
   };
-  for (const message of Object.values(legalRequestMessages)) {
-    handle(message, () => Promise.reject(unavailable()), '不允许的请求来源');
-  }
+  const actions = Object.fromEntries(Object.keys(caseRequests).map((name) => [name, unavailable]));
+  handle(actions as unknown as CaseActions, (_request, run) => run());
   return {
     account: { endModelRun: async () => undefined },
     async assertIdleForUpdate() {

@@ -1,7 +1,7 @@
 import { connect, type Port } from '../../../bridge/connection.ts';
 import { createCorvelaneApp, createLegalApp } from '../../../bridge/page-objects.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
-import type { LegalApp } from '../../../common/legal-requests.ts';
+import type { LegalApp } from '../../../common/requests/case.ts';
 import type { SessionRef } from '../../../common/state.ts';
 import { createFakeShell, type FakeShell, type FakeWindow } from '@corvelane/desktop-shell';
 import type { FakeDriver } from '../../store/testing/fake-driver.ts';

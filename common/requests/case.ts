@@ -1,0 +1,141 @@
+import type {
+  EditFileResult,
+  ExecutionPolicy,
+  FactKind,
+  FileHistory,
+  FilePreview,
+  FileRef,
+  GraphActivationStatus,
+  HistoricalReference,
+  LegalBootstrap,
+  MaterialCategory,
+  CaseFile,
+  Matter,
+  MatterSummary,
+  OpenFileRef,
+  ProjectEntryMovedEvent,
+  ProjectEntryMutation,
+  RestorePreview,
+  RestoreResult,
+  SourcePreview,
+  WorkpaperInput,
+} from '../case.ts';
+import type { FileApplication } from '../workspace-files.ts';
+import {
+  type Asking,
+  event,
+  type PageRequest,
+  type Payloads,
+  reply,
+  type Requests,
+  type Subscribing,
+} from './request.ts';
+
+/**
+ * What a request does to the case side. Account actions are heard always, the others only while no account is
+ * switched; a switch waits for those that may write.
+ */
+export type CaseAccess = 'account' | 'reading' | 'writing';
+
+interface CaseRequest<Ask> extends PageRequest<Ask, 'reply'> {
+  readonly access: CaseAccess;
+}
+
+const accountAction = <Ask>(most?: number): CaseRequest<Ask> => ({ ...reply(most), access: 'account' });
+const reading = <Ask>(most?: number): CaseRequest<Ask> => ({ ...reply(most), access: 'reading' });
+const writing = <Ask>(most?: number): CaseRequest<Ask> => ({ ...reply(most), access: 'writing' });
+
+/** Every request a page can make about cases. The first argument is the case's id unless it says otherwise. */
+export const caseRequests = {
+  editFile: writing<(id: string, ref: OpenFileRef, quote: string, replacement: string) => EditFileResult>(),
+  fileHistory: reading<(id: string, filter?: { fileId?: string; sessionId?: string }) => FileHistory>(),
+  previewFileRestore: writing<(id: string, ref: FileRef) => RestorePreview>(),
+  previewOrganizationUndo: writing<(id: string, taskId: string) => RestorePreview>(),
+  applyFileRestore: writing<(id: string, token: string, fileIds: readonly string[]) => RestoreResult>(),
+  mutateProjectEntry: writing<(workspaceId: string, mutation: ProjectEntryMutation) => Matter>(),
+  syncFiles: writing<(id: string) => Matter>(),
+  resolveFile: writing<(id: string, path: string) => FileRef>(),
+  previewFile: reading<(id: string, ref: OpenFileRef) => FilePreview>(),
+  updateFile:
+    writing<
+      (id: string, fileId: string, changes: Partial<Pick<CaseFile, 'role' | 'category' | 'source' | 'batch'>>) => Matter
+    >(),
+  reviewFile: writing<(id: string, ref: OpenFileRef, action: 'review' | 'deliver') => Matter>(),
+  openFile: writing<(id: string, ref: OpenFileRef, applicationId?: string) => void>(),
+  fileApplications: reading<(id: string, ref: OpenFileRef) => readonly FileApplication[]>(),
+  revealFile: writing<(id: string, ref: OpenFileRef) => void>(),
+  copyFile: writing<(id: string, ref: OpenFileRef) => string | null>(),
+  exportHandoff: writing<(id: string, refs: readonly FileRef[]) => string | null>(),
+  saveWorkpaper: writing<(id: string, input: WorkpaperInput) => Matter>(),
+  resolveHistoricalReference:
+    reading<(id: string, reference: FileRef | { anchorId: string }) => HistoricalReference>(2),
+
+  // The graph's records are declared with the graph; until then its requests pass values through unread.
+  graphAvailable: reading<() => boolean>(0),
+  graphSnapshot: reading<(id: string, ...rest: unknown[]) => unknown>(),
+  graphNode: reading<(id: string, ...rest: unknown[]) => unknown>(),
+  graphTraceSources: reading<(id: string, ...rest: unknown[]) => unknown>(),
+  graphHistory: reading<(id: string) => unknown>(),
+  graphChange: writing<(id: string, request: unknown) => unknown>(),
+  graphDiff: reading<(id: string, from: number, to: number) => unknown>(),
+  graphRestore: writing<(id: string, request: unknown) => unknown>(),
+  graphGetLayout: reading<(id: string) => unknown>(),
+  graphSaveLayout: writing<(id: string, layout: unknown) => void>(),
+  graphGrants: reading<(id: string) => unknown>(),
+  graphGrant: writing<(id: string, request: unknown) => unknown>(),
+  graphRevokeGrant: writing<(id: string, grantId: string) => void>(),
+  graphGenerateFlow: writing<(id: string, instruction: string) => unknown>(),
+  getGraphActivationStatus: accountAction<() => GraphActivationStatus>(0),
+  enableCaseGraph: accountAction<() => GraphActivationStatus>(0),
+  restartForGraphActivation: accountAction<() => void>(0),
+
+  setExecutionPolicy: writing<(id: string, policy: Pick<ExecutionPolicy, 'mode' | 'commandPermission'>) => Matter>(),
+  approveExecutionStage: writing<(id: string, stageId: string) => Matter>(),
+
+  bootstrap: accountAction<() => LegalBootstrap>(),
+  project: writing<(workspaceId: string) => Matter>(),
+  linkProject: writing<(workspaceId: string, matterId: string) => Matter>(),
+  updateProject:
+    writing<
+      (
+        workspaceId: string,
+        input: { matterId?: string; parties?: string; position: string; objective: string },
+      ) => Matter
+    >(),
+  list: reading<() => readonly MatterSummary[]>(),
+  create: writing<(input: { name: string; position: string; objective: string }) => Matter>(),
+  demo: writing<(variant: 'complete' | 'missing' | 'conflict') => Matter>(),
+  get: reading<(id: string) => Matter>(),
+  importFiles: writing<(id: string, paths?: readonly string[], folder?: boolean) => Matter>(),
+  retryDocument: writing<(id: string, documentId: string) => Matter>(),
+  categorizeDocument: writing<(id: string, documentId: string, category: MaterialCategory) => Matter>(),
+  source: reading<(id: string, anchorId: string) => SourcePreview>(),
+  updateFact: writing<(id: string, factId: string, text: string, kind: FactKind) => Matter>(),
+  saveArtifact: writing<(id: string, artifactId: string, body: string, reviewed: boolean) => Matter>(),
+  run: writing<(id: string, kind: 'analyze' | 'draft', instruction: string) => Matter>(),
+  cancel: writing<(id: string) => Matter>(),
+  exportArtifact: writing<(id: string, artifactId: string, format: 'docx' | 'pdf') => string | null>(),
+  rewrite: writing<(id: string, artifactId: string, start: number, end: number, instruction: string) => Matter>(),
+
+  beginBrowserLogin: accountAction<(accountId?: string) => LegalBootstrap>(),
+  cancelBrowserLogin: accountAction<() => LegalBootstrap>(),
+  openUserCenter: accountAction<() => void>(),
+  logout: accountAction<() => LegalBootstrap>(),
+  logoutAll: accountAction<() => LegalBootstrap>(),
+  switchAccount: accountAction<(accountId: string) => LegalBootstrap>(),
+  removeAccount: accountAction<(accountId: string) => LegalBootstrap>(),
+  refreshAccount: accountAction<() => LegalBootstrap>(),
+};
+
+export const caseEvents = {
+  onChanged: event<Matter>(),
+  onAccountChanged: event<void>(),
+  onProjectEntryMoved: event<ProjectEntryMovedEvent>(),
+  onGraphActivationChanged: event<GraphActivationStatus>(),
+};
+
+export type CaseRequests = Requests<typeof caseRequests>;
+export type CaseEvents = Payloads<typeof caseEvents>;
+
+/** The object through which a page asks the main process about cases. */
+export type LegalApp = Asking<typeof caseRequests> & Subscribing<typeof caseEvents>;
