@@ -128,8 +128,9 @@ test('find marks every occurrence in the whole thread and leaves the text as it 
   await userEvent.click(page.getByRole('button', { name: 'Find' }));
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard('clause');
-  await vi.waitFor(() => expect(found()).toBe('1 / 4'), 10_000);
-  expect(marked()).toEqual(['Clause', 'clause', 'clause', 'CLAUSE']);
+  // "claus" is found as often as "clause", so the count alone doesn't tell that the last letter has arrived.
+  await vi.waitFor(() => expect(marked()).toEqual(['Clause', 'clause', 'clause', 'CLAUSE']), 10_000);
+  expect(found()).toBe('1 / 4');
   await vi.waitFor(() => {
     const match = shown.pane.querySelector('.thread-find-active')!.getBoundingClientRect();
     expect(match.top).toBeGreaterThan(shown.pane.getBoundingClientRect().top);
