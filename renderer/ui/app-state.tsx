@@ -10,7 +10,7 @@ import {
   type SetStateAction,
 } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { LegalApp } from '../../common/legal-requests.ts';
+import type { LegalApp } from '../../common/requests/case.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 
