@@ -149,6 +149,12 @@ export interface ExecutionPolicy {
   pendingStage?: { id: string; title: string; requestedBy: string; requestedAt: string };
 }
 
+/** The case's policy; one that nobody has set lets agents work freely. */
+export function executionPolicy(matter: Pick<Matter, 'executionPolicy'>): ExecutionPolicy {
+  return matter.executionPolicy ?? { mode: 'yolo', commandPermission: 'any', revision: 0 };
+}
+
+/** A result that is on its way into the case folder. */
 export interface GraphPublication {
   id: string;
   fileId: string;

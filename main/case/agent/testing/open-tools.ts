@@ -1,0 +1,49 @@
+import { type OpenCase, openCase } from '../../files/testing/open-case.ts';
+import { AgentExecutionPolicyService } from '../policy/execution-policy.ts';
+import { createCaseTools } from '../tools/case-tools.ts';
+import type { GuardedTool } from '../tools/case-tool.ts';
+import type { CaseToolContext, CaseToolResult } from '../tools/tool-context.ts';
+
+export interface OpenTools extends OpenCase {
+  policy: AgentExecutionPolicyService;
+  tools: GuardedTool[];
+  /** What the next calls find as their context, beside the case itself. */
+  surroundings: Partial<CaseToolContext>;
+  call: (name: string, input: unknown, callId?: string) => Promise<CaseToolResult>;
+  /** The result of a call as the model reads it. */
+  ask: <Answer>(name: string, input: unknown) => Promise<Answer>;
+}
+
+/** The tools of a case whose folder holds these files. */
+export async function openTools(contents: Readonly<Record<string, string>> = {}): Promise<OpenTools> {
+  const opened = await openCase();
+  for (const [path, text] of Object.entries(contents)) await opened.write(path, text);
+  await opened.files.sync(opened.id);
+  const { store, id } = opened;
+  const publish = opened.files.publish;
+  const policy = new AgentExecutionPolicyService(store, publish);
+  const actor = { kind: 'agent', id: 'thread', sessionId: 'thread', accountId: 'local' } as const;
+  const surroundings: Partial<CaseToolContext> = { actor };
+  const tools = createCaseTools(async () => ({
+    store,
+    snapshot: await store.get(id),
+    publish,
+    policy,
+    ...surroundings,
+  }));
+  const call = async (name: string, input: unknown, callId = 'call') => {
+    const tool = tools.find((tool) => tool.name === name);
+    if (!tool) throw new Error(`There is no tool ${name}.`);
+    return tool.execute(callId, input);
+  };
+  return {
+    ...opened,
+    policy,
+    tools,
+    surroundings,
+    call,
+    async ask(name, input) {
+      return JSON.parse((await call(name, input)).content[0].text);
+    },
+  };
+}

@@ -1,0 +1,64 @@
+import type { Actor } from '../../../../common/case.ts';
+import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
+import { AgentExecutionPolicyService, StageConfirmationRequired } from '../policy/execution-policy.ts';
+import { isReadOnlyCaseTool } from '../policy/tool-names.ts';
+import { type CaseToolContext, type CaseToolResult, textResult } from './tool-context.ts';
+
+export interface CaseTool<Arguments = unknown> extends Omit<ToolDefinition, 'execute' | 'checkArguments'> {
+  /** Runs after the gate let the call pass. The driver has checked the arguments. */
+  run(call: CaseToolCall<Arguments>): Promise<CaseToolResult>;
+}
+
+export interface CaseToolCall<Arguments = unknown> {
+  id: string;
+  input: Arguments;
+  context: CaseToolContext;
+  caseId: string;
+  policy: AgentExecutionPolicyService;
+  actor: Actor;
+  cancelled: () => boolean;
+}
+
+/** A tool as the driver runs it, of whose offers to a call it needs only the first two. */
+export interface GuardedTool extends ToolDefinition {
+  execute(callId: string, input: unknown): Promise<CaseToolResult>;
+}
+
+/** Who is named as the one that asked for a stage. */
+export function requesterOf({ context }: CaseToolCall): string {
+  return context.actor?.sessionId ?? context.actor?.id ?? 'case-agent';
+}
+
+/** The one gate before every tool of a case. Its order counts: what is refused must not have been begun. */
+export function behindGate(
+  tool: CaseTool,
+  getContext: () => Promise<CaseToolContext>,
+  cancelled: () => boolean,
+): GuardedTool {
+  return {
+    ...tool,
+    async execute(id, input) {
+      const context = await getContext();
+      if (cancelled()) throw new Error('任务已取消');
+      const { store, publish, snapshot } = context;
+      const policy = context.policy ?? new AgentExecutionPolicyService(store, publish);
+      try {
+        await policy.assertTool(snapshot.id, tool.name);
+        if (context.graphReadonly && !isReadOnlyCaseTool(tool.name)) {
+          throw new Error('当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改');
+        }
+        const actor = context.actor ?? nameless(store.graph);
+        const call: CaseToolCall = { id, input, context, caseId: snapshot.id, policy, actor, cancelled };
+        return await store.withActor(actor, () => tool.run(call));
+      } catch (error) {
+        if (!(error instanceof StageConfirmationRequired)) throw error;
+        return { ...textResult(error.message, { stagePaused: true }), terminate: true };
+      }
+    },
+  };
+}
+
+function nameless(graph: object | undefined): Actor {
+  const ownerId = graph && 'ownerId' in graph ? String(graph.ownerId) : undefined;
+  return { kind: 'agent', id: 'corvelane-case-agent', ...(ownerId !== undefined && { accountId: ownerId }) };
+}

@@ -1,0 +1,158 @@
+import { caseFiles } from '../../files/case-files.ts';
+import { findPassage } from '../../files/find-passage.ts';
+import { currentDocuments } from '../current-documents.ts';
+import type { CaseTool, CaseToolCall } from './case-tool.ts';
+import { containsAll, searchable, searchableTexts, searchTerms } from './search-text.ts';
+import { type CaseToolResult, jsonResult } from './tool-context.ts';
+
+/** The tools that read a case and change nothing. */
+
+const pageLength = 30;
+const filesPerPage = 100;
+const windowLength = 12_000;
+/** Enough to see whether a passage is the right one. */
+const excerptLength = 1500;
+
+interface Offset {
+  offset?: number;
+}
+
+const offset = { type: 'integer', minimum: 0 };
+
+export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' | 'facts' }> = {
+  name: 'case_search',
+  label: '查找案件材料',
+  description: [
+    '逐段查找当前案件的材料，返回每段的来源标识 id、文件名 name、位置 label 和用途 category。',
+    'query 用材料所用的语言写几个短词，以空格隔开，每个词都须在同一段（或其文件名）中出现：“逾期付款违约金”往往查不到，应写“逾期 违约金”。',
+    '没有查到时换说法再查，如“解除”“终止”“退租”，查过几种说法才能说材料里没有。query 留空则依次列出全部段落。',
+    '每页 30 段，total 是总数，用 offset 翻页。每段只给前 1500 个字符，引用前先用 read_source 读完整段。',
+    '只查各文件的当前版本。状态为 needs-ocr（待识别）或 failed（读取失败）的材料查不到，可能与问题有关时须告诉律师。',
+    'category 为 document 或 workpaper 的是本案写成的文书和工作底稿，查到多少次也不能证明任何事实；要沿着其中的引用回到材料原文。',
+    'scope 为 facts 时查找已记录的案件事实，包括律师更正过的。',
+  ].join('\n'),
+  promptGuidelines: [
+    '案件材料用 case_search、read_source、read_case_file 阅读：只有它们返回来源标识。read 和 grep 读到的文字没有来源标识，不能引用。',
+    '每句关于案件事实的话后面紧跟所依据的来源标识，写作 [[来源标识]]，聊天回复和文书都一样；有几处依据就写几个。界面把它显示为编号，点开就是那一段原文，因此不必再写文件名和页码。来源标识只能照抄工具返回的，不得自编。',
+  ],
+  parameters: {
+    type: 'object',
+    properties: {
+      query: { type: 'string', description: '几个短词，以空格隔开；留空则列出全部。' },
+      scope: { type: 'string', enum: ['materials', 'facts'], description: '默认为 materials（材料）。' },
+      offset,
+    },
+    required: ['query'],
+  },
+  async run({ context, caseId, input: { query, scope, offset = 0 } }) {
+    const matter = await context.store.get(caseId);
+    const terms = searchTerms(query);
+    if (scope === 'facts') {
+      const facts = matter.facts.filter(({ text }) => containsAll(searchable(text), terms));
+      return jsonResult({ total: facts.length, facts: facts.slice(offset, offset + pageLength) });
+    }
+    let total = 0;
+    const matches: object[] = [];
+    for (const { document, name, category } of currentDocuments(matter)) {
+      if (document.status !== 'ready') continue;
+      for (const [index, text] of searchableTexts(document.anchors, name).entries()) {
+        if (!containsAll(text, terms)) continue;
+        const isOnPage = total >= offset && matches.length < pageLength;
+        total++;
+        if (!isOnPage) continue;
+        const anchor = document.anchors[index]!;
+        matches.push({ ...anchor, text: anchor.text.slice(0, excerptLength), name, category });
+      }
+    }
+    return jsonResult({ total, matches });
+  },
+};
+
+export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
+  name: 'read_source',
+  label: '核对原文',
+  description:
+    '读取一个来源标识所指的整段原文，任何版本的都可以。引用一段话、抄录原文或作出判断之前先读它。每次最多 12000 个字符；totalCharacters 更大时用 offset 接着读完。',
+  parameters: {
+    type: 'object',
+    properties: {
+      sourceId: { type: 'string', description: '案件工具返回的来源标识，照抄，不带方括号。' },
+      offset,
+    },
+    required: ['sourceId'],
+  },
+  async run({ context, caseId, input: { sourceId, offset } }) {
+    const passage = findPassage(await context.store.get(caseId), sourceId);
+    if (!passage) throw new Error('来源不属于当前案件');
+    return jsonResult(withWindow(passage.anchor, 'text', offset));
+  },
+};
+
+export const readArtifactTool: CaseTool<Offset & { artifactId: string }> = {
+  name: 'read_artifact',
+  label: '读取已有成果',
+  description:
+    '分页读取一份已保存的成果。续写或修改前先读完最新一版，保留律师改过的文字和原有的章节结构。每次最多 12000 个字符，用 offset 接着读。',
+  parameters: {
+    type: 'object',
+    properties: { artifactId: { type: 'string', description: '案件信息 artifacts 中的 id。' }, offset },
+    required: ['artifactId'],
+  },
+  async run({ context, caseId, input: { artifactId, offset } }) {
+    const { artifacts } = await context.store.get(caseId);
+    const artifact = artifacts.find(({ id }) => id === artifactId);
+    if (!artifact) throw new Error('成果不属于当前案件');
+    return jsonResult(withWindow(artifact, 'body', offset));
+  },
+};
+
+/** The record with one window of its long text, and how long the whole is. */
+function withWindow<Field extends string>(record: Readonly<Record<Field, string>>, field: Field, offset = 0): object {
+  const text = record[field];
+  return { ...record, [field]: text.slice(offset, offset + windowLength), totalCharacters: text.length };
+}
+
+type FileToRead = Offset & { fileId?: string; versionId?: string };
+
+export const readCaseFileTool: CaseTool<FileToRead> = {
+  name: 'read_case_file',
+  label: '读取案件文件',
+  description: [
+    '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。',
+    '给出 fileId：依次读取一个版本的段落和表格，每页 30 段，每段带来源标识；不足 30 段即为最后一页。不给 versionId 则读当前版本。',
+    '文件标识和版本标识都以这里返回的为准。修改文件前必须先读过要修改的那个版本。',
+  ].join('\n'),
+  parameters: {
+    type: 'object',
+    properties: { fileId: { type: 'string' }, versionId: { type: 'string' }, offset },
+  },
+  run: (call) => (call.input.fileId ? readFile(call, call.input.fileId) : listFiles(call)),
+};
+
+async function listFiles({
+  context,
+  caseId,
+  input: { offset = 0 },
+}: CaseToolCall<FileToRead>): Promise<CaseToolResult> {
+  const { matter, notice } = await caseFiles(context.store, context.publish).syncAnyway(caseId);
+  const { files = [] } = matter;
+  // A file keeps each version it ever had. What the list is read for is the newest, or a large case would fill the
+  // model's memory with it.
+  const listed = files.slice(offset, offset + filesPerPage).map(({ observed: _observed, versions, ...file }) => ({
+    ...file,
+    versions: versions.filter(({ id, conflict }) => conflict || id === file.currentVersionId),
+  }));
+  return jsonResult({ total: files.length, files: listed, notice: notice?.message });
+}
+
+async function readFile(
+  { context, caseId, input: { versionId, offset = 0 } }: CaseToolCall<FileToRead>,
+  fileId: string,
+): Promise<CaseToolResult> {
+  const files = caseFiles(context.store, context.publish);
+  // Models fill in blanks for what they leave out.
+  const ref = { fileId, ...(versionId && { versionId }) };
+  const { file, version, document } = await files.locate(caseId, ref);
+  const { status, error, anchors } = document;
+  return jsonResult({ file, version, status, error, anchors: anchors.slice(offset, offset + pageLength) });
+}
