@@ -52,3 +52,28 @@ test('two windows write one draft at the same time, 1,000 keys, and no letter is
     expect(one.replaceAll('a', '')).toHaveLength(500);
   }, patience);
 });
+
+test('what was written for a new conversation is there when the program starts again', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-drafts-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const workspace = join(folder, 'case');
+  await mkdir(workspace);
+  const run = { userDataDir: join(folder, 'data'), home: join(folder, 'home'), workspaces: [workspace] };
+  const prompt = 'textarea[aria-label="New conversation prompt"]';
+
+  const before = await startApp(run);
+  onTestFinished(() => before.stop());
+  await (await before.page()).waitForSelector(prompt);
+  await (await before.page()).type(prompt, 'Is the notice valid?');
+  await before.stop();
+
+  const after = await startApp(run);
+  onTestFinished(() => after.stop());
+  const page = await after.page();
+  await page.waitForSelector(prompt);
+  await page.waitForFunction(
+    (field) => (document.querySelector(field) as HTMLTextAreaElement).value === 'Is the notice valid?',
+    {},
+    prompt,
+  );
+});

@@ -13,6 +13,7 @@ import {
 import type { TranscriptItem } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { copyWithoutStyles } from './copied-text.ts';
 import type { DisplayTimelineItem } from './display-items.ts';
 import { ROW_GAP_PX, SCROLL_TO_PADDING_PX } from './display.ts';
 import {
@@ -170,6 +171,7 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
         }}
         onWheel={(event) => onTimelineScrollIntent?.({ upwards: event.deltaY < 0 })}
         onKeyDown={handleScrollKey}
+        onCopy={(event) => copyWithoutStyles(event.nativeEvent)}
       >
         {threadSearch.isOpen && (
           <ThreadSearchBar

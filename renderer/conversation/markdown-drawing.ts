@@ -11,6 +11,7 @@ import { visit } from 'unist-util-visit';
 import { remarkEndBareLinks } from './bare-links.ts';
 import { REMARK_PLUGINS } from './citations.ts';
 import { URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
+import { remarkKeepLineBreaks } from './line-breaks.ts';
 import { messageParts } from './message-parts.tsx';
 
 /**
@@ -106,6 +107,7 @@ const processor = unified()
   .use(remarkCjkFriendly)
   .use(REMARK_PLUGINS)
   .use(remarkEndBareLinks)
+  .use(remarkKeepLineBreaks)
   .use(remarkRehype, {
     clobberPrefix: '',
     footnoteLabelProperties: { className: ['visually-hidden'] },

@@ -22,7 +22,6 @@ export function ThreadSearchBar(props: ThreadSearchBarProps) {
 
   const handleKey = (event: KeyboardEvent) => {
     // An input method uses the same keys to choose characters.
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Enter') (event.shiftKey ? onPrev : onNext)();
     else if (event.key === 'Escape') onClose();
     else return;

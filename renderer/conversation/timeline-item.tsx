@@ -3,7 +3,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import { ForkIcon } from '../ui/icons.tsx';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { formatWorkedDuration, isRunLength, type DisplayTimelineItem, type TurnMarkerItem } from './display-items.ts';
-import { MessageMarkdown } from './message-markdown.tsx';
+import { MessageText } from './message-text.tsx';
 import { TimelineToolCallItem } from './timeline-tool-call-item.tsx';
 
 /** What a row lets the reader do. Whatever is missing is not offered. */
@@ -51,7 +51,12 @@ export function TimelineMessage(props: TimelineMessageProps) {
   const { item, sourceMessageIndex, onForkFromMessage, onOpenWorkspaceFile, onRevealWorkspaceFile } = props;
   const { t } = useI18n();
   const text = (
-    <MessageMarkdown text={item.text} onOpenLocalFile={onOpenWorkspaceFile} onRevealLocalFile={onRevealWorkspaceFile} />
+    <MessageText
+      text={item.text}
+      isPrompt={item.role === 'user'}
+      onOpenLocalFile={onOpenWorkspaceFile}
+      onRevealLocalFile={onRevealWorkspaceFile}
+    />
   );
   switch (item.role) {
     case 'user':

@@ -24,7 +24,7 @@ export function ProviderApiKeyDialog(props: ProviderApiKeyDialogProps) {
   const label = t('{provider} API key', { provider: provider.name });
 
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || (event.key !== 'Escape' && event.key !== 'Enter')) return;
+    if (event.key !== 'Escape' && event.key !== 'Enter') return;
     event.preventDefault();
     if (event.key === 'Escape') onClose();
     else if (!isBlank) onSave();

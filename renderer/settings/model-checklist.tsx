@@ -53,7 +53,7 @@ export function ModelChecklist({ probed, selected, onToggle, onManualAdd, disabl
           disabled={disabled}
           onChange={(event) => setDraft(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            if (event.key !== 'Enter') return;
             event.preventDefault();
             add();
           }}

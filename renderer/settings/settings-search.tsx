@@ -26,8 +26,6 @@ export function SettingsSearch({ query, onQueryChange, managed, onSelect }: Sett
   };
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    // An input method uses the same keys to choose characters.
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') {
       event.stopPropagation();
       clear();

@@ -57,7 +57,7 @@ export function TerminalShellRow({ shell, platform, onSave }: TerminalShellRowPr
           }}
           onBlur={save}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.currentTarget.blur();
+            if (event.key === 'Enter') event.currentTarget.blur();
           }}
         />
         {typed && !saving && typed.before !== shell && (

@@ -1,5 +1,6 @@
 import { resolveAppLanguage } from '../../common/state.ts';
 import { AppStateProvider, useDesktopAppState } from '../ui/app-state.tsx';
+import { useNoKeysWhileComposing } from '../ui/composing-keys.ts';
 import { I18nProvider } from '../ui/i18n.tsx';
 import { PageFailure } from './page-failure.tsx';
 import { LoadingCard } from './page-notices.tsx';
@@ -12,6 +13,7 @@ export function App() {
   const language = snapshot?.language ?? resolveAppLanguage(navigator.language);
   const { corvelaneApp: app, legalApp: legal } = window;
   useDocumentSettings(snapshot, language);
+  useNoKeysWhileComposing();
 
   return (
     <I18nProvider language={language}>

@@ -77,7 +77,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   };
 
   const returnToNewThread = (primaryView ?? lastPrimaryView) === 'new-thread';
-  const preserveNewThread = useRef<NewThreadController['preserveGraphRestartDraft']>(undefined);
+  const preserveNewThread = useRef<NewThreadController['preserveDraft']>(undefined);
   const preserveRestartDraft = useStableCallback(async (ownerId?: string, ready?: boolean) =>
     preserveNewThread.current?.(returnToNewThread, ownerId, ready),
   );
@@ -114,7 +114,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   });
   const { newThread, focusComposer } = conversation;
   useLayoutEffect(() => {
-    preserveNewThread.current = newThread.preserveGraphRestartDraft;
+    preserveNewThread.current = newThread.preserveDraft;
   });
   const extensionDock = useExtensionDock(snapshot.sessionExtensionUiBySession, thread.key);
   const [fileActionError, setFileActionError] = useFileActionError();

@@ -60,8 +60,6 @@ export function Dialog(props: DialogProps) {
   }, [keepFocus]);
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    // An input method uses the same keys to choose characters.
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Tab') trapDialogFocus(event, dialog.current);
     else if (event.key !== 'Escape') props.onKey?.(event);
     else if (props.onEscape) {

@@ -8,11 +8,13 @@ export function readStorage(key: string): string | undefined {
   }
 }
 
-export function writeStorage(key: string, text: string): void {
+/** False when the storage is full or forbidden: a preference then holds until the page is closed. */
+export function writeStorage(key: string, text: string): boolean {
   try {
     localStorage.setItem(key, text);
+    return true;
   } catch {
-    // Full or forbidden: the preference holds until the page is closed.
+    return false;
   }
 }
 
@@ -20,7 +22,7 @@ export function removeStorage(key: string): void {
   try {
     localStorage.removeItem(key);
   } catch {
-    // As above.
+    // Then there is nothing stored either.
   }
 }
 

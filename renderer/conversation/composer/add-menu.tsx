@@ -4,7 +4,6 @@ import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { PlusIcon, SettingsIcon } from '../../ui/icons.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
-import { isComposing } from './composer-keys.ts';
 import { MaterialsAndCapabilities } from './materials-and-capabilities.tsx';
 import { nextMenuIndex } from './next-menu-index.ts';
 import { fileMention, type ExtensionMention, type MentionOption } from './mention-options.ts';
@@ -109,7 +108,7 @@ function AddMenuPopup(props: AddMenuPopupProps) {
 
   const handleKeyDown = (event: KeyboardEvent) => {
     const panel = popup.current;
-    if (!panel || isComposing(event)) return;
+    if (!panel) return;
     if (event.key === 'Escape') {
       event.stopPropagation();
       if (view === 'files') show('main');

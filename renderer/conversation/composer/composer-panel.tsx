@@ -37,7 +37,6 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
   const { t } = useI18n();
   const { isRunning, hasInput, modelOnboarding } = composer;
   const runningLabel = useRunningLabel(isRunning ? session.runningSince : undefined);
-  const stops = isRunning && !hasInput;
   /** Choosing clears a half-typed command from the stored draft, which therefore has to be what is typed now. */
   const afterWriting = <Args extends readonly unknown[]>(act: (...args: Args) => void) => {
     return (...args: Args) => {
@@ -103,15 +102,22 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
               />
               {props.executionControls}
               {addButton}
-              <button
-                type="button"
-                className="send"
-                aria-label={t(stops ? 'Stop run' : 'Send message')}
-                disabled={!stops && (!hasInput || modelOnboarding.requiresModelSelection)}
-                onClick={() => composer.submitComposerDraft()}
-              >
-                {stops ? <StopSquareIcon /> : <ArrowUpIcon />}
-              </button>
+              {isRunning && (
+                <button type="button" className="send is-stop" aria-label={t('Stop run')} onClick={composer.stopRun}>
+                  <StopSquareIcon />
+                </button>
+              )}
+              {(!isRunning || hasInput) && (
+                <button
+                  type="button"
+                  className="send"
+                  aria-label={t('Send message')}
+                  disabled={!hasInput || modelOnboarding.requiresModelSelection}
+                  onClick={() => composer.submitComposerDraft()}
+                >
+                  <ArrowUpIcon />
+                </button>
+              )}
             </div>
           </div>
         )}

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type RefObject, type TextareaHTMLAttributes } from 'react';
+import { useLayoutEffect, useRef, type RefObject, type TextareaHTMLAttributes } from 'react';
 import { mergeDrafts } from './merge-drafts.ts';
 
 interface ComposerTextAreaProps extends Omit<
@@ -15,16 +15,20 @@ interface ComposerTextAreaProps extends Omit<
  * stays with the words it stands in, and an input method finishes what it composes before anything else is written.
  */
 export function ComposerTextArea({ ref, value, onEdit, ...props }: ComposerTextAreaProps) {
-  const [initialValue] = useState(value);
-  const shown = useRef(value);
+  const shown = useRef('');
   const isComposing = useRef(false);
+  const isShowing = useRef(false);
 
   const show = () => {
     const area = ref.current;
     if (!area || isComposing.current || area.value === value) return;
-    const [start, end] = [area.selectionStart, area.selectionEnd].map((place) => placeAfter(area.value, value, place));
-    area.value = value;
+    const change = changeBetween(area.value, value);
+    const [start, end] = [area.selectionStart, area.selectionEnd].map((place) => placeAfter(change, place));
     shown.current = value;
+    isShowing.current = true;
+    // Assigning the value would empty the browser's undo list. What was sent is not to come back by it.
+    if (value === '' || document.activeElement !== area || !typeChange(area, change)) area.value = value;
+    isShowing.current = false;
     area.setSelectionRange(start!, end!);
   };
   useLayoutEffect(show);
@@ -38,8 +42,10 @@ export function ComposerTextArea({ ref, value, onEdit, ...props }: ComposerTextA
     <textarea
       {...props}
       ref={ref}
-      defaultValue={initialValue}
+      // Never the draft: at each key React writes a default that has changed into the element, and the page is styled anew.
+      defaultValue=""
       onChange={({ target }) => {
+        if (isShowing.current) return;
         const before = shown.current;
         shown.current = target.value;
         // What has come meanwhile isn't in the text area yet, and must not be taken for deleted.
@@ -56,13 +62,30 @@ export function ComposerTextArea({ ref, value, onEdit, ...props }: ComposerTextA
   );
 }
 
-/** Where a place in the text lies after the text has changed. */
-function placeAfter(before: string, after: string, place: number): number {
+interface Change {
+  /** What lies between these two is replaced. */
+  start: number;
+  end: number;
+  inserted: string;
+}
+
+function changeBetween(before: string, after: string): Change {
   const shorter = Math.min(before.length, after.length);
-  let fromStart = 0;
-  while (fromStart < shorter && before[fromStart] === after[fromStart]) fromStart++;
-  let fromEnd = 0;
-  while (fromEnd < shorter - fromStart && before.at(-1 - fromEnd) === after.at(-1 - fromEnd)) fromEnd++;
-  if (place >= before.length - fromEnd) return after.length - (before.length - place);
-  return place <= fromStart ? place : after.length - fromEnd;
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let same = 0;
+  while (same < shorter - start && before.at(-1 - same) === after.at(-1 - same)) same++;
+  return { start, end: before.length - same, inserted: after.slice(start, after.length - same) };
+}
+
+/** Where a place in the text lies after the text has changed. */
+function placeAfter({ start, end, inserted }: Change, place: number): number {
+  if (place >= end) return place - (end - start) + inserted.length;
+  return place <= start ? place : start + inserted.length;
+}
+
+/** As if the user had typed it, so that the user can take it back. */
+function typeChange(area: HTMLTextAreaElement, { start, end, inserted }: Change): boolean {
+  area.setSelectionRange(start, end);
+  return inserted ? document.execCommand('insertText', false, inserted) : document.execCommand('delete');
 }

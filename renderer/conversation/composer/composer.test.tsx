@@ -45,7 +45,9 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
     ['queued', { deliverAs: 'followUp' }],
     ['at once', { deliverAs: 'steer' }],
   ]);
+  await userEvent.keyboard('{Enter}');
   expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([]);
+  await new Promise((resolve) => setTimeout(resolve, 1100));
   await userEvent.keyboard('{Enter}');
   expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([[]]);
 });
@@ -75,6 +77,15 @@ test('keys of an input method send, choose and delete nothing', async () => {
 
   await userEvent.keyboard(' ok{Enter}');
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([['@租赁 ok']]);
+});
+
+test('what a menu has written can be taken back with the keyboard', async () => {
+  await showComposer();
+  await userEvent.keyboard('See @not');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field()).toHaveValue('See @Letters/Notice 14 April.pdf ');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(field()).toHaveValue('See @not');
 });
 
 test('another window’s words arrive around the caret, and wait for an input method to finish', async () => {

@@ -47,7 +47,9 @@ test('a slash alone lists everything, each command once, under names that people
 });
 
 test.each([
-  ['see docs/api', { query: '/api', start: 8, isPrimary: false }],
+  ['then /mod', { query: '/mod', start: 5, isPrimary: false }],
+  ['We drove 80 km/h', undefined],
+  ['甲方和/或', undefined],
   ['  /mod', { query: '/mod', start: 2, isPrimary: true }],
   ['/model ', undefined],
   ['依据合同', undefined],

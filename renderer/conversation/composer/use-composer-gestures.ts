@@ -7,7 +7,6 @@ import {
   extractImageFilesFromClipboardData,
   handleClipboardImageShortcut,
 } from './attachments.ts';
-import { isComposing } from './composer-keys.ts';
 import type { MentionMenu } from './use-mention-menu.ts';
 import type { SlashMenu } from './use-slash-menu.ts';
 
@@ -32,7 +31,6 @@ export function useComposerGestures({
 }: ComposerGesturesOptions) {
   return {
     handleComposerKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => {
-      if (isComposing(event)) return;
       const isSendKey = event.key === 'Enter' && !event.shiftKey;
       // An Enter that is held down would stop the run that it has just started.
       if (isSendKey && event.repeat) {

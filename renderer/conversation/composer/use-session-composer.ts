@@ -1,4 +1,4 @@
-import { useState, type RefObject } from 'react';
+import { useRef, useState, type RefObject } from 'react';
 import type { ComposerAttachment, SubmitComposerOptions } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { sessionKey, type DesktopAppState, type SessionRecord, type WorkspaceRecord } from '../../../common/state.ts';
@@ -37,6 +37,8 @@ interface SessionComposerOptions {
 
 export type SessionComposer = ReturnType<typeof useSessionComposer>;
 
+/** Whoever sends a message may press Enter once more without meaning to stop the answer. */
+const NO_STOP_AFTER_SENDING_MS = 1000;
 const noAttachments: readonly ComposerAttachment[] = [];
 
 /** What the composer of the shown thread does with keys, files and commands. */
@@ -49,6 +51,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
   const [areAttachmentsHidden, setAttachmentsHidden] = useState(false);
   /** What the page itself has refused. It stays until the user goes on, whatever the main process tells meanwhile. */
   const [refusal, setRefusal] = useState<string>();
+  const sentAt = useRef(-Infinity);
   useChange(key, () => setRefusal(undefined));
   useChange(draft.composerDraft, () => setRefusal(undefined));
 
@@ -82,10 +85,12 @@ export function useSessionComposer(options: SessionComposerOptions) {
     setAttachmentsHidden(false);
   };
 
+  const stopRun = () => send(() => api.cancelCurrentRun());
+
   const submitComposerDraft = async ({ deliverAs = 'followUp' }: SubmitComposerOptions = {}) => {
     if (!session) return;
     if (!hasInput) {
-      if (isRunning) await request(() => api.cancelCurrentRun()).catch(reportRequest);
+      if (isRunning && performance.now() - sentAt.current > NO_STOP_AFTER_SENDING_MS) stopRun();
       return;
     }
     if (modelOnboarding.requiresModelSelection) return;
@@ -94,7 +99,10 @@ export function useSessionComposer(options: SessionComposerOptions) {
     if (tree?.type === 'tree') openTreeModal();
     if (tree) return;
     const draftToSend = draft.composerDraftRef.current;
+    // A command that is refused comes back as the main process holds it, and that must be what was sent.
+    draft.flushComposerDraft();
     draft.setComposerDraft('');
+    sentAt.current = performance.now();
     await submit(draftToSend, isRunning ? { deliverAs } : undefined);
   };
 
@@ -120,6 +128,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     focusComposer,
     actions: {
       submitCommand: (command) => {
+        draft.flushComposerDraft();
         submit(command).catch(reportRequest);
       },
       openSettings: (section) =>
@@ -177,6 +186,11 @@ export function useSessionComposer(options: SessionComposerOptions) {
     slashMenu,
     mentionMenu,
     submitComposerDraft,
+    /** For the button, which leaves the page with the run. */
+    stopRun: () => {
+      stopRun();
+      focusComposer();
+    },
     ...gestures,
     handlePastedClipboardImage: async (attachment: ComposerAttachment) => {
       if (document.activeElement === composerRef.current) addAttachments([attachment]);

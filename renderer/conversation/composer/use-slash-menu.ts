@@ -57,11 +57,10 @@ interface ActiveSlashQuery {
   isPrimary: boolean;
 }
 
-/** The command that is being written at the end of the draft. The folders of a mentioned file are none. */
+/** The command that is being written at the end of the draft. A slash inside a word is none: "80 km/h", "和/或". */
 export function extractActiveSlashQuery(draft: string): ActiveSlashQuery | undefined {
-  const wordStart = lastWordStart(draft);
-  const start = draft[wordStart] === '@' ? -1 : draft.indexOf('/', wordStart);
-  if (start < 0) return undefined;
+  const start = lastWordStart(draft);
+  if (draft[start] !== '/') return undefined;
   return { query: draft.slice(start), start, isPrimary: draft.slice(0, start).trim() === '' };
 }
 

@@ -3,7 +3,6 @@ import type { RuntimeSnapshot } from '../../../common/runtime.ts';
 import { nextRow } from '../../ui/context-menu.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useDismiss } from '../../ui/use-dismiss.ts';
-import { isComposing } from '../composer/composer-keys.ts';
 import {
   buildModelOptions,
   buildThinkingOptions,
@@ -139,9 +138,7 @@ function BadgeMenu({ popup, popupLabel, anchorName, returnTo, children }: BadgeM
     };
   }, [returnTo]);
   const handleKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    // The input method's own Escape closes nothing.
-    if (isComposing(event)) event.stopPropagation();
-    else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(event);
+    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(event);
   };
   return (
     <div

@@ -16,6 +16,7 @@ import { useMentionMenu } from '../composer/use-mention-menu.ts';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../models/model-options.ts';
+import { useKeptDraft } from './use-kept-draft.ts';
 import { useRestartDraft } from './use-restart-draft.ts';
 
 interface NewThreadOptions {
@@ -224,6 +225,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     onSend: startThread,
   });
 
+  const { takeUpKeptDraft, writeKeptDraft } = useKeptDraft({ draft, readDraft, changeDraft });
   const preserveGraphRestartDraft = useRestartDraft({
     api,
     snapshot,
@@ -233,6 +235,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     changeDraft,
     showSurface,
     onError: setComposerError,
+    onTried: (hasRestored) => takeUpKeptDraft(!hasRestored),
   });
 
   return {
@@ -280,7 +283,11 @@ export function useNewThreadController(options: NewThreadOptions) {
       changeDraft({ attachments: readDraft().attachments.filter((attachment) => attachment.id !== id) }),
     ...gestures,
     startThread,
-    preserveGraphRestartDraft,
+    /** The window may be about to close. */
+    preserveDraft: async (...restart: Parameters<typeof preserveGraphRestartDraft>) => {
+      writeKeptDraft();
+      await preserveGraphRestartDraft(...restart);
+    },
   };
 }
 

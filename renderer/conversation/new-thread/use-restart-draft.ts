@@ -24,6 +24,8 @@ interface RestartDraftOptions {
   /** Shows the surface for the project, as it is. */
   showSurface: (workspaceId: string) => Promise<unknown>;
   onError: (message: string) => void;
+  /** Once it is known whether the page goes on with such a draft. */
+  onTried: (hasRestored: boolean) => Promise<void>;
 }
 
 /**
@@ -44,7 +46,9 @@ export function useRestartDraft(options: RestartDraftOptions) {
         return isInitiator.current || prompt !== '' || attachments.length > 0;
       };
       if (ownerId === undefined && !isWorthSaving()) return;
-      const status = await window.legalApp?.getGraphActivationStatus();
+      // When the window just closes, a failure to ask is no reason to stay open: no restart is known to be near.
+      const asked = window.legalApp?.getGraphActivationStatus();
+      const status = await (ownerId === undefined ? asked?.catch(() => undefined) : asked);
       if (!status) return;
       if (ownerId !== undefined && ownerId !== status.ownerId)
         throw new Error('Account changed before saving the restart draft. Retry in the current account.');
@@ -71,19 +75,19 @@ export function useRestartDraft(options: RestartDraftOptions) {
     },
   );
 
-  const restore = useStableCallback(async () => {
+  const restore = useStableCallback(async (): Promise<boolean> => {
     const own = ++generation.current;
     const isAbandoned = () => own !== generation.current;
     const projectIds = options.projects.map(({ id }) => id);
     try {
       // Hardly ever there is one: then nobody needs to be asked.
-      if (!(await loadGraphRestartDraft(undefined, projectIds))) return;
+      if (!(await loadGraphRestartDraft(undefined, projectIds))) return false;
       const ownerNow = async () => (await window.legalApp?.getGraphActivationStatus())?.ownerId;
       const ownerId = await ownerNow();
       const saved = ownerId === undefined ? undefined : await loadGraphRestartDraft(ownerId, projectIds);
       const { prompt, attachments } = options.readDraft();
-      if (!saved || isAbandoned() || prompt || attachments.length > 0) return;
-      if ((await ownerNow()) !== saved.ownerId || isAbandoned()) return;
+      if (!saved || isAbandoned() || prompt || attachments.length > 0) return false;
+      if ((await ownerNow()) !== saved.ownerId || isAbandoned()) return false;
 
       draftId.current = saved.id;
       const restored = restoredDraftAttachments(saved.attachments);
@@ -92,17 +96,20 @@ export function useRestartDraft(options: RestartDraftOptions) {
         options.onError(missingAttachments(restored.unavailable, options.snapshot.language));
       if (saved.initiator) await showWhatWasShown(saved, options);
       if (!isAbandoned()) await saveGraphRestartDraft({ ...saved, restoredAt: Date.now() });
+      return true;
     } catch (error) {
       if (!isAbandoned()) options.onError(graphRestartErrorMessage(error));
+      return false;
     }
   });
 
+  const onTried = useStableCallback(options.onTried);
   const hasProjects = options.projects.length > 0;
   useEffect(() => {
     if (!hasProjects || hasTried.current) return;
     hasTried.current = true;
-    restore().catch(console.error);
-  }, [hasProjects, restore]);
+    restore().then(onTried).catch(console.error);
+  }, [hasProjects, restore, onTried]);
   useEffect(
     () =>
       window.legalApp?.onAccountChanged(() => {

@@ -2,23 +2,33 @@ import { memo, use, useMemo } from 'react';
 import { splitCaseContext, type CaseContext } from '../ui/case-context.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { MessageFiles, type MessageFileActions } from './message-parts.tsx';
+import { PromptText } from './prompt-text.tsx';
 import { useDrawnMarkdown } from './use-drawn-markdown.ts';
 
-/** The text of a message: Markdown with case citations, files and the case context a prompt carries. */
-export const MessageMarkdown = memo(function MessageMarkdown(props: { text: string } & MessageFileActions) {
-  const { text, onOpenLocalFile, onRevealLocalFile } = props;
+interface MessageTextProps extends MessageFileActions {
+  text: string;
+  /** Typed by a person, who writes no Markdown. */
+  isPrompt?: boolean;
+}
+
+/** The text of a message: Markdown with case citations and files, or a prompt with the case context that it carries. */
+export const MessageText = memo(function MessageText(props: MessageTextProps) {
+  const { text, isPrompt = false, onOpenLocalFile, onRevealLocalFile } = props;
   const { text: visible, contexts } = useMemo(() => splitCaseContext(text), [text]);
-  const drawn = useDrawnMarkdown(visible);
   const actions = useMemo(() => ({ onOpenLocalFile, onRevealLocalFile }), [onOpenLocalFile, onRevealLocalFile]);
   return (
     <MessageFiles value={actions}>
-      {drawn}
+      {isPrompt ? <PromptText text={visible} /> : <DrawnMarkdown text={visible} />}
       {contexts.map((context, index) => (
         <MessageContext key={index} context={context} />
       ))}
     </MessageFiles>
   );
 });
+
+function DrawnMarkdown({ text }: { text: string }) {
+  return useDrawnMarkdown(text);
+}
 
 function MessageContext({ context }: { context: CaseContext }) {
   const { onOpenLocalFile } = use(MessageFiles);

@@ -3,7 +3,8 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { caseContextBlock } from '../ui/case-context.ts';
 import { caseSourceEvent } from './citations.ts';
-import { MessageMarkdown } from './message-markdown.tsx';
+import { copyWithoutStyles } from './copied-text.ts';
+import { MessageText } from './message-text.tsx';
 
 let container: HTMLElement;
 let root: Root;
@@ -19,7 +20,7 @@ afterEach(() => {
 
 const opened = vi.fn();
 const show = (text: string, onOpen: ((path: string) => void) | undefined = opened) =>
-  flushSync(() => root.render(<MessageMarkdown text={text} onOpenLocalFile={onOpen} />));
+  flushSync(() => root.render(<MessageText text={text} onOpenLocalFile={onOpen} />));
 const html = (text: string) => {
   show(text);
   return container.innerHTML.replace(/ (type|title|target|rel)="[^"]*"/g, '');
@@ -46,6 +47,7 @@ test.each([
     '**注意：**请核对**《民法典》**第',
     '<p><strong>注意：</strong>请核对<strong>《民法典》</strong>第</p>',
   ],
+  ['lines of a signature block', 'Ann Lee\n*Solicitor*', '<p>Ann Lee<br>\n<em>Solicitor</em></p>'],
   ['a range of prices', '租金100~200元，押金300~400元', '<p>租金100~200元，押金300~400元</p>'],
   [
     'bare addresses in a Chinese sentence',
@@ -88,8 +90,36 @@ test('a prompt shows what it is about below its text', () => {
   show(`Ask${context}`);
   expect(container.querySelector('.file-card strong')!.textContent).toBe('Lease.docx');
   expect(container.querySelector('blockquote')!.textContent).toBe('One *line*.');
-  flushSync(() => root.render(<MessageMarkdown text={context} />));
+  flushSync(() => root.render(<MessageText text={context} />));
   expect(container.textContent).toBe('Lease.docxOne *line*.');
+});
+
+test('a prompt reads as it was typed; what it names can be opened', () => {
+  const typed =
+    '￥5,000*3个月*2人\n2024. 3月签订 https://a.b/c。见@Letters/Notice 14 April.txt 和 ann@firm.com、@合同.docx';
+  flushSync(() => root.render(<MessageText isPrompt text={typed} onOpenLocalFile={opened} />));
+  expect(container.textContent).toBe(typed);
+  expect(container.querySelector('a')!.href).toBe('https://a.b/c');
+  const files = [...container.querySelectorAll('.file-link')].map((link) => link.textContent);
+  expect(files).toEqual(['Letters/Notice 14 April.txt', '合同.docx']);
+});
+
+test('a copied answer is a document: no styles, no words of buttons', () => {
+  flushSync(() =>
+    root.render(
+      <div className="dark" style={{ color: 'white' }}>
+        <MessageText text={`One [[${A}-1]].\nTwo **bold**\n\n1. a\n2. b\n\n| x | y |\n|-|-|\n| 1 | 2 |`} />
+        <button type="button">Fork</button>
+      </div>,
+    ),
+  );
+  getSelection()!.selectAllChildren(container);
+  const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true });
+  copyWithoutStyles(event);
+  const html = event.clipboardData!.getData('text/html').replaceAll('\n', '');
+  expect(html).toMatch(/^<p>One \[1\]\.<br>Two <strong>bold<\/strong><\/p><ol><li>a<\/li>.*<table border="1">/);
+  expect(html).not.toMatch(/style|class|Fork/);
+  expect(event.clipboardData!.getData('text/plain').trim()).toBe('One [1].\nTwo bold\n\n1. a\n2. b\nx\ty\n1\t2');
 });
 
 test('an answer that grows ends up as if it had come at once, and keeps its finished parts', async () => {

@@ -1,0 +1,69 @@
+/** What a copied answer keeps in another program; everything else gives only its text. */
+const KEPT =
+  'a b blockquote br code del em h1 h2 h3 h4 h5 h6 hr li ol p pre s strong sup table tbody td th thead tr ul'.split(
+    ' ',
+  );
+
+/** Buttons that are words of the answer; all others are the window's own. */
+const WORDS = '.file-link, .citation, .file-card > button';
+
+/**
+ * Puts the marked part of a thread on the clipboard as a document would hold it: the browser's own copy carries the
+ * window's colours along, and the names of its buttons.
+ */
+export function copyWithoutStyles(event: ClipboardEvent): void {
+  const selection = getSelection();
+  if (!event.clipboardData || !selection || selection.isCollapsed || selection.rangeCount === 0) return;
+  const marked = document.createElement('div');
+  marked.append(selection.getRangeAt(0).cloneContents());
+  const copied = document.createElement('div');
+  copied.append(...cleaned(marked));
+  event.clipboardData.setData('text/html', copied.innerHTML);
+  event.clipboardData.setData('text/plain', plainText(copied));
+  event.preventDefault();
+}
+
+function cleaned(parent: Element): Node[] {
+  return [...parent.childNodes].flatMap((node) => {
+    if (node instanceof Text)
+      return parent.matches('.as-typed, .as-written') ? withLineBreaks(node.data) : node.cloneNode();
+    if (!(node instanceof Element)) return [];
+    if (node.matches(`[aria-hidden="true"], svg, img, input, select, .visually-hidden, button:not(${WORDS})`))
+      return [];
+    const content = cleaned(node);
+    if (node.matches('.citation'))
+      return ['[', ...content, ']'].map((part) => (typeof part === 'string' ? new Text(part) : part));
+    const name = node.localName;
+    const isBlock = ['div', 'section', 'article'].includes(name);
+    if (!KEPT.includes(name) && !isBlock) return content;
+    // What only arranges the window, and rows that held nothing but buttons.
+    if (isBlock && content.every((part) => part instanceof Element || !part.textContent?.trim())) return content;
+    const kept = document.createElement(isBlock ? 'div' : name);
+    const href = node.getAttribute('href');
+    if (href && /^(?:https?|mailto):/i.test(href)) kept.setAttribute('href', href);
+    // Word processors draw a table without lines otherwise, and its columns can't be told apart.
+    if (name === 'table') kept.setAttribute('border', '1');
+    if (name === 'ol' && node.hasAttribute('start')) kept.setAttribute('start', node.getAttribute('start')!);
+    kept.append(...content);
+    return [kept];
+  });
+}
+
+function withLineBreaks(text: string): Node[] {
+  return text.split('\n').flatMap((line, at) => [...(at > 0 ? [document.createElement('br')] : []), new Text(line)]);
+}
+
+/** As the browser lays it out: cells apart by tabs, paragraphs by lines. The signs of lists are no text, and are added. */
+function plainText(copied: HTMLElement): string {
+  const shown = copied.cloneNode(true) as HTMLElement;
+  for (const item of shown.querySelectorAll('li')) {
+    const list = item.parentElement;
+    const isNumbered = list instanceof HTMLOListElement;
+    item.prepend(isNumbered ? `${list.start + [...list.children].indexOf(item)}. ` : '• ');
+  }
+  shown.style.cssText = 'position: fixed; left: -9999px';
+  document.body.append(shown);
+  const text = shown.innerText;
+  shown.remove();
+  return text;
+}

@@ -1,0 +1,42 @@
+import { useEffect, useRef } from 'react';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
+import { claimDraftPlace, keepDraft, readKeptDraft } from './kept-draft.ts';
+import type { NewThreadDraft } from './use-new-thread-controller.ts';
+
+const WRITE_AFTER_MS = 350;
+
+interface KeptDraftOptions {
+  draft: NewThreadDraft;
+  readDraft: () => NewThreadDraft;
+  changeDraft: (changes: Partial<NewThreadDraft>) => void;
+}
+
+/** Keeps what is written for a new thread until it is sent, also over the end of the program. */
+export function useKeptDraft({ draft, readDraft, changeDraft }: KeptDraftOptions) {
+  const place = useRef<string>(undefined);
+
+  const write = useStableCallback(() => {
+    if (place.current !== undefined) keepDraft(place.current, readDraft());
+  });
+  useEffect(() => {
+    const timer = setTimeout(write, WRITE_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [write, draft]);
+  useEffect(() => {
+    window.addEventListener('pagehide', write);
+    return () => window.removeEventListener('pagehide', write);
+  }, [write]);
+
+  return {
+    writeKeptDraft: write,
+    /** Goes on with what an earlier window has left, unless something is being written already. */
+    takeUpKeptDraft: useStableCallback(async (isWanted: boolean) => {
+      const key = await claimDraftPlace();
+      const kept = readKeptDraft(key);
+      place.current = key;
+      const { prompt, attachments } = readDraft();
+      if (isWanted && kept && !prompt && attachments.length === 0) changeDraft(kept);
+      else write();
+    }),
+  };
+}
