@@ -20,6 +20,19 @@ import type {
   SourcePreview,
   WorkpaperInput,
 } from '../case.ts';
+import type {
+  CaseCommit,
+  CaseGraphChangeRequest,
+  CaseGraphDiff,
+  CaseGraphGrantRequest,
+  CaseGraphLayout,
+  CaseGraphNode,
+  CaseGraphQuery,
+  CaseGraphRestoreRequest,
+  CaseGraphSnapshot,
+  CaseGraphTrace,
+  Grant,
+} from '../graph-records.ts';
 import type { FileApplication } from '../workspace-files.ts';
 import {
   type Asking,
@@ -70,21 +83,23 @@ export const caseRequests = {
   resolveHistoricalReference:
     reading<(id: string, reference: FileRef | { anchorId: string }) => HistoricalReference>(2),
 
-  // The graph's records are declared with the graph; until then its requests pass values through unread.
   graphAvailable: reading<() => boolean>(0),
-  graphSnapshot: reading<(id: string, ...rest: unknown[]) => unknown>(),
-  graphNode: reading<(id: string, ...rest: unknown[]) => unknown>(),
-  graphTraceSources: reading<(id: string, ...rest: unknown[]) => unknown>(),
-  graphHistory: reading<(id: string) => unknown>(),
-  graphChange: writing<(id: string, request: unknown) => unknown>(),
-  graphDiff: reading<(id: string, from: number, to: number) => unknown>(),
-  graphRestore: writing<(id: string, request: unknown) => unknown>(),
-  graphGetLayout: reading<(id: string) => unknown>(),
-  graphSaveLayout: writing<(id: string, layout: unknown) => void>(),
-  graphGrants: reading<(id: string) => unknown>(),
-  graphGrant: writing<(id: string, request: unknown) => unknown>(),
+  graphSnapshot:
+    reading<(id: string, commit?: number, rootNodeId?: string, query?: CaseGraphQuery) => CaseGraphSnapshot>(),
+  graphNode: reading<(id: string, nodeId: string, revisionId?: string) => CaseGraphNode>(),
+  graphTraceSources: reading<(id: string, nodeId: string, revisionId?: string) => CaseGraphTrace>(),
+  /** The newest first. */
+  graphHistory: reading<(id: string) => readonly CaseCommit[]>(),
+  graphChange: writing<(id: string, request: CaseGraphChangeRequest) => CaseGraphSnapshot>(),
+  graphDiff: reading<(id: string, from: number, to: number) => CaseGraphDiff>(),
+  graphRestore: writing<(id: string, request: CaseGraphRestoreRequest) => CaseGraphSnapshot>(),
+  graphGetLayout: reading<(id: string) => CaseGraphLayout>(),
+  graphSaveLayout: writing<(id: string, layout: CaseGraphLayout) => void>(),
+  /** Those that are still in force. */
+  graphGrants: reading<(id: string) => readonly Grant[]>(),
+  graphGrant: writing<(id: string, request: CaseGraphGrantRequest) => Grant>(),
   graphRevokeGrant: writing<(id: string, grantId: string) => void>(),
-  graphGenerateFlow: writing<(id: string, instruction: string) => unknown>(),
+  graphGenerateFlow: writing<(id: string, instruction: string) => CaseGraphSnapshot>(),
   getGraphActivationStatus: accountAction<() => GraphActivationStatus>(0),
   enableCaseGraph: accountAction<() => GraphActivationStatus>(0),
   restartForGraphActivation: accountAction<() => void>(0),

@@ -38,7 +38,9 @@ test('errors arrive with their plain message; those of the case graph with their
     override name = 'GraphConflictError';
   }
   desktop.pages.handle('legal:graphChange', () => Promise.reject(new GraphConflictError('图已更新')));
-  await expect(legal.graphChange('case', {})).rejects.toThrow(/^GraphConflictError: 图已更新$/);
+  await expect(legal.graphChange('case', { expectedCaseCommit: 0, reason: '', changes: [] })).rejects.toThrow(
+    /^GraphConflictError: 图已更新$/,
+  );
 });
 
 test('case requests send no more than they may', async () => {

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import type { ExecutionPolicy, Matter } from '../../common/case.ts';
+import { type ExecutionPolicy, executionPolicy, type Matter } from '../../common/case.ts';
 import { useLabels } from '../ui/i18n.tsx';
 
 interface ExecutionPolicyControlsProps {
@@ -10,12 +10,10 @@ interface ExecutionPolicyControlsProps {
 
 type Choices = Pick<ExecutionPolicy, 'mode' | 'commandPermission'>;
 
-const unlimited: ExecutionPolicy = { mode: 'yolo', commandPermission: 'any', revision: 0 };
-
 /** How the agent may work on this case. It holds for every thread of the project. */
 export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyControlsProps) {
   const { l } = useLabels();
-  const { mode, commandPermission, pendingStage } = matter.executionPolicy ?? unlimited;
+  const { mode, commandPermission, pendingStage } = executionPolicy(matter);
   const shownCase = useRef('');
   const [status, setStatus] = useState({ caseId: matter.id, busy: false, error: '' });
   const { busy, error } = status.caseId === matter.id ? status : { busy: false, error: '' };

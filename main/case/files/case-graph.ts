@@ -1,4 +1,17 @@
-import type { Matter } from '../../../common/case.ts';
+import type { Actor, GraphActivationStatus, Matter } from '../../../common/case.ts';
+import type {
+  CaseCommit,
+  CaseGraphChangeRequest,
+  CaseGraphDiff,
+  CaseGraphGrantRequest,
+  CaseGraphLayout,
+  CaseGraphNode,
+  CaseGraphQuery,
+  CaseGraphRestoreRequest,
+  CaseGraphSnapshot,
+  CaseGraphTrace,
+  Grant,
+} from '../../../common/graph-records.ts';
 import type { CaseEntry } from './case-entry.ts';
 import type { MatterStore } from './matter-store.ts';
 
@@ -27,4 +40,52 @@ export interface FileHistoryChange {
   fileTaskId?: string;
   fileIds: string[];
   restored: boolean;
+}
+
+/** What windows and agents ask of an owner's case graph. The first argument is the case's id. */
+export interface CaseGraphOperations extends CaseGraph {
+  readonly ownerId: string;
+  /** Publishes what an earlier run left unpublished. Called once, when the records can be read. */
+  recoverPublications(): Promise<void>;
+  /** Ends the graph's process; at a change of account it first takes back what agents were granted. */
+  close(revoke?: boolean): Promise<void>;
+
+  snapshot(id: string, commit?: number, rootNodeId?: string, query?: CaseGraphQuery): Promise<CaseGraphSnapshot>;
+  node(id: string, nodeId: string, revisionId?: string): Promise<CaseGraphNode>;
+  traceSources(id: string, nodeId: string, revisionId?: string): Promise<CaseGraphTrace>;
+  /** The newest first. */
+  history(id: string): Promise<readonly CaseCommit[]>;
+  diff(id: string, from: number, to: number): Promise<CaseGraphDiff>;
+  layout(id: string): Promise<CaseGraphLayout>;
+  saveLayout(id: string, layout: CaseGraphLayout): Promise<void>;
+  /** Those that are still in force. */
+  grants(id: string): Promise<readonly Grant[]>;
+  stageForNode(id: string, nodeId: string): Promise<{ id: string; title: string } | undefined>;
+  /** The result or material that holds exactly this version of a file. */
+  revisionForFile(id: string, fileId: string, versionId: string): Promise<CaseGraphNode>;
+
+  grant(id: string, request: CaseGraphGrantRequest, actor: Actor): Promise<Grant>;
+  revoke(id: string, grantId: string, actor: Actor): Promise<void>;
+  restore(id: string, request: CaseGraphRestoreRequest, actor: Actor): Promise<CaseGraphSnapshot>;
+  /** `hostAuthorized` is said of an agent that works under the case's execution policy and so needs no grant. */
+  change(
+    id: string,
+    request: CaseGraphChangeRequest,
+    actor: Actor,
+    cancelled?: () => boolean,
+    hostAuthorized?: boolean,
+  ): Promise<CaseGraphSnapshot>;
+  /** Refuses an agent that may not edit the result which this node stands for. */
+  authorizeLegacyEdit(id: string, nodeId: string, hostAuthorized: boolean): Promise<void>;
+}
+
+/** How an owner's graph is switched on and opened. `ownerRoot` is the folder that holds the owner's cases. */
+export interface CaseGraphOpener {
+  /** Carries out a request of an earlier run and answers whether the owner has a graph afterwards. */
+  prepareGraphActivation(ownerRoot: string, ownerId: string, run: { startupAt: string }): Promise<boolean>;
+  getGraphActivationState(ownerRoot: string, ownerId: string): Promise<GraphActivationStatus>;
+  requestGraphActivation(ownerRoot: string, ownerId: string): Promise<GraphActivationStatus>;
+  caseGraphEnabled(ownerRoot: string): Promise<boolean>;
+  /** `active` tells whether the owner is still the one who is signed in. */
+  open(ownerRoot: string, ownerId: string, active: () => boolean): CaseGraphOperations;
 }
