@@ -24,13 +24,15 @@ export async function openTools(contents: Readonly<Record<string, string>> = {})
   const policy = new AgentExecutionPolicyService(store, publish);
   const actor = { kind: 'agent', id: 'thread', sessionId: 'thread', accountId: 'local' } as const;
   const surroundings: Partial<CaseToolContext> = { actor };
-  const tools = createCaseTools(async () => ({
+  const getContext = async () => ({
     store,
     snapshot: await store.get(id),
     publish,
+    graph: undefined,
     policy,
     ...surroundings,
-  }));
+  });
+  const tools = createCaseTools(getContext, undefined, undefined, { includeGraphTools: true });
   const call = async (name: string, input: unknown, callId = 'call') => {
     const tool = tools.find((tool) => tool.name === name);
     if (!tool) throw new Error(`There is no tool ${name}.`);

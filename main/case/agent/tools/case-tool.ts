@@ -47,7 +47,7 @@ export function behindGate(
         if (context.graphReadonly && !isReadOnlyCaseTool(tool.name)) {
           throw new Error('当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改');
         }
-        const actor = context.actor ?? nameless(store.graph);
+        const actor = context.actor ?? nameless(context);
         const call: CaseToolCall = { id, input, context, caseId: snapshot.id, policy, actor, cancelled };
         return await store.withActor(actor, () => tool.run(call));
       } catch (error) {
@@ -58,7 +58,6 @@ export function behindGate(
   };
 }
 
-function nameless(graph: object | undefined): Actor {
-  const ownerId = graph && 'ownerId' in graph ? String(graph.ownerId) : undefined;
-  return { kind: 'agent', id: 'corvelane-case-agent', ...(ownerId !== undefined && { accountId: ownerId }) };
+function nameless({ graph }: CaseToolContext): Actor {
+  return { kind: 'agent', id: 'corvelane-case-agent', ...(graph && { accountId: graph.ownerId }) };
 }

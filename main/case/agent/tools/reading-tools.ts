@@ -1,8 +1,9 @@
+import { searchForm } from '../../../../common/search-text.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import { findPassage } from '../../files/find-passage.ts';
 import { currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { containsAll, searchable, searchableTexts, searchTerms } from './search-text.ts';
+import { searchableTexts } from './searchable-texts.ts';
 import { type CaseToolResult, jsonResult } from './tool-context.ts';
 
 /** The tools that read a case and change nothing. */
@@ -46,9 +47,10 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
   },
   async run({ context, caseId, input: { query, scope, offset = 0 } }) {
     const matter = await context.store.get(caseId);
-    const terms = searchTerms(query);
+    const terms = query.toLowerCase().split(/\s+/).filter(Boolean);
+    const isMatch = (text: string) => terms.every((term) => text.includes(term));
     if (scope === 'facts') {
-      const facts = matter.facts.filter(({ text }) => containsAll(searchable(text), terms));
+      const facts = matter.facts.filter(({ text }) => isMatch(searchForm(text)));
       return jsonResult({ total: facts.length, facts: facts.slice(offset, offset + pageLength) });
     }
     let total = 0;
@@ -56,7 +58,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
     for (const { document, name, category } of currentDocuments(matter)) {
       if (document.status !== 'ready') continue;
       for (const [index, text] of searchableTexts(document.anchors, name).entries()) {
-        if (!containsAll(text, terms)) continue;
+        if (!isMatch(text)) continue;
         const isOnPage = total >= offset && matches.length < pageLength;
         total++;
         if (!isOnPage) continue;

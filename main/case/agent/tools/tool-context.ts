@@ -1,4 +1,5 @@
 import type { Actor, Matter } from '../../../../common/case.ts';
+import type { CaseGraphOperations } from '../../files/case-graph.ts';
 import type { MatterStore, ReportMatter } from '../../files/matter-store.ts';
 import type { AgentExecutionPolicyService } from '../policy/execution-policy.ts';
 
@@ -8,6 +9,8 @@ export interface CaseToolContext {
   /** The case as it stood when the agent's turn or run began. */
   snapshot: Matter;
   publish: ReportMatter;
+  /** Absent while the owner has no case graph. */
+  graph: CaseGraphOperations | undefined;
   /** The owner's service, which knows the running agents. */
   policy?: AgentExecutionPolicyService | undefined;
   actor?: Actor | undefined;

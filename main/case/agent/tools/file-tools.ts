@@ -1,0 +1,139 @@
+import type { WorkpaperInput } from '../../../../common/case.ts';
+import { caseFiles } from '../../files/case-files.ts';
+import type { OrganizeOperation } from '../../files/history/organize-files.ts';
+import type { CaseTool } from './case-tool.ts';
+import { commandId } from './command-id.ts';
+import { jsonResult, textResult } from './tool-context.ts';
+
+/** The tools that change files of a case or note something beside them. */
+
+export const organizeFilesTool: CaseTool<{ title: string; operations: OrganizeOperation[] }> = {
+  name: 'organize_case_files',
+  label: '整理项目文件',
+  description: [
+    '移动或重命名案件文件夹中的文件。只有用户明确要求整理、移动或重命名时才用；阅读、讨论或开始办案时不得自行整理。',
+    '先用 read_case_file 取得真实的文件标识，再把全部目标路径（相对案件文件夹，含文件名和扩展名）放在一次调用中。',
+    '文件由宿主实际移动，保留版本和整理记录，从不删除文件。通过它做的移动，律师可以在文件历史中按整理任务撤销；用命令移动的不保证能撤销。',
+  ].join('\n'),
+  parameters: {
+    type: 'object',
+    properties: {
+      title: { type: 'string', minLength: 1, maxLength: 300, description: '律师在历史中看到的整理说明。' },
+      operations: {
+        type: 'array',
+        minItems: 1,
+        maxItems: 500,
+        items: {
+          type: 'object',
+          properties: {
+            fileId: { type: 'string' },
+            toPath: { type: 'string', description: '如“证据/01 租赁合同.pdf”。' },
+          },
+          required: ['fileId', 'toPath'],
+        },
+      },
+    },
+    required: ['title', 'operations'],
+  },
+  async run({ id, context, caseId, input, policy, cancelled }) {
+    const { organization, store, publish } = context;
+    const sessionId = context.actor?.sessionId;
+    const task = await caseFiles(store, publish).organize(caseId, input.operations, {
+      commandId: commandId(sessionId ?? 'workflow', organization?.runId ?? '', id),
+      title: input.title,
+      ...(organization?.taskId !== undefined && { taskId: organization.taskId }),
+      ...(organization && { runId: organization.runId }),
+      ...(sessionId !== undefined && { sessionId }),
+      cancelled,
+      assertAllowed: () => policy.assertTool(caseId, 'organize_case_files'),
+    });
+    organization?.onTask(task.id);
+    publish(await store.get(caseId));
+    const isDone = task.changes.every(({ status }) => status === 'completed');
+    return jsonResult(
+      {
+        taskId: task.id,
+        status: task.status,
+        changes: task.changes.map(({ fileId, fromPath, toPath, status, error }) => ({
+          fileId,
+          fromPath,
+          toPath,
+          status,
+          error,
+        })),
+        message: isDone
+          ? '文件已整理，历史中可撤销本次名称和位置变化。'
+          : '整理未全部完成，请查看逐项结果；保留的文件没有被覆盖。',
+      },
+      { failed: !isDone },
+    );
+  },
+};
+
+export const editFileTool: CaseTool<{ fileId: string; versionId: string; quote: string; replacement: string }> = {
+  name: 'edit_case_file',
+  label: '修改案件文书',
+  description: [
+    '把一个文件版本中恰好出现一次的一段文字换成新的，Word 文件的其余内容和格式保持不变。适合改动几处；整篇重写用 save_result。',
+    'quote 逐字抄自 read_case_file 读到的该版本，并且只在一个段落之内；不唯一时多引几个字。连续修改时用上一次返回的 versionId。',
+    '原始材料不会被改动，而是生成一份工作稿。文件已被他人修改时，新版本作为候选另存，不覆盖。含修订、批注等复杂内容而不能修改的，会返回原因。',
+  ].join('\n'),
+  parameters: {
+    type: 'object',
+    properties: {
+      fileId: { type: 'string' },
+      versionId: { type: 'string', description: '读过的那个版本。' },
+      quote: { type: 'string', description: '要替换的原文。' },
+      replacement: { type: 'string', description: '新的文字；留空则删去原文。' },
+    },
+    required: ['fileId', 'versionId', 'quote', 'replacement'],
+  },
+  async run({ context, caseId, input, cancelled }) {
+    const { graph, store, publish } = context;
+    const { fileId, versionId, quote, replacement } = input;
+    const role = (await store.get(caseId)).files?.find(({ id }) => id === fileId)?.role;
+    // Editing a material changes nothing that exists: it makes a copy.
+    if (graph && role !== undefined && role !== 'material') await graph.authorizeLegacyEdit(caseId, fileId, true);
+    const edited = await caseFiles(store, publish).edit(caseId, { fileId, versionId }, quote, replacement, cancelled);
+    const matter = await store.get(caseId);
+    publish(matter);
+    const name = matter.files?.find(({ id }) => id === edited.fileId)?.name;
+    return jsonResult({
+      fileId: edited.fileId,
+      versionId: edited.versionId,
+      conflict: edited.conflict,
+      message: edited.message,
+      url: `corvelane-file:${edited.fileId}:${edited.versionId}`,
+      name,
+    });
+  },
+};
+
+export const saveWorkpaperTool: CaseTool<Omit<WorkpaperInput, 'id' | 'status'>> = {
+  name: 'save_workpaper',
+  label: '保存工作底稿事项',
+  description:
+    '记下一个待律师确认的事项：时间线事件、待证事实、合同条款问题、尽职调查检查项或待问的问题，并附材料来源。每个事项调用一次；律师在界面中确认。整篇文书用 save_result。',
+  parameters: {
+    type: 'object',
+    properties: {
+      kind: {
+        type: 'string',
+        enum: ['timeline', 'evidence', 'clause', 'diligence', 'question'],
+        description:
+          'timeline：时间线；evidence：待证事实；clause：合同条款；diligence：尽职调查；question：待问问题。',
+      },
+      text: { type: 'string', description: '事项本身，一两句话。' },
+      notes: { type: 'string', description: '依据、缺口或下一步；没有则为空。' },
+      sources: { type: 'array', items: { type: 'string' }, description: '来源标识，不带方括号；没有则为空数组。' },
+    },
+    required: ['kind', 'text', 'notes', 'sources'],
+  },
+  async run({ context, caseId, input, cancelled }) {
+    if (cancelled()) throw new Error('任务已取消');
+    const { kind, text, notes, sources } = input;
+    const files = caseFiles(context.store, context.publish);
+    context.publish(await files.saveWorkpaper(caseId, { kind, status: 'open', text, notes, sources }));
+    return textResult('已保存待核实事项。');
+  },
+};

@@ -1,0 +1,69 @@
+import type { FileRef } from '../../../../common/case.ts';
+import type { CaseGraphChange, CaseGraphNode, CaseGraphSnapshot } from '../../../../common/graph-records.ts';
+import type { CaseTool, CaseToolCall } from './case-tool.ts';
+import { enterStageOf } from './stage-tool.ts';
+import { jsonResult } from './tool-context.ts';
+
+export const linkResultTool: CaseTool<{ taskId: string; files: FileRef[] }> = {
+  name: 'case_link_result',
+  label: '关联已保存成果',
+  description:
+    '把已保存的成果文件关联到办理图中的任务。只在 save_result 报告关联失败后用它重试，files 照抄那次返回的 outputs。关联不代表任务执行完成，也不代表律师已复核。',
+  parameters: {
+    type: 'object',
+    properties: {
+      taskId: { type: 'string' },
+      files: {
+        type: 'array',
+        minItems: 1,
+        items: {
+          type: 'object',
+          properties: { fileId: { type: 'string' }, versionId: { type: 'string' } },
+          required: ['fileId', 'versionId'],
+        },
+      },
+    },
+    required: ['taskId', 'files'],
+  },
+  async run(call) {
+    const { taskId, files } = call.input;
+    await linkResults(call, taskId, files);
+    return jsonResult(
+      { saved: true, linked: true, taskId, executionCompleted: false, lawyerReviewed: false },
+      { operation: 'result_link' },
+    );
+  },
+};
+
+/** Makes the task produce exactly these versions. What is linked already stays as it is. */
+export async function linkResults(call: CaseToolCall, taskId: string, files: readonly FileRef[]): Promise<void> {
+  const { context, caseId, policy, actor, cancelled } = call;
+  const { graph } = context;
+  if (!graph) throw new Error('案件图未启用，成果已保存但未关联任务');
+  const task = await graph.node(caseId, taskId);
+  if (task.kind !== 'task') throw new Error('成果只能关联办理任务');
+  await enterStageOf(call, taskId);
+  await policy.assertTool(caseId, 'case_link_result');
+
+  const surroundings = await graph.snapshot(caseId, undefined, taskId);
+  const changes: CaseGraphChange[] = [];
+  for (const { fileId, versionId } of files) {
+    const result = await graph.revisionForFile(caseId, fileId, versionId);
+    if (result.kind !== 'artifact') throw new Error('任务成果必须是已保存的工作底稿或文书');
+    changes.push(...linkTo(result, taskId, surroundings));
+  }
+  if (changes.length > 0) {
+    const reason = '将已保存成果关联办理任务';
+    const request = { expectedCaseCommit: surroundings.commit, reason, changes };
+    await graph.change(caseId, request, actor, cancelled, true);
+  }
+  context.publish(await context.store.get(caseId));
+}
+
+function linkTo(result: CaseGraphNode, taskId: string, { relations }: CaseGraphSnapshot): CaseGraphChange[] {
+  const targetRevisionId = result.revision.id;
+  const link = relations.find(({ kind, from, to }) => kind === 'produces' && from === taskId && to === result.id);
+  if (!link) return [{ op: 'createRelation', kind: 'produces', from: taskId, to: result.id, targetRevisionId }];
+  if (link.revision.targetRevisionId === targetRevisionId) return [];
+  return [{ op: 'updateRelation', relationId: link.id, targetRevisionId }];
+}

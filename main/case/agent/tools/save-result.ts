@@ -1,0 +1,187 @@
+import type { ArtifactKind, ArtifactRecord, FileRef, Matter } from '../../../../common/case.ts';
+import { caseFiles } from '../../files/case-files.ts';
+import type { ScanNotice } from '../../files/scan-folder.ts';
+import type { CaseTool, CaseToolCall } from './case-tool.ts';
+import { linkResults } from './link-result.ts';
+import { artifactLabels, type ArtifactToRecord, type FactToRecord, recordResults } from './record-results.ts';
+import { enterStageOf } from './stage-tool.ts';
+import { jsonResult } from './tool-context.ts';
+
+interface ResultsToSave {
+  taskId?: string;
+  facts: FactToRecord[];
+  artifacts: ArtifactToRecord[];
+}
+
+const parameters = {
+  type: 'object',
+  properties: {
+    taskId: { type: 'string', description: '办理图中要关联的任务；没有办理图时不填。' },
+    facts: {
+      type: 'array',
+      description: '随成果一并记入案件的事实，每项只写一件事；没有则为空数组。已有的相同事实不会重复记入。',
+      items: {
+        type: 'object',
+        properties: {
+          text: { type: 'string' },
+          kind: {
+            type: 'string',
+            enum: ['record', 'statement', 'inference'],
+            description: 'record：材料记载；statement：当事人陈述；inference：你的推断。',
+          },
+          date: { type: 'string', description: '事实发生的日期，如 2024-03-01。' },
+          sources: {
+            type: 'array',
+            items: { type: 'string' },
+            description:
+              '来源标识，不带方括号。record 和 statement 至少一个，且只能出自案件材料，不能出自法律资料、模板或本案写成的文书。',
+          },
+        },
+        required: ['text', 'kind', 'sources'],
+      },
+    },
+    artifacts: {
+      type: 'array',
+      items: {
+        type: 'object',
+        properties: {
+          kind: {
+            type: 'string',
+            enum: Object.keys(artifactLabels),
+            description:
+              'A business category, not a file format. analysis: case analysis; timeline: chronology; evidence: evidence list; questions: follow-up questions; draft: legal document. Pleadings, applications and Markdown or Word documents are "draft"; md, markdown, document and docx are never kinds.',
+          },
+          body: {
+            type: 'string',
+            description:
+              '完整正文，用 Markdown 书写；标题和引用材料清单会自动加上，不要重复。每句事实陈述后写 [[来源标识]]。',
+          },
+          title: {
+            type: 'string',
+            description: '文书的真实名称，用律师所用的语言，如“民事起诉状”；也是文件名。不填则用中文默认名称。',
+          },
+          parentId: { type: 'string', description: '修改已有成果时必填：它最新一版的 id。' },
+        },
+        required: ['kind', 'body'],
+      },
+    },
+  },
+  required: ['facts', 'artifacts'],
+};
+
+/** `onSaved` is told the kind of each result once its file exists. */
+export function saveResultTool(onSaved: (kind: ArtifactKind) => void): CaseTool<ResultsToSave> {
+  return {
+    name: 'save_result',
+    label: '保存办案成果',
+    description: [
+      '把本次任务的文书和工作底稿保存为案件文件夹中的 Word 文件，供律师打开和修改。每份文书单独一项，写完后在一次调用中保存，不要重复保存。',
+      '修改已有成果须给出 parentId，否则会另外生成一个文件；修改前先用 read_artifact 读最新一版。',
+      '正文中的来源标识须照抄案件工具返回的；有一处不存在，整次调用都不会保存。',
+      '成功后在回复中以 [名称](url) 展示 outputs 中的每个文件，不必重复全文。',
+    ].join('\n'),
+    parameters,
+    run: (call) => saveResults(call, onSaved),
+  };
+}
+
+async function saveResults(call: CaseToolCall<ResultsToSave>, onSaved: (kind: ArtifactKind) => void) {
+  const { context, caseId, input } = call;
+  if (call.cancelled()) throw new Error('任务已取消');
+  const taskId = input.taskId || (await selectedTask(call));
+  // The lawyer may have to release the stage first: then nothing is saved yet.
+  if (taskId !== undefined) await enterStageOf(call, taskId);
+  await authorizeParents(call);
+
+  let created: ArtifactRecord[] = [];
+  const saved = await context.store.mutate(caseId, (matter) => {
+    created = recordResults(matter, input.facts, input.artifacts, context.snapshot.revision);
+  });
+  context.publish(saved);
+
+  const { matter, notice } = await caseFiles(context.store, context.publish).syncAnyway(caseId);
+  const outputs = outputsOf(matter, created);
+  if (outputs.length !== created.length) throw new Error(unwritten(created, notice));
+  for (const { kind } of created) onSaved(kind);
+
+  const linkError = taskId === undefined ? undefined : await linkFailure(call, taskId, outputs);
+  const linkFailed = linkError !== undefined;
+  return jsonResult(
+    {
+      message: linkFailed
+        ? '成果已保存，任务关联失败。请用 case_link_result 重试，不要重复生成文件。'
+        : '已保存草稿，供律师复核。请在回复中展示 outputs 的文件链接。',
+      saved: true,
+      linked: taskId !== undefined && !linkFailed,
+      taskId,
+      linkError,
+      executionCompleted: false,
+      lawyerReviewed: false,
+      outputs,
+      conflict: conflictOf(matter, outputs),
+    },
+    { operation: taskId === undefined ? 'save_result' : 'result_link', failed: linkFailed },
+  );
+}
+
+async function selectedTask({ context, caseId }: CaseToolCall): Promise<string | undefined> {
+  const { graph, selectedGraphNode } = context;
+  if (!graph || !selectedGraphNode) return undefined;
+  const node = await graph.node(caseId, selectedGraphNode.nodeId);
+  return node.kind === 'task' ? node.id : undefined;
+}
+
+async function authorizeParents({ context, caseId, input }: CaseToolCall<ResultsToSave>): Promise<void> {
+  const { graph, store } = context;
+  if (!graph) return;
+  for (const { parentId } of input.artifacts) {
+    if (!parentId) continue;
+    const parent = (await store.get(caseId)).artifacts.find(({ id }) => id === parentId);
+    if (!parent) throw new Error('父版本不属于当前案件');
+    await graph.authorizeLegacyEdit(caseId, parent.fileId ?? parent.id, true);
+  }
+}
+
+interface Output extends FileRef {
+  name: string;
+  url: string;
+}
+
+function outputsOf({ files = [] }: Matter, created: readonly ArtifactRecord[]): Output[] {
+  const ids: ReadonlySet<string | undefined> = new Set(created.map(({ id }) => id));
+  return files.flatMap(({ id: fileId, name, versions }) =>
+    versions
+      .filter(({ artifactId }) => ids.has(artifactId))
+      .map(({ id: versionId }) => ({ name, fileId, versionId, url: `corvelane-file:${fileId}:${versionId}` })),
+  );
+}
+
+/** The results are on record and their files follow by themselves, so the agent must not save them again. */
+function unwritten(created: readonly ArtifactRecord[], notice: ScanNotice | undefined): string {
+  const message = '成果记录已保存，但文件同步尚未完成；请检查后重试，不能报告执行完成。';
+  const waiting = notice?.waiting.find((record) => created.some(({ id }) => id === record.id));
+  if (!waiting) return message;
+  return `${message}原因：${waiting.reason}排除后文件会自动写出，不要再次调用 save_result；请把原因告诉律师。`;
+}
+
+/** Says so when somebody has changed a file since the version that the result was made from. */
+function conflictOf({ files = [] }: Matter, outputs: readonly Output[]): string | undefined {
+  const isBeside = ({ fileId, versionId }: Output) =>
+    files.find(({ id }) => id === fileId)?.versions.find(({ id }) => id === versionId)?.conflict;
+  const names = outputs.filter(isBeside).map(({ name }) => name);
+  if (names.length === 0) return undefined;
+  return `${names.join('、')}已另有修改：那些修改保留在文件夹中，新版本作为候选另存，未覆盖。请告诉律师，由律师选择。`;
+}
+
+async function linkFailure(
+  call: CaseToolCall,
+  taskId: string,
+  outputs: readonly Output[],
+): Promise<string | undefined> {
+  try {
+    await linkResults(call, taskId, outputs);
+    return undefined;
+  } catch (error) {
+    return (error instanceof Error && error.message) || '任务关联失败';
+  }
+}

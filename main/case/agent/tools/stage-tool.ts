@@ -1,0 +1,46 @@
+import { type CaseTool, type CaseToolCall, requesterOf } from './case-tool.ts';
+import { graphCapabilityContext } from './graph-capability.ts';
+import { jsonResult } from './tool-context.ts';
+
+export const enterStageTool: CaseTool<{ stageId: string; title: string }> = {
+  name: 'case_stage_enter',
+  label: '进入办案阶段',
+  description: [
+    '每个办案阶段开始时调用，在执行策略中记录当前阶段，如“证据梳理”“文书起草”。',
+    'YOLO 模式下继续执行；协作模式下第一个阶段直接开始，之后的阶段须停下等待律师在界面放行。',
+    '它只记录阶段：不启用办理图，不创建或修改图节点，也不代替律师复核，不代替律师在界面启用功能或完成迁移。',
+  ].join('\n'),
+  parameters: {
+    type: 'object',
+    properties: {
+      stageId: { type: 'string', description: '阶段标识；同一阶段始终用同一个，最多 160 个字符。' },
+      title: { type: 'string', description: '律师看到的阶段名称，最多 300 个字符。' },
+    },
+    required: ['stageId', 'title'],
+  },
+  async run(call) {
+    const { stageId, title } = call.input;
+    const policy = await call.policy.enterStage(call.caseId, requesterOf(call), stageId, title);
+    return jsonResult({
+      stage: policy.activeStage,
+      executionMode: policy.mode,
+      lawyerReviewed: false,
+      operation: 'stage_enter',
+      stageRecorded: true,
+      graphChanged: false,
+      graphActivated: false,
+      graph: graphCapabilityContext(call.context.graph !== undefined),
+    });
+  },
+};
+
+/** The longest name of a stage in the execution policy. The graph allows longer ones. */
+const titleLimit = 300;
+
+/** Moves the agent's work into the stage that a node of the graph lies in, if it lies in one. */
+export async function enterStageOf(call: CaseToolCall, nodeId: string): Promise<void> {
+  const stage = await call.context.graph?.stageForNode(call.caseId, nodeId);
+  if (!stage) return;
+  const title = stage.title.length > titleLimit ? `${stage.title.slice(0, titleLimit - 1)}…` : stage.title;
+  await call.policy.enterStage(call.caseId, requesterOf(call), stage.id, title);
+}

@@ -1,0 +1,224 @@
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { Anchor, EditFileResult, FileRef, OrganizationTask } from '../../../../common/case.ts';
+import { buildDocx } from '../../files/documents/build-docx.ts';
+import { type OpenTools, openTools } from '../testing/open-tools.ts';
+
+interface Saved {
+  message: string;
+  linked: boolean;
+  linkError?: string;
+  outputs: (FileRef & { name: string; url: string })[];
+  conflict?: string;
+}
+
+const materials = { '合同.txt': '月租金五千元', '民法典.txt': '第七百二十一条 承租人应当按期支付租金' };
+
+/** The passages of the case by the first word of their document's name. */
+async function openWithSources() {
+  const opened = await openTools(materials);
+  const { id, files, file, ask } = opened;
+  await files.update(id, (await file('民法典.txt')).id, { category: 'reference' });
+  const { matches } = await ask<{ matches: (Anchor & { name: string })[] }>('case_search', { query: '' });
+  const source = (name: string) => matches.find((match) => match.name === name)!.id;
+  return { ...opened, contract: source('合同.txt'), law: source('民法典.txt') };
+}
+
+const draft = (body: string, fields = {}) => ({ facts: [], artifacts: [{ kind: 'draft', body, ...fields }] });
+
+test('A result becomes a Word file in the case folder, with its facts on record', async () => {
+  const { ask, id, store, folder, contract } = await openWithSources();
+  const fact = { text: '月租金五千元', kind: 'record', date: '2024-03-01', sources: [contract] };
+  const saved = await ask<Saved>('save_result', {
+    facts: [fact, fact],
+    artifacts: [
+      { kind: 'draft', title: ' 民事起诉状 ', body: `被告应付租金[[${contract}]]。` },
+      { kind: 'timeline', title: '', body: '无' },
+    ],
+  });
+  expect(saved).toMatchObject({
+    saved: true,
+    linked: false,
+    outputs: [{ name: '民事起诉状.docx' }, { name: '事实时间线.docx' }],
+  });
+  expect(saved.outputs[0]!.url).toBe(`corvelane-file:${saved.outputs[0]!.fileId}:${saved.outputs[0]!.versionId}`);
+  expect(await readdir(join(folder, '文书'))).toEqual(['民事起诉状.docx']);
+  expect(await readdir(join(folder, '工作底稿'))).toEqual(['事实时间线.docx']);
+
+  const { facts, artifacts } = await store.get(id);
+  expect(facts).toMatchObject([{ ...fact, history: [] }]);
+  await store.updateFact(id, facts[0]!.id, '月租金六千元', 'confirmed');
+  await ask('save_result', { facts: [fact], artifacts: [] });
+  expect((await store.get(id)).facts.map(({ text }) => text)).toEqual(['月租金六千元']);
+
+  const next = await ask<Saved>('save_result', draft('第二稿', { parentId: artifacts[0]!.id, title: '民事起诉状' }));
+  expect(next.outputs).toMatchObject([{ fileId: saved.outputs[0]!.fileId, name: '民事起诉状.docx' }]);
+  expect(next).not.toHaveProperty('conflict');
+});
+
+test('What rests on nothing is refused, and then nothing of the call is saved', async () => {
+  const { ask, id, store, folder, contract, law } = await openWithSources();
+  const before = await store.get(id);
+  const good = { kind: 'draft', body: `租金[[${contract}]]` };
+  const fact = { text: '事实', kind: 'record', sources: [contract] };
+  const cases: [string, unknown[], unknown[]][] = [
+    [`无效引用 ${contract}9，请改用工具返回的来源标识`, [fact], [good, { ...good, body: `[[${contract}9]]` }]],
+    ['材料事实必须提供来源', [fact, { ...fact, sources: [] }], [good]],
+    ['事实引用不属于本案', [{ ...fact, kind: 'inference', sources: ['x-1'] }], []],
+    ['法律资料与模板不能直接作为本案发生事实的证据', [{ ...fact, sources: [contract, law] }], [good]],
+    ['文书标题不能为空，且不能超过 160 字符', [fact], [good, { ...good, title: ' ' }]],
+    ['父版本不属于当前案件', [fact], [{ ...good, parentId: 'x' }]],
+    ['成果不能为空，且不能超过 200000 字符', [fact], [{ ...good, body: '\n' }]],
+  ];
+  for (const [message, facts, artifacts] of cases) {
+    await expect(ask('save_result', { facts, artifacts })).rejects.toThrow(message);
+  }
+  expect(await store.get(id)).toBe(before);
+  expect(await readdir(folder)).toHaveLength(2);
+  await ask('save_result', { facts: [{ ...fact, kind: 'inference', sources: [law] }], artifacts: [] });
+});
+
+test('A result of the agent proves no fact, however it got into the case', async () => {
+  const { ask } = await openWithSources();
+  await ask('save_result', draft('被告承认欠租'));
+  const { matches } = await ask<{ matches: (Anchor & { category: string })[] }>('case_search', { query: '承认' });
+  expect(matches).toMatchObject([{ category: 'document' }]);
+  const fact = { text: '被告承认欠租', kind: 'statement', sources: [matches[0]!.id] };
+  await expect(ask('save_result', { facts: [fact], artifacts: [] })).rejects.toThrow('不能直接作为本案发生事实的证据');
+});
+
+test('When the lawyer saved the Word file meanwhile, both texts exist and the agent is told', async () => {
+  const { ask, id, store, files, folder } = await openWithSources();
+  const first = await ask<Saved>('save_result', draft('第一稿', { title: '起诉状' }));
+  const path = join(folder, '文书/起诉状.docx');
+  const lawyers = await buildDocx({ title: '起诉状', subtitle: '', body: '律师改过的一稿', platform: 'linux' });
+  await writeFile(path, lawyers);
+  const [parent] = (await store.get(id)).artifacts;
+  const second = await ask<Saved>('save_result', draft('第二稿', { title: '起诉状', parentId: parent!.id }));
+  expect(second.conflict).toContain('起诉状.docx');
+  expect(second.outputs).toMatchObject([{ fileId: first.outputs[0]!.fileId }]);
+  expect(await readFile(path)).toEqual(Buffer.from(lawyers));
+  const { document } = await files.locate(id, second.outputs[0]!);
+  expect(document.anchors.map(({ text }) => text)).toContain('第二稿');
+});
+
+test('A result that can’t be written now is kept, and the agent learns why and that it comes by itself', async () => {
+  const { ask, id, store, files, folder, write } = await openWithSources();
+  await write('文书', 'a file where the folder of drafts should be');
+  const saving = ask('save_result', draft('第一稿', { title: '起诉状' }));
+  await expect(saving).rejects.toThrow(
+    /成果记录已保存，但文件同步尚未完成.*已被一个文件占用.*不要再次调用 save_result/s,
+  );
+  await rm(join(folder, '文书'));
+  await files.sync(id);
+  expect(await readdir(join(folder, '文书'))).toEqual(['起诉状.docx']);
+  expect((await store.get(id)).artifacts).toHaveLength(1);
+});
+
+test('Without a graph a result is saved, and the call says that it belongs to no task', async () => {
+  const { call } = await openWithSources();
+  const { content, details } = await call('save_result', { ...draft('正文'), taskId: 'task' });
+  expect(JSON.parse(content[0].text)).toMatchObject({
+    saved: true,
+    linked: false,
+    linkError: '案件图未启用，成果已保存但未关联任务',
+    outputs: [{ name: '文书初稿.docx' }],
+  });
+  expect(details).toEqual({ operation: 'result_link', failed: true });
+});
+
+test('All moves of one turn are one task, and a call that is repeated moves nothing again', async () => {
+  const { ask, call, id, files, file, surroundings } = await openWithSources();
+  let taskId: string | undefined;
+  const organization = () => ({ runId: 'turn', taskId, onTask: (id: string) => (taskId = id) });
+  surroundings.organization = organization();
+  const move = async (from: string, toPath: string) => ({
+    title: '整理',
+    operations: [{ fileId: (await file(from)).id, toPath }],
+  });
+  const first = await move('合同.txt', '证据/合同.txt');
+  await call('organize_case_files', first, 'one');
+  surroundings.organization = organization();
+  await call('organize_case_files', await move('民法典.txt', '法律/民法典.txt'), 'two');
+  surroundings.organization = organization();
+  const { content, details } = await call('organize_case_files', first, 'one');
+  const answer = JSON.parse(content[0].text) as OrganizationTask;
+  expect(answer.changes.map(({ toPath, status }) => [toPath, status])).toEqual([
+    ['证据/合同.txt', 'completed'],
+    ['法律/民法典.txt', 'completed'],
+  ]);
+  expect(details).toEqual({ failed: false });
+  expect((await files.history(id)).tasks).toMatchObject([{ id: taskId, status: 'running' }]);
+  await expect(ask('organize_case_files', await move('证据/合同.txt', '../合同.txt'))).rejects.toThrow('目标');
+});
+
+test('An edited material stays as it came: the change goes into a copy', async () => {
+  const { ask, file, read } = await openWithSources();
+  const { id: fileId, currentVersionId: versionId } = await file('合同.txt');
+  const edit = { fileId, versionId, quote: '五千', replacement: '六千' };
+  const edited = await ask<EditFileResult & { url: string; name: string }>('edit_case_file', edit);
+  expect(edited).toMatchObject({ name: '合同-工作稿.txt', conflict: false });
+  expect(edited.fileId).not.toBe(fileId);
+  expect([await read('合同.txt'), await read('文书/合同-工作稿.txt')]).toEqual(['月租金五千元', '月租金六千元']);
+});
+
+/** One valid call of each tool that writes. */
+async function writingCalls({ file }: OpenTools): Promise<Record<string, unknown>> {
+  const { id: fileId, currentVersionId: versionId } = await file('合同.txt');
+  return {
+    case_link_result: { taskId: 'task', files: [{ fileId, versionId }] },
+    save_result: draft('正文'),
+    organize_case_files: { title: '整理', operations: [{ fileId, toPath: 'b.txt' }] },
+    edit_case_file: { fileId, versionId, quote: '五千', replacement: '六千' },
+    save_workpaper: { kind: 'question', text: '问题', notes: '', sources: [] },
+    case_graph_apply: { expectedCaseCommit: 1, reason: '修改', changes: [{ op: 'archiveNode', nodeId: 'a' }] },
+  };
+}
+
+test('Who only looks, changes nothing: read-only cases and past states of the graph refuse every tool that writes', async () => {
+  const opened = await openWithSources();
+  const { call, tools, policy, id, store, folder, surroundings } = opened;
+  const calls = await writingCalls(opened);
+  const writing = tools
+    .map(({ name }) => name)
+    .filter((name) => !/^(case_search|read_|case_(graph|node)_read|case_trace)/.test(name));
+  expect(writing.toSorted()).toEqual([...Object.keys(calls), 'case_stage_enter'].toSorted());
+
+  await policy.update(id, { mode: 'yolo', commandPermission: 'read-only' });
+  const before = await store.get(id);
+  for (const [name, input] of Object.entries(calls)) {
+    await expect(call(name, input)).rejects.toThrow('当前案件只允许读取，命令及写入已由宿主阻止。');
+  }
+  await policy.update(id, { mode: 'yolo', commandPermission: 'any' });
+  surroundings.graphReadonly = true;
+  for (const [name, input] of Object.entries({ ...calls, case_stage_enter: { stageId: 'a', title: 'A' } })) {
+    await expect(call(name, input)).rejects.toThrow('当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改');
+  }
+  await call('case_search', { query: '租金' });
+  const after = await store.get(id);
+  expect({ ...after, executionPolicy: undefined, updatedAt: '' }).toEqual({
+    ...before,
+    executionPolicy: undefined,
+    updatedAt: '',
+  });
+  expect(await readdir(folder)).toHaveLength(2);
+});
+
+test('In collaborative mode the second stage ends the turn until the lawyer releases it', async () => {
+  const { ask, call, policy, id } = await openWithSources();
+  await policy.update(id, { mode: 'collaborative', commandPermission: 'any' });
+  await expect(ask('save_result', draft('正文'))).rejects.toThrow('协作模式须先调用 case_stage_enter');
+  expect(await ask('case_stage_enter', { stageId: 'a', title: '阅卷' })).toMatchObject({
+    stage: { id: 'a', title: '阅卷' },
+    executionMode: 'collaborative',
+    graph: { available: false, tools: [] },
+  });
+  await ask('save_result', draft('正文'));
+  const paused = { details: { stagePaused: true }, terminate: true };
+  expect(await call('case_stage_enter', { stageId: 'b', title: '起草' })).toMatchObject(paused);
+  const { content, ...rest } = await call('save_result', draft('正文'));
+  expect([content[0].text, rest]).toEqual([expect.stringContaining('等待律师放行阶段：起草'), paused]);
+  await policy.approveStage(id, 'b');
+  await ask('save_result', draft('正文'));
+});
