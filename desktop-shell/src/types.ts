@@ -200,8 +200,7 @@ export interface Shell {
   printToPdf(html: string): Promise<Uint8Array>;
   showNotification(options: { title: string; body: string; onClick: () => void }): { close(): void };
 
-  /** Runs a program file of ours as a process of its own, which ends with this one. */
-  startService(file: string, options?: ServiceOptions): ServiceProcess;
+  startService: StartService;
 }
 
 export interface ServiceOptions {
@@ -223,6 +222,9 @@ export interface ServiceProcess {
   /** Ends the process, by force when it doesn't end by itself; the promise ends when it is gone. */
   stop(): Promise<void>;
 }
+
+/** Runs a program file of ours as a process of its own, which ends with this one. It needs no windows. */
+export type StartService = (file: string, options?: ServiceOptions) => ServiceProcess;
 
 export interface StartedShell {
   shell: Shell;
