@@ -1,0 +1,111 @@
+import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { DatabaseSync, type DatabaseSyncInstance as Database } from '@photostructure/sqlite';
+import { syncDirectory } from '../base/atomic-json.ts';
+
+/** Tables whose records have an identifier of their own within their case. */
+const recordTables = {
+  GraphNode: 'kind TEXT, currentRevisionId TEXT, createdAt TEXT, ordinal INTEGER',
+  NodeRevision: 'nodeId TEXT, "commit" INTEGER, payload TEXT, ordinal INTEGER',
+  GraphRelation: 'kind TEXT, fromId TEXT, toId TEXT, currentRevisionId TEXT, createdAt TEXT, ordinal INTEGER',
+  RelationRevision: 'relationId TEXT, "commit" INTEGER, payload TEXT, ordinal INTEGER',
+  CaseCommit: 'number INTEGER, payload TEXT, ordinal INTEGER',
+  Audit: 'caseCommit INTEGER, payload TEXT, ordinal INTEGER',
+  Grant: 'payload TEXT, ordinal INTEGER',
+};
+
+/** CaseEntry is what a list needs of a case, so that nobody reads whole records for it, and the last write. */
+const caseTables = {
+  CaseMeta: 'currentCommit INTEGER, baselineAt TEXT, schemaVersion INTEGER',
+  Matter: 'caseId TEXT, payload TEXT',
+  CaseEntry: 'commandId TEXT, payload TEXT',
+  Receipt: 'caseId TEXT, commandId TEXT, signature TEXT, "commit" INTEGER',
+  Layout: 'caseId TEXT, payload TEXT',
+};
+
+const tables = [
+  ...Object.entries(caseTables).map(
+    ([name, columns]) => `CREATE TABLE ${name} (id TEXT PRIMARY KEY NOT NULL, ${columns}) STRICT`,
+  ),
+  ...Object.entries(recordTables).flatMap(([name, columns]) => [
+    `CREATE TABLE ${name} (id TEXT PRIMARY KEY NOT NULL, businessId TEXT, caseId TEXT, ${columns}) STRICT`,
+    `CREATE INDEX ${name}Order ON ${name} (caseId, ordinal)`,
+  ]),
+  // For people who look into the file. As a view, the edges can't get out of step.
+  `CREATE VIEW Links AS SELECT r.id, r.businessId, r.caseId, r.kind, r.fromId, r.toId, r.currentRevisionId,
+    v.payload ->> 'archived' AS archived
+    FROM GraphRelation r JOIN RelationRevision v ON v.id = json_array(r.caseId, r.currentRevisionId)`,
+];
+
+const lockPatienceMs = 5000;
+const damaged = '案件图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。';
+
+/** The last setting matters at every opening: otherwise the library doesn't flush a commit. */
+const settings = `PRAGMA page_size = 16384; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;
+  PRAGMA cache_size = -131072; PRAGMA wal_autocheckpoint = 1024; PRAGMA synchronous = FULL`;
+
+/** Opens the file, or makes it when there is none. Whatever is there already is never completed or replaced. */
+export async function openDatabase(path: string): Promise<Database> {
+  if (!existsSync(path)) await create(path);
+  // A file that was cut to nothing would open as an empty database, and all cases would seem to be gone.
+  if (!beginsLikeDatabase(path)) throw new Error(damaged);
+  const database = new DatabaseSync(path, { timeout: lockPatienceMs });
+  try {
+    database.exec('PRAGMA locking_mode = EXCLUSIVE');
+    const found = database.prepare(`SELECT name FROM sqlite_schema`).all() as { name: string }[];
+    const names = new Set(found.map(({ name }) => name));
+    const expected = [...Object.keys(caseTables), ...Object.keys(recordTables)];
+    if (!expected.every((name) => names.has(name))) throw new Error(damaged);
+    database.exec(settings);
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+async function create(path: string): Promise<void> {
+  // The log of a database that was taken away would be read into the new one.
+  if (existsSync(`${path}-wal`)) throw new Error(damaged);
+  mkdirSync(dirname(path), { recursive: true });
+  const unfinished = `${path}.new`;
+  for (const ending of ['', '-wal', '-shm', '-journal']) rmSync(unfinished + ending, { force: true });
+  const database = new DatabaseSync(unfinished, { timeout: lockPatienceMs });
+  try {
+    database.exec(settings);
+    for (const table of tables) database.exec(table);
+  } finally {
+    database.close();
+  }
+  renameSync(unfinished, path);
+  await syncDirectory(path);
+}
+
+function beginsLikeDatabase(path: string): boolean {
+  const file = openSync(path, 'r');
+  try {
+    const beginning = Buffer.alloc(16);
+    readSync(file, beginning, 0, beginning.length, 0);
+    return beginning.toString('latin1') === 'SQLite format 3\0';
+  } finally {
+    closeSync(file);
+  }
+}
+
+const sentences: Readonly<Record<string, string>> = {
+  SQLITE_CORRUPT: damaged,
+  SQLITE_NOTADB: damaged,
+  SQLITE_BUSY: '案件图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。',
+  SQLITE_FULL: '磁盘空间不足，本次修改未保存；此前保存的内容不受影响。',
+  SQLITE_READONLY: '案件图数据库无法写入，本次修改未保存。请检查文件权限。',
+  SQLITE_CANTOPEN: '案件图数据库无法打开，请检查文件和权限。',
+  SQLITE_IOERR: '读写案件图数据库时磁盘出错，本次操作未完成。请检查磁盘。',
+};
+
+/** What a failure of the database means to a lawyer; any other failure speaks for itself. */
+export function failureText(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  const name = 'sqliteCodeName' in error ? String(error.sqliteCodeName) : '';
+  const kind = Object.keys(sentences).find((kind) => name === kind || name.startsWith(`${kind}_`));
+  return kind ? sentences[kind]! : error.message;
+}
