@@ -7,6 +7,9 @@ import { startRealStore } from '../main/store/testing/real-store.ts';
 import { JsonCatalogStore } from '../runtime-driver/src/catalog.ts';
 import { SessionFile } from '../runtime-driver/src/sessions/session-file.ts';
 import { writeTurns } from './written-turns.ts';
+import { flushPersistence } from '../main/store/persistence.ts';
+import { getSelectedTranscript } from '../main/store/selected-transcript.ts';
+import { selectSession } from '../main/threads/sessions.ts';
 
 const PROJECTS = 200;
 const THREADS_OF_EACH = 10;
@@ -42,8 +45,8 @@ export async function startLargeStore(): Promise<LargeStore> {
 
   const { store, driver } = startRealStore(folder);
   await store.initialize();
-  await store.selectSession(long);
-  const rows = (await store.getSelectedTranscript())?.transcript.length;
+  await selectSession(store, long);
+  const rows = (await getSelectedTranscript(store))?.transcript.length;
   if (rows !== ROWS) throw new Error(`The long thread has ${rows} rows.`);
   return {
     store,
@@ -51,7 +54,7 @@ export async function startLargeStore(): Promise<LargeStore> {
     short,
     async end() {
       await store.externalChangeQueues.settled();
-      await store.flushPersistence();
+      await flushPersistence(store);
       for (const watcher of store.configurationWatchers.values()) watcher.close();
       await driver.close();
       await rm(folder, { recursive: true, force: true });

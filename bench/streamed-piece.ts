@@ -3,6 +3,7 @@ import { createFakeShell } from '../desktop-shell/src/index.ts';
 import { Desktop } from '../main/shell/desktop.ts';
 import { createAppWindow } from '../main/shell/windows.ts';
 import { startLargeStore } from './large-store.ts';
+import { emitTestSessionEvent } from '../main/threads/session-events.ts';
 
 const PIECES = 200;
 /** More than a frame: each piece is a message of its own. */
@@ -23,14 +24,14 @@ export async function measureStreamedPiece(): Promise<{ ms: number; bytes: numbe
   const [window] = shell.windows;
   if (!window) throw new Error('There is no window.');
   window.page.receive(JSON.stringify({ hello: 'bench' }));
-  await store.emitTestSessionEvent({ type: 'assistantDelta', sessionRef: long, timestamp: now(), text: 'It begins' });
+  await emitTestSessionEvent(store, { type: 'assistantDelta', sessionRef: long, timestamp: now(), text: 'It begins' });
   await pause(200);
 
   const { sent } = window.page;
   const before = sent.length;
   const busy = performance.eventLoopUtilization();
   for (let piece = 0; piece < PIECES; piece++) {
-    await store.emitTestSessionEvent({
+    await emitTestSessionEvent(store, {
       type: 'assistantDelta',
       sessionRef: long,
       timestamp: now(),

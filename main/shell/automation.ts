@@ -7,6 +7,7 @@ import {
 import type { Desktop } from './desktop.ts';
 import { promptForText } from './provider-sign-in-prompts.ts';
 import { applyWindowActivation } from './window-views.ts';
+import { emitTestSessionEvent } from '../threads/session-events.ts';
 
 /** A title request that waits until a test answers it. */
 export class DeferredThreadTitles {
@@ -46,7 +47,7 @@ export function offerTestHooks({ desktop, titles, orchestration }: TestHookOptio
   if (!process.env['CORVELANE_TEST_MODE']) return;
   const hooks = {
     ...titles.hooks,
-    emitSessionEvent: (event: SessionEvent) => desktop.store.emitTestSessionEvent(event),
+    emitSessionEvent: (event: SessionEvent) => emitTestSessionEvent(desktop.store, event),
     handleWindowActivation() {
       if (desktop.mainWindow) applyWindowActivation(desktop, desktop.mainWindow);
     },

@@ -4,14 +4,60 @@ import type { DesktopRequests } from '../../common/desktop-requests.ts';
 import { type DesktopAppState, isThemeMode, type SessionRef } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import { withNativeDialog } from '../services/native-dialogs.ts';
-import { probeCustomProviderModels } from '../store/custom-providers.ts';
+import {
+  deleteCustomProvider,
+  listCustomProviders,
+  probeCustomProviderModels,
+  setCustomProvider,
+} from '../store/custom-providers.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import {
+  getConfiguration,
+  refreshRuntime,
+  setModelSettingsScopeMode,
+  setProjectTrust,
+  updateConfiguration,
+} from '../store/configuration.ts';
+import {
+  setEnableTransparency,
+  setIntegratedTerminalShell,
+  setLanguage,
+  setNotificationPreferences,
+  setThemeMode,
+  setThemePresetId,
+} from '../store/preferences.ts';
+import { setActiveView, setSidebarCollapsed } from '../store/selection.ts';
+import {
+  addWorkspace,
+  removeWorkspace,
+  renameWorkspace,
+  selectWorkspace,
+  syncCurrentWorkspace,
+} from '../threads/workspaces.ts';
+import { reorderPinnedSessions, reorderWorkspaces, setSessionPinned } from '../store/pins-and-orders.ts';
+import { createWorktree, removeWorktree } from '../threads/worktrees.ts';
+import { archiveSession, createSession, renameSession, selectSession, unarchiveSession } from '../threads/sessions.ts';
+import { markSessionRead } from '../store/read-marks.ts';
+import { startThread } from '../threads/start-thread.ts';
+import { forkThread } from '../threads/fork-thread.ts';
+import { cancelCurrentRun } from '../threads/cancel-run.ts';
+import { sendChildThreadFollowUp, setChildSupervisionLoop } from '../threads/child-requests.ts';
+import { addComposerAttachments, removeComposerAttachment, updateComposerDraft } from '../threads/composer-drafts.ts';
+import {
+  cancelQueuedComposerEdit,
+  editQueuedComposerMessage,
+  removeQueuedComposerMessage,
+  steerQueuedComposerMessage,
+} from '../threads/queued-messages.ts';
+import { submitComposer } from '../threads/submit-composer.ts';
+import { loginProvider, logoutProvider, setProviderApiKey } from '../store/providers.ts';
+import { setEnableSkillCommands, setExtensionEnabled, setSkillEnabled } from '../store/runtime-updates.ts';
 import { installApplicationMenu } from './application-menu.ts';
 import { readComposerAttachment, validateComposerAttachmentPayload } from './composer-attachments.ts';
 import type { Desktop } from './desktop.ts';
 import { openExternalAddress } from './external-addresses.ts';
 import { createFileHandlers } from './file-requests.ts';
-import { moveConversation } from './move-conversation.ts';
+import { moveConversationWithWindows } from './move-conversation.ts';
 import type { RequestHandler, RequestHandlers } from './pages.ts';
 import { createRuntimeLoginCallbacks } from './provider-sign-in-prompts.ts';
 import {
@@ -23,77 +69,75 @@ import {
 import { createServiceHandlers } from './service-requests.ts';
 import { viewForWebContents } from './window-views.ts';
 import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
+import { setSessionModel, setSessionThinkingLevel } from '../threads/composer-commands.ts';
+import { respondToHostUiRequest } from '../threads/answer-extension.ts';
+import { applySessionTreeMove, getSessionTree, moveInSessionTree } from '../store/session-tree.ts';
+import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
+import { getStateForView, projectStateForView } from '../store/window-views.ts';
+import { setDefaultModel, setDefaultThinkingLevel, setScopedModelPatterns } from '../store/model-defaults.ts';
 
-/** Requests that are exactly one store action with the same name and arguments, run in the queue. */
-const storeActions = [
-  'updateConfiguration',
-  'setProjectTrust',
-  'setThemePresetId',
-  'setNotificationPreferences',
-  'setIntegratedTerminalShell',
-  'setActiveView',
-  'setSidebarCollapsed',
-  'selectWorkspace',
-  'renameWorkspace',
-  'removeWorkspace',
-  'reorderWorkspaces',
-  'syncCurrentWorkspace',
-  'createWorktree',
-  'removeWorktree',
-  'selectSession',
-  'renameSession',
-  'archiveSession',
-  'unarchiveSession',
-  'markSessionRead',
-  'setSessionPinned',
-  'reorderPinnedSessions',
-  'createSession',
-  'startThread',
-  'forkThread',
-  'cancelCurrentRun',
-  'sendChildThreadFollowUp',
-  'setChildSupervisionLoop',
-  'removeComposerAttachment',
-  'editQueuedComposerMessage',
-  'cancelQueuedComposerEdit',
-  'removeQueuedComposerMessage',
-  'steerQueuedComposerMessage',
-  'submitComposer',
-  'refreshRuntime',
-  'setModelSettingsScopeMode',
-  'setDefaultModel',
-  'setDefaultThinkingLevel',
-  'logoutProvider',
-  'setProviderApiKey',
-  'setCustomProvider',
-  'deleteCustomProvider',
-  'setEnableSkillCommands',
-  'setScopedModelPatterns',
-  'setSkillEnabled',
-  'setExtensionEnabled',
-] as const satisfies StoreActionName[];
+/** Requests that are exactly one action on the store with the same name and arguments, run in the queue. */
+const storeActions = {
+  updateConfiguration,
+  setProjectTrust,
+  setThemePresetId,
+  setNotificationPreferences,
+  setIntegratedTerminalShell,
+  setActiveView,
+  setSidebarCollapsed,
+  selectWorkspace,
+  renameWorkspace,
+  removeWorkspace,
+  reorderWorkspaces,
+  syncCurrentWorkspace,
+  createWorktree,
+  removeWorktree,
+  selectSession,
+  renameSession,
+  archiveSession,
+  unarchiveSession,
+  markSessionRead,
+  setSessionPinned,
+  reorderPinnedSessions,
+  createSession,
+  startThread,
+  forkThread,
+  cancelCurrentRun,
+  sendChildThreadFollowUp,
+  setChildSupervisionLoop,
+  removeComposerAttachment,
+  editQueuedComposerMessage,
+  cancelQueuedComposerEdit,
+  removeQueuedComposerMessage,
+  steerQueuedComposerMessage,
+  submitComposer,
+  refreshRuntime,
+  setModelSettingsScopeMode,
+  setDefaultModel,
+  setDefaultThinkingLevel,
+  logoutProvider,
+  setProviderApiKey,
+  setCustomProvider,
+  deleteCustomProvider,
+  setEnableSkillCommands,
+  setScopedModelPatterns,
+  setSkillEnabled,
+  setExtensionEnabled,
+};
 
-/** The store takes what the page sends and answers a state, or the name doesn't belong in the list. */
-type StoreActionName = {
-  [Name in keyof DesktopRequests & keyof DesktopAppStore]: DesktopAppStore[Name] extends (
-    ...args: Parameters<DesktopRequests[Name]>
-  ) => Promise<DesktopAppState>
-    ? Name
-    : never;
-}[keyof DesktopRequests & keyof DesktopAppStore];
+type StoreAction = (store: DesktopAppStore, ...args: unknown[]) => Promise<DesktopAppState>;
 
 /** All others. The session tree travels in a form that the page's bridge turns back. */
-type OtherRequests = Omit<DesktopRequests, (typeof storeActions)[number] | 'getSessionTree'> & {
+type OtherRequests = Omit<DesktopRequests, keyof typeof storeActions | 'getSessionTree'> & {
   getSessionTree(session: SessionRef): FlatSessionTree;
 };
 
 /** Answers every request of the desktop's table from now on. */
 export function registerDesktopRequests(desktop: Desktop): void {
   const { pages, store } = desktop;
-  const actions = store as unknown as Record<string, (...args: unknown[]) => Promise<DesktopAppState>>;
-  for (const name of storeActions) {
+  for (const [name, action] of Object.entries(storeActions) as [keyof typeof storeActions, StoreAction][]) {
     pages.handle(desktopRequestMessages[name], (window, ...args) =>
-      runWindowScopedForWindow(desktop, window, async () => actions[name]!(...args)),
+      runWindowScopedForWindow(desktop, window, () => action(store, ...args)),
     );
   }
   const handlers = createHandlers(desktop);
@@ -113,43 +157,43 @@ function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
     ...createFileHandlers(desktop),
     ...createServiceHandlers(desktop),
 
-    getState: (window) => store.getStateForView(viewOf(window)),
-    getSelectedTranscript: (window) => store.getSelectedTranscriptForView(viewOf(window)),
-    getConfiguration: (_window, workspaceId) => store.getConfiguration(workspaceId),
+    getState: (window) => getStateForView(store, viewOf(window)),
+    getSelectedTranscript: (window) => getSelectedTranscriptForView(store, viewOf(window)),
+    getConfiguration: (_window, workspaceId) => getConfiguration(store, workspaceId),
     getThemeMode: () => themeManager.getMode(),
     getResolvedTheme: () => themeManager.getResolvedTheme(),
     async setThemeMode(window, mode) {
       // Every window changes at once, however long the queue is; the store refuses and tells what is no mode.
       if (isThemeMode(mode)) themeManager.setMode(mode);
-      const state = await queued(window, () => store.setThemeMode(mode));
+      const state = await queued(window, () => setThemeMode(store, mode));
       // One that could not be saved gives way to the one before.
       themeManager.setMode(store.state.themeMode);
       return state;
     },
     async setEnableTransparency(window, enabled) {
-      const state = await store.setEnableTransparency(enabled);
+      const state = await setEnableTransparency(store, enabled);
       // Outside the queue the store may hold another window's selection.
-      return store.projectStateForView(viewOf(window), state);
+      return projectStateForView(store, viewOf(window), state);
     },
     async setLanguage(window, language) {
-      const state = await queued(window, () => store.setLanguage(language));
+      const state = await queued(window, () => setLanguage(store, language));
       installApplicationMenu(desktop);
       return state;
     },
 
-    addWorkspacePath: (window, path) => queued(window, () => store.addWorkspace(path)),
+    addWorkspacePath: (window, path) => queued(window, () => addWorkspace(store, path)),
     pickWorkspace: (window) => pickWorkspaceViaDialog(desktop, window),
-    moveConversation: (window, input) => queued(window, () => moveConversation(desktop, input)),
+    moveConversation: (window, input) => queued(window, () => moveConversationWithWindows(desktop, input)),
 
-    getSessionTree: async (_window, session) => flattenSessionTree(await store.getSessionTree(session)),
+    getSessionTree: async (_window, session) => flattenSessionTree(await getSessionTree(store, session)),
     async navigateSessionTree(window, session, targetId, options) {
       // A model may write a summary first: the other requests don't wait for it.
-      const result = await store.moveInSessionTree(session, targetId, options);
-      return runWindowScopedStateResult(desktop, window, () => store.applySessionTreeMove(session, result));
+      const result = await moveInSessionTree(store, session, targetId, options);
+      return runWindowScopedStateResult(desktop, window, () => applySessionTreeMove(store, session, result));
     },
     respondToHostUiRequest: (window, workspaceId, sessionId, response) =>
       runImmediateStateResultForWindow(desktop, window, () =>
-        store.respondToHostUiRequest({ workspaceId, sessionId }, response),
+        respondToHostUiRequest(store, { workspaceId, sessionId }, response),
       ),
 
     async pickComposerAttachments(window) {
@@ -158,33 +202,33 @@ function createHandlers(desktop: Desktop): RequestHandlers<OtherRequests> {
       const paths = await withNativeDialog(() => shell.chooseFiles({ title, parent, multiple: true }));
       if (paths.length === 0) return stateForWindow(desktop, parent);
       const attachments = await Promise.all(paths.map(readComposerAttachment));
-      return queued(parent, () => store.addComposerAttachments(attachments));
+      return queued(parent, () => addComposerAttachments(store, attachments));
     },
     // The system's clipboard can't be read from here; a page takes images from its own paste event.
     readClipboardImage: () => null,
     addComposerAttachments(window, attachments) {
       const valid = attachments.flatMap(validateComposerAttachmentPayload);
-      return queued(window, () => store.addComposerAttachments(valid));
+      return queued(window, () => addComposerAttachments(store, valid));
     },
     updateComposerDraft: (window, draft) =>
       queued(window, async () => {
         desktop.currentComposerDraftPersistOriginWebContentsId = window.page.id;
         try {
-          return await store.updateComposerDraft(draft);
+          return await updateComposerDraft(store, draft);
         } finally {
           desktop.currentComposerDraftPersistOriginWebContentsId = undefined;
         }
       }),
 
     setSessionModel: (window, workspaceId, sessionId, provider, modelId) =>
-      queued(window, () => store.setSessionModel({ workspaceId, sessionId }, provider, modelId)),
+      queued(window, () => setSessionModel(store, { workspaceId, sessionId }, provider, modelId)),
     setSessionThinkingLevel: (window, workspaceId, sessionId, level) =>
-      queued(window, () => store.setSessionThinkingLevel({ workspaceId, sessionId }, level)),
+      queued(window, () => setSessionThinkingLevel(store, { workspaceId, sessionId }, level)),
     loginProvider: (window, workspaceId, providerId) =>
       runUnscopedStateResultForWindow(desktop, window, () =>
-        store.loginProvider(workspaceId, providerId, createRuntimeLoginCallbacks(desktop, window)),
+        loginProvider(store, workspaceId, providerId, createRuntimeLoginCallbacks(desktop, window)),
       ),
-    listCustomProviders: () => store.listCustomProviders(),
+    listCustomProviders: () => listCustomProviders(store),
     probeCustomProviderModels: (_window, input) => probeCustomProviderModels(store, input),
     toggleWindowMaximize(window) {
       if (window.isMaximized()) window.unmaximize();

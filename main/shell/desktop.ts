@@ -1,10 +1,17 @@
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { ThemeManager } from '../services/theme-manager.ts';
-import type { DesktopAppStore, WindowView } from '../store/store.ts';
-import { acknowledgeDraftFlush, type DraftFlushes } from './draft-flush.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import type { WindowView } from '../store/window-views.ts';
 import { Pages } from './pages.ts';
-import type { DesktopServices, TerminalService } from './services.ts';
+import type { DesktopServices, TerminalService } from './desktop-services.ts';
 import { applyWindowBackgroundColors } from './window-colors.ts';
+
+/** A page's typed draft on its way to the store. */
+export interface DraftFlush {
+  requestId: string;
+  completion: Promise<void>;
+  finish(error?: string): void;
+}
 
 /**
  * The running application as its windows meet it: the shell layer, the store, and what is remembered of each
@@ -17,7 +24,8 @@ export class Desktop {
   readonly pages: Pages;
   readonly themeManager: ThemeManager;
   readonly services: DesktopServices = {};
-  readonly draftFlushes: DraftFlushes = new Map();
+  /** The one flush that each page may have under way, by the page's id. */
+  readonly draftFlushes = new Map<number, DraftFlush>();
 
   /** The open windows, oldest first. */
   readonly appWindows = new Set<ShellWindow>();
@@ -49,11 +57,18 @@ export class Desktop {
 
   constructor(shell: Shell, createStore: (desktop: Desktop) => DesktopAppStore) {
     this.shell = shell;
-    this.pages = new Pages({ shell, onDraftFlushed: (...flushed) => acknowledgeDraftFlush(this, ...flushed) });
+    this.pages = new Pages({
+      shell,
+      onDraftFlushed: (window, requestId, error) => {
+        const flush = this.draftFlushes.get(window.page.id);
+        // Any other page's or an older request's word is ignored.
+        if (flush?.requestId === requestId) flush.finish(error);
+      },
+    });
     this.themeManager = new ThemeManager(
       shell,
       (window, theme) => this.pages.publish(window, 'onThemeChanged', theme),
-      (theme) => applyWindowBackgroundColors(this, theme),
+      (theme) => applyWindowBackgroundColors(this.appWindows, theme),
     );
     this.store = createStore(this);
   }

@@ -1,15 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ShellWindow } from '@corvelane/desktop-shell';
-import type { Desktop } from './desktop.ts';
-
-interface DraftFlush {
-  requestId: string;
-  completion: Promise<void>;
-  finish(error?: string): void;
-}
-
-/** The one flush that each page may have under way, by the page's id. */
-export type DraftFlushes = Map<number, DraftFlush>;
+import type { Desktop, DraftFlush } from './desktop.ts';
 
 /**
  * Ends when the page has saved what was typed last; fails with the page's error or at the deadline. Who asks while a
@@ -44,12 +35,6 @@ export function flushWindowComposerDraft(desktop: Desktop, window: ShellWindow, 
   desktop.draftFlushes.set(page.id, { requestId, completion, finish });
   desktop.pages.send(window, 'onComposerDraftFlushRequested', requestId);
   return completion;
-}
-
-/** Any other page's or an older request's word is ignored. */
-export function acknowledgeDraftFlush(desktop: Desktop, window: ShellWindow, requestId: string, error?: string): void {
-  const flush = desktop.draftFlushes.get(window.page.id);
-  if (flush?.requestId === requestId) flush.finish(error);
 }
 
 /** Asks all windows at once. Ends when every page has answered or run out of time. */

@@ -14,7 +14,8 @@ import {
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import type { Desktop } from './desktop.ts';
 import type { RequestHandlers } from './pages.ts';
-import { gitChanges } from './services.ts';
+import { getConfiguration } from '../store/configuration.ts';
+import { gitChanges } from './running-services.ts';
 
 /** Requests about what lies on disk: the files of a project, its changes in git, and where settings and skills are. */
 export function createFileHandlers(desktop: Desktop) {
@@ -83,7 +84,7 @@ async function configurationFile(
   workspaceId: string | undefined,
 ): Promise<string> {
   if (scope !== 'user' && scope !== 'project') throw new Error('Invalid configuration scope.');
-  const configuration = await store.getConfiguration(workspaceId);
+  const configuration = await getConfiguration(store, workspaceId);
   const { projectTrusted: trusted } = configuration;
   if (scope === 'project' && !trusted) throw new Error('Trust this project before editing its configuration.');
   const path = scope === 'project' ? configuration.projectPath : configuration.userPath;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { followState } from './follow-state.ts';
 import { openDesktop } from './testing/open-desktop.ts';
+import { reloadConfiguration } from '../store/configuration.ts';
 
 test('a theme shows as soon as it is chosen, and gives way only when it can’t be saved', async () => {
   const { desktop, driver, open } = await openDesktop();
@@ -24,6 +25,6 @@ test('a theme shows as soon as it is chosen, and gives way only when it can’t 
   expect(themeManager.getMode()).toBe('dark');
 
   driver.configStore.userValues = { appearance: { mode: 'light' } };
-  await store.reloadConfiguration();
+  await reloadConfiguration(store);
   expect(themeManager.getMode()).toBe('light');
 });

@@ -1,5 +1,6 @@
 import type { ThemeMode } from '../../common/state.ts';
 import type { Desktop } from './desktop.ts';
+import { subscribe } from '../store/publishing.ts';
 
 /** Keeps what lies outside the pages in step with the state, until the function it answers is called. */
 export function followState(desktop: Desktop): () => void {
@@ -18,5 +19,5 @@ export function followState(desktop: Desktop): () => void {
     desktop.terminalService?.retainWorkspacePaths(paths);
   };
   follow(store.state);
-  return store.subscribe(follow);
+  return subscribe(store, follow);
 }

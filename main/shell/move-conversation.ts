@@ -3,12 +3,16 @@ import type { DesktopAppState } from '../../common/state.ts';
 import type { Desktop } from './desktop.ts';
 import { publishStateToWindow, startPublishingTranscript } from './state-publishing.ts';
 import { canPublishToWindow, windowForWebContentsId } from './window-views.ts';
+import { moveConversation } from '../threads/move-conversation.ts';
 
 /**
  * Moves a conversation to another project, inside the queue. The windows that show it hear nothing meanwhile, so none
  * of them jumps to another thread, and go with it when it has moved.
  */
-export async function moveConversation(desktop: Desktop, input: MoveConversationInput): Promise<DesktopAppState> {
+export async function moveConversationWithWindows(
+  desktop: Desktop,
+  input: MoveConversationInput,
+): Promise<DesktopAppState> {
   const { sourceWorkspaceId, sourceSessionId, targetWorkspaceId } = input;
   const followers = [...desktop.windowViews].filter(
     ([, view]) => view.selectedWorkspaceId === sourceWorkspaceId && view.selectedSessionId === sourceSessionId,
@@ -16,7 +20,7 @@ export async function moveConversation(desktop: Desktop, input: MoveConversation
   for (const [pageId] of followers) desktop.movingSessionWindows.add(pageId);
   let state: DesktopAppState;
   try {
-    state = await desktop.store.moveConversation(input);
+    state = await moveConversation(desktop.store, input);
   } finally {
     for (const [pageId] of followers) desktop.movingSessionWindows.delete(pageId);
   }

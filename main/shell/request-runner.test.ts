@@ -1,20 +1,22 @@
 import { expect, test, vi } from 'vitest';
-import type { DesktopAppState } from '../../common/state.ts';
-import { openDesktop } from './testing/open-desktop.ts';
+import type { DesktopAppState, SessionRef } from '../../common/state.ts';
+import { runWindowScopedForWindow } from './request-runner.ts';
+import { type OpenPage, openDesktop } from './testing/open-desktop.ts';
+import type { FakeDriver } from '../store/testing/fake-driver.ts';
+import { refreshState } from '../store/rebuild.ts';
 
 const shown = (state: DesktopAppState | undefined) => state?.selectedSessionId;
 
-/** Holds a store action until the test lets it go on. */
-function hold<Store, Name extends keyof Store>(store: Store, name: Name) {
+/** Lets the window rename its thread, which takes until the test releases it. */
+function renameSlowly({ app }: OpenPage, driver: FakeDriver, thread: SessionRef) {
   let release = () => undefined as void;
+  const rename = driver.renameSession.bind(driver);
   const held = new Promise<void>((resolve) => (release = resolve));
-  const action = store[name] as (...args: unknown[]) => Promise<unknown>;
-  const spy = vi.spyOn(store as never, name as never) as unknown as { mockImplementationOnce(run: unknown): void };
-  spy.mockImplementationOnce(async (...args: unknown[]) => {
+  vi.spyOn(driver, 'renameSession').mockImplementationOnce(async (...args) => {
     await held;
-    return action.apply(store, args);
+    return rename(...args);
   });
-  return release;
+  return { request: app.renameSession(thread, 'Renamed'), release };
 }
 
 test('two windows on two threads: each request acts on what its own window shows', async () => {
@@ -56,19 +58,21 @@ test('a window in the background selects a thread for itself alone', async () =>
 
 test('a request that fails holds up none behind it', async () => {
   const { desktop, open, threads } = await openDesktop();
-  const { app } = await open(threads[0]);
-  vi.spyOn(desktop.store, 'renameSession').mockRejectedValueOnce(new Error('The disk is full.'));
-  const [failed, next] = await Promise.allSettled([app.renameSession(threads[0], 'x'), app.setSidebarCollapsed(true)]);
+  const { app, window } = await open(threads[0]);
+  const fail = () => Promise.reject(new Error('The disk is full.'));
+  const [failed, next] = await Promise.allSettled([
+    runWindowScopedForWindow(desktop, window, fail),
+    app.setSidebarCollapsed(true),
+  ]);
   expect(failed).toMatchObject({ status: 'rejected', reason: { message: 'The disk is full.' } });
   expect(next).toMatchObject({ status: 'fulfilled', value: { sidebarCollapsed: true } });
 });
 
 test('the window that the user turns to during a request gets the store after it; the last one wins', async () => {
-  const { desktop, open, threads } = await openDesktop();
+  const { desktop, open, threads, driver } = await openDesktop();
   const windows = [await open(threads[0]), await open(threads[1]), await open(threads[2])] as const;
   windows[0].window.focus();
-  const release = hold(desktop.store, 'setSidebarCollapsed');
-  const request = windows[0].app.setSidebarCollapsed(true);
+  const { request, release } = renameSlowly(windows[0], driver, threads[0]);
   await vi.waitFor(() => expect(desktop.currentWindowScopedWebContentsId).toBeDefined());
   windows[1].window.focus();
   windows[2].window.focus();
@@ -80,18 +84,17 @@ test('the window that the user turns to during a request gets the store after it
 });
 
 test('what was typed in a window that has closed since is kept in the thread it was typed in', async () => {
-  const { desktop, open, threads } = await openDesktop();
+  const { desktop, open, threads, driver } = await openDesktop();
   const a = await open(threads[0]);
   const b = await open(threads[1]);
   a.window.focus();
-  const release = hold(desktop.store, 'setSidebarCollapsed');
-  const busy = a.app.setSidebarCollapsed(true);
+  const { request, release } = renameSlowly(a, driver, threads[0]);
   void b.app.updateComposerDraft('last words').catch(() => undefined);
   await vi.waitFor(() => expect(desktop.currentWindowScopedWebContentsId).toBeDefined());
   await new Promise((resolve) => setTimeout(resolve, 20));
   b.window.destroy();
   release();
-  await busy;
+  await request;
   await desktop.windowScopedActionQueue;
   expect((await a.app.getState()).composerDraft).toBe('');
   expect((await a.app.selectSession(threads[1])).composerDraft).toBe('last words');
@@ -100,7 +103,7 @@ test('what was typed in a window that has closed since is kept in the thread it 
 test('windows that show a moved conversation go with it, and stay where a move is refused', async () => {
   const { desktop, open, threads, driver } = await openDesktop();
   const target = driver.addWorkspace('/other', { workspaceId: 'other' }).workspaceId;
-  await desktop.store.refreshState();
+  await refreshState(desktop.store);
   const a = await open(threads[0]);
   const b = await open(threads[0]);
   const other = await open(threads[1]);
@@ -125,14 +128,18 @@ test('closing a window leaves the questions open that another window shows while
   const closing = await open(threads[0]);
   const asking = await open(threads[1]);
   await asking.app.selectSession(threads[1]);
-  const request = { kind: 'confirm', requestId: 'question', title: 'Delete?' } as const;
-  driver.emit({ type: 'hostUiRequest', sessionRef: threads[1], timestamp: new Date().toISOString(), request });
-  const release = hold(desktop.store, 'setSidebarCollapsed');
-  const busy = asking.app.setSidebarCollapsed(true);
+  const question = { kind: 'confirm', requestId: 'question', title: 'Delete?' } as const;
+  driver.emit({
+    type: 'hostUiRequest',
+    sessionRef: threads[1],
+    timestamp: new Date().toISOString(),
+    request: question,
+  });
+  const { request, release } = renameSlowly(asking, driver, threads[1]);
   await vi.waitFor(() => expect(desktop.currentWindowScopedWebContentsId).toBeDefined());
   closing.window.destroy();
   release();
-  const state = await busy;
+  const state = await request;
   expect(state.sessionExtensionUiBySession['case:two']?.pendingDialogs).toMatchObject([{ requestId: 'question' }]);
 });
 

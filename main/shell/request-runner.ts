@@ -13,6 +13,7 @@ import {
   setActiveWindow,
   viewFromState,
 } from './window-views.ts';
+import { selectSession } from '../threads/sessions.ts';
 
 /**
  * Requests that change the store run one at a time, in the order in which all windows made them. An action in this
@@ -83,7 +84,7 @@ export function runWindowScopedStateResult<Result extends { state: DesktopAppSta
 /** For a click outside the windows, on a notification: the window that comes forward shows the session. */
 export function selectSessionInWindow(desktop: Desktop, session: SessionRef): Promise<DesktopAppState> {
   const window = getForegroundAppWindow(desktop);
-  return runWindowScopedForWindow(desktop, window, () => desktop.store.selectSession(session), {
+  return runWindowScopedForWindow(desktop, window, () => selectSession(desktop.store, session), {
     forceActiveWindow: true,
   });
 }

@@ -2,7 +2,7 @@ import type { DesktopRequests } from '../../common/desktop-requests.ts';
 import { updateActions } from '../../common/services.ts';
 import type { Desktop } from './desktop.ts';
 import type { RequestHandlers } from './pages.ts';
-import { getTerminalService, updateChecker } from './services.ts';
+import { getTerminalService, updateChecker } from './running-services.ts';
 
 /** Requests to the terminals, the notifications and the updates. */
 export function createServiceHandlers(desktop: Desktop) {

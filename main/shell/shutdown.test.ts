@@ -12,7 +12,7 @@ async function run() {
   const opened = await openDesktop();
   const steps: string[] = [];
   const note = (step: string) => async () => void steps.push(step);
-  vi.spyOn(opened.desktop.store, 'flushPersistence').mockImplementation(note('store saved'));
+  vi.spyOn(opened.desktop.store.uiStateWriter, 'save').mockImplementation(note('store saved'));
   vi.spyOn(opened.driver, 'close').mockImplementation(note('agents ended'));
   const assertIdle = vi.fn(note('idle'));
   const closeCases = vi.fn(note('cases closed'));
@@ -41,7 +41,9 @@ test('quitting saves the drafts of all windows, then the state and the cases', a
   shell.quit();
   expect(shell.exitCode).toBeUndefined();
   await vi.waitFor(() => expect(shell.exitCode).toBe(0));
-  expect(steps).toEqual(['services stopped', 'draft a', 'draft b', 'store saved', 'cases closed', 'agents ended']);
+  expect(steps.slice(0, 3)).toEqual(['services stopped', 'draft a', 'draft b']);
+  expect(steps.slice(3, -1).toSorted()).toEqual(['cases closed', 'store saved']);
+  expect(steps.at(-1)).toBe('agents ended');
 });
 
 test('nothing holds up a quit for longer than five seconds', async () => {

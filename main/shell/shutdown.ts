@@ -6,6 +6,7 @@ import type { Desktop } from './desktop.ts';
 import { flushAllComposerDrafts } from './draft-flush.ts';
 import { getForegroundAppWindow } from './window-views.ts';
 import { createAppWindow, presentWindowForUser } from './windows.ts';
+import { flushPersistence } from '../store/persistence.ts';
 
 /** The longest that a quit waits for what must be saved. */
 const QUIT_FLUSH_TIMEOUT_MS = 5000;
@@ -70,7 +71,7 @@ function stopServices({ desktop, stops }: RunningApplication): void {
 export async function flushEverything({ desktop, legalBridge }: RunningApplication): Promise<void> {
   const { store } = desktop;
   await flushAllComposerDrafts(desktop, QUIT_DRAFT_TIMEOUT_MS);
-  const results = await Promise.allSettled([store.flushPersistence(), legalBridge?.close()]);
+  const results = await Promise.allSettled([flushPersistence(store), legalBridge?.close()]);
   // Last, because it may take a while: a command that an agent runs would go on without the program.
   results.push(...(await Promise.allSettled([store.driver.close()])));
   for (const result of results) {
@@ -98,7 +99,7 @@ export async function restartForActivation(
   assertReady: () => void | Promise<void>,
 ): Promise<void> {
   await flushDraftsOrFail(desktop);
-  await desktop.store.flushPersistence();
+  await flushPersistence(desktop.store);
   await assertReady();
   await legalBridge?.close();
   await assertReady();
@@ -112,7 +113,7 @@ export async function openInstaller(application: RunningApplication, path: strin
   const { desktop } = application;
   await assertIdle(application);
   await flushDraftsOrFail(desktop);
-  await desktop.store.flushPersistence();
+  await flushPersistence(desktop.store);
   await assertIdle(application);
   if (process.env['PORTABLE_EXECUTABLE_FILE']) {
     await desktop.shell.revealInFolder(path);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { NotificationPermissionStatus, UpdateState } from '../../common/services.ts';
-import type { ServiceMakers, UpdateCheckerOptions } from './services.ts';
+import type { ServiceMakers, UpdateCheckerOptions } from './desktop-services.ts';
 import { startServices, testUpdateOrigin } from './start-services.ts';
 import { openDesktop } from './testing/open-desktop.ts';
 

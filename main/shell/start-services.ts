@@ -4,7 +4,7 @@ import type { BuildSettings } from '../build-settings.ts';
 import { readAppTestMode } from './test-mode.ts';
 import type { Desktop } from './desktop.ts';
 import { selectSessionInWindow } from './request-runner.ts';
-import type { ServiceMakers } from './services.ts';
+import type { ServiceMakers } from './desktop-services.ts';
 import { openInstaller, type RunningApplication } from './shutdown.ts';
 
 const TEST_FIRST_CHECK_MS = 1000;

@@ -12,10 +12,9 @@ import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
 import { resource } from '../../base/built.ts';
 import { registerLegalIpc } from '../case/agent/legal-bridge.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
-import { describeStoreError } from '../store/errors.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 import { importDesktopPreferences } from '../store/preferences-import.ts';
-import { DesktopAppStore } from '../store/store.ts';
+import { createStore } from '../threads/create-store.ts';
 import { readPersistedUiState } from '../store/ui-state-file.ts';
 import { createStoreBackedOrchestrationRuntimeBridge } from '../threads/orchestration-bridge.ts';
 import { createOrchestrationRuntimeExtension } from '../threads/orchestration-tools.ts';
@@ -43,6 +42,8 @@ import {
 import { readAppTestMode } from './test-mode.ts';
 import { isSessionVisibleInAnotherWindow, viewForWebContents } from './window-views.ts';
 import { createAppWindow } from './windows.ts';
+import { describeStoreError } from '../store/describe-error.ts';
+import { selectedSessionRefForView } from '../store/window-views.ts';
 
 /** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
 export async function startApplication(launch: Launch): Promise<void> {
@@ -93,7 +94,7 @@ async function onAppReady(
     shell,
     root: join(launch.userDataDir, 'legal'),
     handle: (actions, rule) => pages.serve(caseRequestMessages, actions, rule, '不允许的请求来源'),
-    shownSession: (window) => store.selectedSessionRefForView(viewForWebContents(desktop, window.page.id)),
+    shownSession: (window) => selectedSessionRefForView(store, viewForWebContents(desktop, window.page.id)),
     publish(event, payload) {
       for (const window of desktop.appWindows) pages.sendMessage(window, caseEventMessages[event], payload);
     },
@@ -153,8 +154,8 @@ async function createApplication(
     generateThreadTitleOverride: async (_workspace, { prompt }) =>
       isManagedMode() ? managedThreadTitle(prompt) : titles.request(),
   });
-  const createStore = (desktop: Desktop) =>
-    new DesktopAppStore({
+  const createDesktopStore = (desktop: Desktop) =>
+    createStore({
       driver,
       userDataDir,
       configurationDiagnostics,
@@ -166,7 +167,7 @@ async function createApplication(
       shouldKeepSessionDialogs: (session) => isSessionVisibleInAnotherWindow(desktop, session),
       runQueued: (action) => enqueueWindowScopedAction(desktop, action),
     });
-  const application: RunningApplication = { desktop: new Desktop(shell, createStore), stops: [] };
+  const application: RunningApplication = { desktop: new Desktop(shell, createDesktopStore), stops: [] };
   offerTestHooks({ desktop: application.desktop, titles, orchestration });
   return application;
 }

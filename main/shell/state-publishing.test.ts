@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import { loadPage, openDesktop, type OpenPage } from './testing/open-desktop.ts';
+import { renameSession } from '../threads/sessions.ts';
 
 function watch({ app }: Pick<OpenPage, 'app'>) {
   const states: DesktopAppState[] = [];
@@ -57,7 +58,7 @@ test('a page that crashed gets the state and the transcript again when it has lo
   const { open, threads, desktop } = await openDesktop();
   const { window } = await open(threads[0]);
   window.page.crash();
-  await desktop.store.renameSession(threads[0], 'renamed meanwhile');
+  await renameSession(desktop.store, threads[0], 'renamed meanwhile');
   const page = loadPage(window);
   const reloaded = watch(page);
   await page.app.ping();

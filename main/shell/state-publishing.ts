@@ -1,3 +1,5 @@
+import { subscribe } from '../store/publishing.ts';
+import { getSelectedTranscriptForView, subscribeToSelectedTranscript } from '../store/selected-transcript.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import type { Desktop } from './desktop.ts';
@@ -8,6 +10,7 @@ import {
   viewFromState,
   type WindowView,
 } from './window-views.ts';
+import { projectStateForView, selectedSessionRefForView } from '../store/window-views.ts';
 
 /** The state as one window sees it. Only the window where a draft was typed takes its saving for its own. */
 export function projectStateForWindow(
@@ -17,7 +20,7 @@ export function projectStateForWindow(
   view: WindowView = viewForWebContents(desktop, pageId),
   previousView: WindowView | undefined = desktop.windowViews.get(pageId),
 ): DesktopAppState {
-  const projection = desktop.store.projectStateForView(view, state, previousView);
+  const projection = projectStateForView(desktop.store, view, state, previousView);
   const origin = desktop.currentComposerDraftPersistOriginWebContentsId;
   const isFromElsewhere = origin !== undefined && origin !== pageId;
   return isFromElsewhere && projection.composerDraftSyncSource === 'persist'
@@ -44,10 +47,10 @@ async function publishSelectedTranscriptToWindow(desktop: Desktop, window: Shell
   const pageId = window.page.id;
   const isReachable = () => canPublishToWindow(window) && !desktop.movingSessionWindows.has(pageId);
   if (!isReachable()) return;
-  const transcript = await desktop.store.getSelectedTranscriptForView(viewForWebContents(desktop, pageId));
+  const transcript = await getSelectedTranscriptForView(desktop.store, viewForWebContents(desktop, pageId));
   // Reading may have taken a while: the window may show another session by now.
   if (!isReachable()) return;
-  const shown = desktop.store.selectedSessionRefForView(viewForWebContents(desktop, pageId));
+  const shown = selectedSessionRefForView(desktop.store, viewForWebContents(desktop, pageId));
   if (shown?.workspaceId !== transcript?.workspaceId || shown?.sessionId !== transcript?.sessionId) return;
   desktop.pages.publish(window, 'onSelectedTranscriptChanged', transcript);
 }
@@ -71,11 +74,11 @@ export function attachStatePublisher(desktop: Desktop, window: ShellWindow): voi
   const start = () => {
     stop();
     subscriptions = [
-      desktop.store.subscribe((state) => {
+      subscribe(desktop.store, (state) => {
         publishStateToWindow(desktop, window, state);
         startPublishingTranscript(desktop, window);
       }),
-      desktop.store.subscribeToSelectedTranscript(() => startPublishingTranscript(desktop, window)),
+      subscribeToSelectedTranscript(desktop.store, () => startPublishingTranscript(desktop, window)),
     ];
   };
 

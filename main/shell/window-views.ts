@@ -1,7 +1,8 @@
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
-import type { WindowView } from '../store/store.ts';
 import type { Desktop } from './desktop.ts';
+import { handleWindowActivation } from '../store/selection.ts';
+import { projectStateForView, type WindowView } from '../store/window-views.ts';
 
 export type { WindowView };
 
@@ -23,7 +24,7 @@ export function rememberWindowView(desktop: Desktop, pageId: number, state: Desk
 /** The view of a new window: that of the window it was opened from, as far as what it showed still exists. */
 export function resolveWindowView(desktop: Desktop, source?: WindowView): WindowView {
   const view = { ...viewFromState(desktop.store.state), ...source };
-  return viewFromState(desktop.store.projectStateForView(view));
+  return viewFromState(projectStateForView(desktop.store, view));
 }
 
 /** Lends the store a window's selection. Nothing is published. */
@@ -32,7 +33,7 @@ export function applyWindowViewToStore(desktop: Desktop, pageId: number): void {
 }
 
 export function restoreStoreToView(desktop: Desktop, view: WindowView | undefined): void {
-  if (view) desktop.store.state = desktop.store.projectStateForView(view);
+  if (view) desktop.store.state = projectStateForView(desktop.store, view);
 }
 
 function restoreStoreToViewAndEmit(desktop: Desktop, view: WindowView | undefined): void {
@@ -66,7 +67,7 @@ export function getForegroundAppWindow(desktop: Desktop): ShellWindow | undefine
 export function applyWindowActivation(desktop: Desktop, window: ShellWindow): void {
   setActiveWindow(desktop, window);
   applyWindowViewToStore(desktop, window.page.id);
-  desktop.store.handleWindowActivation();
+  handleWindowActivation(desktop.store);
   rememberWindowView(desktop, window.page.id, desktop.store.state);
 }
 

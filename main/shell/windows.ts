@@ -1,3 +1,4 @@
+import { cancelPendingDialogsWithoutVisibleWindow } from '../store/extension-ui.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import type { Desktop } from './desktop.ts';
 import { flushWindowComposerDraft } from './draft-flush.ts';
@@ -12,6 +13,7 @@ import {
   setActiveWindow,
   type WindowView,
 } from './window-views.ts';
+import { flushPersistence } from '../store/persistence.ts';
 
 const CLOSE_FLUSH_TIMEOUT_MS = 2000;
 
@@ -77,7 +79,7 @@ function holdCloseUntilSaved(desktop: Desktop, window: ShellWindow): void {
     await flushWindowComposerDraft(desktop, window, CLOSE_FLUSH_TIMEOUT_MS).catch((error: unknown) => {
       console.error('corvelane: renderer draft flush failed:', error);
     });
-    await desktop.store.flushPersistence().catch((error: unknown) => {
+    await flushPersistence(desktop.store).catch((error: unknown) => {
       console.error('corvelane: window persistence flush failed:', error);
     });
   }
@@ -92,9 +94,9 @@ function forgetWindow(desktop: Desktop, window: ShellWindow): void {
   desktop.pages.forget(window);
   desktop.terminalService?.disposePageTerminals(pageId);
   // Whatever window's request runs now: only the closed one no longer shows its thread.
-  desktop.store
-    .cancelPendingDialogsWithoutVisibleWindow((session) => isSessionVisible(desktop, session))
-    .catch((error: unknown) => console.error('corvelane: extension dialogs could not be cancelled:', error));
+  cancelPendingDialogsWithoutVisibleWindow(desktop.store, (session) => isSessionVisible(desktop, session)).catch(
+    (error: unknown) => console.error('corvelane: extension dialogs could not be cancelled:', error),
+  );
 
   if (desktop.mainWindow === window) {
     const next = [...desktop.appWindows].find((other) => !other.isDestroyed());

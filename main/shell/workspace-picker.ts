@@ -4,6 +4,9 @@ import { withNativeDialog } from '../services/native-dialogs.ts';
 import type { Desktop } from './desktop.ts';
 import { runWindowScopedForWindow } from './request-runner.ts';
 import { canPublishToWindow, viewForWebContents } from './window-views.ts';
+import { setActiveView } from '../store/selection.ts';
+import { addWorkspace } from '../threads/workspaces.ts';
+import { getStateForView } from '../store/window-views.ts';
 
 /** The window over which a dialog is shown. */
 export function resolveDialogWindow(desktop: Desktop, window: ShellWindow | undefined): ShellWindow | undefined {
@@ -12,7 +15,7 @@ export function resolveDialogWindow(desktop: Desktop, window: ShellWindow | unde
 
 export async function stateForWindow(desktop: Desktop, window: ShellWindow | undefined): Promise<DesktopAppState> {
   return window && canPublishToWindow(window)
-    ? desktop.store.getStateForView(viewForWebContents(desktop, window.page.id))
+    ? getStateForView(desktop.store, viewForWebContents(desktop, window.page.id))
     : desktop.store.getState();
 }
 
@@ -38,9 +41,9 @@ async function addPickedWorkspace(
   window: ShellWindow | undefined,
   path: string,
 ): Promise<DesktopAppState> {
-  const added = await desktop.store.addWorkspace(path);
+  const added = await addWorkspace(desktop.store, path);
   if (!added.selectedWorkspaceId) return added;
-  const state = added.activeView === 'new-thread' ? added : await desktop.store.setActiveView('new-thread');
+  const state = added.activeView === 'new-thread' ? added : await setActiveView(desktop.store, 'new-thread');
   if (window) desktop.pages.send(window, 'onWorkspacePicked', state.selectedWorkspaceId);
   return state;
 }

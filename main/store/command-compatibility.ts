@@ -1,26 +1,21 @@
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
 import type { RuntimeSnapshot, SessionCommand } from '../../common/runtime.ts';
-import type { SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { ExtensionCompatibilityIssue } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from './store.ts';
-
-/** A slash command of an extension while it runs. */
-export interface PendingRuntimeCommand {
-  command: SessionCommand;
-  /** Why the command can't work here, once it asked for something only a terminal has. */
-  blockedMessage?: string;
-}
+import type { PendingRuntimeCommand } from './session-state.ts';
 
 /** What was learned about commands, by workspace and command. */
 type LearnedCompatibility = Map<string, Map<string, CommandCompatibilityRecord>>;
 
-export function getLearnedCommandCompatibility(
-  learned: LearnedCompatibility,
+export function getLearnedRuntimeCommandCompatibility(
+  store: DesktopAppStore,
   workspaceId: string,
   command: SessionCommand,
 ): CommandCompatibilityRecord | undefined {
-  return learned.get(workspaceId)?.get(compatibilityKey(command.sourceInfo.path, command.name));
+  return store.extensionCommandCompatibilityByWorkspace
+    .get(workspaceId)
+    ?.get(compatibilityKey(command.sourceInfo.path, command.name));
 }
 
 /**

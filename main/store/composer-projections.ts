@@ -1,6 +1,5 @@
 import type { ComposerAttachment, ComposerDraftSyncSource, QueuedComposerMessage } from '../../common/composer.ts';
 import { sessionKey } from '../../common/state.ts';
-import type { RefreshStateOptions } from './rebuild.ts';
 import type { DesktopAppStore } from './store.ts';
 
 /**
@@ -36,11 +35,11 @@ export function resolveComposerDraftSync(
   store: DesktopAppStore,
   workspaceId: string,
   sessionId: string,
-  options: RefreshStateOptions,
+  given: ComposerDraftSyncSource | undefined,
 ): { source: ComposerDraftSyncSource; nonce: number } {
   const { selectedWorkspaceId, selectedSessionId, composerDraftSyncSource, composerDraftSyncNonce } = store.state;
   const hasMoved = workspaceId !== selectedWorkspaceId || sessionId !== selectedSessionId;
-  const source = options.composerDraftSyncSource ?? (hasMoved ? 'selection' : undefined);
+  const source = given ?? (hasMoved ? 'selection' : undefined);
   if (source) return { source, nonce: allocateComposerDraftSyncNonce(store) };
   return { source: composerDraftSyncSource, nonce: composerDraftSyncNonce };
 }

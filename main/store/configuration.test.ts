@@ -6,6 +6,10 @@ import { validateTerminalShell } from './terminal-shell.ts';
 import { FakeConfigStore } from './testing/fake-config-store.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
+import { selectSession } from '../threads/sessions.ts';
+import { getConfiguration, refreshRuntime, setProjectTrust, updateConfiguration } from './configuration.ts';
+import { setNotificationPreferences, setThemeMode } from './preferences.ts';
+import { ensureSessionReady } from './session-loading.ts';
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -16,7 +20,7 @@ async function startWithProjects() {
   for (const id of ['a', 'b']) {
     driver.addWorkspace(join(folder, id), { workspaceId: id });
     await mkdir(join(folder, id));
-    await store.ensureSessionReady(driver.addSession(id, { id: `${id}1` }));
+    await ensureSessionReady(store, driver.addSession(id, { id: `${id}1` }));
   }
   await store.initialize();
   const reloaded = () => driver.calls.filter(([name]) => name === 'reloadSession').map(([, ref]) => ref);
@@ -31,7 +35,7 @@ test('values that make no sense read as the defaults', async () => {
     notifications: { background_failure: false, attention_needed: 'no' },
     model: { settings_scope: 'everywhere', enabled_patterns: ['a/b', 3] },
   };
-  expect(await store.setNotificationPreferences({ backgroundCompletion: false })).toMatchObject({
+  expect(await setNotificationPreferences(store, { backgroundCompletion: false })).toMatchObject({
     language: 'zh-CN',
     themeMode: 'system',
     themePresetId: 'nord',
@@ -40,7 +44,7 @@ test('values that make no sense read as the defaults', async () => {
     modelSettingsScopeMode: 'app-global',
     globalModelSettings: { enabledModelPatterns: ['a/b'] },
   });
-  const refused = await store.setThemeMode('dim' as never);
+  const refused = await setThemeMode(store, 'dim' as never);
   expect([refused.lastError, driver.configStore.userValues['appearance']?.['mode']]).toEqual([
     'Unsupported theme mode: dim',
     'dim',
@@ -49,20 +53,20 @@ test('values that make no sense read as the defaults', async () => {
 
 test('threads start anew only where their skills, extensions or trust changed', async () => {
   const { store, driver, folder, reloaded } = await startWithProjects();
-  await store.updateConfiguration({ scope: 'user', patch: { appearance: { mode: 'dark' } } });
+  await updateConfiguration(store, { scope: 'user', patch: { appearance: { mode: 'dark' } } });
   expect(reloaded()).toEqual([]);
   driver.configStore.patch('project', { resources: { skills: ['x'] } }, { workspacePath: join(folder, 'b') });
-  await store.setProjectTrust('b', true);
+  await setProjectTrust(store, 'b', true);
   expect(reloaded()).toEqual([{ workspaceId: 'b', sessionId: 'b1' }]);
-  await store.refreshRuntime('a');
+  await refreshRuntime(store, 'a');
   expect(reloaded()).toHaveLength(3);
 
   // The change holds, and the thread that can't take it up says why.
-  await store.selectSession({ workspaceId: 'a', sessionId: 'a1' });
+  await selectSession(store, { workspaceId: 'a', sessionId: 'a1' });
   driver.reloadSession = async ({ sessionId }) => {
     throw new Error(`The extension of ${sessionId} doesn't load.`);
   };
-  expect((await store.refreshRuntime('a')).lastError).toBe("The extension of a1 doesn't load.");
+  expect((await refreshRuntime(store, 'a')).lastError).toBe("The extension of a1 doesn't load.");
 });
 
 test.each([
@@ -73,7 +77,7 @@ test.each([
 ] as const)('the change %j with the service "%s": %s', async (input, service, error) => {
   const { store } = await startWithProjects();
   vi.stubEnv('CORVELANE_SERVICE_URL', service);
-  expect((await store.updateConfiguration(input)).lastError).toBe(error);
+  expect((await updateConfiguration(store, input)).lastError).toBe(error);
 });
 
 test('the configuration tells its files, its problems and whether a restart is due', async () => {
@@ -84,14 +88,14 @@ test('the configuration tells its files, its problems and whether a restart is d
       throw new Error('auth.json is broken');
     },
   };
-  expect(await store.getConfiguration('a')).toMatchObject({
+  expect(await getConfiguration(store, 'a')).toMatchObject({
     userPath: join(folder, 'home', 'config.toml'),
     projectPath: join(folder, 'a', '.corvelane', 'config.toml'),
     diagnostics: ['auth.json is broken'],
     managedModels: true,
     restartRequired: true,
   });
-  expect(await store.getConfiguration('gone')).not.toHaveProperty('projectPath');
+  expect(await getConfiguration(store, 'gone')).not.toHaveProperty('projectPath');
 });
 
 test('preferences of earlier versions are taken over once, and the user’s own win', async () => {

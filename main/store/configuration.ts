@@ -1,31 +1,23 @@
 import { join } from 'node:path';
 import type { ConfigurationSnapshot, ConfigurationUpdateInput } from '../../common/configuration.ts';
-import type { DesktopAppState } from '../../common/state.ts';
-import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
-import { watchConfigurationFiles } from './configuration-watch.ts';
-import { describeStoreError, forgetSelectedError } from './errors.ts';
+import type { DesktopAppState, ModelSettingsScopeMode } from '../../common/state.ts';
+import { forgetSelectedError, withErrorHandling } from './errors.ts';
 import { isManagedMode, managedModelsError } from './managed-mode.ts';
 import { followPreferences } from './preferences.ts';
 import type { DesktopAppStore } from './store.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
 import { isRecord, text } from './value-readers.ts';
-
-export function userSettingsWorkspace({ driver }: DesktopAppStore): WorkspaceRef {
-  return { workspaceId: '__user_settings__', path: driver.configStore.home, displayName: 'User settings' };
-}
-
-export function workspaceRefFromState(
-  { workspaces }: DesktopAppState,
-  workspaceId: string | undefined,
-): WorkspaceRef | undefined {
-  const record = workspaces.find((workspace) => workspace.id === workspaceId);
-  return record && { workspaceId: record.id, path: record.path, displayName: record.name };
-}
+import { describeStoreError } from './describe-error.ts';
+import { type FSWatcher, watch } from 'node:fs';
+import { enqueueWorkspaceReconcile, recordSettingsSelfWrite } from './file-times.ts';
+import { layerOf, resourceConfigurationSignature, trustOf } from './project-trust.ts';
+import { refreshState } from './rebuild.ts';
+import { refreshSessionCommandsForWorkspace, reloadSessionsForWorkspace } from './session-commands.ts';
 
 export async function getConfiguration(store: DesktopAppStore, workspaceId?: string): Promise<ConfigurationSnapshot> {
   await store.initialize();
   const { configStore } = store.driver;
-  const workspace = workspaceRefFromState(store.state, workspaceId);
+  const workspace = store.workspaceRefFromState(workspaceId);
   const trust = trustOf(store, workspace);
   const reading = configStore.read(layerOf(workspace, trust.trusted));
   const managedModels = isManagedMode();
@@ -66,9 +58,9 @@ export async function updateConfiguration(
   const { scope, patch, expectedRevision } = input;
   const touchesModels = Object.hasOwn(patch, 'model') || Object.hasOwn(patch, 'providers');
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     if (touchesModels && isManagedMode()) throw managedModelsError();
-    const workspace = workspaceRefFromState(store.state, input.workspaceId);
+    const workspace = store.workspaceRefFromState(input.workspaceId);
     if (scope === 'project' && !workspace) throw new Error('Select a workspace to edit project settings.');
     const { trusted } = trustOf(store, workspace);
     const shell = isRecord(patch['terminal']) ? text(patch['terminal']['shell']) : undefined;
@@ -81,14 +73,21 @@ export async function updateConfiguration(
   });
 }
 
+export function setModelSettingsScopeMode(
+  store: DesktopAppStore,
+  mode: ModelSettingsScopeMode,
+): Promise<DesktopAppState> {
+  return updateConfiguration(store, { scope: 'user', patch: { model: { settings_scope: mode } } });
+}
+
 export async function setProjectTrust(
   store: DesktopAppStore,
   workspaceId: string,
   trusted: boolean,
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
-    const workspace = workspaceRefFromState(store.state, workspaceId);
+  return withErrorHandling(store, async () => {
+    const workspace = store.workspaceRefFromState(workspaceId);
     if (!workspace) throw new Error('Select a workspace to change project trust.');
     await store.driver.runtimeSupervisor.setProjectTrust(workspace, trusted);
     return reloadConfiguration(store);
@@ -96,9 +95,9 @@ export async function setProjectTrust(
 }
 
 /** The user asks for a fresh look at everything, whichever project is shown. */
-export async function refreshRuntime(store: DesktopAppStore): Promise<DesktopAppState> {
+export async function refreshRuntime(store: DesktopAppStore, _workspaceId?: string): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(() => reloadConfiguration(store, true));
+  return withErrorHandling(store, () => reloadConfiguration(store, true));
 }
 
 /** Takes up what the configuration files now say. Sessions start anew only where their skills or extensions moved. */
@@ -107,35 +106,69 @@ export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessi
   const { runtimeSupervisor } = store.driver;
   forgetSelectedError(store);
   followPreferences(store);
-  const userRuntime = await runtimeSupervisor.refreshRuntime(userSettingsWorkspace(store));
+  const userRuntime = await runtimeSupervisor.refreshRuntime(store.userSettingsWorkspace());
   store.state = { ...store.state, userRuntime };
   for (const { id } of store.state.workspaces) {
-    const workspace = workspaceRefFromState(store.state, id);
+    const workspace = store.workspaceRefFromState(id);
     if (!workspace) continue;
     const signature = resourceConfigurationSignature(store, workspace);
     const hasChanged = store.resourceConfigurationSignatures.get(id) !== signature;
     store.runtimeByWorkspace.set(id, await runtimeSupervisor.refreshRuntime(workspace));
-    if (reloadAllSessions || hasChanged) await store.reloadSessionsForWorkspace(id);
+    if (reloadAllSessions || hasChanged) await reloadSessionsForWorkspace(store, id);
     store.resourceConfigurationSignatures.set(id, signature);
-    await store.refreshSessionCommandsForWorkspace(id);
+    await refreshSessionCommandsForWorkspace(store, id);
   }
-  await store.recordSettingsSelfWrite();
+  await recordSettingsSelfWrite(store);
   watchConfigurationFiles(store);
-  return store.refreshState();
+  return refreshState(store);
 }
 
-/** Changes when sessions of the workspace have to take up other skills or extensions. */
-export function resourceConfigurationSignature(store: DesktopAppStore, workspace: WorkspaceRef): string {
-  const { trusted } = trustOf(store, workspace);
-  const { resources, builtin_skills } = store.driver.configStore.read(layerOf(workspace, trusted)).values;
-  return JSON.stringify({ resources, builtin_skills, trusted });
+const PAUSE_MS = 150;
+
+const watchedNames = new Set(['config.toml', 'auth.json', 'trust.json']);
+
+/** Follows the user's configuration and that of every workspace; called again whenever the workspaces changed. */
+export function watchConfigurationFiles(store: DesktopAppStore): void {
+  const watchers = store.configurationWatchers;
+  const directories = new Set([
+    store.driver.configStore.home,
+    ...store.state.workspaces.map((workspace) => join(workspace.path, '.corvelane')),
+  ]);
+  for (const [directory, watcher] of watchers) {
+    if (directories.has(directory)) continue;
+    watcher.close();
+    watchers.delete(directory);
+  }
+  for (const directory of directories) {
+    if (watchers.has(directory)) continue;
+    const watcher = watchDirectory(directory, () => scheduleReload(store));
+    if (!watcher) continue;
+    watchers.set(directory, watcher);
+    watcher.on('error', () => {
+      watcher.close();
+      if (watchers.get(directory) === watcher) watchers.delete(directory);
+    });
+  }
 }
 
-function trustOf(store: DesktopAppStore, workspace: WorkspaceRef | undefined) {
-  if (!workspace) return { trusted: false, requiresDecision: false };
-  return store.driver.runtimeSupervisor.getProjectTrust(workspace);
+/** Nothing when the folder can't be watched, usually because it doesn't exist yet. */
+function watchDirectory(directory: string, onChange: () => void): FSWatcher | undefined {
+  try {
+    return watch(directory, { persistent: false }, (_event, name) => {
+      if (name && watchedNames.has(name)) onChange();
+    });
+  } catch {
+    return undefined;
+  }
 }
 
-function layerOf(workspace: WorkspaceRef | undefined, trusted: boolean) {
-  return workspace ? { workspacePath: workspace.path, trusted } : {};
+/** An editor touches a file several times when it saves. */
+function scheduleReload(store: DesktopAppStore): void {
+  clearTimeout(store.configurationWatchTimer);
+  store.configurationWatchTimer = setTimeout(() => {
+    store.configurationWatchTimer = undefined;
+    enqueueWorkspaceReconcile(store, '__configuration__', () =>
+      withErrorHandling(store, () => reloadConfiguration(store)),
+    );
+  }, PAUSE_MS).unref();
 }

@@ -1,8 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { SessionCommand } from '../../common/runtime.ts';
 import type { HostUiRequest } from '../../runtime-driver/src/types.ts';
-import { formatCapabilityLabel } from './command-compatibility.ts';
+import { finishRuntimeCommandExecution, formatCapabilityLabel } from './command-compatibility.ts';
 import { createTestStore } from './testing/start-store.ts';
+import { refreshState } from './rebuild.ts';
+import { reloadConfiguration } from './configuration.ts';
+import { selectSession } from '../threads/sessions.ts';
+import { respondToHostUiRequest } from '../threads/answer-extension.ts';
+import { emitTestSessionEvent } from '../threads/session-events.ts';
+import { selectSessionFast, setActiveView } from './selection.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -13,9 +19,9 @@ async function startWithThread(isShownElsewhere = false) {
   const { store, driver, folder } = await createTestStore({ shouldKeepSessionDialogs: () => isShownElsewhere });
   driver.addWorkspace(folder, { workspaceId: 'w' });
   const session = driver.addSession('w', { id: 's' });
-  await store.selectSessionFast(session);
+  await selectSessionFast(store, session);
   const ask = (request: HostUiRequest) =>
-    store.emitTestSessionEvent({ type: 'hostUiRequest', sessionRef: session, timestamp: '', request });
+    emitTestSessionEvent(store, { type: 'hostUiRequest', sessionRef: session, timestamp: '', request });
   const shown = () => store.state.sessionExtensionUiBySession['w:s'];
   const answers = () =>
     driver.calls.filter(([name]) => name === 'respondToHostUiRequest').map(([, , answer]) => answer);
@@ -52,7 +58,7 @@ test('questions wait in order, expire without an answer, and are cancelled when 
   expect(questions()).toEqual(['First again']);
   expect(answers()).toEqual([]);
   vi.useRealTimers();
-  await store.setActiveView('settings');
+  await setActiveView(store, 'settings');
   expect(questions()).toEqual([]);
   expect(answers()).toEqual([{ requestId: '1', cancelled: true }]);
 });
@@ -60,18 +66,18 @@ test('questions wait in order, expire without an answer, and are cancelled when 
 test('questions of a thread that another window shows stay open; an answer reaches the extension', async () => {
   const { store, driver, session, ask, shown, answers } = await startWithThread(true);
   await ask({ kind: 'select', requestId: '1', title: 'Which?', options: ['a', 'b'] });
-  await store.setActiveView('settings');
+  await setActiveView(store, 'settings');
   expect(shown()?.pendingDialogs).toHaveLength(1);
-  await store.respondToHostUiRequest(session, { requestId: '1', value: 'b' });
+  await respondToHostUiRequest(store, session, { requestId: '1', value: 'b' });
   expect(shown()?.pendingDialogs).toEqual([]);
   expect(answers()).toEqual([{ requestId: '1', value: 'b' }]);
 
   // By now the store may hold the selection of another window.
-  await store.selectSession(driver.addSession('w', { id: 'other' }));
+  await selectSession(store, driver.addSession('w', { id: 'other' }));
   driver.respondToHostUiRequest = async () => {
     throw new Error('closed');
   };
-  expect((await store.respondToHostUiRequest(session, { requestId: '2', value: 'b' })).lastError).toBeUndefined();
+  expect((await respondToHostUiRequest(store, session, { requestId: '2', value: 'b' })).lastError).toBeUndefined();
   expect(store.sessionState.sessionErrorsBySession).toEqual(new Map([['w:s', 'closed']]));
 });
 
@@ -85,7 +91,7 @@ test('a burst of reports during a command read causes one more read', async () =
     return [];
   };
   const report = () =>
-    store.emitTestSessionEvent({
+    emitTestSessionEvent(store, {
       type: 'sessionUpdated',
       sessionRef: session,
       timestamp: '',
@@ -115,20 +121,20 @@ test('a command is learned as unusable here, as working, or, when it failed, not
   driver.runtimeSupervisor.contents.extensions = [
     { ...extension, commands: ['footer', 'ok', 'gone', 'broken'], diagnostics: [], sourceInfo },
   ];
-  await store.reloadConfiguration();
+  await reloadConfiguration(store);
 
   store.beginRuntimeCommandExecution(session, command('footer:1'));
   const issue = { capability: 'setFooter', message: 'No footer' };
-  await store.emitTestSessionEvent({ type: 'extensionCompatibilityIssue', sessionRef: session, timestamp: '', issue });
+  await emitTestSessionEvent(store, { type: 'extensionCompatibilityIssue', sessionRef: session, timestamp: '', issue });
   const message =
     '/footer:1 requires terminal-only footer UI and is not supported in Corvelane yet. Use the agent CLI in the terminal for this command.';
   expect(store.state.lastError).toBe(message);
-  expect(store.finishRuntimeCommandExecution(session, 'completed')?.blockedMessage).toBe(message);
+  expect(finishRuntimeCommandExecution(store, session, 'completed')?.blockedMessage).toBe(message);
   for (const name of ['ok', 'gone', 'broken']) {
     store.beginRuntimeCommandExecution(session, command(name));
-    store.finishRuntimeCommandExecution(session, name === 'broken' ? 'failed' : 'completed');
+    finishRuntimeCommandExecution(store, session, name === 'broken' ? 'failed' : 'completed');
   }
-  await store.refreshState();
+  await refreshState(store);
   expect(learned()).toEqual([
     ['footer:1', 'terminal-only'],
     ['gone', 'supported'],
@@ -137,7 +143,7 @@ test('a command is learned as unusable here, as working, or, when it failed, not
   driver.runtimeSupervisor.contents.extensions = [
     { ...extension, commands: ['footer', 'ok'], diagnostics: [], sourceInfo },
   ];
-  await store.reloadConfiguration();
+  await reloadConfiguration(store);
   expect(learned().map(([name]) => name)).toEqual(['footer:1', 'ok']);
   expect(formatCapabilityLabel('showCustomPanel')).toBe('show custom panel');
 });

@@ -1,10 +1,11 @@
 import type { ExtensionDialogRequest, ExtensionUiState } from '../../common/extension-ui.ts';
-import type { DesktopAppState, SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
-import type { HostUiRequest, HostUiResponse } from '../../runtime-driver/src/types.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
+import type { HostUiRequest } from '../../runtime-driver/src/types.ts';
 import { changed } from './changed.ts';
 import { longestTimeoutMs } from './longest-timeout.ts';
 import type { DesktopAppStore } from './store.ts';
+import { syncDerivedSessionState } from './derived-session-state.ts';
+import { allocateComposerDraftSyncNonce, resolveComposerDraft } from './composer-projections.ts';
 
 /** Applies what an extension asks of the window that shows its session; the caller publishes. */
 export function applyHostUiRequest(store: DesktopAppStore, session: SessionRef, request: HostUiRequest): void {
@@ -66,33 +67,13 @@ function withoutDialog(
 
 /** The text reaches the windows that show the session, whichever it is. */
 function setDraft(store: DesktopAppStore, session: SessionRef, text: string): void {
-  store.resolveComposerDraft(session.workspaceId, session.sessionId, text);
+  resolveComposerDraft(store, session.workspaceId, session.sessionId, text);
   store.composerDraftSyncTarget = session;
   store.changeState({
     ...(store.isSelectedSession(session) ? { composerDraft: text } : {}),
     composerDraftSyncSource: 'extension-editor-text',
-    composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
+    composerDraftSyncNonce: allocateComposerDraftSyncNonce(store),
   });
-}
-
-/**
- * Passes a window's answer on. Not queued: what holds the request queue may wait for it. So the selection may be that of
- * another window, and errors are the asking session's own.
- */
-export async function respondToHostUiRequest(
-  store: DesktopAppStore,
-  session: SessionRef,
-  response: HostUiResponse,
-): Promise<DesktopAppState> {
-  await store.initialize();
-  removePendingDialog(store, session, response.requestId);
-  try {
-    await store.driver.respondToHostUiRequest(session, response);
-    store.clearSessionError(session);
-    return await store.refreshState();
-  } catch (error) {
-    return store.withSessionError(session, error);
-  }
 }
 
 /** Answers a session's questions with "cancelled", unless another window still shows it. */
@@ -136,10 +117,10 @@ export function hasPendingDialogs(store: DesktopAppStore, session: SessionRef): 
 export function clearExtensionUiForSession(store: DesktopAppStore, session: SessionRef): void {
   if (!store.sessionState.extensionUiBySession.delete(sessionKey(session))) return;
   clearDialogTimeouts(store, session);
-  store.state = store.syncDerivedSessionState(store.state, session);
+  store.state = syncDerivedSessionState(store, store.state, session);
 }
 
-function removePendingDialog(store: DesktopAppStore, session: SessionRef, requestId: string): void {
+export function removePendingDialog(store: DesktopAppStore, session: SessionRef, requestId: string): void {
   clearDialogTimeout(store, dialogTimeoutKey(session, requestId));
   const states = store.sessionState.extensionUiBySession;
   const state = states.get(sessionKey(session));
@@ -151,7 +132,7 @@ function removePendingDialog(store: DesktopAppStore, session: SessionRef, reques
 
 function publishExtensionUi(store: DesktopAppStore, session: SessionRef): void {
   store.changeState({});
-  store.state = store.syncDerivedSessionState(store.state, session);
+  store.state = syncDerivedSessionState(store, store.state, session);
   store.emit();
 }
 

@@ -2,6 +2,9 @@ import { mkdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createTestStore } from './testing/start-store.ts';
+import { reloadTranscriptFromDriver } from './session-loading.ts';
+import { recordSettingsSelfWrite } from './file-times.ts';
+import { handleWindowActivation, selectSessionFast } from './selection.ts';
 
 async function startWithProject() {
   const { store, driver, folder } = await createTestStore();
@@ -9,15 +12,16 @@ async function startWithProject() {
   const session = driver.addSession('w', { id: 's' });
   await mkdir(join(folder, '.corvelane'));
   await mkdir(join(folder, 'home'));
-  await store.selectSessionFast(session);
+  await selectSessionFast(store, session);
   /** A window comes to the front; answers what was read anew. */
   const activate = async () => {
-    const reload = vi.spyOn(store, 'reloadConfiguration');
+    const refresh = vi.spyOn(driver.runtimeSupervisor, 'refreshRuntime');
     const read = vi.spyOn(driver, 'getTranscript');
-    store.handleWindowActivation();
+    handleWindowActivation(store);
     await store.externalChangeQueues.settled();
-    const outcome = { configuration: reload.mock.calls.length, transcript: read.mock.calls.length };
-    reload.mockRestore();
+    const reloads = refresh.mock.calls.filter(([workspace]) => workspace.workspaceId === '__user_settings__');
+    const outcome = { configuration: reloads.length, transcript: read.mock.calls.length };
+    refresh.mockRestore();
     read.mockRestore();
     return outcome;
   };
@@ -35,7 +39,7 @@ test('the configuration is read anew when a file of it came, changed or went, an
   await rm(file);
   counts.push((await activate()).configuration, (await activate()).configuration);
   await writeFile(join(folder, 'home', 'auth.json'), '');
-  await store.recordSettingsSelfWrite();
+  await recordSettingsSelfWrite(store);
   counts.push((await activate()).configuration);
   expect(counts).toEqual([0, 1, 0, 1, 1, 0, 0]);
 });
@@ -45,7 +49,7 @@ test('a thread that another program continued is read anew, unless it runs here'
   const file = join(folder, 's.jsonl');
   driver.getSessionFilePath = async () => file;
   await writeFile(file, 'one');
-  await store.reloadTranscriptFromDriver(session);
+  await reloadTranscriptFromDriver(store, session);
   const counts = [(await activate()).transcript];
   await writeFile(file, 'one two');
   counts.push((await activate()).transcript, (await activate()).transcript);
@@ -69,8 +73,8 @@ test('reconciles of one project follow each other, also after one that failed', 
     order.push('end');
     if (order.length === 2) throw new Error('disk');
   };
-  store.handleWindowActivation();
-  store.handleWindowActivation();
+  handleWindowActivation(store);
+  handleWindowActivation(store);
   await vi.waitFor(() => expect(store.externalChangeQueues.size).toBe(0));
   expect(order).toEqual(['begin', 'end', 'begin', 'end']);
   expect(report).toHaveBeenCalledOnce();

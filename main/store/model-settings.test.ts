@@ -2,6 +2,14 @@ import { mkdir } from 'node:fs/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { RuntimeModel } from '../../common/runtime.ts';
 import { createTestStore, settled } from './testing/start-store.ts';
+import { setSkillEnabled } from './runtime-updates.ts';
+import { deleteCustomProvider, listCustomProviders } from './custom-providers.ts';
+import { setSessionModel } from '../threads/composer-commands.ts';
+import { setModelSettingsScopeMode } from './configuration.ts';
+import { loginProvider, setProviderApiKey } from './providers.ts';
+import { buildCreateSessionOptions } from './model-settings.ts';
+import { refreshState } from './rebuild.ts';
+import { setDefaultModel, setDefaultThinkingLevel, setScopedModelPatterns } from './model-defaults.ts';
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -36,7 +44,7 @@ async function startWithWorktree(scope: 'app-global' | 'per-repo') {
     createdAt: '',
     updatedAt: '',
   });
-  await store.refreshState();
+  await refreshState(store);
   return { store, driver };
 }
 
@@ -52,35 +60,35 @@ test('models of a server that was started meanwhile are shown without being aske
 
 test('per repository, a worktree shows and changes the settings of its project', async () => {
   const { store, driver } = await startWithWorktree('per-repo');
-  const state = await store.setDefaultModel('tree', 'p', 'x');
+  const state = await setDefaultModel(store, 'tree', 'p', 'x');
   expect(driver.runtimeSupervisor.calls).toContainEqual(['setProjectDefaultModel', 'project']);
   const defaults = ['project', 'tree'].map((id) => state.runtimeByWorkspace[id]?.settings.defaultModelId);
   expect(defaults).toEqual(['x', 'x']);
-  expect(await store.buildCreateSessionOptions('tree')).toEqual({ initialModel: { provider: 'p', modelId: 'x' } });
+  expect(await buildCreateSessionOptions(store, 'tree')).toEqual({ initialModel: { provider: 'p', modelId: 'x' } });
 
   driver.runtimeSupervisor.contents.models = [model('p', 'x', false)];
   await driver.runtimeSupervisor.refreshRuntime(
     store.workspaceRefFromState('project') ?? store.userSettingsWorkspace(),
   );
   store.runtimeByWorkspace.delete('project');
-  const models = (await store.refreshState()).runtimeByWorkspace['tree']?.models;
+  const models = (await refreshState(store)).runtimeByWorkspace['tree']?.models;
   expect(models?.map((entry) => [entry.modelId, entry.enabled])).toEqual([
     ['x', false],
     ['y', false],
   ]);
-  expect((await store.setDefaultModel('gone', 'p', 'x')).lastError).toBe('Unknown workspace: gone');
+  expect((await setDefaultModel(store, 'gone', 'p', 'x')).lastError).toBe('Unknown workspace: gone');
 });
 
 test('for the whole application, a change without a project concerns them all', async () => {
   const { store, driver } = await startWithWorktree('app-global');
-  await store.setDefaultThinkingLevel('tree', 'low');
+  await setDefaultThinkingLevel(store, 'tree', 'low');
   expect(driver.runtimeSupervisor.calls).toContainEqual(['setDefaultThinkingLevel', 'tree']);
-  const state = await store.setDefaultThinkingLevel('', 'high');
+  const state = await setDefaultThinkingLevel(store, '', 'high');
   expect(state.userRuntime?.settings.defaultThinkingLevel).toBe('high');
   const levels = ['project', 'tree'].map((id) => state.runtimeByWorkspace[id]?.settings.defaultThinkingLevel);
   expect(levels).toEqual(['high', 'high']);
-  expect(await store.buildCreateSessionOptions('tree')).toEqual({ initialThinkingLevel: 'high' });
-  expect(await store.buildCreateSessionOptions('gone')).toBeUndefined();
+  expect(await buildCreateSessionOptions(store, 'tree')).toEqual({ initialThinkingLevel: 'high' });
+  expect(await buildCreateSessionOptions(store, 'gone')).toBeUndefined();
 });
 
 test('a provider that is connected for the first time brings its models into the chosen ones', async () => {
@@ -93,11 +101,11 @@ test('a provider that is connected for the first time brings its models into the
   };
   const callbacks = { onAuth: async () => undefined, onPrompt: async () => '' };
   const patterns = () => driver.runtimeSupervisor.settings.enabledModelPatterns;
-  await store.setScopedModelPatterns('project', ['p/x']);
-  await store.loginProvider('project', 'q', callbacks);
+  await setScopedModelPatterns(store, 'project', ['p/x']);
+  await loginProvider(store, 'project', 'q', callbacks);
   expect(patterns()).toEqual(['p/x', 'q/y', 'q/z']);
-  await store.setScopedModelPatterns('project', ['p/x']);
-  await store.loginProvider('project', 'q', callbacks);
+  await setScopedModelPatterns(store, 'project', ['p/x']);
+  await loginProvider(store, 'project', 'q', callbacks);
   expect(patterns()).toEqual(['p/x']);
 });
 
@@ -106,16 +114,16 @@ test('while the firm’s service chooses the models, only skills and extensions 
   vi.stubEnv('CORVELANE_SERVICE_URL', 'https://firm.example');
   const before = driver.runtimeSupervisor.calls.length;
   const refused = [
-    store.setDefaultModel('tree', 'p', 'x'),
-    store.setScopedModelPatterns('', []),
-    store.setModelSettingsScopeMode('per-repo'),
-    store.setProviderApiKey('', 'p', 'key'),
-    store.setSessionModel({ workspaceId: 'tree', sessionId: 's' }, 'p', 'x'),
-    store.deleteCustomProvider('', 'p'),
+    setDefaultModel(store, 'tree', 'p', 'x'),
+    setScopedModelPatterns(store, '', []),
+    setModelSettingsScopeMode(store, 'per-repo'),
+    setProviderApiKey(store, '', 'p', 'key'),
+    setSessionModel(store, { workspaceId: 'tree', sessionId: 's' }, 'p', 'x'),
+    deleteCustomProvider(store, '', 'p'),
   ];
   const errors = (await Promise.all(refused)).map((state) => state.lastError);
   expect(new Set(errors)).toEqual(new Set(['模型由管理后台统一配置。']));
   expect(driver.runtimeSupervisor.calls).toHaveLength(before);
-  expect((await store.setSkillEnabled('tree', '/s', false)).lastError).toBeUndefined();
-  expect(await store.listCustomProviders()).toEqual([]);
+  expect((await setSkillEnabled(store, 'tree', '/s', false)).lastError).toBeUndefined();
+  expect(await listCustomProviders(store)).toEqual([]);
 });

@@ -1,16 +1,8 @@
 import type { ModelSettingsSnapshot, RuntimeSnapshot } from '../../common/runtime.ts';
-import type { DesktopAppState, SessionRef, WorkspaceRecord } from '../../common/state.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
-import type {
-  CatalogWorkspace,
-  RuntimeSupervisor,
-  WorkspaceRef,
-  WorktreeCatalogEntry,
-} from '../../runtime-driver/src/types.ts';
-import * as threads from '../threads/index.ts';
+import type { CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { changed } from './changed.ts';
-import { isManagedMode, managedModelsError } from './managed-mode.ts';
-import { withRuntimeUpdate } from './runtime-updates.ts';
 import type { DesktopAppStore } from './store.ts';
 import { resolveWorkspaceRoots } from './workspace-records.ts';
 
@@ -19,81 +11,10 @@ export interface CreateSessionOptions {
   initialThinkingLevel?: string;
 }
 
-export function setDefaultModel(
-  store: DesktopAppStore,
-  workspaceId: string,
-  provider: string,
-  modelId: string,
-): Promise<DesktopAppState> {
-  const model = { provider, modelId };
-  return setModelDefault(store, workspaceId, {
-    everywhere: (supervisor, workspace) => supervisor.setDefaultModel(workspace, model),
-    inProject: (supervisor, workspace) => supervisor.setProjectDefaultModel(workspace, model),
-  });
-}
-
-export function setDefaultThinkingLevel(
-  store: DesktopAppStore,
-  workspaceId: string,
-  level: string,
-): Promise<DesktopAppState> {
-  return setModelDefault(store, workspaceId, {
-    everywhere: (supervisor, workspace) => supervisor.setDefaultThinkingLevel(workspace, level),
-    inProject: (supervisor, workspace) => supervisor.setProjectDefaultThinkingLevel(workspace, level),
-  });
-}
-
-export function setScopedModelPatterns(
-  store: DesktopAppStore,
-  workspaceId: string,
-  patterns: readonly string[],
-): Promise<DesktopAppState> {
-  return setModelDefault(store, workspaceId, {
-    everywhere: (supervisor, workspace) => supervisor.setScopedModelPatterns(workspace, patterns),
-    inProject: (supervisor, workspace) => supervisor.setProjectScopedModelPatterns(workspace, patterns),
-  });
-}
-
-type Setter = (supervisor: RuntimeSupervisor, workspace: WorkspaceRef) => Promise<RuntimeSnapshot>;
-
-/** Writes a default where the user keeps them: for the whole application, or for the workspace's repository. */
-async function setModelDefault(
-  store: DesktopAppStore,
-  workspaceId: string,
-  setters: { everywhere: Setter; inProject: Setter },
-): Promise<DesktopAppState> {
-  await store.initialize();
-  if (isManagedMode()) return store.withError(managedModelsError());
-  const ownerId = resolveModelSettingsWorkspaceId(store, workspaceId);
-  if (!workspaceId || store.state.modelSettingsScopeMode === 'app-global') {
-    return withRuntimeUpdate(store, ownerId, setters.everywhere);
-  }
-  return withRuntimeUpdate(store, ownerId, setters.inProject, { refreshCommands: false });
-}
-
 /** The workspace whose model settings apply to this one. */
 export function resolveModelSettingsWorkspaceId({ state }: DesktopAppStore, workspaceId: string): string {
   if (state.modelSettingsScopeMode === 'app-global') return workspaceId;
   return resolveRepoWorkspaceId(state.workspaces, workspaceId) ?? workspaceId;
-}
-
-export async function setSessionModel(
-  store: DesktopAppStore,
-  session: SessionRef,
-  provider: string,
-  modelId: string,
-): Promise<DesktopAppState> {
-  if (isManagedMode()) return store.withError(managedModelsError());
-  return threads.setSessionModel(store, session, provider, modelId);
-}
-
-export async function setSessionThinkingLevel(
-  store: DesktopAppStore,
-  session: SessionRef,
-  level: string,
-): Promise<DesktopAppState> {
-  if (isManagedMode()) return store.withError(managedModelsError());
-  return threads.setSessionThinkingLevel(store, session, level);
 }
 
 async function loadEffectiveModelSettingsForWorkspace(

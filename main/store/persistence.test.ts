@@ -5,6 +5,9 @@ import type { OrchestrationChild } from '../../common/orchestration.ts';
 import { FakeDriver } from './testing/fake-driver.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
+import { flushPersistence, persistComposerAttachments, persistUiState, schedulePersistUiState } from './persistence.ts';
+import { setSessionPinned } from './pins-and-orders.ts';
+import { selectSessionFast, setActiveView, setSidebarCollapsed } from './selection.ts';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -91,17 +94,17 @@ test('what is saved is what the next start begins with', async () => {
   driver.addWorkspace(folder, { workspaceId: 'w' });
   const session = driver.addSession('w', { id: 's' });
   const first = await createTestStore({ userDataDir: folder, driver });
-  await first.store.selectSessionFast(session);
-  await first.store.setSessionPinned(session, true);
-  await first.store.setActiveView('skills');
-  await first.store.setSidebarCollapsed(true);
+  await selectSessionFast(first.store, session);
+  await setSessionPinned(first.store, session, true);
+  await setActiveView(first.store, 'skills');
+  await setSidebarCollapsed(first.store, true);
   first.store.sessionState.composerDraftsBySession.set('w:s', 'Dear');
   const file = { id: 'a', kind: 'file', name: 'a', mimeType: 'm', fsPath: '/a' } as const;
-  await first.store.persistComposerAttachments('w:s', [file]);
+  await persistComposerAttachments(first.store, 'w:s', [file]);
   first.store.changeState({
     orchestrationChildren: [childOf({ childSessionId: 's', transcript: [], evidence: [] }) as OrchestrationChild],
   });
-  await first.store.flushPersistence();
+  await flushPersistence(first.store);
 
   const second = await createTestStore({ userDataDir: folder, driver });
   await second.store.initialize();
@@ -135,7 +138,7 @@ test('a draft is saved although another thread streams without pause', async () 
   store.sessionState.composerDraftsBySession.set('w:s', 'Dear');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   for (let elapsed = 0; elapsed < 2500; elapsed += 100) {
-    store.schedulePersistUiState();
+    schedulePersistUiState(store);
     vi.advanceTimersByTime(100);
   }
   vi.useRealTimers();
@@ -148,8 +151,8 @@ test('a write that failed is made again, though nothing changed', async () => {
   store.changeState({ sidebarCollapsed: true });
   const path = store.uiStateFilePath;
   Object.assign(store, { uiStateFilePath: join(folder, 'ui-state.json', 'below-a-file') });
-  await expect(store.persistUiState()).rejects.toThrow();
+  await expect(persistUiState(store)).rejects.toThrow();
   Object.assign(store, { uiStateFilePath: path });
-  await store.persistUiState();
+  await persistUiState(store);
   expect(await readFile(path, 'utf8')).toContain('"sidebarCollapsed": true');
 });

@@ -1,8 +1,7 @@
 import type { ComposerAttachment } from '../../common/composer.ts';
-import { sessionKey } from '../../common/state.ts';
-import { toPersistedOrchestrationChildren } from '../threads/index.ts';
-import { writeFileAtomicQueued } from '../../base/atomic-json.ts';
-import { changed } from './changed.ts';
+import { type DesktopAppState, sessionKey } from '../../common/state.ts';
+import { toPersistedOrchestrationChildren } from './child-threads/persisted-children.ts';
+import { changed, type Changes } from './changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
@@ -11,48 +10,19 @@ import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, serializeUiState, type UiStatePayload } from './ui-state-file.ts';
 import { present } from './value-readers.ts';
 
-/** The longest that a change waits to be saved, and so the most that is lost when the program is killed. */
-const SAVE_DELAY_MS = 250;
-
-/** Writes the UI state file, and only when it would change. */
-export class UiStateWriter {
-  private text: string | undefined;
-  private written: Promise<void> = Promise.resolve();
-  private timer: NodeJS.Timeout | undefined;
-
-  /** The contents are taken now. A write that was planned for later is done with this one. */
-  save(path: string, payload: UiStatePayload): Promise<void> {
-    this.cancelTimer();
-    const text = serializeUiState(payload);
-    if (text !== this.text) {
-      this.text = text;
-      this.written = writeFileAtomicQueued(path, text).catch((error: unknown) => {
-        if (this.text === text) this.text = undefined;
-        throw error;
-      });
-    }
-    return this.written;
-  }
-
-  /**
-   * Calls `save` soon. Further calls don't put it off: a thread that streams for minutes must not keep what the user
-   * types meanwhile from being saved.
-   */
-  schedule(save: () => Promise<void>): void {
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined;
-      save().catch((error: unknown) => console.error('[app-store] failed to save the UI state', error));
-    }, SAVE_DELAY_MS);
-  }
-
-  private cancelTimer(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-  }
+export function persistUiState(store: DesktopAppStore): Promise<void> {
+  return store.uiStateWriter.save(store.uiStateFilePath, serializeUiState(uiStatePayload(store)));
 }
 
-export function persistUiState(store: DesktopAppStore): Promise<void> {
-  return store.uiStateWriter.save(store.uiStateFilePath, uiStatePayload(store));
+export async function saveAndEmit(store: DesktopAppStore, changes: Changes<DesktopAppState>): Promise<DesktopAppState> {
+  store.changeState(changes);
+  await persistUiState(store);
+  return store.emit();
+}
+
+export async function flushPersistence(store: DesktopAppStore): Promise<void> {
+  await store.initialize();
+  await persistUiState(store);
 }
 
 export function schedulePersistUiState(store: DesktopAppStore): void {

@@ -1,9 +1,10 @@
-import type { DesktopAppState, SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { changed } from './changed.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import { replaceSessionRecord } from './session-records.ts';
 import type { DesktopAppStore } from './store.ts';
+import { saveAndEmit } from './persistence.ts';
+import { withError } from './errors.ts';
 
 export async function setSessionPinned(
   store: DesktopAppStore,
@@ -13,8 +14,8 @@ export async function setSessionPinned(
   await store.initialize();
   const key = sessionKey(target);
   const record = store.findSessionRecord(target);
-  if (!record) return store.withError(new Error(`Unknown session: ${key}`));
-  if (pinned && record.archivedAt) return store.withError(new Error(`Cannot pin archived session: ${key}`));
+  if (!record) return withError(store, new Error(`Unknown session: ${key}`));
+  if (pinned && record.archivedAt) return withError(store, new Error(`Cannot pin archived session: ${key}`));
 
   const { sessionState } = store;
   const pins = sessionState.pinnedAtBySession;
@@ -24,7 +25,7 @@ export async function setSessionPinned(
   else pins.delete(key);
   const order = sessionState.pinnedSessionOrder.filter((other) => other !== key);
   sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(pins, [key, ...order]);
-  return store.saveAndEmit({
+  return saveAndEmit(store, {
     workspaces: replaceSessionRecord(store.state.workspaces, target, (session) => changed(session, { pinnedAt })),
     pinnedAtBySession: Object.fromEntries(pins),
     pinnedSessionOrder: sessionState.pinnedSessionOrder,
@@ -39,7 +40,7 @@ export async function reorderPinnedSessions(
   await store.initialize();
   const { sessionState } = store;
   sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(sessionState.pinnedAtBySession, order);
-  return store.saveAndEmit({ pinnedSessionOrder: sessionState.pinnedSessionOrder, lastError: undefined });
+  return saveAndEmit(store, { pinnedSessionOrder: sessionState.pinnedSessionOrder, lastError: undefined });
 }
 
 /** Worktrees follow their project, so only projects have a place of their own. */
@@ -49,5 +50,5 @@ export async function reorderWorkspaces(store: DesktopAppStore, order: readonly 
     store.state.workspaces.filter((workspace) => workspace.kind === 'primary').map((workspace) => workspace.id),
   );
   const workspaceOrder = [...new Set(order)].filter((id) => projects.has(id));
-  return store.saveAndEmit({ workspaceOrder, lastError: undefined });
+  return saveAndEmit(store, { workspaceOrder, lastError: undefined });
 }

@@ -16,6 +16,7 @@ import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
 import { isRecord, oneOf, present, text, texts } from './value-readers.ts';
+import { withError, withErrorHandling } from './errors.ts';
 
 /** The part of the state that follows the user's configuration. */
 type DesktopPreferences = Pick<
@@ -67,7 +68,7 @@ export function followPreferences(store: DesktopAppStore): void {
 /** Writes into the user's own layer and shows the result. */
 async function patchUserPreferences(store: DesktopAppStore, patch: ConfigurationValues): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     store.driver.configStore.patch('user', patch);
     followPreferences(store);
     store.changeState({ lastError: undefined });
@@ -112,7 +113,7 @@ export function setEnableTransparency(store: DesktopAppStore, enabled: boolean):
 
 export async function setIntegratedTerminalShell(store: DesktopAppStore, path: string): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const shell = path.trim();
     await validateTerminalShell(shell);
     return patchUserPreferences(store, { terminal: { shell } });
@@ -121,5 +122,5 @@ export async function setIntegratedTerminalShell(store: DesktopAppStore, path: s
 
 async function refuse(store: DesktopAppStore, message: string): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withError(new Error(message));
+  return withError(store, new Error(message));
 }

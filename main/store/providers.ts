@@ -1,10 +1,13 @@
 import type { DesktopAppState } from '../../common/state.ts';
 import type { LoginCallbacks } from '../../runtime-driver/src/types.ts';
-import { forgetSelectedError } from './errors.ts';
+import { forgetSelectedError, withError, withErrorHandling } from './errors.ts';
 import { isManagedMode, managedModelsError } from './managed-mode.ts';
 import { autoEnableModelsForConnectedProvider, resolveModelSettingsWorkspaceId } from './model-settings.ts';
 import { type RuntimeSetter, settingsWorkspace, withRuntimeUpdate } from './runtime-updates.ts';
 import type { DesktopAppStore } from './store.ts';
+import { refreshState } from './rebuild.ts';
+import { refreshSessionCommandsForWorkspace } from './session-commands.ts';
+import { recordSettingsSelfWrite } from './file-times.ts';
 
 /** Signs in to a provider, which takes as long as the user does. */
 export async function loginProvider(
@@ -14,7 +17,7 @@ export async function loginProvider(
   callbacks: LoginCallbacks,
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     if (isManagedMode()) throw managedModelsError();
     const { runtimeSupervisor } = store.driver;
     const ownerId = resolveModelSettingsWorkspaceId(store, workspaceId);
@@ -23,11 +26,11 @@ export async function loginProvider(
     const wasConnected = providers.some((provider) => provider.id === providerId && provider.hasAuth);
     const runtime = await runtimeSupervisor.login(workspace, providerId, callbacks);
     forgetSelectedError(store);
-    await store.recordSettingsSelfWrite();
+    await recordSettingsSelfWrite(store);
     if (workspaceId) store.runtimeByWorkspace.set(workspaceId, runtime);
     if (!wasConnected) await autoEnableModelsForConnectedProvider(store, ownerId, providerId, runtime);
-    await store.refreshSessionCommandsForWorkspace(workspaceId);
-    return store.refreshState();
+    await refreshSessionCommandsForWorkspace(store, workspaceId);
+    return refreshState(store);
   });
 }
 
@@ -57,6 +60,6 @@ export async function changeProvider(
   set: RuntimeSetter,
   options: { allWorkspaces?: boolean } = {},
 ): Promise<DesktopAppState> {
-  if (isManagedMode()) return store.withError(managedModelsError());
+  if (isManagedMode()) return withError(store, managedModelsError());
   return withRuntimeUpdate(store, workspaceId, set, options);
 }

@@ -1,7 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { OrchestrationChild } from '../../common/orchestration.ts';
-import { describeStoreError } from './errors.ts';
 import { createTestStore } from './testing/start-store.ts';
+import { describeStoreError } from './describe-error.ts';
+import { scheduleOrchestrationSupervision } from './child-threads/supervision.ts';
+import { subscribeToSelectedTranscript } from './selected-transcript.ts';
+import { selectSessionFast } from './selection.ts';
+import { withError } from './errors.ts';
+import { subscribe } from './publishing.ts';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -12,10 +17,10 @@ test('a new listener gets the state once, and every revision is above all before
   await store.initialize();
   const revisions: number[] = [];
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  store.subscribe(() => {
+  subscribe(store, () => {
     throw new Error('a window that fails');
   });
-  const unsubscribe = store.subscribe((state) => revisions.push(state.revision));
+  const unsubscribe = subscribe(store, (state) => revisions.push(state.revision));
   await vi.waitFor(() => expect(revisions).toHaveLength(1));
   store.state = { ...store.state, revision: 1 };
   store.emit();
@@ -42,8 +47,8 @@ test('an error is shown although the disk is full', async () => {
   const { store } = await createTestStore();
   await store.initialize();
   const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  vi.spyOn(store, 'persistUiState').mockRejectedValueOnce(new Error('ENOSPC'));
-  expect((await store.withError(new Error('First'))).lastError).toBe('First');
+  vi.spyOn(store.uiStateWriter, 'save').mockRejectedValueOnce(new Error('ENOSPC'));
+  expect((await withError(store, new Error('First'))).lastError).toBe('First');
   expect(report).toHaveBeenCalledOnce();
 });
 
@@ -52,9 +57,9 @@ test('a window learns that a newer version wrote its thread, which is asked once
   driver.addWorkspace(folder);
   const session = driver.addSession(folder);
   const ask = vi.spyOn(driver, 'getSessionSchemaInfo').mockResolvedValue({ writtenByNewerRuntime: true });
-  await store.selectSessionFast(session);
+  await selectSessionFast(store, session);
   const notices: unknown[] = [];
-  store.subscribeToSelectedTranscript((transcript) => notices.push(transcript?.schemaInfo));
+  subscribeToSelectedTranscript(store, (transcript) => notices.push(transcript?.schemaInfo));
   await vi.waitFor(() => expect(notices.at(-1)).toEqual({ writtenByNewerRuntime: true }));
   expect(ask).toHaveBeenCalledOnce();
 });
@@ -69,14 +74,14 @@ test('one timer waits for the child thread that is due first, however far that i
     return child as unknown as OrchestrationChild;
   };
   store.changeState({ orchestrationChildren: [dueIn(2 ** 33), dueIn(2 ** 32)] });
-  store.scheduleOrchestrationSupervision();
+  scheduleOrchestrationSupervision(store);
   const timer = store.orchestrationSupervisionTimer;
-  store.scheduleOrchestrationSupervision();
+  scheduleOrchestrationSupervision(store);
   // A delay that a timer can't hold would fire at once, and again and again.
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(store.orchestrationSupervisionTimer).toBe(timer);
   expect(tick).not.toHaveBeenCalled();
   store.changeState({ orchestrationChildren: [] });
-  store.scheduleOrchestrationSupervision();
+  scheduleOrchestrationSupervision(store);
   expect(store.orchestrationSupervisionTimer).toBeUndefined();
 });

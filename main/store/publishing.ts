@@ -1,24 +1,8 @@
-import type { DesktopAppState, SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
-import type {
-  DesktopAppStore,
-  SelectedTranscriptListener,
-  SessionEventListener,
-  StateListener,
-  Unsubscribe,
-} from './store.ts';
-import type { WindowView } from './window-views.ts';
-
-/** Hands the state to every listener, under a revision above all that were published before. */
-export function emit(store: DesktopAppStore): DesktopAppState {
-  store.publishRevision = Math.max(store.publishRevision, store.state.revision) + 1;
-  const state: DesktopAppState = { ...store.state, revision: store.publishRevision };
-  store.state = state;
-  for (const listener of store.listeners) tell('state', () => listener(state));
-  return state;
-}
+import { deliverFirst, tell } from './listeners.ts';
+import type { DesktopAppStore, SessionEventListener, StateListener, Unsubscribe } from './store.ts';
 
 /** The listener first gets the state as it is once the store has started. */
 export function subscribe(store: DesktopAppStore, listener: StateListener): Unsubscribe {
@@ -28,18 +12,6 @@ export function subscribe(store: DesktopAppStore, listener: StateListener): Unsu
     if (store.listeners.has(listener)) listener(state);
   });
   return () => store.listeners.delete(listener);
-}
-
-export function subscribeToSelectedTranscript(
-  store: DesktopAppStore,
-  listener: SelectedTranscriptListener,
-): Unsubscribe {
-  store.selectedTranscriptListeners.add(listener);
-  deliverFirst('transcript', async () => {
-    const transcript = await getSelectedTranscript(store);
-    if (store.selectedTranscriptListeners.has(listener)) listener(transcript);
-  });
-  return () => store.selectedTranscriptListeners.delete(listener);
 }
 
 export function subscribeToSessionEvents(store: DesktopAppStore, listener: SessionEventListener): Unsubscribe {
@@ -72,30 +44,7 @@ export function publishSelectedTranscriptFor(store: DesktopAppStore, session: Se
   if (store.isSelectedSession(session)) publishSelectedTranscript(store);
 }
 
-export async function getSelectedTranscript(store: DesktopAppStore): Promise<SelectedTranscript | null> {
-  await store.initialize();
-  return loadedTranscript(store, store.selectedSessionRef());
-}
-
-/** The transcript of the session that a window shows. */
-export async function getSelectedTranscriptForView(
-  store: DesktopAppStore,
-  view: WindowView,
-): Promise<SelectedTranscript | null> {
-  await store.initialize();
-  return loadedTranscript(store, store.selectedSessionRefForView(view));
-}
-
-async function loadedTranscript(
-  store: DesktopAppStore,
-  session: SessionRef | undefined,
-): Promise<SelectedTranscript | null> {
-  if (!session) return null;
-  await store.ensureTranscriptLoaded(session);
-  return buildSelectedTranscriptRecord(store, session);
-}
-
-function buildSelectedTranscriptRecord(store: DesktopAppStore, session: SessionRef): SelectedTranscript {
+export function buildSelectedTranscriptRecord(store: DesktopAppStore, session: SessionRef): SelectedTranscript {
   ensureSessionSchemaInfo(store, session);
   const key = sessionKey(session);
   const schemaInfo = store.sessionSchemaInfoCache.get(key);
@@ -122,19 +71,4 @@ function ensureSessionSchemaInfo(store: DesktopAppStore, session: SessionRef): v
     .catch((error: unknown) => {
       console.error(`[app-store] failed to read session schema info for ${key}`, error);
     });
-}
-
-/** A listener that fails must keep neither the others from the news nor the action from its end. */
-function tell(what: string, deliver: () => void): void {
-  try {
-    deliver();
-  } catch (error) {
-    console.error(`[app-store] ${what} listener failed`, error);
-  }
-}
-
-function deliverFirst(what: string, deliver: () => Promise<void>): void {
-  deliver().catch((error: unknown) => {
-    console.error(`[app-store] first delivery to a ${what} listener failed`, error);
-  });
 }

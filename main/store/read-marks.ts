@@ -1,14 +1,15 @@
-import type { DesktopAppState, SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { latestSessionActivityAt, replaceSessionRecord } from './session-records.ts';
 import type { DesktopAppStore } from './store.ts';
 import { isSessionActivelyViewed, isSessionVisibleInWindow } from './window-visibility.ts';
+import { saveAndEmit } from './persistence.ts';
+import { withError } from './errors.ts';
 
 export async function markSessionRead(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
   await store.initialize();
-  if (!store.findSessionRecord(target)) return store.withError(new Error(`Unknown session: ${sessionKey(target)}`));
+  if (!store.findSessionRecord(target)) return withError(store, new Error(`Unknown session: ${sessionKey(target)}`));
   if (!markSessionViewed(store, target)) return store.state;
-  return store.saveAndEmit({ lastError: undefined });
+  return saveAndEmit(store, { lastError: undefined });
 }
 
 /** A rebuild or an activated window shows the selected session. False when nothing changed. */

@@ -7,13 +7,18 @@ import { startModelServer } from '../../tests/support/model-server.ts';
 import { buildNodeScript } from '../../tests/support/node-script.ts';
 import { connectModelServer, startRealStore } from './testing/real-store.ts';
 import { settled, temporaryFolder } from './testing/start-store.ts';
+import { setThemeMode } from './preferences.ts';
+import { updateComposerDraft } from '../threads/composer-drafts.ts';
+import { getSelectedTranscript } from './selected-transcript.ts';
+import { submitComposer } from '../threads/submit-composer.ts';
+import { flushPersistence } from './persistence.ts';
 
 /** The application's store over the real driver, stopped as the program stops it. */
 function start(folder: string) {
   const { store, driver } = startRealStore(folder);
   const stop = async () => {
     await settled(store);
-    await store.flushPersistence();
+    await flushPersistence(store);
     for (const watcher of store.configurationWatchers.values()) watcher.close();
     await driver.close();
   };
@@ -29,21 +34,21 @@ test('a thread with its draft comes back after a restart', async () => {
   const first = start(folder);
   await first.store.initialize();
   await connectModelServer(first.store, server.baseUrl);
-  const sent = await first.store.submitComposer('When does the lease end?');
+  const sent = await submitComposer(first.store, 'When does the lease end?');
   expect(sent.lastError).toBeUndefined();
   await vi.waitFor(async () => {
-    const rows = (await first.store.getSelectedTranscript())?.transcript.map((row) =>
+    const rows = (await getSelectedTranscript(first.store))?.transcript.map((row) =>
       'text' in row ? row.text : row.kind,
     );
     expect(rows).toEqual(['When does the lease end?', 'The lease ends in May.', 'summary']);
   }, 5000);
-  await first.store.updateComposerDraft('And the');
+  await updateComposerDraft(first.store, 'And the');
   await first.stop();
 
   const second = start(folder);
   const state = await second.store.getState();
   expect(state).toMatchObject({ composerDraft: 'And the', startupDiagnostics: [] });
-  expect((await second.store.getSelectedTranscript())?.transcript).toHaveLength(2);
+  expect((await getSelectedTranscript(second.store))?.transcript).toHaveLength(2);
   await second.stop();
   expect(await readFile(join(folder, 'ui-state.json'), 'utf8')).not.toContain('key');
 });
@@ -54,14 +59,16 @@ test('a setting changed by hand shows without a restart, once', async () => {
   await mkdir(join(folder, 'home'));
   const { store, stop } = start(folder);
   await settled(store);
-  const reload = vi.spyOn(store, 'reloadConfiguration');
+  const refresh = vi.spyOn(store.driver.runtimeSupervisor, 'refreshRuntime');
+  const reloads = () =>
+    refresh.mock.calls.filter(([workspace]) => workspace.workspaceId === '__user_settings__').length;
   await writeFile(join(folder, 'home', 'config.toml'), '[appearance]\nmode = "dark"\n');
   await vi.waitFor(() => expect(store.state.themeMode).toBe('dark'), 3000);
   await new Promise((resolve) => setTimeout(resolve, 600));
-  expect(reload).toHaveBeenCalledOnce();
-  await store.setThemeMode('light');
+  expect(reloads()).toBe(1);
+  await setThemeMode(store, 'light');
   await new Promise((resolve) => setTimeout(resolve, 600));
-  expect(reload.mock.calls.length).toBeLessThanOrEqual(2);
+  expect(reloads()).toBeLessThanOrEqual(2);
   await stop();
 });
 
@@ -73,10 +80,12 @@ test('what was said and typed outlives a killed process, and no thread goes on r
   server.script({ pieces: ['The lease '], endless: 'ends ' });
   const script = await buildNodeScript(`
     import { connectModelServer, startRealStore } from '${import.meta.dirname}/testing/real-store.ts';
+    import { updateComposerDraft } from '${import.meta.dirname}/../threads/composer-drafts.ts';
+    import { submitComposer } from '${import.meta.dirname}/../threads/submit-composer.ts';
     const { store } = startRealStore(${JSON.stringify(folder)});
     await connectModelServer(store, ${JSON.stringify(server.baseUrl)});
-    await store.submitComposer('When does the lease end?');
-    await store.updateComposerDraft('And the rent');
+    await submitComposer(store, 'When does the lease end?');
+    await updateComposerDraft(store, 'And the rent');
   `);
   onTestFinished(() => script.remove());
   const child = spawn(process.execPath, [script.path], { stdio: 'inherit' });
@@ -93,9 +102,9 @@ test('what was said and typed outlives a killed process, and no thread goes on r
   expect(state.workspaces.flatMap((workspace) => workspace.sessions).map((session) => session.status)).toEqual([
     'idle',
   ]);
-  expect((await store.getSelectedTranscript())?.transcript[0]).toMatchObject({ text: 'When does the lease end?' });
+  expect((await getSelectedTranscript(store))?.transcript[0]).toMatchObject({ text: 'When does the lease end?' });
   server.script('In May.');
-  expect((await store.submitComposer('Go on')).lastError).toBeUndefined();
+  expect((await submitComposer(store, 'Go on')).lastError).toBeUndefined();
   await vi.waitFor(() => expect(store.state.workspaces[0]?.sessions[0]?.preview).toBe('In May.'), 5000);
   await stop();
 });

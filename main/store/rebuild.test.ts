@@ -2,6 +2,10 @@ import { mkdir } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { sessionKey } from '../../common/state.ts';
 import { createTestStore } from './testing/start-store.ts';
+import { selectSessionFast } from './selection.ts';
+import { migrateMovedSessionState } from './session-moves.ts';
+import { persistComposerAttachments } from './persistence.ts';
+import { refreshState } from './rebuild.ts';
 
 /** Holds the next catalog reading open, as a slow disk would. */
 function holdCatalog(driver: { listSessions: () => Promise<unknown> }) {
@@ -34,10 +38,10 @@ test('a thread that another process holds hides no project and tells its own err
   const sentence =
     'This session is currently open in the agent CLI (pid 7 on host desk). Close it there or wait a few minutes before continuing here.';
 
-  const free = await store.refreshState({ selectedWorkspaceId: folder, selectedSessionId: other.sessionId });
+  const free = await refreshState(store, { selectedWorkspaceId: folder, selectedSessionId: other.sessionId });
   expect(free).toMatchObject({ selectedSessionId: other.sessionId, workspaces: [{ sessions: [{}, {}] }] });
   expect(free.lastError).toBeUndefined();
-  const own = await store.refreshState({ selectedSessionId: leased.sessionId, clearLastError: true });
+  const own = await refreshState(store, { selectedSessionId: leased.sessionId, clearLastError: true });
   expect(own).toMatchObject({ selectedSessionId: leased.sessionId, lastError: sentence });
 });
 
@@ -53,22 +57,22 @@ test('what is kept for a thread that is created or moved during a rebuild stays'
   const file = { id: 'a', kind: 'file', name: 'a.pdf', mimeType: 'application/pdf', fsPath: '/a.pdf' } as const;
   for (const session of [moving, gone]) {
     drafts.set(sessionKey(session), 'Dear');
-    await store.persistComposerAttachments(sessionKey(session), [file]);
+    await persistComposerAttachments(store, sessionKey(session), [file]);
   }
   driver.sessions.delete(sessionKey(gone));
   const { ref: moved } = await driver.moveSession(moving, target);
 
   const release = holdCatalog(driver);
-  const rebuild = store.refreshState();
+  const rebuild = refreshState(store);
   await vi.waitFor(() => expect(store.refreshStateDepth).toBe(1));
   const created = driver.addSession(source.workspaceId);
   drafts.set(sessionKey(created), 'New');
   attachments.set(sessionKey(created), [file]);
-  await store.persistComposerAttachments(sessionKey(created), [file]);
+  await persistComposerAttachments(store, sessionKey(created), [file]);
   release();
   await rebuild;
-  await store.migrateMovedSessionState(moving, moved);
-  await store.refreshState();
+  await migrateMovedSessionState(store, moving, moved);
+  await refreshState(store);
 
   expect(Object.fromEntries(drafts)).toEqual({ [sessionKey(moved)]: 'Dear', [sessionKey(created)]: 'New' });
   expect((await store.attachmentStore.listKeys()).toSorted()).toEqual(
@@ -81,13 +85,13 @@ test('a selection and the end of a run during a rebuild are not undone by it', a
   driver.addWorkspace(folder);
   const first = driver.addSession(folder);
   const second = driver.addSession(folder);
-  await store.selectSessionFast(first);
+  await selectSessionFast(store, first);
   await driver.beginUserMessage(first, { text: 'Go' });
   await vi.waitFor(() => expect(store.findSessionRecord(first)?.status).toBe('running'));
 
   const release = holdCatalog(driver);
-  const rebuild = store.refreshState();
-  await store.selectSessionFast(second);
+  const rebuild = refreshState(store);
+  await selectSessionFast(store, second);
   driver.endRun(first);
   await vi.waitFor(() => expect(store.findSessionRecord(first)?.status).toBe('idle'));
   release();
@@ -106,7 +110,7 @@ test('rebuilds run one after the other, and a failed one fails its caller only',
     if (depths.length === 1) throw new Error('catalog is broken');
     return list();
   };
-  const [first, second] = await Promise.allSettled([store.refreshState(), store.refreshState()]);
+  const [first, second] = await Promise.allSettled([refreshState(store), refreshState(store)]);
   expect([first.status, second.status]).toEqual(['rejected', 'fulfilled']);
   expect(new Set(depths)).toEqual(new Set([1]));
 });
@@ -116,8 +120,8 @@ test('a rebuild that finds nothing new changes nothing but the revision', async 
   driver.addWorkspace(folder);
   driver.addSession(folder);
   await store.initialize();
-  const before = await store.refreshState();
-  const after = await store.refreshState();
+  const before = await refreshState(store);
+  const after = await refreshState(store);
   const fields = Object.keys(after) as (keyof typeof after)[];
   expect(fields.filter((field) => after[field] !== before[field])).toEqual(['revision']);
 });

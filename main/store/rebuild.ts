@@ -1,10 +1,10 @@
 import type { ComposerDraftSyncSource } from '../../common/composer.ts';
-import { type AppView, type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { type AppView, type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
-import { hydrateOrchestrationChildren, projectOrchestrationChildren, syncAndListWorktrees } from '../threads/index.ts';
+import { projectOrchestrationChildren } from './child-threads/child-projection.ts';
 import { changed } from './changed.ts';
 import { pruneCompatibilityForRuntimeSnapshot, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
-import { describeStoreError, recordSessionError } from './errors.ts';
+import { recordSessionError } from './errors.ts';
 import { type LoadedModelSettings, loadModelSettings, serializeEffectiveRuntimeState } from './model-settings.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import { followPreferences } from './preferences.ts';
@@ -18,6 +18,26 @@ import {
   resolveSelectedSessionIdFromCatalog,
   resolveSelectedWorkspaceIdFromCatalog,
 } from './workspace-records.ts';
+import { describeStoreError } from './describe-error.ts';
+import { syncAndListWorktrees } from './worktree-catalog.ts';
+import { hydrateOrchestrationChildren } from './child-threads/load-children.ts';
+import {
+  ensureComposerAttachmentsLoaded,
+  ensureRuntimeLoaded,
+  ensureSessionReady,
+  ensureSessionSubscription,
+} from './session-loading.ts';
+import {
+  resolveComposerAttachments,
+  resolveComposerDraft,
+  resolveComposerDraftSync,
+  resolveEditingQueuedMessageId,
+  resolveQueuedComposerMessages,
+  resolveSelectedSessionError,
+} from './composer-projections.ts';
+import { publishSelectedTranscript } from './publishing.ts';
+import { persistUiState, schedulePersistUiState } from './persistence.ts';
+import { scheduleOrchestrationSupervision } from './child-threads/supervision.ts';
 
 export interface RefreshStateOptions {
   /** The selection to aim at; absent: the state's. An empty text takes the first. */
@@ -68,12 +88,12 @@ async function rebuildState(store: DesktopAppStore, options: RefreshStateOptions
 
   await hydrateOrchestrationChildren(store);
   store.state = { ...store.state, orchestrationChildren: projectOrchestrationChildren(store) };
-  store.scheduleOrchestrationSupervision();
+  scheduleOrchestrationSupervision(store);
   if (options.markSelectedSessionViewed !== false) markSelectedSessionViewedIfVisible(store);
-  if (options.persistState !== false) await store.persistUiState();
+  if (options.persistState !== false) await persistUiState(store);
   const result = options.emitState === false ? store.state : store.emit();
   if (options.publishSelectedTranscript !== false && store.currentSelectedSessionKey() !== previousSelection) {
-    store.publishSelectedTranscript();
+    publishSelectedTranscript(store);
   }
   return result;
 }
@@ -97,7 +117,7 @@ async function prepareRebuild(
 
   const { workspaceId, sessionId } = resolveSelection(store, options, workspaces, sessions);
   // Before anything is opened: what fails from here on is news.
-  store.resolveSelectedSessionError(workspaceId, sessionId, options.clearLastError);
+  resolveSelectedSessionError(store, workspaceId, sessionId, options.clearLastError);
   await followRunningSessions(store, sessions);
   if (workspaceId && sessionId && options.hydrateSelectedSession !== false) {
     await prepareSelectedSession(store, { workspaceId, sessionId });
@@ -133,7 +153,7 @@ function builtState(
 ): DesktopAppState {
   const { state, sessionState } = store;
   const { workspaceId, sessionId } = resolveSelection(store, options, catalog.workspaces, catalog.sessions);
-  const sync = store.resolveComposerDraftSync(workspaceId, sessionId, options);
+  const sync = resolveComposerDraftSync(store, workspaceId, sessionId, options.composerDraftSyncSource);
   sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(
     sessionState.pinnedAtBySession,
     sessionState.pinnedSessionOrder,
@@ -159,13 +179,13 @@ function builtState(
     selectedSessionId: sessionId,
     activeView: options.activeView ?? state.activeView,
     configurationRevision: compositeRevision(store, runtimeByWorkspace),
-    composerDraft: store.resolveComposerDraft(workspaceId, sessionId, options.composerDraft),
+    composerDraft: resolveComposerDraft(store, workspaceId, sessionId, options.composerDraft),
     composerDraftSyncSource: sync.source,
     composerDraftSyncNonce: sync.nonce,
-    composerAttachments: store.resolveComposerAttachments(workspaceId, sessionId),
-    queuedComposerMessages: store.resolveQueuedComposerMessages(workspaceId, sessionId),
-    editingQueuedMessageId: store.resolveEditingQueuedMessageId(workspaceId, sessionId),
-    lastError: store.resolveSelectedSessionError(workspaceId, sessionId) ?? problem,
+    composerAttachments: resolveComposerAttachments(store, workspaceId, sessionId),
+    queuedComposerMessages: resolveQueuedComposerMessages(store, workspaceId, sessionId),
+    editingQueuedMessageId: resolveEditingQueuedMessageId(store, workspaceId, sessionId),
+    lastError: resolveSelectedSessionError(store, workspaceId, sessionId) ?? problem,
     revision: state.revision + 1,
   });
 }
@@ -191,7 +211,7 @@ async function pruneSessions(
   const isGone = (key: string) => !activeKeys.has(key) && !activeIds.has(key.slice(key.lastIndexOf(':') + 1));
 
   const hasDroppedSaved = sessionState.prune([...heldKeys].filter(isGone));
-  if (hasDroppedSaved) store.schedulePersistUiState();
+  if (hasDroppedSaved) schedulePersistUiState(store);
   for (const key of sessionSchemaInfoCache.keys()) if (isGone(key)) sessionSchemaInfoCache.delete(key);
 
   const storedKeys = await attachmentStore.listKeys(activeKeys);
@@ -211,16 +231,16 @@ function pruneWorkspaces(store: DesktopAppStore, workspaces: readonly CatalogWor
 async function followRunningSessions(store: DesktopAppStore, sessions: readonly CatalogSession[]): Promise<void> {
   for (const { status, sessionRef } of sessions) {
     if (status !== 'running') continue;
-    await store
-      .ensureSessionSubscription(sessionRef)
-      .catch((error: unknown) => recordSessionError(store, sessionRef, error));
+    await ensureSessionSubscription(store, sessionRef).catch((error: unknown) =>
+      recordSessionError(store, sessionRef, error),
+    );
   }
 }
 
 async function prepareSelectedSession(store: DesktopAppStore, session: SessionRef): Promise<void> {
   try {
-    await store.ensureSessionReady(session);
-    await store.ensureComposerAttachmentsLoaded(session);
+    await ensureSessionReady(store, session);
+    await ensureComposerAttachmentsLoaded(store, session);
   } catch (error) {
     recordSessionError(store, session, error);
   }
@@ -234,7 +254,7 @@ async function loadRuntimes(
 ): Promise<void> {
   const missing = workspaces.filter(({ workspaceId }) => !store.runtimeByWorkspace.has(workspaceId));
   const outcomes = await Promise.allSettled(
-    missing.map(({ workspaceId }) => store.ensureRuntimeLoaded(workspaceId, workspaces)),
+    missing.map(({ workspaceId }) => ensureRuntimeLoaded(store, workspaceId, workspaces)),
   );
   for (const runtime of store.runtimeByWorkspace.values()) {
     pruneCompatibilityForRuntimeSnapshot(store.extensionCommandCompatibilityByWorkspace, runtime);

@@ -1,9 +1,12 @@
+import { refreshState } from './rebuild.ts';
+import { refreshSessionCommandsForWorkspace, reloadSessionsForWorkspace } from './session-commands.ts';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { RuntimeSupervisor, WorkspaceRef } from '../../runtime-driver/src/types.ts';
-import { describeStoreError, forgetSelectedError } from './errors.ts';
-import { enqueueWorkspaceReconcile } from './focus-reconcile.ts';
+import { forgetSelectedError, withErrorHandling } from './errors.ts';
 import type { DesktopAppStore } from './store.ts';
+import { describeStoreError } from './describe-error.ts';
+import { enqueueWorkspaceReconcile, recordSettingsSelfWrite } from './file-times.ts';
 
 export type RuntimeSetter = (supervisor: RuntimeSupervisor, workspace: WorkspaceRef) => Promise<RuntimeSnapshot>;
 
@@ -24,21 +27,21 @@ export async function withRuntimeUpdate(
   { reloadSessions = false, allWorkspaces = false, refreshCommands = true }: RuntimeUpdateOptions = {},
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const workspace = settingsWorkspace(store, workspaceId);
     const runtime = await set(store.driver.runtimeSupervisor, workspace);
     forgetSelectedError(store);
-    await store.recordSettingsSelfWrite();
+    await recordSettingsSelfWrite(store);
     if (workspaceId) store.runtimeByWorkspace.set(workspaceId, runtime);
     else store.state = { ...store.state, userRuntime: runtime };
     if (allWorkspaces || !workspaceId) await refreshOtherRuntimes(store, workspaceId);
 
     const allIds = store.state.workspaces.map((record) => record.id);
     const touched = allWorkspaces ? allIds : workspaceId ? [workspaceId] : [];
-    if (reloadSessions) for (const id of touched) await store.reloadSessionsForWorkspace(id);
+    if (reloadSessions) for (const id of touched) await reloadSessionsForWorkspace(store, id);
     if (refreshCommands && allWorkspaces) await refreshCommandsEverywhere(store);
-    else if (refreshCommands && workspaceId) await store.refreshSessionCommandsForWorkspace(workspaceId);
-    return store.refreshState();
+    else if (refreshCommands && workspaceId) await refreshSessionCommandsForWorkspace(store, workspaceId);
+    return refreshState(store);
   });
 }
 
@@ -67,7 +70,7 @@ export function followChangedRuntimes(store: DesktopAppStore): void {
         const workspace = store.runtimeByWorkspace.has(id) ? store.workspaceRefFromState(id) : undefined;
         if (workspace) store.runtimeByWorkspace.set(id, await runtimeSupervisor.getRuntimeSnapshot(workspace));
       });
-      await store.refreshState({
+      await refreshState(store, {
         hydrateSelectedSession: false,
         markSelectedSessionViewed: false,
         persistState: false,
@@ -77,7 +80,7 @@ export function followChangedRuntimes(store: DesktopAppStore): void {
 }
 
 async function refreshCommandsEverywhere(store: DesktopAppStore): Promise<void> {
-  await inEveryWorkspace(store, 'refresh the session commands', (id) => store.refreshSessionCommandsForWorkspace(id));
+  await inEveryWorkspace(store, 'refresh the session commands', (id) => refreshSessionCommandsForWorkspace(store, id));
 }
 
 /** Side by side; what fails is told and stops nothing. */

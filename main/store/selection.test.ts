@@ -1,8 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import type { SessionTreeNavigationResult } from '../../common/session-tree.ts';
-import type { DesktopAppState } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey } from '../../common/state.ts';
 import { createTestStore } from './testing/start-store.ts';
+import { applySessionTreeMove, moveInSessionTree } from './session-tree.ts';
+import { reorderPinnedSessions, setSessionPinned } from './pins-and-orders.ts';
+import { markSessionRead } from './read-marks.ts';
+import { refreshState } from './rebuild.ts';
+import { emitTestSessionEvent } from '../threads/session-events.ts';
+import { projectStateForView } from './window-views.ts';
+import { getSelectedTranscript, getSelectedTranscriptForView } from './selected-transcript.ts';
+import { selectSessionFast } from './selection.ts';
 
 async function startWithThreads() {
   const { store, driver, folder } = await createTestStore();
@@ -14,7 +21,7 @@ async function startWithThreads() {
 
 test('a thread is shown before it is loaded, and one that loads late changes nothing', async () => {
   const { store, driver, first, second } = await startWithThreads();
-  await store.selectSessionFast(first);
+  await selectSessionFast(store, first);
   store.sessionState.loadedTranscriptKeys.delete(sessionKey(second));
   const read = driver.getTranscript.bind(driver);
   let finish: () => void = () => undefined;
@@ -27,11 +34,11 @@ test('a thread is shown before it is loaded, and one that loads late changes not
   };
   const states: DesktopAppState[] = [];
   store.listeners.add((state) => states.push(state));
-  const selecting = store.selectSessionFast(second);
+  const selecting = selectSessionFast(store, second);
   await vi.waitFor(() => expect(states.at(-1)?.selectedSessionId).toBe('b'));
   // Every state that is published meanwhile asks for what its window shows.
-  const shown = store.getSelectedTranscriptForView({ selectedWorkspaceId: 'w', selectedSessionId: 'b' });
-  await store.selectSessionFast(first);
+  const shown = getSelectedTranscriptForView(store, { selectedWorkspaceId: 'w', selectedSessionId: 'b' });
+  await selectSessionFast(store, first);
   const revision = store.state.revision;
   finish();
   expect(await shown).toMatchObject({ sessionId: 'b' });
@@ -47,17 +54,17 @@ test('a thread that can’t be opened shows its timeline and the reason', async 
   driver.openSession = async () => {
     throw new Error('no access');
   };
-  expect(await store.selectSessionFast(second)).toMatchObject({ selectedSessionId: 'b', lastError: 'no access' });
-  expect((await store.getSelectedTranscript())?.transcript).toHaveLength(1);
+  expect(await selectSessionFast(store, second)).toMatchObject({ selectedSessionId: 'b', lastError: 'no access' });
+  expect((await getSelectedTranscript(store))?.transcript).toHaveLength(1);
 });
 
 test('a window sees its own thread’s draft, queue and error, and falls back when its thread is gone', async () => {
   const { store, driver, first, second } = await startWithThreads();
-  await store.selectSessionFast(first);
+  await selectSessionFast(store, first);
   store.sessionState.composerDraftsBySession.set('w:b', 'Dear');
   store.sessionState.sessionErrorsBySession.set('w:b', 'failed');
   const view = { selectedWorkspaceId: 'w', selectedSessionId: 'b' };
-  const shown = store.projectStateForView(view, store.state, { ...view, selectedSessionId: 'a' });
+  const shown = projectStateForView(store, view, store.state, { ...view, selectedSessionId: 'a' });
   expect(shown).toMatchObject({
     selectedSessionId: 'b',
     composerDraft: 'Dear',
@@ -65,23 +72,23 @@ test('a window sees its own thread’s draft, queue and error, and falls back wh
     composerDraftSyncSource: 'selection',
   });
   expect(shown.composerDraftSyncNonce).toBeGreaterThan(store.state.composerDraftSyncNonce);
-  expect(store.projectStateForView(view)).toMatchObject({
+  expect(projectStateForView(store, view)).toMatchObject({
     composerDraftSyncSource: 'state',
     composerDraftSyncNonce: store.state.composerDraftSyncNonce,
   });
-  expect(store.projectStateForView({ selectedWorkspaceId: 'gone', selectedSessionId: 'gone' })).toMatchObject({
+  expect(projectStateForView(store, { selectedWorkspaceId: 'gone', selectedSessionId: 'gone' })).toMatchObject({
     selectedSessionId: first.sessionId,
   });
 
   // An extension writes into a thread that the store does not show.
-  await store.emitTestSessionEvent({
+  await emitTestSessionEvent(store, {
     type: 'hostUiRequest',
     sessionRef: second,
     timestamp: '',
     request: { kind: 'editorText', text: 'From an extension' },
   });
   const sources = ['a', 'b'].map((selectedSessionId) => {
-    const state = store.projectStateForView({ selectedWorkspaceId: 'w', selectedSessionId });
+    const state = projectStateForView(store, { selectedWorkspaceId: 'w', selectedSessionId });
     return [state.composerDraft, state.composerDraftSyncSource];
   });
   expect(sources).toEqual([
@@ -95,50 +102,50 @@ test('read marks reach the last activity, move forward only and cost no news whe
   const { store, driver, first } = await startWithThreads();
   const future = '2999-01-01T00:00:00.000Z';
   driver.session(first).record = { ...driver.session(first).record, updatedAt: future };
-  await store.refreshState();
-  const state = await store.markSessionRead(first);
+  await refreshState(store);
+  const state = await markSessionRead(store, first);
   expect(store.findSessionRecord(first)).toMatchObject({ lastViewedAt: future, hasUnseenUpdate: false });
-  expect(await store.markSessionRead(first)).toBe(state);
-  const unknown = await store.markSessionRead({ workspaceId: 'w', sessionId: 'x' });
+  expect(await markSessionRead(store, first)).toBe(state);
+  const unknown = await markSessionRead(store, { workspaceId: 'w', sessionId: 'x' });
   expect(unknown.lastError).toBe('Unknown session: w:x');
 });
 
 test('pins keep their time and order, and archived threads take none', async () => {
   const { store, driver, first, second } = await startWithThreads();
-  await store.setSessionPinned(first, true);
-  const pinned = await store.setSessionPinned(second, true);
+  await setSessionPinned(store, first, true);
+  const pinned = await setSessionPinned(store, second, true);
   expect(pinned.pinnedSessionOrder).toEqual(['w:b', 'w:a']);
-  expect(await store.setSessionPinned(second, true)).toBe(pinned);
-  expect((await store.reorderPinnedSessions(['x', 'w:a'])).pinnedSessionOrder).toEqual(['w:a', 'w:b']);
-  expect((await store.setSessionPinned(first, false)).pinnedSessionOrder).toEqual(['w:b']);
+  expect(await setSessionPinned(store, second, true)).toBe(pinned);
+  expect((await reorderPinnedSessions(store, ['x', 'w:a'])).pinnedSessionOrder).toEqual(['w:a', 'w:b']);
+  expect((await setSessionPinned(store, first, false)).pinnedSessionOrder).toEqual(['w:b']);
   await driver.archiveSession(first);
-  await store.refreshState();
-  expect((await store.setSessionPinned(first, true)).lastError).toBe('Cannot pin archived session: w:a');
+  await refreshState(store);
+  expect((await setSessionPinned(store, first, true)).lastError).toBe('Cannot pin archived session: w:a');
 });
 
 test('a move in the session tree loads the new branch; a cancelled one changes nothing', async () => {
   const { store, driver, first, second } = await startWithThreads();
   const navigate = async (navigation: SessionTreeNavigationResult) => {
     driver.navigation = navigation;
-    const result = await store.moveInSessionTree(second, 'entry', { summarize: true });
-    return store.applySessionTreeMove(second, result);
+    const result = await moveInSessionTree(store, second, 'entry', { summarize: true });
+    return applySessionTreeMove(store, second, result);
   };
-  await store.selectSessionFast(second);
+  await selectSessionFast(store, second);
   const before = store.state;
   expect(await navigate({ cancelled: true })).toEqual({ state: before, result: { cancelled: true } });
   driver.session(second).transcript = [{ kind: 'message', id: 'm', role: 'user', text: 'Hi', createdAt: '' }];
   const { state, result } = await navigate({ editorText: 'Again' });
   expect([state.selectedSessionId, result.editorText]).toEqual(['b', 'Again']);
-  expect((await store.getSelectedTranscript())?.transcript).toMatchObject([{ text: 'Hi' }]);
+  expect((await getSelectedTranscript(store))?.transcript).toMatchObject([{ text: 'Hi' }]);
 
   // A summary takes its time: by then the user may look at another thread.
-  await store.selectSessionFast(first);
+  await selectSessionFast(store, first);
   expect((await navigate({})).state.selectedSessionId).toBe('a');
 });
 
 test('what happens to a thread while it is loaded stays, and its waiting messages are shown', async () => {
   const { store, driver, first, second } = await startWithThreads();
-  await store.selectSessionFast(first);
+  await selectSessionFast(store, first);
   const message = { id: 'q', mode: 'followUp', text: 'Then', createdAt: '', updatedAt: '' } as const;
   driver.session(second).queue = [message];
   const open = driver.openSession.bind(driver);
@@ -146,10 +153,10 @@ test('what happens to a thread while it is loaded stays, and its waiting message
     driver.openSession = open;
     const snapshot = await open(ref);
     await driver.renameSession(ref, 'Renamed meanwhile');
-    await store.refreshState();
+    await refreshState(store);
     return snapshot;
   };
-  const state = await store.selectSessionFast(second);
+  const state = await selectSessionFast(store, second);
   expect(store.findSessionRecord(second)?.title).toBe('Renamed meanwhile');
   expect(state.queuedComposerMessages).toMatchObject([{ text: 'Then' }]);
 });

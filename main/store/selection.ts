@@ -1,22 +1,32 @@
-import type { AppView, DesktopAppState, SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { type AppView, type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
-import { changed } from './changed.ts';
-import { serializeCompatibilityByWorkspace } from './command-compatibility.ts';
-import { enqueueWorkspaceReconcile, reconcileWorkspaceOnFocus } from './focus-reconcile.ts';
+import { reconcileWorkspaceOnFocus } from './focus-reconcile.ts';
 import { serializeRuntimeStateForCurrentWorkspaces } from './model-settings.ts';
 import { markSelectedSessionViewedIfVisible, markSessionViewed } from './read-marks.ts';
-import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { replaceSessionRecord, updateSessionRecord } from './session-records.ts';
 import type { DesktopAppStore } from './store.ts';
+import { enqueueWorkspaceReconcile } from './file-times.ts';
+import { syncDerivedSessionState } from './derived-session-state.ts';
+import { reloadConfiguration } from './configuration.ts';
+import { cancelPendingDialogsForSession } from './extension-ui.ts';
+import { ensureComposerAttachmentsLoaded, ensureRuntimeLoaded, ensureSessionReady } from './session-loading.ts';
+import { publishSelectedTranscript, publishSelectedTranscriptFor } from './publishing.ts';
+import { saveAndEmit, schedulePersistUiState } from './persistence.ts';
+import {
+  allocateComposerDraftSyncNonce,
+  resolveComposerAttachments,
+  resolveComposerDraft,
+} from './composer-projections.ts';
+import { refreshState } from './rebuild.ts';
+import { withError, withErrorHandling } from './errors.ts';
 
 /** Shows the session at once and loads it afterwards; answers when it is loaded. */
 export async function selectSessionFast(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
   await store.initialize();
   const session: SessionRef = { workspaceId: target.workspaceId, sessionId: target.sessionId };
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     if (!store.findSessionRecord(session)) {
-      return store.refreshState({
+      return refreshState(store, {
         selectedWorkspaceId: session.workspaceId,
         selectedSessionId: session.sessionId,
         clearLastError: true,
@@ -42,16 +52,16 @@ export function applyFastSessionSelection(store: DesktopAppStore, session: Sessi
     selectedWorkspaceId: workspaceId,
     selectedSessionId: sessionId,
     activeView: 'threads',
-    composerDraft: store.resolveComposerDraft(workspaceId, sessionId),
+    composerDraft: resolveComposerDraft(store, workspaceId, sessionId),
     composerDraftSyncSource: 'selection',
-    composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
-    composerAttachments: store.resolveComposerAttachments(workspaceId, sessionId),
+    composerDraftSyncNonce: allocateComposerDraftSyncNonce(store),
+    composerAttachments: resolveComposerAttachments(store, workspaceId, sessionId),
     lastError: undefined,
   });
   markSessionViewed(store, session);
-  store.schedulePersistUiState();
+  schedulePersistUiState(store);
   const state = store.emit();
-  if (store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) store.publishSelectedTranscript();
+  if (store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) publishSelectedTranscript(store);
   return state;
 }
 
@@ -80,9 +90,9 @@ async function hydrateSelectedSession(
 ): Promise<void> {
   const lacksRuntime = !store.runtimeByWorkspace.has(session.workspaceId);
   await Promise.all([
-    store.ensureSessionReady(session),
-    store.ensureComposerAttachmentsLoaded(session),
-    lacksRuntime ? store.ensureRuntimeLoaded(session.workspaceId) : undefined,
+    ensureSessionReady(store, session),
+    ensureComposerAttachmentsLoaded(store, session),
+    lacksRuntime ? ensureRuntimeLoaded(store, session.workspaceId) : undefined,
   ]);
   if (!isCurrentSelection(store, session, epoch)) return;
   const runtimes = lacksRuntime ? await serializeRuntimeStateForCurrentWorkspaces(store) : undefined;
@@ -90,9 +100,9 @@ async function hydrateSelectedSession(
   store.clearSessionError(session);
   store.state = withHydratedSession(store, session, runtimes);
   if (markViewed) markSessionViewed(store, session);
-  store.schedulePersistUiState();
+  schedulePersistUiState(store);
   store.emit();
-  store.publishSelectedTranscriptFor(session);
+  publishSelectedTranscriptFor(store, session);
 }
 
 async function reportHydrationError(
@@ -101,14 +111,14 @@ async function reportHydrationError(
   epoch: number,
   error: unknown,
 ): Promise<void> {
-  await (isCurrentSelection(store, session, epoch) ? store.withError(error) : recordError(store, session, error));
+  await (isCurrentSelection(store, session, epoch) ? withError(store, error) : recordError(store, session, error));
 }
 
 /** The user looks elsewhere by now: the error waits with its session. */
 function recordError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
   const message = error instanceof Error ? error.message : String(error);
   store.sessionState.sessionErrorsBySession.set(sessionKey(session), message);
-  store.schedulePersistUiState();
+  schedulePersistUiState(store);
 }
 
 function isCurrentSelection(store: DesktopAppStore, session: SessionRef, epoch: number): boolean {
@@ -135,73 +145,26 @@ function withHydratedSession(
         lastViewedAt: sessionState.lastViewedAtBySession.get(key),
       }),
     ),
-    composerAttachments: store.resolveComposerAttachments(state.selectedWorkspaceId, state.selectedSessionId),
+    composerAttachments: resolveComposerAttachments(store, state.selectedWorkspaceId, state.selectedSessionId),
     revision: state.revision + 1,
   };
   return syncDerivedSessionState(store, hydrated, session);
-}
-
-/** The state with what the tables now hold of a session, and of the selected session's queue and error. */
-export function syncDerivedSessionState(
-  store: DesktopAppStore,
-  state: DesktopAppState,
-  session: SessionRef,
-): DesktopAppState {
-  const { sessionState, extensionCommandCompatibilityByWorkspace: learned } = store;
-  const { selectedWorkspaceId, selectedSessionId } = state;
-  const key = sessionKey(session);
-  return changed(state, {
-    sessionCommandsBySession: updateRecordValue(
-      state.sessionCommandsBySession,
-      key,
-      sessionState.sessionCommandsBySession.get(key),
-    ),
-    sessionExtensionUiBySession: updateRecordValue(
-      state.sessionExtensionUiBySession,
-      key,
-      sessionState.extensionUiBySession.get(key),
-    ),
-    lastViewedAtBySession: updateRecordValue(
-      state.lastViewedAtBySession,
-      key,
-      sessionState.lastViewedAtBySession.get(key),
-    ),
-    extensionCommandCompatibilityByWorkspace: reuseUnchanged(
-      state.extensionCommandCompatibilityByWorkspace,
-      serializeCompatibilityByWorkspace(learned),
-    ),
-    queuedComposerMessages: store.resolveQueuedComposerMessages(selectedWorkspaceId, selectedSessionId),
-    editingQueuedMessageId: store.resolveEditingQueuedMessageId(selectedWorkspaceId, selectedSessionId),
-    lastError: store.resolveSelectedSessionError(selectedWorkspaceId, selectedSessionId),
-  });
-}
-
-/** The same record when nothing changes. */
-function updateRecordValue<Value>(
-  record: Readonly<Record<string, Value>>,
-  key: string,
-  value: Value | undefined,
-): Readonly<Record<string, Value>> {
-  if (value !== undefined) return record[key] === value ? record : { ...record, [key]: value };
-  if (!(key in record)) return record;
-  const { [key]: _removed, ...others } = record;
-  return others;
 }
 
 export async function setActiveView(store: DesktopAppStore, activeView: AppView): Promise<DesktopAppState> {
   await store.initialize();
   const selected = store.selectedSessionRef();
   const leavesThread = store.state.activeView === 'threads' && activeView !== 'threads';
-  if (leavesThread && selected) await store.cancelPendingDialogsForSession(selected);
+  if (leavesThread && selected) await cancelPendingDialogsForSession(store, selected);
   store.changeState({ activeView, lastError: undefined });
   if (activeView === 'threads') markSelectedSessionViewedIfVisible(store);
-  return store.saveAndEmit({});
+  return saveAndEmit(store, {});
 }
 
 export async function setSidebarCollapsed(store: DesktopAppStore, collapsed: boolean): Promise<DesktopAppState> {
   await store.initialize();
   if (store.state.sidebarCollapsed === collapsed) return store.state;
-  return store.saveAndEmit({ sidebarCollapsed: collapsed, lastError: undefined });
+  return saveAndEmit(store, { sidebarCollapsed: collapsed, lastError: undefined });
 }
 
 /** A window came to the front, and the store holds its view: files may have changed while the user was away. */
@@ -210,9 +173,9 @@ export function handleWindowActivation(store: DesktopAppStore): void {
   if (selectedWorkspaceId) {
     reconcileWorkspaceOnFocus(store, selectedWorkspaceId);
   } else {
-    enqueueWorkspaceReconcile(store, '__user_settings__', () => store.reloadConfiguration());
+    enqueueWorkspaceReconcile(store, '__user_settings__', () => reloadConfiguration(store));
   }
   if (!markSelectedSessionViewedIfVisible(store)) return;
-  store.schedulePersistUiState();
+  schedulePersistUiState(store);
   store.emit();
 }

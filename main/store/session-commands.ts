@@ -1,9 +1,9 @@
-import type { SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import { recordSessionError } from './errors.ts';
 import { hasPendingDialogs } from './extension-ui.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
+import { syncDerivedSessionState } from './derived-session-state.ts';
 
 /** Reads the session's slash commands anew; the caller publishes. */
 export async function refreshSessionCommands(store: DesktopAppStore, session: SessionRef): Promise<void> {
@@ -52,7 +52,7 @@ async function refreshWhileAsked(
   if (!sessionSubscriptions.has(key)) {
     sessionCommandsBySession.delete(key);
   } else if (hasRefreshed) {
-    store.state = store.syncDerivedSessionState(store.state, session);
+    store.state = syncDerivedSessionState(store, store.state, session);
     store.emit();
   }
 }

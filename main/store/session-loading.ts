@@ -1,19 +1,21 @@
-import type { SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import type { CatalogWorkspace } from '../../runtime-driver/src/types.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
-import { resourceConfigurationSignature, workspaceRefFromState } from './configuration.ts';
-import { recordSelectedTranscriptFileStat, seedSettingsMtimeBaseline } from './focus-reconcile.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 import { timelineFromDriverTranscript } from './timeline.ts';
+import { recordSelectedTranscriptFileStat, seedSettingsMtimeBaseline } from './file-times.ts';
+import { resourceConfigurationSignature } from './project-trust.ts';
+import { publishSelectedTranscriptFor } from './publishing.ts';
+import { ensureSessionSubscribed } from './session-subscriptions.ts';
+import { refreshSessionCommands } from './session-commands.ts';
 
 /** Loads all that a session needs to be shown and used. */
 export async function ensureSessionReady(store: DesktopAppStore, session: SessionRef): Promise<void> {
   await ensureTranscriptLoaded(store, session);
   await ensureSessionSubscription(store, session);
-  await store.refreshSessionCommands(session);
+  await refreshSessionCommands(store, session);
 }
 
 /** Opens and follows a session, without showing it. */
@@ -25,7 +27,7 @@ export async function ensureSessionSubscription(store: DesktopAppStore, session:
   if (sessionSubscriptions.has(sessionKey(session))) return;
   store.updateSessionConfig(session, snapshot.config);
   store.updateQueuedComposerMessages(session, snapshot.queuedMessages);
-  store.ensureSessionSubscribed(session);
+  ensureSessionSubscribed(store, session);
 }
 
 /** Events keep a loaded timeline current, so it is read once, however many windows and states ask meanwhile. */
@@ -42,7 +44,7 @@ export async function ensureTranscriptLoaded(store: DesktopAppStore, session: Se
 
 export async function reloadTranscriptFromDriver(store: DesktopAppStore, session: SessionRef): Promise<void> {
   await loadTranscript(store, session);
-  store.publishSelectedTranscriptFor(session);
+  publishSelectedTranscriptFor(store, session);
 }
 
 async function loadTranscript(store: DesktopAppStore, session: SessionRef): Promise<void> {
@@ -93,7 +95,7 @@ export async function ensureRuntimeLoaded(
 ): Promise<void> {
   if (store.runtimeByWorkspace.has(workspaceId)) return;
   const workspace =
-    workspaceRefFromState(store.state, workspaceId) ?? catalog.find((entry) => entry.workspaceId === workspaceId);
+    store.workspaceRefFromState(workspaceId) ?? catalog.find((entry) => entry.workspaceId === workspaceId);
   if (!workspace) return;
   const { path, displayName } = workspace;
   const ref = { workspaceId, path, ...(displayName === undefined ? {} : { displayName }) };

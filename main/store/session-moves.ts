@@ -1,13 +1,14 @@
 import type { OrchestrationChild } from '../../common/orchestration.ts';
-import type { SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
+import { ensureComposerAttachmentsLoaded } from './session-loading.ts';
+import { persistUiState } from './persistence.ts';
 
 /** Before the driver moves a session: nothing of it may still be under way. */
 export async function prepareSessionMove(store: DesktopAppStore, session: SessionRef): Promise<void> {
   store.clearPendingAutoTitle(session);
   await store.sessionEventQueues.settled(sessionKey(session));
-  await store.persistUiState();
+  await persistUiState(store);
 }
 
 /**
@@ -22,7 +23,7 @@ export async function migrateMovedSessionState(
   const { sessionState } = store;
   const sourceKey = sessionKey(source);
   const targetKey = sessionKey(target);
-  await store.ensureComposerAttachmentsLoaded(source);
+  await ensureComposerAttachmentsLoaded(store, source);
   const attachments = sessionState.composerAttachmentsBySession.get(sourceKey);
   if (attachments?.length) {
     // In memory first: a rebuild that runs meanwhile takes files of unknown sessions for leftovers.
@@ -41,7 +42,7 @@ export async function migrateMovedSessionState(
     ...selection,
     orchestrationChildren: store.state.orchestrationChildren.map((child) => withMovedSession(child, source, target)),
   });
-  await store.persistUiState();
+  await persistUiState(store);
   await store.attachmentStore.remove(sourceKey);
 }
 

@@ -122,3 +122,10 @@ export class SessionStateMap {
     return Object.values(this).filter((field): field is Map<string, unknown> => field instanceof Map);
   }
 }
+
+/** A slash command of an extension while it runs. */
+export interface PendingRuntimeCommand {
+  command: SessionCommand;
+  /** Why the command can't work here, once it asked for something only a terminal has. */
+  blockedMessage?: string;
+}

@@ -5,11 +5,14 @@ import type {
 } from '../../common/session-tree.ts';
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
+import { refreshState } from './rebuild.ts';
+import { refreshSessionCommands } from './session-commands.ts';
+import { ensureSessionReady, reloadTranscriptFromDriver } from './session-loading.ts';
 
 /** Failures here go to the page that asked, not into the state. */
 export async function getSessionTree(store: DesktopAppStore, target: SessionRef): Promise<SessionTree> {
   await store.initialize();
-  await store.ensureSessionReady(target);
+  await ensureSessionReady(store, target);
   return store.driver.getSessionTree(target);
 }
 
@@ -21,7 +24,7 @@ export async function moveInSessionTree(
   options: SessionTreeNavigationOptions,
 ): Promise<SessionTreeNavigationResult> {
   await store.initialize();
-  await store.ensureSessionReady(target);
+  await ensureSessionReady(store, target);
   return store.driver.navigateSessionTree(target, entryId, options);
 }
 
@@ -32,7 +35,7 @@ export async function applySessionTreeMove(
   result: SessionTreeNavigationResult,
 ): Promise<{ state: DesktopAppState; result: SessionTreeNavigationResult }> {
   if (result.cancelled || result.aborted) return { state: store.state, result };
-  await store.reloadTranscriptFromDriver(target);
-  await store.refreshSessionCommands(target);
-  return { state: await store.refreshState({ clearLastError: true, markSelectedSessionViewed: false }), result };
+  await reloadTranscriptFromDriver(store, target);
+  await refreshSessionCommands(store, target);
+  return { state: await refreshState(store, { clearLastError: true, markSelectedSessionViewed: false }), result };
 }

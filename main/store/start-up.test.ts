@@ -4,6 +4,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { sessionKey } from '../../common/state.ts';
 import { FakeDriver } from './testing/fake-driver.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
+import { selectSessionFast, setActiveView } from './selection.ts';
+import { refreshState } from './rebuild.ts';
 
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
@@ -129,9 +131,9 @@ test('the restored thread stays unread until the user selects it', async () => {
   await writeFile(join(folder, 'ui-state.json'), JSON.stringify(remembered));
   const { store } = await createTestStore({ userDataDir: folder, driver, getWindow: () => window });
   await store.initialize();
-  await store.refreshState();
-  await store.setActiveView('threads');
+  await refreshState(store);
+  await setActiveView(store, 'threads');
   expect(store.findSessionRecord(session)?.hasUnseenUpdate).toBe(true);
-  await store.selectSessionFast(session);
+  await selectSessionFast(store, session);
   expect(store.findSessionRecord(session)?.hasUnseenUpdate).toBe(false);
 });

@@ -1,10 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type { StartupDiagnostic } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
-import { reconcileWorktrees, syncAndListWorktrees } from '../threads/index.ts';
-import { describeStoreError } from './errors.ts';
-import { enqueueWorkspaceReconcile } from './focus-reconcile.ts';
-import { watchConfigurationFiles } from './configuration-watch.ts';
+import { sessionKey, type StartupDiagnostic } from '../../common/state.ts';
 import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
 import { followPreferences } from './preferences.ts';
 import { importDesktopPreferences } from './preferences-import.ts';
@@ -14,6 +9,11 @@ import { startSelectedSessionHydration } from './selection.ts';
 import { migrateMovedSessionState } from './session-moves.ts';
 import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, readPersistedUiState } from './ui-state-file.ts';
+import { describeStoreError } from './describe-error.ts';
+import { enqueueWorkspaceReconcile } from './file-times.ts';
+import { reconcileWorktrees, syncAndListWorktrees } from './worktree-catalog.ts';
+import { watchConfigurationFiles } from './configuration.ts';
+import { refreshState } from './rebuild.ts';
 
 /** Brings the application to where the user left it. Whatever fails is told in the state; it never fails itself. */
 export async function startUp(store: DesktopAppStore): Promise<void> {
@@ -54,7 +54,7 @@ async function showFirstState(
 ): Promise<void> {
   diagnostics.push(...(await recoverSessionMoves(store)), ...(await openWorkspaces(store)));
   // No draft is given: the table holds each thread's own, and the thread of the last selection may be gone.
-  await store.refreshState({
+  await refreshState(store, {
     clearLastError: true,
     hydrateSelectedSession: false,
     markSelectedSessionViewed: false,
@@ -77,7 +77,7 @@ async function refreshWorktrees(store: DesktopAppStore): Promise<void> {
   const { worktrees: known } = await driver.worktrees.listWorktrees();
   const current = await syncAndListWorktrees(store, await driver.listWorkspaces());
   if (reuseUnchanged(known, current) !== known) {
-    await store.refreshState({ hydrateSelectedSession: false, markSelectedSessionViewed: false });
+    await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
   }
   await reconcileWorktrees(store);
 }

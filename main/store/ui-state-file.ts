@@ -13,7 +13,7 @@ import {
   type ThemePresetId,
   themePresetIds,
 } from '../../common/state.ts';
-import { readPersistedChild } from '../threads/index.ts';
+import { readPersistedChild } from './child-threads/persisted-children.ts';
 import { readJsonWithBackup } from '../../base/atomic-json.ts';
 import { isRecord, listOf, oneOf, present, text, textRecord, texts } from './value-readers.ts';
 

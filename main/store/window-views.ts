@@ -1,6 +1,14 @@
 import type { AppView, DesktopAppState, SessionRef } from '../../common/state.ts';
 import { changed } from './changed.ts';
 import type { DesktopAppStore } from './store.ts';
+import {
+  allocateComposerDraftSyncNonce,
+  resolveComposerAttachments,
+  resolveComposerDraft,
+  resolveEditingQueuedMessageId,
+  resolveQueuedComposerMessages,
+  resolveSelectedSessionError,
+} from './composer-projections.ts';
 
 /** What one window shows. */
 export interface WindowView {
@@ -14,7 +22,7 @@ export interface WindowView {
 export function projectStateForView(
   store: DesktopAppStore,
   view: WindowView,
-  state: DesktopAppState,
+  state: DesktopAppState = store.state,
   previousView: WindowView = view,
 ): DesktopAppState {
   const { workspaceId, sessionId } = resolveView(view, state);
@@ -26,20 +34,25 @@ export function projectStateForView(
     selectedSessionId: sessionId,
     activeView: view.activeView ?? state.activeView,
     sidebarCollapsed: view.sidebarCollapsed ?? state.sidebarCollapsed,
-    composerDraft: store.resolveComposerDraft(workspaceId, sessionId),
+    composerDraft: resolveComposerDraft(store, workspaceId, sessionId),
     composerDraftSyncSource: hasMoved
       ? 'selection'
       : isMeantFor(store, state, workspaceId, sessionId, isStoreSelection)
         ? state.composerDraftSyncSource
         : 'state',
     composerDraftSyncNonce: hasMoved
-      ? store.allocateComposerDraftSyncNonce(state.composerDraftSyncNonce)
+      ? allocateComposerDraftSyncNonce(store, state.composerDraftSyncNonce)
       : state.composerDraftSyncNonce,
-    composerAttachments: store.resolveComposerAttachments(workspaceId, sessionId),
-    queuedComposerMessages: store.resolveQueuedComposerMessages(workspaceId, sessionId),
-    editingQueuedMessageId: store.resolveEditingQueuedMessageId(workspaceId, sessionId),
-    lastError: sessionId ? store.resolveSelectedSessionError(workspaceId, sessionId) : state.lastError,
+    composerAttachments: resolveComposerAttachments(store, workspaceId, sessionId),
+    queuedComposerMessages: resolveQueuedComposerMessages(store, workspaceId, sessionId),
+    editingQueuedMessageId: resolveEditingQueuedMessageId(store, workspaceId, sessionId),
+    lastError: sessionId ? resolveSelectedSessionError(store, workspaceId, sessionId) : state.lastError,
   });
+}
+
+export async function getStateForView(store: DesktopAppStore, view: WindowView): Promise<DesktopAppState> {
+  await store.initialize();
+  return projectStateForView(store, view);
 }
 
 /** An extension's text goes to the session it wrote to; any other change of the draft to the store's selection. */

@@ -1,16 +1,18 @@
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { createStore } from './create-store.ts';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { CorvelaneSdkDriver, JsonCatalogStore } from '../../runtime-driver/src/index.ts';
 import { partsFor } from '../../runtime-driver/src/testing/test-driver.ts';
 import { type ModelAnswer, startModelServer } from '../../tests/support/model-server.ts';
-import { DesktopAppStore } from '../store/store.ts';
 import { FakeConfigStore } from '../store/testing/fake-config-store.ts';
 import { FakeSupervisor } from '../store/testing/fake-supervisor.ts';
 import { createStoreBackedOrchestrationRuntimeBridge } from './orchestration-bridge.ts';
 import { createOrchestrationRuntimeExtension } from './orchestration-tools.ts';
 import { messagesOf, timelineOf } from './testing/open-store.ts';
+import { startThread } from './start-thread.ts';
+import { flushPersistence } from '../store/persistence.ts';
 
 /** The store over real agents, whose model says what the test tells it to. */
 async function openStoreWithAgents() {
@@ -33,10 +35,10 @@ async function openStoreWithAgents() {
     },
     { ...partsFor(server, 'chat', { extensions }), supervisor: new FakeSupervisor() },
   );
-  const store = new DesktopAppStore({ driver, userDataDir: join(home, 'data'), initialWorkspacePaths: [project] });
+  const store = createStore({ driver, userDataDir: join(home, 'data'), initialWorkspacePaths: [project] });
   onTestFinished(async () => {
     await driver.close();
-    await store.flushPersistence();
+    await flushPersistence(store);
     await server.close();
     await rm(home, { recursive: true, force: true, maxRetries: 3 });
   });
@@ -61,7 +63,7 @@ test('an agent starts child threads; two answer, one fails, and everybody is tol
   });
 
   const [project] = store.state.workspaces;
-  await store.startThread({ rootWorkspaceId: project!.id, environment: 'local', prompt: 'Delegate this' });
+  await startThread(store, { rootWorkspaceId: project!.id, environment: 'local', prompt: 'Delegate this' });
   const parent = store.selectedSessionRef()!;
   await vi.waitFor(() => expect(messagesOf(store, parent).at(-1)).toBe('assistant: All are started.'), 10_000);
 

@@ -1,7 +1,8 @@
-import { type SessionRef, sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { RuntimeDriver, WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import { refreshState } from '../store/rebuild.ts';
 
 type TitleOptions = Parameters<RuntimeDriver['generateThreadTitle']>[1];
 
@@ -45,7 +46,7 @@ async function generateAndApplyAutoTitle(
     }
     store.clearPendingAutoTitle(session);
     await store.driver.renameSession(session, title);
-    await store.refreshState();
+    await refreshState(store);
   } catch (error) {
     console.warn(`[app-store] auto-title failed for ${name}:`, error);
     if (isAwaited()) store.clearPendingAutoTitle(session);

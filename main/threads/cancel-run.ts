@@ -1,17 +1,22 @@
 import type { DesktopAppState } from '../../common/state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import { cancelChildRunsForParent } from './child-requests.ts';
 import { clearActiveAssistantMessage } from '../store/timeline.ts';
+import { schedulePersistUiState } from '../store/persistence.ts';
+import { withErrorHandling } from '../store/errors.ts';
 
+/** Ends the run of the selected session and, before it, those of its child threads. */
 export async function cancelCurrentRun(store: DesktopAppStore): Promise<DesktopAppState> {
   await store.initialize();
   const session = store.selectedSessionRef();
   if (!session) return store.emit();
-  return store.withErrorHandling(async () => {
+  await cancelChildRunsForParent(store, session);
+  return withErrorHandling(store, async () => {
     await store.driver.cancelCurrentRun(session);
     clearActiveAssistantMessage(store.sessionState, session);
     store.clearSessionError(session);
     store.changeState({ lastError: undefined });
-    store.schedulePersistUiState();
+    schedulePersistUiState(store);
     return store.emit();
   });
 }

@@ -1,10 +1,11 @@
 import type { OrchestrationChild } from '../../common/orchestration.ts';
 import { sessionKey } from '../../common/state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
-import { isResponse } from './child-projection.ts';
-import { childSessionOf } from './child-records.ts';
+import { isResponse } from '../store/child-threads/child-projection.ts';
+import { childSessionOf } from '../store/child-threads/child-records.ts';
 import { sendThreadMessage } from './send-message.ts';
-import type { InitialPromptDeliveryStatus } from './thread-tool-details.ts';
+import type { InitialPromptDeliveryStatus } from '../store/child-threads/thread-tool-details.ts';
+import { subscribeToSessionEvents } from '../store/publishing.ts';
 
 const CHILD_START_TIMEOUT_MS = 10_000;
 /** A run that fails this soon has not really started. */
@@ -45,7 +46,7 @@ export function launchInitialChildPrompt(
       }
     };
 
-    const unsubscribe = store.subscribeToSessionEvents((event) => {
+    const unsubscribe = subscribeToSessionEvents(store, (event) => {
       if (sessionKey(event.sessionRef) !== key) return;
       if (event.type === 'runFailed') fail(startFailure(event.error.message));
       else if (event.type === 'sessionClosed' && event.reason === 'failed') fail(startFailure(sessionClosedText));

@@ -1,9 +1,11 @@
 import type { OrchestrationChild } from '../../common/orchestration.ts';
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
-import { childSessionOf, isChildOf, isLegacyChild } from './child-records.ts';
+import { childSessionOf, isChildOf, isLegacyChild } from '../store/child-threads/child-records.ts';
 import { sendThreadMessage } from './send-message.ts';
-import { updateChildSupervisionLoop } from './supervision.ts';
+import { scheduleOrchestrationSupervision, updateChildSupervisionLoop } from '../store/child-threads/supervision.ts';
+import { persistUiState } from '../store/persistence.ts';
+import { withErrorHandling } from '../store/errors.ts';
 
 /** The user writes to a child from its parent's window. */
 export async function sendChildThreadFollowUp(
@@ -11,13 +13,15 @@ export async function sendChildThreadFollowUp(
   input: { childThreadId: string; text: string },
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  const state = await withErrorHandling(store, async () => {
     const text = input.text.trim();
     if (!text) throw new Error('Child thread follow-up cannot be empty.');
     const child = requireChild(store, input.childThreadId);
     await sendFollowUp(store, child, text);
     return store.emit();
   });
+  scheduleOrchestrationSupervision(store);
+  return state;
 }
 
 /** A message that was sent sets the child's supervision going again; one that couldn't be sent changes nothing. */
@@ -32,7 +36,7 @@ export async function sendFollowUp(
   const sent = await sendThreadMessage(store, session, text);
   updateChildSupervisionLoop(store, child.id, 'continue', 'Follow-up sent; monitoring child progress.');
   // Not a failure of the message: told so, whoever sent it would send it twice.
-  await store.persistUiState().catch((error: unknown) => {
+  await persistUiState(store).catch((error: unknown) => {
     console.error('[app-store] failed to save the UI state', error);
   });
   return sent;
@@ -52,12 +56,12 @@ async function cancelChildRun(store: DesktopAppStore, child: OrchestrationChild)
 }
 
 /** The user has a child watched again, or stops it together with its supervision. */
-export async function setChildSupervisionLoopGate(
+export async function setChildSupervisionLoop(
   store: DesktopAppStore,
   input: { childThreadId: string; gate: 'continue' | 'stop' },
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  const state = await withErrorHandling(store, async () => {
     const child = requireChild(store, input.childThreadId);
     if (input.gate === 'stop') {
       await cancelChildRun(store, child);
@@ -65,9 +69,11 @@ export async function setChildSupervisionLoopGate(
     } else {
       updateChildSupervisionLoop(store, child.id, 'continue', 'Parent continued app-owned supervision.');
     }
-    await store.persistUiState();
+    await persistUiState(store);
     return store.emit();
   });
+  scheduleOrchestrationSupervision(store);
+  return state;
 }
 
 function requireChild(store: DesktopAppStore, childThreadId: string): OrchestrationChild {

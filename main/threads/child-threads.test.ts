@@ -3,8 +3,13 @@ import type { SessionRef } from '../../common/state.ts';
 import type { FakeDriver } from '../store/testing/fake-driver.ts';
 import { createStoreBackedOrchestrationRuntimeBridge } from './orchestration-bridge.ts';
 import { runOrchestrationRuntimeToolForTest } from './orchestration-tools.ts';
-import type { ThreadToolResult } from './thread-tool-details.ts';
+import type { ThreadToolResult } from '../store/child-threads/thread-tool-details.ts';
 import { messagesOf, openStore, type OpenStore, timelineOf } from './testing/open-store.ts';
+import { sendChildThreadFollowUp } from './child-requests.ts';
+import { cancelQueuedComposerEdit, editQueuedComposerMessage } from './queued-messages.ts';
+import { submitComposer } from './submit-composer.ts';
+import { selectSession } from './sessions.ts';
+import { cancelCurrentRun } from './cancel-run.ts';
 
 /** Calls a thread tool as the agent of the session would. */
 async function callTool(
@@ -78,7 +83,7 @@ test('a parent starts children, and what it is told of them is true', async () =
   expect(again.details['childThreadId']).toBe(quick.details['childThreadId']);
   expect(store.state.orchestrationChildren).toHaveLength(3);
 
-  await store.cancelCurrentRun();
+  await cancelCurrentRun(store);
   await vi.waitFor(() => expect(store.findSessionRecord(childSession(slow.details))?.status).toBe('idle'));
 });
 
@@ -86,17 +91,17 @@ test("a message from another thread leaves the user's own words alone", async ()
   const opened = await openStore();
   const { store, driver, project } = opened;
   const other = driver.addSession(project.workspaceId, { title: 'Other' });
-  await store.selectSession(other);
-  await store.submitComposer('first');
-  await store.submitComposer('second');
+  await selectSession(store, other);
+  await submitComposer(store, 'first');
+  await submitComposer(store, 'second');
   const [queued] = store.state.queuedComposerMessages;
-  await store.editQueuedComposerMessage(queued!.id, 'half a sentence');
+  await editQueuedComposerMessage(store, queued!.id, 'half a sentence');
 
   const sent = await callTool(opened, 'send_message_to_thread', { threadId: other.sessionId, text: 'from the agent' });
   expect(sent.text).toBe(`Queued message to thread ${other.sessionId}. Pending messages: 2.`);
   expect(driver.session(other).queue.map(({ text }) => text)).toEqual(['second', 'from the agent']);
   expect(store.state).toMatchObject({ composerDraft: 'second', editingQueuedMessageId: queued!.id });
-  expect((await store.cancelQueuedComposerEdit()).composerDraft).toBe('half a sentence');
+  expect((await cancelQueuedComposerEdit(store)).composerDraft).toBe('half a sentence');
 
   driver.endRun(other);
   await vi.waitFor(() => expect(store.findSessionRecord(other)?.status).toBe('idle'));
@@ -123,7 +128,7 @@ test('a message that could not be sent is not reported as sent', async () => {
   expect(failed.text).toMatch(/^This session is currently open/);
   expect(failed.details).toMatchObject({ threadId: childThreadId, message: 'go on', error: failed.text });
   expect(gate()).toEqual(before);
-  expect((await store.sendChildThreadFollowUp({ childThreadId, text: 'go on' })).lastError).toBe(failed.text);
+  expect((await sendChildThreadFollowUp(store, { childThreadId, text: 'go on' })).lastError).toBe(failed.text);
 
   const unknown = await callTool(opened, 'read_thread', { thread_id: 'nobody' });
   expect(unknown).toMatchObject({ text: 'Unknown thread: nobody', details: { error: 'Unknown thread: nobody' } });

@@ -1,16 +1,20 @@
 import type { OrchestrationChild, OrchestrationStatus } from '../../common/orchestration.ts';
 import type { SessionSnapshot, WorkspaceRef } from '../../runtime-driver/src/types.ts';
-import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { launchInitialChildPrompt, requireInitialPromptRun } from './child-delivery.ts';
-import { projectOrchestrationChildren, toOrchestrationStatus } from './child-projection.ts';
-import { childSessionOf, isChildOf } from './child-records.ts';
-import { evidenceOf, mergeEvidenceRecords, workspaceGitRef } from './evidence.ts';
+import { projectOrchestrationChildren, toOrchestrationStatus } from '../store/child-threads/child-projection.ts';
+import { childSessionOf, isChildOf } from '../store/child-threads/child-records.ts';
+import { evidenceOf, mergeEvidenceRecords, workspaceGitRef } from '../store/child-threads/evidence.ts';
 import { rememberNewSession } from './sessions.ts';
-import { shortenLine } from './shorten-line.ts';
-import { createSupervisionLoop } from './supervision-loops.ts';
-import type { InitialPromptDeliveryStatus } from './thread-tool-details.ts';
+import { shortenLine } from '../../base/shorten-line.ts';
+import { createSupervisionLoop } from '../store/child-threads/supervision-loops.ts';
+import type { InitialPromptDeliveryStatus } from '../store/child-threads/thread-tool-details.ts';
 import { requireWorkspace } from './workspaces.ts';
+import { describeStoreError } from '../store/describe-error.ts';
+import { persistUiState } from '../store/persistence.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { buildCreateSessionOptions } from '../store/model-settings.ts';
+import { ensureSessionReady, ensureSessionSubscription } from '../store/session-loading.ts';
 
 const CHILD_TITLE_LIMIT = 56;
 
@@ -69,19 +73,19 @@ function childForToolCall(
 
 async function reopenChildThread(store: DesktopAppStore, child: OrchestrationChild): Promise<CreatedChildThread> {
   if (child.status === 'failed') throw new Error(child.latestTranscript || 'Failed to start child thread.');
-  await store.ensureSessionReady(childSessionOf(child));
+  await ensureSessionReady(store, childSessionOf(child));
   return { child, deliveryStatus: requireInitialPromptRun(store, child) };
 }
 
 async function createChildThread(store: DesktopAppStore, request: ChildThreadRequest): Promise<CreatedChildThread> {
   const workspace = requireWorkspace(store, request.parentWorkspaceId);
   const session = await store.driver.createSession(workspace, {
-    ...(await store.buildCreateSessionOptions(workspace.workspaceId)),
+    ...(await buildCreateSessionOptions(store, workspace.workspaceId)),
     title: shortenLine(request.prompt, CHILD_TITLE_LIMIT),
   });
   rememberNewSession(store, session.ref);
   store.updateSessionConfig(session.ref, session.config);
-  await store.ensureSessionSubscription(session.ref);
+  await ensureSessionSubscription(store, session.ref);
 
   const status = toOrchestrationStatus(session.status, session.ref, store);
   const child = await newChild(request, workspace, session, status);
@@ -89,7 +93,7 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
     orchestrationChildren: projectOrchestrationChildren(store, [child, ...store.state.orchestrationChildren]),
   });
   // The child's session joins the list; what the user is looking at stays.
-  await store.refreshState({
+  await refreshState(store, {
     markSelectedSessionViewed: false,
     persistState: false,
     emitState: false,
@@ -101,7 +105,7 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
     return { child: store.state.orchestrationChildren.find(({ id }) => id === child.id) ?? child, deliveryStatus };
   } catch (error) {
     markInitialPromptDeliveryFailed(store, child, describeStoreError(error));
-    await store.persistUiState();
+    await persistUiState(store);
     throw error;
   }
 }

@@ -1,6 +1,11 @@
+import { publishSelectedTranscriptFor } from '../store/publishing.ts';
+import { schedulePersistUiState } from '../store/persistence.ts';
+import { reloadTranscriptFromDriver } from '../store/session-loading.ts';
+import { refreshSessionCommands } from '../store/session-commands.ts';
+import { clearExtensionUiForSession } from '../store/extension-ui.ts';
 import type { SessionCommand, SessionConfig } from '../../common/runtime.ts';
 import { resolveRuntimeSlashCommand } from '../../common/runtime-commands.ts';
-import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { changed } from '../store/changed.ts';
 import { isManagedMode, managedModelsError } from '../store/managed-mode.ts';
 import { previewFromTranscript, replaceSessionRecord } from '../store/session-records.ts';
@@ -12,6 +17,7 @@ import {
   incompleteComposerCommandMessage,
   parseComposerCommand,
 } from './parse-composer-command.ts';
+import { withError, withErrorHandling } from '../store/errors.ts';
 
 /** Runs a text that is a command of the application. Nothing when it is none: then it is a message for the agent. */
 export async function runComposerCommand(
@@ -19,13 +25,13 @@ export async function runComposerCommand(
   session: SessionRef,
   text: string,
 ): Promise<DesktopAppState | undefined> {
-  if (isManagedMode() && /^\/(model|thinking)(\s|$)/.test(text)) return store.withError(managedModelsError());
+  if (isManagedMode() && /^\/(model|thinking)(\s|$)/.test(text)) return withError(store, managedModelsError());
   const command = parseComposerCommand(text);
   if (!command) {
     const hint = incompleteComposerCommandMessage(text);
-    return hint === undefined ? undefined : store.withError(new Error(hint));
+    return hint === undefined ? undefined : withError(store, new Error(hint));
   }
-  if (command.type === 'tree') return store.withError(new Error('Unsupported slash command: /tree'));
+  if (command.type === 'tree') return withError(store, new Error('Unsupported slash command: /tree'));
   if (command.type === 'compact') return startCompaction(store, session, text, command.customInstructions);
   const label = await runCommand(store, session, command);
   const title = command.type === 'name' ? command.title : undefined;
@@ -52,9 +58,9 @@ async function runCommand(
       await store.driver.renameSession(session, command.title);
       return `Session renamed to ${command.title}`;
     case 'reload':
-      store.clearExtensionUiForSession(session);
+      clearExtensionUiForSession(store, session);
       await store.driver.reloadSession(session);
-      await store.refreshSessionCommands(session);
+      await refreshSessionCommands(store, session);
       return 'Reloaded session resources';
   }
 }
@@ -71,7 +77,7 @@ async function startCompaction(
     .compactSession(session, customInstructions)
     .then(() =>
       store.runQueued(async () => {
-        await store.reloadTranscriptFromDriver(session);
+        await reloadTranscriptFromDriver(store, session);
         return finishInTimeline(store, session, 'Compacted session context');
       }),
     )
@@ -114,9 +120,9 @@ function finishInTimeline(
     }),
   );
   store.changeState({ workspaces, ...(store.isSelectedSession(session) && { lastError: undefined }) });
-  store.schedulePersistUiState();
+  schedulePersistUiState(store);
   const state = store.emit();
-  store.publishSelectedTranscriptFor(session);
+  publishSelectedTranscriptFor(store, session);
   return state;
 }
 
@@ -134,8 +140,9 @@ export async function setSessionModel(
   provider: string,
   modelId: string,
 ): Promise<DesktopAppState> {
+  if (isManagedMode()) return withError(store, managedModelsError());
   await store.initialize();
-  return store.withErrorHandling(async () =>
+  return withErrorHandling(store, async () =>
     finishMenuChoice(store, session, await changeModel(store, session, provider, modelId)),
   );
 }
@@ -145,8 +152,9 @@ export async function setSessionThinkingLevel(
   session: SessionRef,
   level: string,
 ): Promise<DesktopAppState> {
+  if (isManagedMode()) return withError(store, managedModelsError());
   await store.initialize();
-  return store.withErrorHandling(async () =>
+  return withErrorHandling(store, async () =>
     finishMenuChoice(store, session, await changeThinkingLevel(store, session, level)),
   );
 }

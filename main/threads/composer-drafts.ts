@@ -1,7 +1,11 @@
 import type { ComposerAttachment, ComposerDraftSyncSource } from '../../common/composer.ts';
-import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { cloneComposerAttachments } from '../store/composer-conversions.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import { ensureComposerAttachmentsLoaded } from '../store/session-loading.ts';
+import { withSessionError } from '../store/errors.ts';
+import { persistComposerAttachments, schedulePersistUiState } from '../store/persistence.ts';
+import { allocateComposerDraftSyncNonce, resolveComposerDraft } from '../store/composer-projections.ts';
 
 /** What the user is about to say in a session. */
 export interface ComposerContents {
@@ -42,19 +46,19 @@ export function setComposerContents(
   source: ComposerDraftSyncSource,
 ): void {
   const attachments = cloneComposerAttachments(contents.attachments);
-  store.resolveComposerDraft(session.workspaceId, session.sessionId, contents.draft);
+  resolveComposerDraft(store, session.workspaceId, session.sessionId, contents.draft);
   store.sessionState.composerAttachmentsBySession.set(sessionKey(session), attachments);
   if (!store.isSelectedSession(session)) return;
   store.changeState({
     composerDraft: contents.draft,
     composerDraftSyncSource: source,
-    composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
+    composerDraftSyncNonce: allocateComposerDraftSyncNonce(store),
     composerAttachments: attachments,
   });
 }
 
 export function saveAttachments(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  return store.persistComposerAttachments(sessionKey(session), composerContentsOf(store, session).attachments);
+  return persistComposerAttachments(store, sessionKey(session), composerContentsOf(store, session).attachments);
 }
 
 /** What was sent is saved as a draft until the driver has taken it: a crash meanwhile costs no message. */
@@ -67,12 +71,12 @@ export async function saveUntilAccepted<Result>(
   const { unacceptedMessages } = store.sessionState;
   const message = { key: sessionKey(session), text };
   unacceptedMessages.add(message);
-  store.schedulePersistUiState();
+  schedulePersistUiState(store);
   try {
     return await delivery;
   } finally {
     unacceptedMessages.delete(message);
-    store.schedulePersistUiState();
+    schedulePersistUiState(store);
   }
 }
 
@@ -96,7 +100,7 @@ export async function giveBack(
 ): Promise<void> {
   try {
     await fillEmptyComposer(store, session, typed);
-    await store.withSessionError(session, error);
+    await withSessionError(store, session, error);
   } catch (failure) {
     console.error('[app-store] failed to give back what was not sent', failure);
   }
@@ -105,14 +109,14 @@ export async function giveBack(
 export async function updateComposerDraft(store: DesktopAppStore, draft: string): Promise<DesktopAppState> {
   await store.initialize();
   const { selectedWorkspaceId, selectedSessionId } = store.state;
-  store.resolveComposerDraft(selectedWorkspaceId, selectedSessionId, draft);
+  resolveComposerDraft(store, selectedWorkspaceId, selectedSessionId, draft);
   store.changeState({
     composerDraft: draft,
     composerDraftSyncSource: 'persist',
-    composerDraftSyncNonce: store.allocateComposerDraftSyncNonce(),
+    composerDraftSyncNonce: allocateComposerDraftSyncNonce(store),
     lastError: undefined,
   });
-  store.schedulePersistUiState();
+  schedulePersistUiState(store);
   return store.emit();
 }
 
@@ -137,7 +141,7 @@ async function changeAttachments(
   const session = store.selectedSessionRef();
   if (!session) return store.emit();
   // Attachments of an earlier run may still lie on disk only: a list that doesn't know them would replace them there.
-  await store.ensureComposerAttachmentsLoaded(session);
+  await ensureComposerAttachmentsLoaded(store, session);
   const attachments = cloneComposerAttachments(change(composerContentsOf(store, session).attachments));
   store.sessionState.composerAttachmentsBySession.set(sessionKey(session), attachments);
   store.changeState({ composerAttachments: attachments });

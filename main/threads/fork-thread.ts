@@ -4,11 +4,14 @@ import type { ForkOptions, WorkspaceRef } from '../../runtime-driver/src/types.t
 import type { DesktopAppStore } from '../store/store.ts';
 import { requireWorkspace } from './workspaces.ts';
 import { buildWorktreeOptions, withNewWorktree } from './worktrees.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { reloadTranscriptFromDriver } from '../store/session-loading.ts';
+import { withErrorHandling } from '../store/errors.ts';
 
 /** Continues a thread from one of its messages in a thread of its own. */
 export async function forkThread(store: DesktopAppStore, input: ForkThreadInput): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const { sourceWorkspaceId, sourceSessionId, rootWorkspaceId, environment, ...place } = input;
     const source: SessionRef = { workspaceId: sourceWorkspaceId, sessionId: sourceSessionId };
     const home = requireWorkspace(store, sourceWorkspaceId);
@@ -23,8 +26,8 @@ export async function forkThread(store: DesktopAppStore, input: ForkThreadInput)
       : await forkInto(home);
 
     store.updateSessionConfig(snapshot.ref, snapshot.config);
-    await store.reloadTranscriptFromDriver(snapshot.ref);
-    return store.refreshState({
+    await reloadTranscriptFromDriver(store, snapshot.ref);
+    return refreshState(store, {
       selectedWorkspaceId: snapshot.ref.workspaceId,
       selectedSessionId: snapshot.ref.sessionId,
       composerDraft: selectedText ?? '',

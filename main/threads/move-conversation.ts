@@ -1,14 +1,20 @@
 import type { MoveConversationInput } from '../../common/desktop-requests.ts';
-import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { composerContentsOf } from './composer-drafts.ts';
 import { requireWorkspace } from './workspaces.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { ensureSessionReady, reloadTranscriptFromDriver } from '../store/session-loading.ts';
+import { persistUiState } from '../store/persistence.ts';
+import { migrateMovedSessionState, prepareSessionMove } from '../store/session-moves.ts';
+import { cancelPendingDialogsForSession } from '../store/extension-ui.ts';
+import { withErrorHandling } from '../store/errors.ts';
 
 /** Moves a thread to another project. Between a worktree and its own project there is nothing to move. */
 export async function moveConversation(store: DesktopAppStore, input: MoveConversationInput): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const { workspaces } = store.state;
     const source: SessionRef = { workspaceId: input.sourceWorkspaceId, sessionId: input.sourceSessionId };
     const record = store.findSessionRecord(source);
@@ -35,22 +41,22 @@ export async function moveConversation(store: DesktopAppStore, input: MoveConver
  * new address: a crash at any point is made good at the next start.
  */
 async function moveSession(store: DesktopAppStore, source: SessionRef, target: WorkspaceRef): Promise<DesktopAppState> {
-  await store.cancelPendingDialogsForSession(source);
-  await store.prepareSessionMove(source);
+  await cancelPendingDialogsForSession(store, source);
+  await prepareSessionMove(store, source);
   const { ref, config } = await store.driver.moveSession(source, target);
-  await store.migrateMovedSessionState(source, ref);
+  await migrateMovedSessionState(store, source, ref);
   store.updateSessionConfig(ref, config);
   store.changeState({
     selectedWorkspaceId: ref.workspaceId,
     selectedSessionId: ref.sessionId,
     composerDraft: composerContentsOf(store, ref).draft,
   });
-  await store.persistUiState();
+  await persistUiState(store);
   await store.driver.finishSessionMove(source);
 
-  await store.ensureSessionReady(ref);
-  await store.reloadTranscriptFromDriver(ref);
-  return store.refreshState({
+  await ensureSessionReady(store, ref);
+  await reloadTranscriptFromDriver(store, ref);
+  return refreshState(store, {
     selectedWorkspaceId: ref.workspaceId,
     selectedSessionId: ref.sessionId,
     composerDraftSyncSource: 'selection',

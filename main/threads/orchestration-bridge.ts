@@ -3,7 +3,7 @@ import type { SessionRef } from '../../common/state.ts';
 import type { ExtensionContext } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import type { OrchestrationRuntimeBridge } from './orchestration-tools.ts';
-import type { ThreadToolResult } from './thread-tool-details.ts';
+import type { ThreadToolResult } from '../store/child-threads/thread-tool-details.ts';
 import {
   createChildThreadToolResult,
   listThreadsToolResult,

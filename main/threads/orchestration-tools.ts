@@ -1,4 +1,4 @@
-import { type SessionRef, sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { ExtensionContext, ExtensionFactory, ToolDefinition, ToolResult } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import {
@@ -13,7 +13,7 @@ import {
   threadIdFromParams,
   threadToolError,
   type ThreadToolResult,
-} from './thread-tool-details.ts';
+} from '../store/child-threads/thread-tool-details.ts';
 
 /** How a tool call reaches the application. Each operation is told the session that the agent runs in. */
 export interface OrchestrationRuntimeBridge {

@@ -1,5 +1,5 @@
 import type { ComposerAttachment, DeliveryMode, QueuedComposerMessage } from '../../common/composer.ts';
-import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import {
   cloneComposerAttachments,
   mergeQueuedComposerMessages,
@@ -9,6 +9,10 @@ import type { QueuedComposerEditState } from '../store/session-state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { appendQueuedUserMessage } from '../store/timeline.ts';
 import { type ComposerContents, composerContentsOf, replaceComposerContents } from './composer-drafts.ts';
+import { withSessionError } from '../store/errors.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { publishSelectedTranscriptFor } from '../store/publishing.ts';
+import { ensureComposerAttachmentsLoaded, ensureSessionSubscription } from '../store/session-loading.ts';
 
 /**
  * What the user said while the agent was still running. The queue belongs to the runtime driver: the actions here hand
@@ -50,7 +54,7 @@ export function changeQueue<Result>(
   change: (queue: readonly QueuedComposerMessage[]) => Promise<Result>,
 ): Promise<Result> {
   return store.queuedMessageChanges.run(sessionKey(session), async () => {
-    await store.ensureSessionSubscription(session);
+    await ensureSessionSubscription(store, session);
     return change(newestQueue(store, session));
   });
 }
@@ -73,7 +77,7 @@ export async function replaceQueue(
   const shown = messages.find((message) => message.id === steered?.id);
   if (shown) {
     appendQueuedUserMessage(store.sessionState, session, shown);
-    store.publishSelectedTranscriptFor(session);
+    publishSelectedTranscriptFor(store, session);
   }
   try {
     await store.driver.replaceQueuedMessages(session, messages);
@@ -95,7 +99,7 @@ export function removeOptimisticQueuedUserMessage(
     key,
     (transcriptCache.get(key) ?? []).filter((item) => item.id !== messageId),
   );
-  store.publishSelectedTranscriptFor(session);
+  publishSelectedTranscriptFor(store, session);
 }
 
 /** Puts a queued message into the composer. It stays in the queue until its new text is submitted. */
@@ -108,7 +112,7 @@ export async function editQueuedComposerMessage(
   const session = store.selectedSessionRef();
   const message = session && store.getQueuedComposerMessages(session).find((queued) => queued.id === messageId);
   if (!session || !message) return store.emit();
-  await store.ensureComposerAttachmentsLoaded(session);
+  await ensureComposerAttachmentsLoaded(store, session);
   const before = composerContentsOf(store, session);
   store.setQueuedComposerEditState(session, {
     messageId,
@@ -138,7 +142,7 @@ async function showInComposer(
   contents: ComposerContents,
 ): Promise<DesktopAppState> {
   await replaceComposerContents(store, session, contents, 'queued-message-edit');
-  return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+  return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
 }
 
 export async function removeQueuedComposerMessage(store: DesktopAppStore, messageId: string): Promise<DesktopAppState> {
@@ -155,7 +159,7 @@ export async function removeQueuedComposerMessage(store: DesktopAppStore, messag
     ),
   );
   if (edit?.messageId !== messageId) {
-    return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+    return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
   }
   store.setQueuedComposerEditState(session, undefined);
   return showInComposer(store, session, contentsBefore(edit));
@@ -175,8 +179,8 @@ export async function steerQueuedComposerMessage(store: DesktopAppStore, message
       return true;
     });
     if (!isKnown) return store.emit();
-    return await store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+    return await refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
   } catch (error) {
-    return store.withSessionError(session, error);
+    return withSessionError(store, session, error);
   }
 }

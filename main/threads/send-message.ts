@@ -1,5 +1,8 @@
+import { refreshState } from '../store/rebuild.ts';
+import { withErrorHandling, withSessionError } from '../store/errors.ts';
+import { ensureSessionReady, ensureSessionSubscription } from '../store/session-loading.ts';
 import type { ComposerAttachment, QueuedComposerMessage } from '../../common/composer.ts';
-import { type SessionRef, sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import { toSessionAttachments } from '../store/composer-conversions.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { appendUserMessage, clearActiveAssistantMessage } from '../store/timeline.ts';
@@ -9,6 +12,7 @@ import {
   removeOptimisticQueuedUserMessage,
   replaceQueue,
 } from './queued-messages.ts';
+import { publishSelectedTranscriptFor } from '../store/publishing.ts';
 
 /** A run that was started; whoever started it says what happens when it ends or fails. */
 export interface StartedRun {
@@ -24,7 +28,7 @@ interface OutgoingMessage {
 export function showUserMessage(store: DesktopAppStore, session: SessionRef, message: OutgoingMessage): string {
   const { text, attachments } = message;
   const rowId = appendUserMessage(store.sessionState, session, text, toSessionAttachments(attachments));
-  store.publishSelectedTranscriptFor(session);
+  publishSelectedTranscriptFor(store, session);
   return rowId;
 }
 
@@ -35,9 +39,9 @@ export async function sendMessageToSession(
   message: OutgoingMessage,
   options: { keepsRowOnError?: boolean } = {},
 ): Promise<StartedRun> {
-  if (!store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) await store.ensureSessionReady(session);
+  if (!store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) await ensureSessionReady(store, session);
   // A window may have read the timeline of a thread that nobody has opened yet.
-  else await store.ensureSessionSubscription(session);
+  else await ensureSessionSubscription(store, session);
   if (store.findSessionRecord(session)?.archivedAt) await store.driver.unarchiveSession(session);
 
   const sentAt = new Date().toISOString();
@@ -68,7 +72,7 @@ export async function sendMessageToSession(
 /** Shows the failure of a run that nobody waits for with its session. */
 export function reportRunFailure(store: DesktopAppStore, session: SessionRef, run: StartedRun): void {
   void run.completion
-    .catch((error: unknown) => store.withSessionError(session, error))
+    .catch((error: unknown) => withSessionError(store, session, error))
     .catch((error: unknown) => console.error('[app-store] failed to report a failed run', error));
 }
 
@@ -93,10 +97,10 @@ export async function sendThreadMessage(
       reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments: [] }));
     }
   } catch (error) {
-    await store.withSessionError(session, error);
+    await withSessionError(store, session, error);
     throw error;
   }
   // The message is on its way: a rebuild that fails is shown to the user, and is no reason to send it again.
-  await store.withErrorHandling(() => store.refreshState({ markSelectedSessionViewed: false }));
+  await withErrorHandling(store, () => refreshState(store, { markSelectedSessionViewed: false }));
   return { queuedMessages };
 }

@@ -3,26 +3,31 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import {
   createEmptyDesktopAppState,
-  type SessionRecord,
   sessionKey,
+  type SessionRecord,
   type WorkspaceRecord,
 } from '../../common/state.ts';
-import { selectionAfterArchiving } from './sessions.ts';
+import { archiveSession, createSession, renameSession, selectionAfterArchiving, selectSession } from './sessions.ts';
 import { messagesOf, openStore } from './testing/open-store.ts';
+import { moveConversation } from './move-conversation.ts';
+import { submitComposer } from './submit-composer.ts';
+import { setSessionPinned } from '../store/pins-and-orders.ts';
+import { addWorkspace, removeWorkspace, renameWorkspace } from './workspaces.ts';
+import { updateComposerDraft } from './composer-drafts.ts';
 
 test('a project is added, renamed and removed, and nobody else loses a word', async () => {
   const { store, driver, home, project, session } = await openStore();
-  await store.updateComposerDraft('half a sentence');
+  await updateComposerDraft(store, 'half a sentence');
   const path = join(home, '第二个案件');
   await mkdir(path);
-  const added = await store.addWorkspace(` ${path} `);
+  const added = await addWorkspace(store, ` ${path} `);
   expect(added.workspaces).toHaveLength(2);
   expect(added).toMatchObject({ selectedWorkspaceId: path, selectedSessionId: '', composerDraft: '' });
-  expect((await store.addWorkspace(path)).workspaces).toHaveLength(2);
-  expect((await store.renameWorkspace(path, ' 李某案 ')).workspaces[1]).toMatchObject({ name: '李某案' });
-  expect((await store.renameWorkspace(path, '  ')).lastError).toBe('Workspace name cannot be empty.');
+  expect((await addWorkspace(store, path)).workspaces).toHaveLength(2);
+  expect((await renameWorkspace(store, path, ' 李某案 ')).workspaces[1]).toMatchObject({ name: '李某案' });
+  expect((await renameWorkspace(store, path, '  ')).lastError).toBe('Workspace name cannot be empty.');
 
-  const removed = await store.removeWorkspace(path);
+  const removed = await removeWorkspace(store, path);
   expect(removed).toMatchObject({
     selectedWorkspaceId: project.workspaceId,
     selectedSessionId: session.sessionId,
@@ -43,25 +48,25 @@ test('a project whose first thread another program holds is opened all the same'
   driver.openSession = async () => {
     throw new Error('held elsewhere');
   };
-  const added = await store.addWorkspace(path);
+  const added = await addWorkspace(store, path);
   expect(added).toMatchObject({ selectedWorkspaceId: path, selectedSessionId: 'held', lastError: 'held elsewhere' });
 });
 
 test('a thread is created, renamed, archived and brought back', async () => {
   const { store, project, session } = await openStore();
-  const created = await store.createSession({ workspaceId: project.workspaceId, title: '  ' });
+  const created = await createSession(store, { workspaceId: project.workspaceId, title: '  ' });
   const ref = { workspaceId: project.workspaceId, sessionId: created.selectedSessionId };
   expect(store.findSessionRecord(ref)?.title).toBe('New thread');
-  await store.renameSession(ref, ' 证据目录 ');
+  await renameSession(store, ref, ' 证据目录 ');
   expect(store.findSessionRecord(ref)?.title).toBe('证据目录');
-  expect((await store.renameSession({ ...ref, sessionId: 'x' }, 'y')).lastError).toMatch(/^Unknown session: /);
+  expect((await renameSession(store, { ...ref, sessionId: 'x' }, 'y')).lastError).toMatch(/^Unknown session: /);
 
-  await store.setSessionPinned(ref, true);
-  const archived = await store.archiveSession(ref);
+  await setSessionPinned(store, ref, true);
+  const archived = await archiveSession(store, ref);
   expect(archived).toMatchObject({ selectedSessionId: session.sessionId, pinnedSessionOrder: [] });
   expect(store.findSessionRecord(ref)?.archivedAt).toBeDefined();
-  await store.selectSession(ref);
-  await store.submitComposer('still there?');
+  await selectSession(store, ref);
+  await submitComposer(store, 'still there?');
   expect(store.findSessionRecord(ref)?.archivedAt).toBeUndefined();
 });
 
@@ -100,28 +105,28 @@ test('after archiving, the nearest thread is shown', () => {
 
 test('a thread moves to another project with everything that belongs to it', async () => {
   const { store, driver, home, project, session } = await openStore((fake, folder) => fake.addWorkspace(folder));
-  await store.submitComposer('hello');
+  await submitComposer(store, 'hello');
   const target = {
     sourceWorkspaceId: project.workspaceId,
     sourceSessionId: session.sessionId,
     targetWorkspaceId: home,
   };
-  expect((await store.moveConversation(target)).lastError).toMatch(/^Wait for this conversation to finish/);
+  expect((await moveConversation(store, target)).lastError).toMatch(/^Wait for this conversation to finish/);
   driver.endRun(session);
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
-  await store.updateComposerDraft('draft');
+  await updateComposerDraft(store, 'draft');
 
   const saved: string[] = [];
-  const [finish, persist] = [driver.finishSessionMove.bind(driver), store.persistUiState.bind(store)];
-  store.persistUiState = async () => {
+  const [finish, persist] = [driver.finishSessionMove.bind(driver), store.uiStateWriter.save.bind(store.uiStateWriter)];
+  store.uiStateWriter.save = async (...contents) => {
     saved.push(`saved ${store.state.selectedWorkspaceId === home ? 'target' : 'source'}`);
-    await persist();
+    await persist(...contents);
   };
   driver.finishSessionMove = async (source) => {
     saved.push('finished');
     await finish(source);
   };
-  const moved = await store.moveConversation(target);
+  const moved = await moveConversation(store, target);
   expect(moved).toMatchObject({
     selectedWorkspaceId: home,
     selectedSessionId: session.sessionId,
@@ -137,7 +142,7 @@ test('a thread moves to another project with everything that belongs to it', asy
     [{ sourceWorkspaceId: home }, undefined],
   ];
   for (const [changes, message] of refusals) {
-    const { lastError } = await store.moveConversation({ ...target, ...changes });
+    const { lastError } = await moveConversation(store, { ...target, ...changes });
     if (message) expect(lastError).toBe(message);
   }
 });

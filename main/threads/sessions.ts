@@ -1,20 +1,24 @@
-import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { SessionSnapshot } from '../../runtime-driver/src/types.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
-import type { RefreshStateOptions } from '../store/rebuild.ts';
+import { refreshState, type RefreshStateOptions } from '../store/rebuild.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { requireWorkspace } from './workspaces.ts';
+import { selectSessionFast } from '../store/selection.ts';
+import { cancelPendingDialogsForSession } from '../store/extension-ui.ts';
+import { buildCreateSessionOptions } from '../store/model-settings.ts';
+import { withErrorHandling } from '../store/errors.ts';
 
 export async function createSession(
   store: DesktopAppStore,
   input: { workspaceId: string; title?: string },
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const workspace = requireWorkspace(store, input.workspaceId);
     const session = await store.driver.createSession(workspace, {
-      ...(await store.buildCreateSessionOptions(workspace.workspaceId)),
+      ...(await buildCreateSessionOptions(store, workspace.workspaceId)),
       title: input.title?.trim() || NEW_THREAD_PLACEHOLDER_TITLE,
     });
     return showNewSession(store, session);
@@ -29,7 +33,7 @@ export async function showNewSession(
 ): Promise<DesktopAppState> {
   rememberNewSession(store, ref);
   store.updateSessionConfig(ref, config);
-  return store.refreshState({
+  return refreshState(store, {
     selectedWorkspaceId: ref.workspaceId,
     selectedSessionId: ref.sessionId,
     clearLastError: true,
@@ -46,10 +50,10 @@ export function rememberNewSession(store: DesktopAppStore, session: SessionRef):
 
 export async function selectSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const left = store.selectedSessionRef();
-    if (left && !store.isSelectedSession(target)) await store.cancelPendingDialogsForSession(left);
-    return store.selectSessionFast(target);
+    if (left && !store.isSelectedSession(target)) await cancelPendingDialogsForSession(store, left);
+    return selectSessionFast(store, target);
   });
 }
 
@@ -59,27 +63,27 @@ export async function renameSession(
   title: string,
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const newTitle = title.trim();
     if (!newTitle) throw new Error('Thread title cannot be empty.');
     if (!store.findSessionRecord(target)) throw new Error(`Unknown session: ${sessionKey(target)}`);
     // First of all, so that a generated title that arrives now can't replace the user's.
     store.clearPendingAutoTitle(target);
     await store.driver.renameSession(target, newTitle);
-    return store.refreshState({ clearLastError: true });
+    return refreshState(store, { clearLastError: true });
   });
 }
 
 export async function archiveSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const { sessionState } = store;
     const key = sessionKey(target);
     store.clearPendingAutoTitle(target);
     sessionState.pinnedAtBySession.delete(key);
     sessionState.pinnedSessionOrder = sessionState.pinnedSessionOrder.filter((pinned) => pinned !== key);
     await store.driver.archiveSession(target);
-    return store.refreshState(selectionAfterArchiving(store.state, target));
+    return refreshState(store, selectionAfterArchiving(store.state, target));
   });
 }
 
@@ -106,12 +110,12 @@ export function selectionAfterArchiving(state: DesktopAppState, target: SessionR
 
 export async function unarchiveSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     store.clearPendingAutoTitle(target);
     await store.driver.unarchiveSession(target);
     const { selectedWorkspaceId, selectedSessionId } = store.state;
     const isAwaited = !selectedSessionId && target.workspaceId === selectedWorkspaceId;
-    return store.refreshState({
+    return refreshState(store, {
       ...(isAwaited && { selectedSessionId: target.sessionId }),
       clearLastError: true,
       activeView: 'threads',

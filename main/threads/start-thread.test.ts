@@ -3,6 +3,11 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { messagesOf, openStore, type OpenStore } from './testing/open-store.ts';
+import { removeWorktree } from './worktrees.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { forkThread } from './fork-thread.ts';
+import { renameSession, selectSession } from './sessions.ts';
+import { startThread } from './start-thread.ts';
 
 const selectedSession = ({ store }: OpenStore) => store.selectedSessionRef()!;
 
@@ -12,7 +17,7 @@ test('a new thread shows its first message and takes a title from it', async () 
   let answerTitle: (title: string) => void = () => {};
   driver.generateThreadTitle = () => new Promise((resolve) => (answerTitle = resolve));
   const start = { rootWorkspaceId: project.workspaceId, environment: 'local', provider: 'openai' } as const;
-  await store.startThread({ ...start, prompt: ' 起草起诉状 ', thinkingLevel: 'high' });
+  await startThread(store, { ...start, prompt: ' 起草起诉状 ', thinkingLevel: 'high' });
   const session = selectedSession(opened);
   await vi.waitFor(() => expect(messagesOf(store, session)).toEqual(['user: 起草起诉状']));
   expect(driver.session(session).config).toEqual({ thinkingLevel: 'high' });
@@ -21,9 +26,9 @@ test('a new thread shows its first message and takes a title from it', async () 
 
   // The user is quicker than the model.
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  await store.startThread({ ...start, prompt: 'second' });
+  await startThread(store, { ...start, prompt: 'second' });
   const second = selectedSession(opened);
-  await store.renameSession(second, 'Mine');
+  await renameSession(store, second, 'Mine');
   answerTitle('Generated');
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('auto-title skipped')));
   expect(store.findSessionRecord(second)?.title).toBe('Mine');
@@ -36,7 +41,7 @@ test('a first message that cannot be sent stays readable, beside its error', asy
   driver.beginUserMessage = async () => {
     throw new Error('No model is configured.');
   };
-  await store.startThread({ rootWorkspaceId: project.workspaceId, environment: 'local', prompt: 'hello' });
+  await startThread(store, { rootWorkspaceId: project.workspaceId, environment: 'local', prompt: 'hello' });
   await vi.waitFor(() => expect(store.state.lastError).toBe('No model is configured.'));
   expect(messagesOf(store, selectedSession(opened))).toEqual(['user: hello']);
 });
@@ -52,7 +57,7 @@ test('threads work in their own checkouts, and a failed start leaves none behind
   const checkouts = async () => readdir(join(store.worktreeRoot, 'worktree')).catch(() => []);
   const start = { rootWorkspaceId: project.workspaceId, environment: 'worktree', prompt: '审查合同' } as const;
 
-  await store.startThread(start);
+  await startThread(store, start);
   const [folder] = await checkouts();
   const started = store.state.workspaces.find((workspace) => workspace.id === selectedSession(opened).workspaceId);
   expect(started).toMatchObject({
@@ -68,18 +73,18 @@ test('threads work in their own checkouts, and a failed start leaves none behind
   const broken = (['createSession', 'forkSession'] as const).map((name) =>
     vi.spyOn(driver, name).mockRejectedValue(new Error('disk full')),
   );
-  expect((await store.startThread(start)).lastError).toBe('disk full');
-  expect((await store.forkThread(fork)).lastError).toBe('disk full');
+  expect((await startThread(store, start)).lastError).toBe('disk full');
+  expect((await forkThread(store, fork)).lastError).toBe('disk full');
   expect(await checkouts()).toEqual([folder]);
-  expect((await store.refreshState()).workspaces.map(({ name }) => name)).toEqual([project.displayName, '审查合同']);
+  expect((await refreshState(store)).workspaces.map(({ name }) => name)).toEqual([project.displayName, '审查合同']);
   for (const method of broken) method.mockRestore();
 
-  await store.forkThread({ ...fork, sourceMessageIndex: 0, position: 'after' });
+  await forkThread(store, { ...fork, sourceMessageIndex: 0, position: 'after' });
   expect(await checkouts()).toHaveLength(2);
   const [, , options] = driver.calls.findLast(([name]) => name === 'forkSession')!;
   expect(options).toMatchObject({ sourceMessageIndex: 0, position: 'after' });
 
-  const { worktreesByWorkspace, workspaces } = await store.removeWorktree({
+  const { worktreesByWorkspace, workspaces } = await removeWorktree(store, {
     workspaceId: project.workspaceId,
     worktreeId: started!.path,
   });
@@ -91,7 +96,7 @@ test('a fork continues in the composer with the message it was made at', async (
   const { store, driver, session, project } = await openStore();
   const fork = driver.forkSession.bind(driver);
   driver.forkSession = async (ref, options) => ({ ...(await fork(ref, options)), selectedText: '原来的问题' });
-  const state = await store.forkThread({
+  const state = await forkThread(store, {
     sourceWorkspaceId: session.workspaceId,
     sourceSessionId: session.sessionId,
     rootWorkspaceId: project.workspaceId,
@@ -99,5 +104,5 @@ test('a fork continues in the composer with the message it was made at', async (
   });
   expect(state.composerDraft).toBe('原来的问题');
   expect(state.selectedSessionId).not.toBe(session.sessionId);
-  expect((await store.selectSession(session)).composerDraft).toBe('');
+  expect((await selectSession(store, session)).composerDraft).toBe('');
 });

@@ -9,14 +9,16 @@ import { sendMessageToSession } from './send-message.ts';
 import { showNewSession } from './sessions.ts';
 import { requireWorkspace } from './workspaces.ts';
 import { buildWorktreeOptions, withNewWorktree } from './worktrees.ts';
+import { buildCreateSessionOptions } from '../store/model-settings.ts';
+import { withErrorHandling, withSessionError } from '../store/errors.ts';
 
 /** Starts a thread. The answer shows it at once; its first message and its title follow by themselves. */
 export async function startThread(store: DesktopAppStore, input: StartThreadInput): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const project = requireWorkspace(store, input.rootWorkspaceId);
     const prompt = input.prompt?.trim() ?? '';
-    const defaults = await store.buildCreateSessionOptions(project.workspaceId);
+    const defaults = await buildCreateSessionOptions(store, project.workspaceId);
     const { provider, modelId } = input;
     const model = provider && modelId ? { provider, modelId } : defaults?.initialModel;
     const thinkingLevel = input.thinkingLevel || defaults?.initialThinkingLevel;
@@ -58,6 +60,6 @@ function sendFirstMessage(
   const sending = sendMessageToSession(store, session, { text, attachments }, { keepsRowOnError: true });
   void saveUntilAccepted(store, session, text, sending)
     .then((run) => run.completion)
-    .catch((error: unknown) => store.withSessionError(session, error))
+    .catch((error: unknown) => withSessionError(store, session, error))
     .catch((error: unknown) => console.error('[app-store] failed to report a failed first message', error));
 }

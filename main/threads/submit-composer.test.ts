@@ -5,6 +5,18 @@ import { sessionKey } from '../../common/state.ts';
 import { readPersistedUiState } from '../store/ui-state-file.ts';
 import { sendThreadMessage } from './send-message.ts';
 import { messagesOf, openStore, timelineOf } from './testing/open-store.ts';
+import { setSessionModel } from './composer-commands.ts';
+import { cancelCurrentRun } from './cancel-run.ts';
+import {
+  cancelQueuedComposerEdit,
+  editQueuedComposerMessage,
+  removeQueuedComposerMessage,
+  steerQueuedComposerMessage,
+} from './queued-messages.ts';
+import { selectSession } from './sessions.ts';
+import { persistUiState } from '../store/persistence.ts';
+import { submitComposer } from './submit-composer.ts';
+import { addComposerAttachments, updateComposerDraft } from './composer-drafts.ts';
 
 const contract: ComposerAttachment = {
   id: 'a1',
@@ -16,9 +28,9 @@ const contract: ComposerAttachment = {
 
 test('a message is shown and sent, and the composer is empty afterwards', async () => {
   const { store, driver, session } = await openStore();
-  await store.addComposerAttachments([contract]);
-  await store.updateComposerDraft('请审查');
-  const state = await store.submitComposer('  请审查这份合同 ');
+  await addComposerAttachments(store, [contract]);
+  await updateComposerDraft(store, '请审查');
+  const state = await submitComposer(store, '  请审查这份合同 ');
   expect(state).toMatchObject({ composerDraft: '', composerAttachments: [] });
   expect(messagesOf(store, session)).toEqual(['user: 请审查这份合同']);
   const { id: _id, ...attachment } = contract;
@@ -32,11 +44,11 @@ test('a message is shown and sent, and the composer is empty afterwards', async 
 
 test('what could not be sent comes back as it was typed', async () => {
   const { store, driver, session } = await openStore();
-  await store.addComposerAttachments([contract]);
+  await addComposerAttachments(store, [contract]);
   driver.beginUserMessage = async () => {
     throw new Error('no model');
   };
-  const state = await store.submitComposer(' 请审查 ');
+  const state = await submitComposer(store, ' 请审查 ');
   expect(state).toMatchObject({ composerDraft: ' 请审查 ', composerAttachments: [contract], lastError: 'no model' });
   expect(messagesOf(store, session)).toEqual([]);
 });
@@ -45,21 +57,21 @@ test('a run that is slow to start holds nobody up', async () => {
   const { store, driver, session } = await openStore();
   let refuse = (_error: Error) => {};
   driver.beginUserMessage = () => new Promise((_accept, reject) => (refuse = reject));
-  expect((await store.submitComposer('hello')).composerDraft).toBe('');
+  expect((await submitComposer(store, 'hello')).composerDraft).toBe('');
   expect(messagesOf(store, session)).toEqual(['user: hello']);
   refuse(new Error('no model'));
   await vi.waitFor(() => expect(store.state).toMatchObject({ composerDraft: 'hello', lastError: 'no model' }));
   expect(messagesOf(store, session)).toEqual([]);
 
-  await store.submitComposer('again');
-  await store.updateComposerDraft('something new');
+  await submitComposer(store, 'again');
+  await updateComposerDraft(store, 'something new');
   refuse(new Error('still no model'));
   await vi.waitFor(() => expect(store.state.lastError).toBe('still no model'));
   expect(store.state.composerDraft).toBe('something new');
   expect(messagesOf(store, session)).toEqual(['user: again']);
 
-  await store.submitComposer('once more');
-  await store.addComposerAttachments([contract]);
+  await submitComposer(store, 'once more');
+  await addComposerAttachments(store, [contract]);
   refuse(new Error('no model at all'));
   await vi.waitFor(() => expect(store.state.lastError).toBe('no model at all'));
   expect(messagesOf(store, session)).toEqual(['user: again', 'user: once more']);
@@ -67,13 +79,13 @@ test('a run that is slow to start holds nobody up', async () => {
 
 test('of messages that the user and another thread queue at the same moment none is lost', async () => {
   const { store, driver, session } = await openStore();
-  await store.submitComposer('first');
+  await submitComposer(store, 'first');
   const replace = driver.replaceQueuedMessages.bind(driver);
   driver.replaceQueuedMessages = async (...change) => {
     await new Promise((resolve) => setTimeout(resolve, 10));
     return replace(...change);
   };
-  await Promise.all([store.submitComposer('from the user'), sendThreadMessage(store, session, 'from a thread')]);
+  await Promise.all([submitComposer(store, 'from the user'), sendThreadMessage(store, session, 'from a thread')]);
   expect(
     driver
       .session(session)
@@ -84,15 +96,15 @@ test('of messages that the user and another thread queue at the same moment none
 
 test('a message that the driver has not taken yet outlives a crash', async () => {
   const { store, driver, session, home } = await openStore();
-  await store.addComposerAttachments([contract]);
+  await addComposerAttachments(store, [contract]);
   let accept = () => {};
   driver.beginUserMessage = () => new Promise((resolve) => (accept = () => resolve({ completion: Promise.resolve() })));
-  await store.submitComposer('请审查');
-  await store.updateComposerDraft('还有');
+  await submitComposer(store, '请审查');
+  await updateComposerDraft(store, '还有');
   expect(store.state).toMatchObject({ composerDraft: '还有', composerAttachments: [] });
   /** What the next start would show. */
   const saved = async () => {
-    await store.persistUiState();
+    await persistUiState(store);
     const { composerDraftsBySession } = await readPersistedUiState(join(home, 'data', 'ui-state.json'));
     return [composerDraftsBySession?.[sessionKey(session)], await store.attachmentStore.read(sessionKey(session))];
   };
@@ -104,8 +116,8 @@ test('a message that the driver has not taken yet outlives a crash', async () =>
 test('a run that fails later is told with its own thread', async () => {
   const { store, driver, session, project } = await openStore();
   const other = driver.addSession(project.workspaceId);
-  await store.submitComposer('hello');
-  await store.selectSession(other);
+  await submitComposer(store, 'hello');
+  await selectSession(store, other);
   driver.endRun(session, 'Model overloaded');
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('failed'));
   expect(store.state.lastError).toBeUndefined();
@@ -114,9 +126,9 @@ test('a run that fails later is told with its own thread', async () => {
 
 test('while the agent runs, messages wait in a queue or redirect the run', async () => {
   const { store, driver, session } = await openStore();
-  await store.submitComposer('first');
-  await store.submitComposer('follow up');
-  await store.submitComposer('steer', { deliverAs: 'steer' });
+  await submitComposer(store, 'first');
+  await submitComposer(store, 'follow up');
+  await submitComposer(store, 'steer', { deliverAs: 'steer' });
   expect(driver.session(session).queue.map(({ mode, text }) => `${mode}: ${text}`)).toEqual([
     'followUp: follow up',
     'steer: steer',
@@ -125,32 +137,32 @@ test('while the agent runs, messages wait in a queue or redirect the run', async
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: steer']);
 
   const [waiting] = store.state.queuedComposerMessages;
-  await store.steerQueuedComposerMessage(waiting!.id);
+  await steerQueuedComposerMessage(store, waiting!.id);
   expect(store.state.queuedComposerMessages).toEqual([]);
 
   driver.replaceQueuedMessages = async () => {
     throw new Error('closed');
   };
-  const refused = await store.submitComposer('steer again', { deliverAs: 'steer' });
+  const refused = await submitComposer(store, 'steer again', { deliverAs: 'steer' });
   expect(refused).toMatchObject({ composerDraft: 'steer again', lastError: 'closed' });
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: steer', 'user: follow up']);
 });
 
 test('a queued message can be edited, and what was in the composer before comes back', async () => {
   const { store, driver, session } = await openStore();
-  await store.submitComposer('first');
-  await store.submitComposer('one');
-  await store.submitComposer('two');
+  await submitComposer(store, 'first');
+  await submitComposer(store, 'one');
+  await submitComposer(store, 'two');
   const [one] = store.state.queuedComposerMessages;
-  await store.addComposerAttachments([contract]);
+  await addComposerAttachments(store, [contract]);
 
-  const editing = await store.editQueuedComposerMessage(one!.id, 'unsent thought');
+  const editing = await editQueuedComposerMessage(store, one!.id, 'unsent thought');
   expect(editing).toMatchObject({ composerDraft: 'one', composerAttachments: [], editingQueuedMessageId: one!.id });
   const before = { composerDraft: 'unsent thought', composerAttachments: [contract] };
-  expect(await store.cancelQueuedComposerEdit()).toMatchObject(before);
+  expect(await cancelQueuedComposerEdit(store)).toMatchObject(before);
 
-  await store.editQueuedComposerMessage(one!.id, 'unsent thought');
-  const submitted = await store.submitComposer('one, but better');
+  await editQueuedComposerMessage(store, one!.id, 'unsent thought');
+  const submitted = await submitComposer(store, 'one, but better');
   expect(submitted).toMatchObject(before);
   expect(submitted.editingQueuedMessageId).toBeUndefined();
   expect(driver.session(session).queue).toMatchObject([
@@ -158,15 +170,15 @@ test('a queued message can be edited, and what was in the composer before comes 
     { text: 'two' },
   ]);
 
-  await store.editQueuedComposerMessage(one!.id, 'unsent thought');
-  expect(await store.removeQueuedComposerMessage(one!.id)).toMatchObject(before);
+  await editQueuedComposerMessage(store, one!.id, 'unsent thought');
+  expect(await removeQueuedComposerMessage(store, one!.id)).toMatchObject(before);
   expect(driver.session(session).queue).toMatchObject([{ text: 'two' }]);
 
   // A stopped run leaves its queue: the edited message is sent now, and only once.
-  await store.cancelCurrentRun();
+  await cancelCurrentRun(store);
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
-  await store.editQueuedComposerMessage(store.state.queuedComposerMessages[0]!.id);
-  expect(await store.submitComposer('two, but now')).toMatchObject(before);
+  await editQueuedComposerMessage(store, store.state.queuedComposerMessages[0]!.id);
+  expect(await submitComposer(store, 'two, but now')).toMatchObject(before);
   expect(driver.session(session).queue).toEqual([]);
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: two, but now']);
 });
@@ -187,22 +199,22 @@ test("an agent's command is answered when it has started, and learned from when 
       .map(({ commandName, status }) => `${commandName}: ${status}`);
 
   // The agent's own "compact" goes before the application's.
-  await store.submitComposer('/compact now');
+  await submitComposer(store, '/compact now');
   expect(messagesOf(store, session)).toEqual(['user: /compact now']);
   expect(store.findSessionRecord(session)?.status).toBe('running');
   expect(learned()).toEqual([]);
   driver.endRun(session);
   await vi.waitFor(() => expect(learned()).toEqual(['compact: supported']));
 
-  await store.submitComposer('/footer');
+  await submitComposer(store, '/footer');
   const issue = { capability: 'setFooter', message: 'no footer' };
   driver.emit({ type: 'extensionCompatibilityIssue', sessionRef: session, timestamp: '', issue });
   driver.endRun(session);
   await vi.waitFor(() => expect(learned()).toEqual(['compact: supported', 'footer: terminal-only']));
-  const refused = await store.submitComposer('/footer again');
+  const refused = await submitComposer(store, '/footer again');
   expect(refused).toMatchObject({ composerDraft: '/footer again', lastError: expect.stringContaining('footer UI') });
 
-  await store.submitComposer('/broken');
+  await submitComposer(store, '/broken');
   driver.endRun(session, 'it broke');
   await vi.waitFor(() => expect(store.state.lastError).toBe('it broke'));
   await vi.waitFor(() => expect(store.pendingRuntimeCommandsBySession.size).toBe(0));
@@ -211,11 +223,11 @@ test("an agent's command is answered when it has started, and learned from when 
 
 test('commands of the application never reach the agent', async () => {
   const { store, driver, session } = await openStore();
-  await store.submitComposer('/status');
-  await store.submitComposer('/model openai:gpt:4');
-  await store.submitComposer('/thinking high please');
-  await store.submitComposer('/name  租赁  纠纷 ');
-  await store.submitComposer('/session');
+  await submitComposer(store, '/status');
+  await submitComposer(store, '/model openai:gpt:4');
+  await submitComposer(store, '/thinking high please');
+  await submitComposer(store, '/name  租赁  纠纷 ');
+  await submitComposer(store, '/session');
   expect(timelineOf(store, session).map((item) => 'label' in item && item.label)).toEqual([
     'No session overrides set',
     'Model set to openai:gpt:4',
@@ -225,16 +237,16 @@ test('commands of the application never reach the agent', async () => {
   ]);
   expect(driver.calls.some(([name]) => name === 'beginUserMessage')).toBe(false);
 
-  const hinted = await store.submitComposer('/model');
+  const hinted = await submitComposer(store, '/model');
   expect(hinted.lastError).toBe('Choose a provider and model from the slash menu before sending /model.');
-  expect((await store.submitComposer('/reload')).lastError).toBeUndefined();
+  expect((await submitComposer(store, '/reload')).lastError).toBeUndefined();
 
   driver.setSessionModel = async () => {
     throw new Error('unknown model');
   };
-  await expect(store.submitComposer('/model x y')).rejects.toThrow('unknown model');
+  await expect(submitComposer(store, '/model x y')).rejects.toThrow('unknown model');
 
-  await store.submitComposer('/status of the claim?');
+  await submitComposer(store, '/status of the claim?');
   expect(messagesOf(store, session)).toEqual(['user: /status of the claim?']);
 });
 
@@ -247,8 +259,8 @@ test('a compaction holds nobody up and brings its summary when it is ready', asy
     await summary;
     return compact(ref, instructions);
   };
-  await store.submitComposer('/compact 只留事实');
-  await store.updateComposerDraft('next thought');
+  await submitComposer(store, '/compact 只留事实');
+  await updateComposerDraft(store, 'next thought');
   expect(timelineOf(store, session)).toEqual([]);
   finish();
   await vi.waitFor(() => expect(timelineOf(store, session)).toHaveLength(2));
@@ -266,9 +278,9 @@ test.each([
     const sourceInfo = { path: '/s', source: 's', scope: 'user', origin: 'top-level' } as const;
     [...fake.sessions.values()][0]!.commands = [{ name: 'review', source: 'skill', sourceInfo }];
   });
-  await store.updateComposerDraft(draft);
-  await store.addComposerAttachments([contract]);
-  const state = await store.setSessionModel(session, 'openai', 'gpt');
+  await updateComposerDraft(store, draft);
+  await addComposerAttachments(store, [contract]);
+  const state = await setSessionModel(store, session, 'openai', 'gpt');
   expect(state.composerDraft).toBe(left);
   expect(state.composerAttachments).toHaveLength(1);
   expect(driver.session(session).config).toEqual({ provider: 'openai', modelId: 'gpt' });
@@ -277,7 +289,7 @@ test.each([
 
 test('a command takes its own text away, not the files that wait for the next message', async () => {
   const { store } = await openStore();
-  await store.addComposerAttachments([contract]);
-  const state = await store.submitComposer('/status');
+  await addComposerAttachments(store, [contract]);
+  const state = await submitComposer(store, '/status');
   expect([state.composerDraft, state.composerAttachments.length]).toEqual(['', 1]);
 });

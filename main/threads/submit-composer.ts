@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ComposerAttachment, DeliveryMode, SubmitComposerOptions } from '../../common/composer.ts';
 import type { SessionCommand } from '../../common/runtime.ts';
-import { type DesktopAppState, type SessionRef, sessionKey } from '../../common/state.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { findRuntimeSlashCommand, runComposerCommand } from './composer-commands.ts';
 import {
@@ -24,6 +24,13 @@ import {
   replaceQueuedComposerMessage,
 } from './queued-messages.ts';
 import { reportRunFailure, sendMessageToSession, showUserMessage, type StartedRun } from './send-message.ts';
+import { refreshSessionCommands } from '../store/session-commands.ts';
+import {
+  finishRuntimeCommandExecution,
+  getLearnedRuntimeCommandCompatibility,
+} from '../store/command-compatibility.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { withError, withErrorHandling, withSessionError } from '../store/errors.ts';
 
 /**
  * A run may take its time to start, and a message that finds another run waits for it. All windows share one queue of
@@ -41,7 +48,7 @@ export async function submitComposer(
   const session = store.selectedSessionRef();
   const attachments = session ? composerContentsOf(store, session).attachments : [];
   if (!text.trim() && attachments.length === 0) return store.emit();
-  if (!session) return store.withError(new Error('Create or select a session before sending a message.'));
+  if (!session) return withError(store, new Error('Create or select a session before sending a message.'));
   return submitComposerToSession(store, session, text, attachments, options);
 }
 
@@ -81,7 +88,7 @@ async function submitWith(
     next = await Promise.race([delivery, delay(LONGEST_HOLD_MS, undefined, { ref: false })]);
   } catch (error) {
     await replaceComposerContents(store, session, typed, 'state');
-    return store.withSessionError(session, error);
+    return withSessionError(store, session, error);
   }
   if (!next) {
     setComposerContents(store, session, EMPTY_COMPOSER, 'state');
@@ -89,9 +96,9 @@ async function submitWith(
       console.error('[app-store] failed to save the composer', error);
     });
   }
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     if (next) await replaceComposerContents(store, session, next, 'state');
-    return store.refreshState({ clearLastError: true, markSelectedSessionViewed: false });
+    return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
   });
 }
 
@@ -149,10 +156,10 @@ async function submitRuntimeCommand(
   typed: ComposerContents,
   command: SessionCommand,
 ): Promise<DesktopAppState> {
-  const learned = store.getLearnedRuntimeCommandCompatibility(session.workspaceId, command);
+  const learned = getLearnedRuntimeCommandCompatibility(store, session.workspaceId, command);
   if (learned?.status === 'terminal-only') {
     await replaceComposerContents(store, session, typed, 'command');
-    return store.withError(new Error(learned.message));
+    return withError(store, new Error(learned.message));
   }
   return submitWith(store, session, typed, async () => {
     store.beginRuntimeCommandExecution(session, command);
@@ -160,10 +167,10 @@ async function submitRuntimeCommand(
       const message = { text: typed.draft.trim(), attachments: typed.attachments };
       const run = await sendMessageToSession(store, session, message);
       void finishRuntimeCommand(store, session, run, command)
-        .catch((error: unknown) => store.withSessionError(session, error))
+        .catch((error: unknown) => withSessionError(store, session, error))
         .catch((error: unknown) => console.error('[app-store] failed to report a failed command', error));
     } catch (error) {
-      store.finishRuntimeCommandExecution(session, 'failed');
+      finishRuntimeCommandExecution(store, session, 'failed');
       throw error;
     }
     return EMPTY_COMPOSER;
@@ -184,9 +191,9 @@ async function finishRuntimeCommand(
   // Another command may have been sent since: then its own end tells about it.
   const isLatest = store.pendingRuntimeCommandsBySession.get(sessionKey(session))?.command === command;
   const finished = isLatest
-    ? store.finishRuntimeCommandExecution(session, failure ? 'failed' : 'completed')
+    ? finishRuntimeCommandExecution(store, session, failure ? 'failed' : 'completed')
     : undefined;
-  if (failure && !finished?.blockedMessage) await store.withSessionError(session, failure.error);
-  await store.refreshSessionCommands(session);
-  await store.refreshState({ markSelectedSessionViewed: false });
+  if (failure && !finished?.blockedMessage) await withSessionError(store, session, failure.error);
+  await refreshSessionCommands(store, session);
+  await refreshState(store, { markSelectedSessionViewed: false });
 }

@@ -6,15 +6,18 @@ import {
   evidenceFromChildTranscript,
   evidenceFromParentTranscript,
   mergeEvidenceRecords,
-} from './evidence.ts';
+} from '../store/child-threads/evidence.ts';
 import {
   createSupervisionLoop,
   nextSupervisionRunAt,
   projectSupervisionLoop,
   setLoopGate,
   supervisionIntervalMs,
-} from './supervision-loops.ts';
+} from '../store/child-threads/supervision-loops.ts';
 import { openStore } from './testing/open-store.ts';
+import { setChildSupervisionLoop } from './child-requests.ts';
+import { runOrchestrationSupervisionTick } from '../store/child-threads/supervision.ts';
+import { refreshState } from '../store/rebuild.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -85,17 +88,17 @@ test('a round of supervision is told only when something changed', async () => {
     supervisionLoop: createSupervisionLoop('running', start),
   };
   store.changeState({ orchestrationChildren: [watched] });
-  await store.refreshState();
+  await refreshState(store);
   const emit = vi.spyOn(store, 'emit');
-  await store.runOrchestrationSupervisionTick();
+  await runOrchestrationSupervisionTick(store);
   expect(store.state.orchestrationChildren[0]?.supervisionLoop).toMatchObject({ iterationCount: 1 });
   expect(emit).not.toHaveBeenCalled();
 
-  const cancelled = await store.setChildSupervisionLoop({ childThreadId: 'c1', gate: 'stop' });
+  const cancelled = await setChildSupervisionLoop(store, { childThreadId: 'c1', gate: 'stop' });
   expect(driver.calls).toContainEqual(['cancelCurrentRun', own]);
   expect(cancelled.orchestrationChildren[0]?.supervisionLoop).toMatchObject({ gate: 'stop' });
   expect(store.orchestrationSupervisionTimer).toBeUndefined();
-  const unknown = await store.setChildSupervisionLoop({ childThreadId: 'x', gate: 'stop' });
+  const unknown = await setChildSupervisionLoop(store, { childThreadId: 'x', gate: 'stop' });
   expect(unknown.lastError).toBe('Unknown child thread.');
 });
 

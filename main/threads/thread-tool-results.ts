@@ -1,11 +1,10 @@
 import type { ChildTranscriptMessage, OrchestrationChild } from '../../common/orchestration.ts';
-import { type SessionRef, sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import { changed } from '../store/changed.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
-import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
-import { projectOrchestrationChildren, toChildTranscript } from './child-projection.ts';
-import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from './child-records.ts';
+import { projectOrchestrationChildren, toChildTranscript } from '../store/child-threads/child-projection.ts';
+import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from '../store/child-threads/child-records.ts';
 import { sendFollowUp } from './child-requests.ts';
 import { createChildThreadRecord } from './child-threads.ts';
 import { sendThreadMessage } from './send-message.ts';
@@ -16,9 +15,11 @@ import {
   sendMessageToThreadAction,
   type ThreadListEntry,
   threadToolError,
-  type ThreadToolResult,
   threadToolResult,
-} from './thread-tool-details.ts';
+  type ThreadToolResult,
+} from '../store/child-threads/thread-tool-details.ts';
+import { describeStoreError } from '../store/describe-error.ts';
+import { ensureSessionReady } from '../store/session-loading.ts';
 
 const MAX_READ_THREAD_MESSAGES = 60;
 
@@ -101,7 +102,7 @@ export async function readThreadToolResult(
 }
 
 async function readMessages(store: DesktopAppStore, session: SessionRef): Promise<ChildTranscriptMessage[]> {
-  await store.ensureSessionReady(session);
+  await ensureSessionReady(store, session);
   const transcript = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
   return toChildTranscript(transcript, MAX_READ_THREAD_MESSAGES);
 }

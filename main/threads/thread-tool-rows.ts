@@ -1,12 +1,11 @@
-import { type SessionRef, sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { ToolItem } from '../../common/transcript.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
-import { describeStoreError } from '../store/errors.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { upsertToolRow } from '../store/timeline.ts';
 import { firstText } from '../store/value-readers.ts';
-import { projectOrchestrationChildren } from './child-projection.ts';
-import { hasOrchestrationParentSession } from './child-records.ts';
+import { projectOrchestrationChildren } from '../store/child-threads/child-projection.ts';
+import { hasOrchestrationParentSession } from '../store/child-threads/child-records.ts';
 import { missingThreadId, missingThreadIdOrMessage } from './orchestration-tools.ts';
 import {
   createChildThreadAction,
@@ -23,13 +22,15 @@ import {
   sendMessageToThreadToolName,
   toolOutputDetails,
   toolOutputText,
-} from './thread-tool-details.ts';
+} from '../store/child-threads/thread-tool-details.ts';
 import {
   createChildThreadToolResult,
   listThreadsToolResult,
   readThreadToolResult,
   sendMessageToThreadToolResult,
 } from './thread-tool-results.ts';
+import { describeStoreError } from '../store/describe-error.ts';
+import { withSessionError } from '../store/errors.ts';
 
 type ToolFinished = Extract<SessionEvent, { type: 'toolFinished' }>;
 
@@ -104,7 +105,7 @@ async function createRequestedChild(
     const { details } = await createChildThreadToolResult(store, parent, { prompt, toolCallId });
     return { text: describeDetails({ ...details }), details: { ...details } };
   } catch (error) {
-    await store.withSessionError(parent, error);
+    await withSessionError(store, parent, error);
     const message = describeStoreError(error);
     return { text: message, details: { action: createChildThreadAction, prompt, error: message } };
   }

@@ -1,7 +1,7 @@
 import { type FileHandle, open, opendir, readdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
-import { runGit } from './git.ts';
+import { runGit } from '../../base/run-git.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 
 /** Reading a workspace's folder for a page: nothing outside the folder, and never more than a bounded amount. */

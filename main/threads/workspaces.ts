@@ -1,7 +1,9 @@
 import type { DesktopAppState } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
-import type { RefreshStateOptions } from '../store/rebuild.ts';
+import { refreshState, type RefreshStateOptions } from '../store/rebuild.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import { cancelPendingDialogsForSession } from '../store/extension-ui.ts';
+import { withErrorHandling } from '../store/errors.ts';
 
 /** Fails for a workspace that the state does not list. */
 export function requireWorkspace(store: DesktopAppStore, workspaceId: string): WorkspaceRef {
@@ -23,10 +25,10 @@ export async function addWorkspace(store: DesktopAppStore, path: string): Promis
       refreshWorktrees: true,
     });
   }
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const { workspace, sessions } = await store.driver.syncWorkspace(folder);
     const first = sessions[0]?.sessionRef;
-    return store.refreshState({
+    return refreshState(store, {
       selectedWorkspaceId: workspace.workspaceId,
       selectedSessionId: first?.sessionId ?? '',
       clearLastError: true,
@@ -41,20 +43,20 @@ export async function renameWorkspace(
   name: string,
 ): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const displayName = name.trim();
     if (!displayName) throw new Error('Workspace name cannot be empty.');
     await store.driver.renameWorkspace(workspaceId, displayName);
-    return store.refreshState({ clearLastError: true });
+    return refreshState(store, { clearLastError: true });
   });
 }
 
 /** Forgets a project; its folder stays as it is. */
 export async function removeWorkspace(store: DesktopAppStore, workspaceId: string): Promise<DesktopAppState> {
   await store.initialize();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     await store.driver.removeWorkspace(workspaceId);
-    return store.refreshState(fallbackSelectionAfterWorkspaceRemoval(store.state, workspaceId));
+    return refreshState(store, fallbackSelectionAfterWorkspaceRemoval(store.state, workspaceId));
   });
 }
 
@@ -75,9 +77,9 @@ export async function selectWorkspace(store: DesktopAppStore, workspaceId: strin
   const { selectedWorkspaceId, selectedSessionId, workspaces } = store.state;
   if (!workspaces.some((workspace) => workspace.id === workspaceId)) return store.emit();
   const isSelected = workspaceId === selectedWorkspaceId;
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     const left = store.selectedSessionRef();
-    if (left && !isSelected) await store.cancelPendingDialogsForSession(left);
+    if (left && !isSelected) await cancelPendingDialogsForSession(store, left);
     return syncWorkspace(store, workspaceId, {
       selectedWorkspaceId: workspaceId,
       selectedSessionId: isSelected ? selectedSessionId : '',
@@ -94,7 +96,7 @@ export async function syncCurrentWorkspace(store: DesktopAppStore): Promise<Desk
   const { selectedWorkspaceId } = store.state;
   return selectedWorkspaceId
     ? syncWorkspace(store, selectedWorkspaceId, options)
-    : store.withErrorHandling(() => store.refreshState(options));
+    : withErrorHandling(store, () => refreshState(store, options));
 }
 
 /** Reads a project's folder anew. */
@@ -105,8 +107,8 @@ async function syncWorkspace(
 ): Promise<DesktopAppState> {
   const workspace = store.workspaceRefFromState(workspaceId);
   if (!workspace) return store.emit();
-  return store.withErrorHandling(async () => {
+  return withErrorHandling(store, async () => {
     await store.driver.syncWorkspace(workspace.path, workspace.displayName);
-    return store.refreshState(options);
+    return refreshState(store, options);
   });
 }

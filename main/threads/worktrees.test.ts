@@ -3,6 +3,10 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openStore } from './testing/open-store.ts';
+import { updateComposerDraft } from './composer-drafts.ts';
+import { selectSession } from './sessions.ts';
+import { selectWorkspace, syncCurrentWorkspace } from './workspaces.ts';
+import { createWorktree, removeWorktree } from './worktrees.ts';
 
 test('a project and its checkouts share one list, and a folder without a repository stands alone', async () => {
   const { store, project, session, home } = await openStore((fake, folder) => {
@@ -15,7 +19,7 @@ test('a project and its checkouts share one list, and a folder without a reposit
     fake.addWorkspace(plain);
   });
   const plain = join(home, '没有仓库');
-  const created = await store.createWorktree({
+  const created = await createWorktree(store, {
     workspaceId: project.workspaceId,
     fromSessionWorkspaceId: session.workspaceId,
     fromSessionId: session.sessionId,
@@ -23,18 +27,18 @@ test('a project and its checkouts share one list, and a folder without a reposit
   const opened = created.workspaces.find((workspace) => workspace.id === created.selectedWorkspaceId);
   expect(opened).toMatchObject({ kind: 'worktree', name: '起草起诉状', sessions: [{ title: '起草起诉状' }] });
 
-  const { worktreesByWorkspace } = await store.syncCurrentWorkspace();
+  const { worktreesByWorkspace } = await syncCurrentWorkspace(store);
   expect(Object.keys(worktreesByWorkspace)).toEqual([project.workspaceId]);
   expect(worktreesByWorkspace[project.workspaceId]).toMatchObject([{ linkedWorkspaceId: opened!.id, status: 'ready' }]);
 
-  expect((await store.createWorktree({ workspaceId: plain })).lastError).toMatch(/not a git repository/);
-  expect((await store.createWorktree({ workspaceId: 'nowhere' })).lastError).toBe('Unknown workspace: nowhere');
+  expect((await createWorktree(store, { workspaceId: plain })).lastError).toMatch(/not a git repository/);
+  expect((await createWorktree(store, { workspaceId: 'nowhere' })).lastError).toBe('Unknown workspace: nowhere');
 
   // The selection falls back to the project, whose draft nobody touches.
-  await store.selectSession(session);
-  await store.updateComposerDraft('half a sentence');
-  await store.selectWorkspace(opened!.id);
-  const removed = await store.removeWorktree({ workspaceId: project.workspaceId, worktreeId: opened!.path });
+  await selectSession(store, session);
+  await updateComposerDraft(store, 'half a sentence');
+  await selectWorkspace(store, opened!.id);
+  const removed = await removeWorktree(store, { workspaceId: project.workspaceId, worktreeId: opened!.path });
   expect(removed).toMatchObject({ selectedWorkspaceId: project.workspaceId, composerDraft: 'half a sentence' });
   expect(removed.worktreesByWorkspace).toEqual({});
 });

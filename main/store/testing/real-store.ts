@@ -1,7 +1,11 @@
 import { join } from 'node:path';
+import { createStore } from '../../threads/create-store.ts';
 import { ConfigStore, CredentialStore } from '../../../runtime-driver/src/config.ts';
 import { createRuntimeDriver } from '../create-driver.ts';
-import { DesktopAppStore } from '../store.ts';
+import type { DesktopAppStore } from '../store.ts';
+import { createSession } from '../../threads/sessions.ts';
+import { setCustomProvider } from '../custom-providers.ts';
+import { setDefaultModel } from '../model-defaults.ts';
 
 /** The store over the real driver. Everything lies in the folder; its project is the folder "case" there. */
 export function startRealStore(folder: string) {
@@ -15,21 +19,21 @@ export function startRealStore(folder: string) {
       managedModels: false,
     },
   });
-  const store = new DesktopAppStore({ driver, userDataDir: folder, initialWorkspacePaths: [join(folder, 'case')] });
+  const store = createStore({ driver, userDataDir: folder, initialWorkspacePaths: [join(folder, 'case')] });
   return { store, driver };
 }
 
 /** Makes a model server the user's provider and starts a thread with its model. */
 export async function connectModelServer(store: DesktopAppStore, baseUrl: string): Promise<void> {
   const models = [{ id: 'scripted' }];
-  await store.setCustomProvider('', {
+  await setCustomProvider(store, '', {
     providerId: 'test',
     baseUrl,
     credentialAction: 'replace',
     apiKey: 'key',
     models,
   });
-  const { selectedWorkspaceId: workspaceId } = await store.setDefaultModel('', 'test', 'scripted');
-  const { lastError } = await store.createSession({ workspaceId });
+  const { selectedWorkspaceId: workspaceId } = await setDefaultModel(store, '', 'test', 'scripted');
+  const { lastError } = await createSession(store, { workspaceId });
   if (lastError !== undefined) throw new Error(lastError);
 }

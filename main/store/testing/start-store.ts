@@ -1,9 +1,11 @@
 import { mkdtemp, rm } from 'node:fs/promises';
+import { createStore } from '../../threads/create-store.ts';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { DesktopAppStore, type DesktopAppStoreOptions } from '../store.ts';
+import type { DesktopAppStore, DesktopAppStoreOptions } from '../store.ts';
 import { FakeDriver } from './fake-driver.ts';
+import { flushPersistence } from '../persistence.ts';
 
 /** A folder that lasts as long as the test. */
 export async function temporaryFolder(): Promise<string> {
@@ -18,10 +20,10 @@ export async function createTestStore(
 ): Promise<{ store: DesktopAppStore; driver: FakeDriver; folder: string }> {
   const folder = options.userDataDir ?? (await temporaryFolder());
   const driver = options.driver ?? new FakeDriver(join(folder, 'home'));
-  const store = new DesktopAppStore({ initialWorkspacePaths: [], ...options, userDataDir: folder, driver });
+  const store = createStore({ initialWorkspacePaths: [], ...options, userDataDir: folder, driver });
   onTestFinished(async () => {
     await settled(store);
-    await store.flushPersistence();
+    await flushPersistence(store);
   });
   return { store, driver, folder };
 }

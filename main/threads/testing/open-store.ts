@@ -1,12 +1,15 @@
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { createStore } from '../create-store.ts';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { type SessionRef, sessionKey } from '../../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../../common/state.ts';
 import type { TranscriptItem } from '../../../common/transcript.ts';
 import type { WorkspaceRef } from '../../../runtime-driver/src/types.ts';
-import { DesktopAppStore } from '../../store/store.ts';
+import type { DesktopAppStore } from '../../store/store.ts';
 import { FakeDriver } from '../../store/testing/fake-driver.ts';
+import { selectSession } from '../sessions.ts';
+import { flushPersistence } from '../../store/persistence.ts';
 
 export interface OpenStore {
   store: DesktopAppStore;
@@ -27,13 +30,13 @@ export async function openStore(prepare?: (driver: FakeDriver, home: string) => 
   const project = driver.addWorkspace(path);
   const session = driver.addSession(project.workspaceId, { title: '起草起诉状' });
   prepare?.(driver, home);
-  const store = new DesktopAppStore({ driver, userDataDir: join(home, 'data'), initialWorkspacePaths: [] });
+  const store = createStore({ driver, userDataDir: join(home, 'data'), initialWorkspacePaths: [] });
   onTestFinished(async () => {
-    await store.flushPersistence();
+    await flushPersistence(store);
     await rm(home, { recursive: true, force: true, maxRetries: 3 });
   });
   await store.initialize();
-  await store.selectSession(session);
+  await selectSession(store, session);
   return { store, driver, home, project, session };
 }
 

@@ -1,5 +1,5 @@
-import type { OrchestrationChild } from '../../common/orchestration.ts';
-import type { SessionRef } from '../../common/state.ts';
+import type { OrchestrationChild } from '../../../common/orchestration.ts';
+import type { SessionRef } from '../../../common/state.ts';
 
 type ChildSession = Pick<OrchestrationChild, 'childWorkspaceId' | 'childSessionId'>;
 

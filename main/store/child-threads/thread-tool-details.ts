@@ -1,5 +1,5 @@
-import type { ChildTranscriptMessage } from '../../common/orchestration.ts';
-import { firstText, isRecord } from '../store/value-readers.ts';
+import type { ChildTranscriptMessage } from '../../../common/orchestration.ts';
+import { firstText, isRecord } from '../value-readers.ts';
 
 /**
  * The names and results of the four thread tools. Every result says by its `action` which tool it is of, so that a

@@ -9,7 +9,6 @@ import type {
 import type { SessionRef } from '../../common/state.ts';
 import type { ShellPage, ShellWindow } from '@corvelane/desktop-shell';
 import type { DesktopAppStore } from '../store/store.ts';
-import type { Desktop } from './desktop.ts';
 
 /** The desktop services that run. Requests for an absent one say that it is not there. */
 export interface DesktopServices {
@@ -106,25 +105,4 @@ export interface GitChanges {
   getChangedFiles(folder: string): Promise<ChangedFilesResult>;
   getFileDiff(folder: string, filePath: string): Promise<string>;
   stageFile(folder: string, filePath: string, sourcePath?: string): Promise<void>;
-}
-
-/** The one terminal service, made when it is first needed. */
-export function getTerminalService(desktop: Desktop): TerminalService {
-  const { store, services } = desktop;
-  if (!services.createTerminals) throw new Error('The terminal is not available in this version.');
-  desktop.terminalService ??= services.createTerminals({
-    getWorkspacePath: (workspaceId) => store.getWorkspacePath(workspaceId),
-    getIntegratedTerminalShell: () => store.state.integratedTerminalShell,
-  });
-  return desktop.terminalService;
-}
-
-export function gitChanges({ services }: Desktop): GitChanges {
-  if (!services.gitChanges) throw new Error('Git changes are not available in this version.');
-  return services.gitChanges;
-}
-
-export function updateChecker({ services }: Desktop): UpdateChecker {
-  if (!services.updates) throw new Error('Updates are not available in this version.');
-  return services.updates;
 }

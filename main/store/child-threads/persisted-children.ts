@@ -4,8 +4,8 @@ import type {
   OrchestrationEvidenceRecord,
   OrchestrationStatus,
   SupervisionLoop,
-} from '../../common/orchestration.ts';
-import { filledText, isRecord, listOf, oneOf, present, text } from '../store/value-readers.ts';
+} from '../../../common/orchestration.ts';
+import { filledText, isRecord, listOf, oneOf, present, text } from '../value-readers.ts';
 import { MAX_CHILD_TRANSCRIPT_MESSAGES } from './child-projection.ts';
 import { isLegacyChild } from './child-records.ts';
 import { capEvidenceRecords } from './evidence.ts';

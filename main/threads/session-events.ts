@@ -1,44 +1,21 @@
-import type { SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
-import {
-  handleOrchestrationThreadToolResult,
-  hasOrchestrationChildSession,
-  hasOrchestrationParentSession,
-  projectOrchestrationChildrenForSession,
-} from '../threads/index.ts';
-import { reportExtensionCompatibilityIssue } from './command-compatibility.ts';
-import { applyHostUiRequest, clearDialogTimeouts } from './extension-ui.ts';
-import { recordSelectedTranscriptFileStat } from './focus-reconcile.ts';
-import { markSessionViewedIfActivelyViewed } from './read-marks.ts';
-import { applyFastSessionSelection, startSelectedSessionHydration, syncDerivedSessionState } from './selection.ts';
-import { refreshSessionCommandsCoalesced } from './session-commands.ts';
-import type { DesktopAppStore } from './store.ts';
-import { appendAssistantDelta, applySessionEventState, applyTimelineEvent } from './timeline.ts';
-
-/** The session was opened before: the driver reports on open sessions only. */
-export function ensureSessionSubscribed(store: DesktopAppStore, session: SessionRef): void {
-  const { sessionSubscriptions } = store.sessionState;
-  const key = sessionKey(session);
-  if (sessionSubscriptions.has(key)) return;
-  const unsubscribe = store.driver.subscribe(session, (event) => {
-    if ('snapshot' in event) store.waitingSnapshots.set(sessionKey(event.sessionRef), event.snapshot);
-    enqueueSessionEvent(store, event, key);
-  });
-  sessionSubscriptions.set(key, unsubscribe);
-}
-
-/**
- * Events of one subscription are applied one after the other. The queue keeps the key that the session had when it
- * was subscribed, so a moved session keeps its order.
- */
-function enqueueSessionEvent(store: DesktopAppStore, event: SessionEvent, subscriptionKey: string): void {
-  store.sessionEventQueues
-    .run(subscriptionKey, () => handleSessionEvent(store, event, subscriptionKey))
-    .catch((error: unknown) => {
-      console.error(`[app-store] session event queue error for ${subscriptionKey}`, error);
-    });
-}
+import { handleOrchestrationThreadToolResult } from './thread-tool-rows.ts';
+import { hasOrchestrationChildSession, hasOrchestrationParentSession } from '../store/child-threads/child-records.ts';
+import { projectOrchestrationChildrenForSession } from '../store/child-threads/child-projection.ts';
+import { reportExtensionCompatibilityIssue } from '../store/command-compatibility.ts';
+import { applyHostUiRequest, clearDialogTimeouts } from '../store/extension-ui.ts';
+import { markSessionViewedIfActivelyViewed } from '../store/read-marks.ts';
+import { applyFastSessionSelection, startSelectedSessionHydration } from '../store/selection.ts';
+import { refreshSessionCommands, refreshSessionCommandsCoalesced } from '../store/session-commands.ts';
+import type { DesktopAppStore } from '../store/store.ts';
+import { appendAssistantDelta, applySessionEventState, applyTimelineEvent } from '../store/timeline.ts';
+import { recordSelectedTranscriptFileStat } from '../store/file-times.ts';
+import { syncDerivedSessionState } from '../store/derived-session-state.ts';
+import { persistUiState, schedulePersistUiState } from '../store/persistence.ts';
+import { scheduleOrchestrationSupervision } from '../store/child-threads/supervision.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { emitSessionEvent, publishSelectedTranscriptFor } from '../store/publishing.ts';
 
 /** Whatever fails in an event, the windows learn how things stand and the next event is applied. */
 export async function handleSessionEvent(
@@ -54,8 +31,14 @@ export async function handleSessionEvent(
     console.error(`[app-store] failed to apply session event ${event.type} for ${key}`, error);
   }
   const state = store.emit();
-  store.publishSelectedTranscriptFor(event.sessionRef);
-  await store.emitSessionEvent(event, state);
+  publishSelectedTranscriptFor(store, event.sessionRef);
+  await emitSessionEvent(store, event, state);
+}
+
+/** For automation: applies an event as if the driver had sent it, past the session's queue. */
+export async function emitTestSessionEvent(store: DesktopAppStore, event: SessionEvent): Promise<void> {
+  await store.initialize();
+  await handleSessionEvent(store, event);
 }
 
 async function applySessionEvent(store: DesktopAppStore, event: SessionEvent, subscriptionKey: string): Promise<void> {
@@ -97,7 +80,7 @@ async function showUnknownSession(store: DesktopAppStore, event: SessionEvent, i
   }
   try {
     // The user did nothing: an error that is being read stays.
-    await store.refreshState(isFollowed ? { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } : {});
+    await refreshState(store, isFollowed ? { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } : {});
     return true;
   } catch (error) {
     console.error(`[app-store] failed to show the new session ${sessionKey(event.sessionRef)}`, error);
@@ -149,7 +132,7 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
 
 /** An unreadable command list must not cost the event that ends a run. */
 async function refreshCommands(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  await store.refreshSessionCommands(session).catch((error: unknown) => {
+  await refreshSessionCommands(store, session).catch((error: unknown) => {
     console.error(`[app-store] failed to read the commands of ${sessionKey(session)}`, error);
   });
 }
@@ -175,7 +158,7 @@ function updateOrchestration(store: DesktopAppStore, session: SessionRef): void 
   const children = store.state.orchestrationChildren;
   if (!hasOrchestrationChildSession(children, session) && !hasOrchestrationParentSession(children, session)) return;
   store.state = { ...store.state, orchestrationChildren: projectOrchestrationChildrenForSession(store, session) };
-  store.scheduleOrchestrationSupervision();
+  scheduleOrchestrationSupervision(store);
 }
 
 async function saveAfter(store: DesktopAppStore, event: SessionEvent): Promise<void> {
@@ -183,12 +166,12 @@ async function saveAfter(store: DesktopAppStore, event: SessionEvent): Promise<v
     case 'runCompleted':
     case 'runFailed':
     case 'sessionClosed':
-      await store.persistUiState();
+      await persistUiState(store);
       break;
     case 'hostUiRequest':
       break;
     default:
-      store.schedulePersistUiState();
+      schedulePersistUiState(store);
   }
 }
 

@@ -2,14 +2,14 @@ import type {
   OrchestrationChild,
   OrchestrationEvidenceRecord,
   OrchestrationStatus,
-} from '../../common/orchestration.ts';
-import { sessionKey } from '../../common/state.ts';
-import type { ToolItem, TranscriptItem, TranscriptMessage } from '../../common/transcript.ts';
-import { compareTexts } from '../../base/compare-texts.ts';
-import type { DesktopAppStore } from '../store/store.ts';
-import { firstText } from '../store/value-readers.ts';
-import { runGit } from './git.ts';
-import { shortenLine } from './shorten-line.ts';
+} from '../../../common/orchestration.ts';
+import { sessionKey } from '../../../common/state.ts';
+import type { ToolItem, TranscriptItem, TranscriptMessage } from '../../../common/transcript.ts';
+import { compareTexts } from '../../../base/compare-texts.ts';
+import type { DesktopAppStore } from '../store.ts';
+import { firstText } from '../value-readers.ts';
+import { runGit } from '../../../base/run-git.ts';
+import { shortenLine } from '../../../base/shorten-line.ts';
 import {
   readThreadAction,
   sendMessageToThreadAction,

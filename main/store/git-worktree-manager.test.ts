@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { GitWorktreeManager } from './git-worktree-manager.ts';
-import { nameWorktree } from './worktree-names.ts';
+import { nameWorktree } from '../threads/worktree-names.ts';
 
 let home: string;
 let worktreeRoot: string;

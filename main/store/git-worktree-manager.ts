@@ -2,8 +2,8 @@ import { access, mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
-import { describeStoreError } from '../store/errors.ts';
-import { runGit } from './git.ts';
+import { runGit } from '../../base/run-git.ts';
+import { describeStoreError } from './describe-error.ts';
 
 export interface WorktreeCreateOptions {
   path: string;

@@ -1,9 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
-import { createTestStore } from './testing/start-store.ts';
+import { createTestStore } from '../store/testing/start-store.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { emitTestSessionEvent } from './session-events.ts';
+import { subscribe, subscribeToSessionEvents } from '../store/publishing.ts';
+import { selectSessionFast } from '../store/selection.ts';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -22,8 +25,8 @@ async function startWithTwoThreads() {
   const { store, driver, folder } = await createTestStore();
   driver.addWorkspace(folder);
   const [shown, other] = [driver.addSession(folder), driver.addSession(folder)];
-  await store.selectSessionFast(other);
-  await store.selectSessionFast(shown);
+  await selectSessionFast(store, other);
+  await selectSessionFast(store, shown);
   const rows = (session: SessionRef) =>
     (store.sessionState.transcriptCache.get(sessionKey(session)) ?? []).map((row) =>
       row.kind === 'message' ? row.text : 'label' in row ? row.label : '',
@@ -35,12 +38,12 @@ test('an event that can’t be applied is published all the same, and the next o
   const { store, driver, shown, rows } = await startWithTwoThreads();
   const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const order: string[] = [];
-  store.subscribeToSessionEvents(async (event) => {
+  subscribeToSessionEvents(store, async (event) => {
     order.push(`${event.type} begins`);
     await new Promise((resolve) => setTimeout(resolve, 5));
     order.push(`${event.type} ends`);
   });
-  store.subscribeToSessionEvents(() => {
+  subscribeToSessionEvents(store, () => {
     throw new Error('listener');
   });
   vi.spyOn(store, 'findSessionRecord').mockImplementationOnce(() => {
@@ -94,7 +97,7 @@ test('between two runs the message that is about to be said still waits in the q
   await driver.replaceQueuedMessages(shown, [message]);
   await store.sessionEventQueues.settled(sessionKey(shown));
   const seen: string[] = [];
-  store.subscribe((state) => {
+  subscribe(store, (state) => {
     seen.push(`${store.findSessionRecord(shown)?.status}, ${state.queuedComposerMessages.length} waiting`);
   });
   const ended = { ...driver.snapshot(shown), status: 'idle' } as const;
@@ -122,11 +125,17 @@ test('a closed thread keeps its timeline and loses what lived with the driver’
 test('a thread that another program started appears; a tool of an unknown thread rebuilds nothing', async () => {
   const { store, driver, folder } = await startWithTwoThreads();
   const session = driver.addSession(folder, { title: 'From outside' });
-  const rebuild = vi.spyOn(store, 'refreshState');
-  await store.emitTestSessionEvent({ type: 'toolStarted', sessionRef: session, timestamp, callId: 'c', toolName: 'x' });
+  const rebuild = vi.spyOn(driver, 'listSessions');
+  await emitTestSessionEvent(store, {
+    type: 'toolStarted',
+    sessionRef: session,
+    timestamp,
+    callId: 'c',
+    toolName: 'x',
+  });
   expect(rebuild).not.toHaveBeenCalled();
   const snapshot = driver.snapshot(session);
-  await store.emitTestSessionEvent({ type: 'sessionOpened', sessionRef: session, timestamp, snapshot });
+  await emitTestSessionEvent(store, { type: 'sessionOpened', sessionRef: session, timestamp, snapshot });
   expect(store.findSessionRecord(session)?.title).toBe('From outside');
 });
 
@@ -150,8 +159,8 @@ test('a running thread that is shown for the first time keeps the answer that is
   const { store, driver, folder, shown, rows } = await startWithTwoThreads();
   const session = driver.addSession(folder);
   await driver.beginUserMessage(session, { text: 'Go' });
-  await store.refreshState();
-  const report = (event: SessionEvent) => store.emitTestSessionEvent(event);
+  await refreshState(store);
+  const report = (event: SessionEvent) => emitTestSessionEvent(store, event);
   await report({ type: 'sessionUpdated', sessionRef: session, timestamp, snapshot: driver.snapshot(session) });
   await report(delta(session, 'The lease '));
   const read = driver.getTranscript.bind(driver);
@@ -161,7 +170,7 @@ test('a running thread that is shown for the first time keeps the answer that is
     await report(delta(session, 'ends '));
     return transcript;
   };
-  await store.selectSessionFast(session);
+  await selectSessionFast(store, session);
   await report(delta(session, 'in May.'));
   expect(rows(session)).toEqual(['Go', 'Working…', 'The lease ends in May.']);
   expect(rows(shown)).toEqual([]);

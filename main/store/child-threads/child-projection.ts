@@ -1,11 +1,10 @@
-import type { ChildTranscriptMessage, OrchestrationChild, OrchestrationStatus } from '../../common/orchestration.ts';
-import { type SessionRef, sessionKey, type SessionStatus } from '../../common/state.ts';
-import type { TranscriptItem } from '../../common/transcript.ts';
-import { recordSessionError } from '../store/errors.ts';
-import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
-import { latestSessionActivityAt, previewFromTranscript } from '../store/session-records.ts';
-import type { DesktopAppStore } from '../store/store.ts';
-import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from './child-records.ts';
+import type { ChildTranscriptMessage, OrchestrationChild, OrchestrationStatus } from '../../../common/orchestration.ts';
+import { sessionKey, type SessionRef, type SessionStatus } from '../../../common/state.ts';
+import type { TranscriptItem } from '../../../common/transcript.ts';
+import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
+import { latestSessionActivityAt, previewFromTranscript } from '../session-records.ts';
+import type { DesktopAppStore } from '../store.ts';
+import { childSessionOf, isLegacyChild, isSessionOfChild } from './child-records.ts';
 import {
   blockerEvidenceFromChildStatus,
   evidenceFromChildTranscript,
@@ -100,25 +99,4 @@ function transcriptText(item: TranscriptItem): string {
   if (item.kind === 'message') return item.text;
   const addition = item.kind === 'summary' ? item.metadata : item.detail;
   return addition ? `${item.label}: ${addition}` : item.label;
-}
-
-/** Loads the timelines of the selected thread's children, so that their status is known. */
-export async function hydrateOrchestrationChildren(store: DesktopAppStore): Promise<void> {
-  const selected = store.selectedSessionRef();
-  if (!selected) return;
-  const missing = new Map<string, SessionRef>();
-  for (const child of store.state.orchestrationChildren) {
-    const session = childSessionOf(child);
-    const isMissing =
-      isChildOf(child, selected) &&
-      !isLegacyChild(child) &&
-      store.findSessionRecord(session) &&
-      !store.sessionState.loadedTranscriptKeys.has(sessionKey(session));
-    if (isMissing) missing.set(sessionKey(session), session);
-  }
-  await Promise.all(
-    [...missing.values()].map((session) =>
-      store.ensureSessionReady(session).catch((error: unknown) => recordSessionError(store, session, error)),
-    ),
-  );
 }

@@ -1,5 +1,5 @@
-import type { OrchestrationChild, OrchestrationStatus, SupervisionLoop } from '../../common/orchestration.ts';
-import { changed } from '../store/changed.ts';
+import type { OrchestrationChild, OrchestrationStatus, SupervisionLoop } from '../../../common/orchestration.ts';
+import { changed } from '../changed.ts';
 import { isLegacyChild } from './child-records.ts';
 
 /**

@@ -1,0 +1,27 @@
+import { sessionKey, type SessionRef } from '../../common/state.ts';
+import type { SessionEvent } from '../../runtime-driver/src/types.ts';
+import type { DesktopAppStore } from './store.ts';
+
+/** The session was opened before: the driver reports on open sessions only. */
+export function ensureSessionSubscribed(store: DesktopAppStore, session: SessionRef): void {
+  const { sessionSubscriptions } = store.sessionState;
+  const key = sessionKey(session);
+  if (sessionSubscriptions.has(key)) return;
+  const unsubscribe = store.driver.subscribe(session, (event) => {
+    if ('snapshot' in event) store.waitingSnapshots.set(sessionKey(event.sessionRef), event.snapshot);
+    enqueueSessionEvent(store, event, key);
+  });
+  sessionSubscriptions.set(key, unsubscribe);
+}
+
+/**
+ * Events of one subscription are applied one after the other. The queue keeps the key that the session had when it
+ * was subscribed, so a moved session keeps its order.
+ */
+function enqueueSessionEvent(store: DesktopAppStore, event: SessionEvent, subscriptionKey: string): void {
+  store.sessionEventQueues
+    .run(subscriptionKey, () => store.hooks.handleSessionEvent(store, event, subscriptionKey))
+    .catch((error: unknown) => {
+      console.error(`[app-store] session event queue error for ${subscriptionKey}`, error);
+    });
+}

@@ -1,0 +1,73 @@
+import type { CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { compareTexts } from '../../base/compare-texts.ts';
+import type { DesktopAppStore } from './store.ts';
+import { canonicalPath, type GitWorkspaceInspection } from './git-worktree-manager.ts';
+import { describeStoreError } from './describe-error.ts';
+
+/**
+ * Reads the checkouts of every repository that is open, once per repository: a project and its worktrees opened as
+ * workspaces share one list, which one of them owns.
+ */
+export async function syncAndListWorktrees(
+  store: DesktopAppStore,
+  workspaces: readonly CatalogWorkspace[],
+): Promise<WorktreeCatalogEntry[]> {
+  const catalog = store.driver.worktrees;
+  const { worktrees: stored } = await catalog.listWorktrees();
+  const owners = new Set(stored.filter((entry) => entry.kind === 'primary').map((entry) => entry.workspaceId));
+  const inspected = await Promise.all(
+    workspaces.map(async (workspace) => ({
+      workspace,
+      isOwner: owners.has(workspace.workspaceId),
+      ...(await store.worktreeManager.inspectWorkspace(workspace).catch(() => standsAlone(workspace))),
+    })),
+  );
+
+  const repositories = new Map<string, typeof inspected>();
+  for (const one of inspected) repositories.set(one.commonDir, [...(repositories.get(one.commonDir) ?? []), one]);
+  await Promise.all(
+    [...repositories.values()].flatMap((checkouts) => {
+      const [owner, ...others] = checkouts.sort(compareOwners);
+      return [
+        owner && store.worktreeManager.refreshWorktrees(owner.workspace),
+        ...others.map((other) => catalog.replaceWorkspaceWorktrees(other.workspace.workspaceId, [])),
+      ].map((update) => Promise.resolve(update).catch(() => undefined));
+    }),
+  );
+  return (await catalog.listWorktrees()).worktrees;
+}
+
+/** A folder without a repository, or one that git refuses to read. */
+function standsAlone(workspace: CatalogWorkspace): GitWorkspaceInspection {
+  return { canonicalPath: workspace.path, commonDir: `workspace:${workspace.workspaceId}` };
+}
+
+type PossibleOwner = GitWorkspaceInspection & { workspace: CatalogWorkspace; isOwner: boolean };
+
+function compareOwners(a: PossibleOwner, b: PossibleOwner): number {
+  const [first, second] = [a.workspace, b.workspace];
+  const bothOrdered = first.sortOrder !== undefined && second.sortOrder !== undefined;
+  return (
+    Number(b.isOwner) - Number(a.isOwner) ||
+    (bothOrdered ? first.sortOrder! - second.sortOrder! : 0) ||
+    compareTexts(first.lastOpenedAt, second.lastOpenedAt) ||
+    a.canonicalPath.length - b.canonicalPath.length ||
+    first.displayName.localeCompare(second.displayName)
+  );
+}
+
+/** Clears away, at start-up, the application's checkouts that nothing refers to any more. Never fails. */
+export async function reconcileWorktrees(store: DesktopAppStore): Promise<void> {
+  try {
+    await store.worktreeManager.pruneOrphanedWorktrees({
+      worktreeRoot: store.worktreeRoot,
+      readReferencedPaths: async () => {
+        const { worktrees } = await store.driver.worktrees.listWorktrees();
+        const paths = [...worktrees, ...store.state.workspaces].map((entry) => entry.path).filter(Boolean);
+        return new Set(await Promise.all(paths.map(canonicalPath)));
+      },
+    });
+  } catch (error) {
+    console.warn(`corvelane: worktree reconcile skipped: ${describeStoreError(error)}`);
+  }
+}
