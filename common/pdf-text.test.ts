@@ -4,4 +4,5 @@ import { repairRadicals } from './pdf-text.ts';
 test('Radicals become the characters that were written, and nothing else changes', () => {
   expect(repairRadicals('⻅⻓⻢⻔⻚⺠⻋⻰⻬⻳ ⽅⽇⼾㬵')).toBe('见长马门页民车龙齐龟 方日户胶');
   expect(repairRadicals('，（）：①㎡')).toBe('，（）：①㎡');
+  expect(repairRadicals('︵一︶付款︔︽合同︾︒')).toBe('（一）付款；《合同》。');
 });

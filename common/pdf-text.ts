@@ -3,14 +3,21 @@
  * radical ⽅, which no search for a quotation would find. The case's passages and the page's text layer both need this.
  */
 export function repairRadicals(text: string): string {
-  return text.replace(/[\u2e81-\u2ef3\u2f00-\u2fd5\u3b35]/g, (character) => {
+  return text.replace(/[\u2e81-\u2ef3\u2f00-\u2fd5\u3b35\ufe10-\ufe19\ufe30-\ufe44]/g, (character) => {
     if (character === '\u2f3e') return '户';
     if (character === '\u3b35') return '胶';
+    const upright = uprightSigns[character];
+    if (upright !== undefined) return upright;
     // NFKC for the whole text would also turn ，（）： into their Latin counterparts.
     if (character >= '\u2f00') return character.normalize('NFKC');
     return supplement[character.charCodeAt(0) - 0x2e81] ?? character;
   });
 }
+
+/** Vertical text has punctuation of its own, which a search for the usual one would miss. */
+const vertical = '︐︑︒︓︔︕︖︗︘︙︰︱︲︳︴︵︶︷︸︹︺︻︼︽︾︿﹀﹁﹂﹃﹄';
+const upright = '，、。：；！？〖〗…‥—–＿＿（）｛｝〔〕【】《》〈〉「」『』';
+const uprightSigns = Object.fromEntries(Array.from(vertical, (sign, index) => [sign, upright[index]!]));
 
 /** What stands for each of the radicals from U+2E81 on, which have no such relation in Unicode itself. */
 const supplement = Array.from(

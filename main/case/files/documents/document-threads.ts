@@ -1,13 +1,14 @@
 import { availableParallelism } from 'node:os';
 import { WorkerThread } from '../../../../base/worker-thread.ts';
 import type { DocxContent } from './build-docx.ts';
+import type { PagePicture } from './pdf.ts';
 import type { ReadBlocks } from './read-blocks.ts';
 
 /** What the threads for documents can be asked. */
 export interface DocumentJobs {
   read(input: { file: string }): Promise<ReadBlocks>;
   hash(input: { file: string }): string;
-  drawPage(input: { file: string; page: number }): Promise<Uint8Array>;
+  drawPage(input: { file: string; page: number }): Promise<PagePicture>;
   patchDocx(input: { bytes: Uint8Array; quote: string; replacement: string }): Promise<Uint8Array>;
   buildDocx(input: DocxContent): Promise<Uint8Array>;
 }

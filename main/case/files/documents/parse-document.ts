@@ -21,8 +21,9 @@ export async function parseDocument(file: string, documentId: string, recognise?
   }
   const recognised: Block[] = [];
   for (const page of missingPages) {
-    const image = await documentThreads.drawPage(file, page);
-    const text = await recognise!(Buffer.from(image).toString('base64'), 'image/png');
+    const { png, isBlank } = await documentThreads.drawPage(file, page);
+    const text = await recognise!(Buffer.from(png).toString('base64'), 'image/png');
+    if (!text.trim() && isBlank) continue;
     if (!text.trim()) throw new Error(`第 ${page} 页无法识别，请提供清晰材料`);
     recognised.push({ text, label: `第 ${page} 页 · OCR 待核对`, page });
   }
@@ -36,7 +37,8 @@ export async function parseDocument(file: string, documentId: string, recognise?
 
 /** A page of a PDF as a data address. */
 export async function renderPdfPage(file: string, page: number): Promise<string> {
-  return `data:image/png;base64,${Buffer.from(await documentThreads.drawPage(file, page)).toString('base64')}`;
+  const { png } = await documentThreads.drawPage(file, page);
+  return `data:image/png;base64,${Buffer.from(png).toString('base64')}`;
 }
 
 async function recognisePicture(file: string, format: string, recognise: Recognise): Promise<Block> {

@@ -2,10 +2,11 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
-import { makePdf } from '../testing/make-pdf.ts';
+import { makePdf, pdfText } from '../testing/make-pdf.ts';
 import { temporaryFolder } from '../testing/open-case.ts';
+import { parseDocument } from './parse-document.ts';
 import { drawPdfPage, readPdfPages } from './pdf.ts';
-import { lineBlocks, pageBlocks, paragraphBlocks, readBlocks } from './read-blocks.ts';
+import { lineBlocks, paragraphBlocks, readBlocks } from './read-blocks.ts';
 
 const line = '甲方应于每月第一日向乙方支付租金';
 
@@ -15,16 +16,64 @@ async function readFile(name: string, contents: string | Uint8Array) {
   return { path, blocks: readBlocks(path) };
 }
 
+const jpeg = createCanvas(20, 20).toBuffer('image/jpeg');
+const write = (text: string, x: number, y: number, font = '/F 12') =>
+  `BT ${font} Tf ${x} ${y} Td ${pdfText(text)} Tj ET\n`;
+const field = (details: string, left = 100, right = 200) =>
+  `<< /Type /Annot /Subtype /Widget /Rect [${left} 776 ${right} 794] ${details} >>`;
+
 test('A PDF is read line by line, also in a font that it does not bring along', async () => {
-  const { path, blocks } = await readFile('a.pdf', makePdf([['⽅案一', line], ['3'], [line]]));
-  expect(await readPdfPages(path)).toEqual([`方案一\n${line}`, '3', line]);
+  const { blocks } = await readFile('a.pdf', makePdf([['⽅案一', line], [], ['证据二']]));
   expect(await blocks).toEqual({
     blocks: [
       { text: `方案一\n${line}`, label: '第 1 页', page: 1 },
-      { text: line, label: '第 3 页', page: 3 },
+      { text: '证据二', label: '第 3 页', page: 3 },
     ],
-    missingPages: [2],
+    missingPages: [],
   });
+});
+
+test('Of a page is missing what it shows besides hardly any text', async () => {
+  const outline = `0 0 m ${'1 2 3 4 5 6 c '.repeat(80)}f\n`;
+  const pages = [
+    { jpeg, width: 20, height: 20 },
+    { drawing: write('3', 50, 780) + outline },
+    { drawing: write('证据三', 50, 780) + '40 770 200 30 re S 30 760 220 50 re S\n' },
+  ];
+  expect(await (await readFile('a.pdf', makePdf(pages))).blocks).toMatchObject({
+    blocks: [{ text: '证据三' }],
+    missingPages: [1, 2],
+  });
+});
+
+test.each([
+  [
+    'neighbouring columns',
+    'HT-2024-001 6222020200112233',
+    { drawing: write('HT-2024-001', 50, 780) + write('6222020200112233', 90, 780) },
+  ],
+  [
+    'what was filled in, but not what is hidden',
+    '姓名 张三 ☑ 已婚\n住址 No. 8',
+    {
+      drawing: write('姓名', 50, 780) + write('已婚', 250, 780) + write('住址', 50, 700),
+      annotations: [
+        field(`/FT /Tx /T (name) /V <feff${Buffer.from('张三', 'utf16le').swap16().toString('hex')}>`),
+        field('/FT /Tx /T (secret) /F 2 /V (hidden)'),
+        field('/FT /Btn /T (m) /V /Yes /AS /Yes', 235, 245),
+        `<< /Type /Annot /Subtype /FreeText /Rect [100 696 200 714] /DA (/F 12 Tf) /Contents (No. 8) >>`,
+      ],
+    },
+  ],
+  // Measures like these are usual; the reader takes the signs of the lower half for such as lie outside.
+  [
+    'vertical text',
+    '租金每月五千元，逾期付违约金',
+    { drawing: `0.1 0 0 0.1 0 0 cm ${write('租金每月五千元，逾期付违约金', 5000, 1500, '/V 500')}` },
+  ],
+])('The text of a PDF holds %s', async (_, expected, page) => {
+  const [read] = await readPdfPages((await readFile('a.pdf', makePdf([page]))).path);
+  expect(read?.text).toBe(expected);
 });
 
 test.each([
@@ -32,7 +81,9 @@ test.each([
   { size: [1200, 2400], pixels: [900, 1800] },
 ])('A page of $size points is drawn with its text in $pixels pixels', async ({ size, pixels }) => {
   const { path } = await readFile('a.pdf', makePdf([[line]], size));
-  const image = await loadImage(Buffer.from(await drawPdfPage(path, 1)));
+  const { png, isBlank } = await drawPdfPage(path, 1);
+  expect(isBlank).toBe(false);
+  const image = await loadImage(Buffer.from(png));
   expect([image.width, image.height]).toEqual(pixels);
   const context = createCanvas(image.width, image.height).getContext('2d');
   context.drawImage(image, 0, 0);
@@ -41,8 +92,23 @@ test.each([
   await expect(drawPdfPage(path, 2)).rejects.toThrow('页码不存在');
 });
 
-test('A page with hardly any text counts as a picture', () => {
-  expect(pageBlocks(['字'.repeat(14), '字'.repeat(15)])).toMatchObject({ blocks: [{ page: 2 }], missingPages: [1] });
+test('A scanned page on which nothing stands has no passage; one that can’t be recognised keeps the document open', async () => {
+  const scan = (text: string) => {
+    const canvas = createCanvas(1240, 1754);
+    const context = canvas.getContext('2d');
+    context.fillStyle = '#e8e6e0';
+    context.fillRect(0, 0, 1240, 1754);
+    context.fillStyle = '#222';
+    context.fillRect(30, 800, 40, 40);
+    context.font = '30px sans-serif';
+    context.fillText(text, 300, 700);
+    return { jpeg: canvas.toBuffer('image/jpeg'), width: 1240, height: 1754 };
+  };
+  const { path } = await readFile('a.pdf', makePdf([scan('Received 5,000'), scan('')]));
+  let pages = 0;
+  const recognise = async () => (pages++ === 0 ? '收到五千元' : '');
+  expect(await parseDocument(path, 'd', recognise)).toMatchObject({ anchors: [{ text: '收到五千元', page: 1 }] });
+  await expect(parseDocument(path, 'd', async () => ' ')).rejects.toThrow('第 1 页无法识别');
 });
 
 test('Paragraphs are parted by blank lines, lines keep the numbers of the file', () => {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { formatOf } from '../file-identity.ts';
 import { readDocxBody } from './docx-package.ts';
 import { paragraphs } from './docx-text.ts';
+import type { PageText } from './pdf.ts';
 
 /** A part of a document that can be cited on its own. */
 export interface Block {
@@ -20,8 +21,6 @@ export interface ReadBlocks {
 const maxCharacters = 2_000_000;
 /** Each passage is a record of its own; more than these are no text that anybody cites. */
 const maxBlocks = 200_000;
-/** A page with less text is a picture with a page number on it. */
-const minPageCharacters = 15;
 
 /** What a stored document says, as far as it can be read without recognising pictures. */
 export async function readBlocks(file: string): Promise<ReadBlocks> {
@@ -56,13 +55,16 @@ async function readFormat(file: string): Promise<ReadBlocks> {
   }
 }
 
-export function pageBlocks(pages: readonly string[]): ReadBlocks {
-  const numbered = pages.map((text, index) => ({ text, label: `第 ${index + 1} 页`, page: index + 1 }));
-  const isReadable = ({ text }: Block) => text.length >= minPageCharacters;
-  return {
-    blocks: numbered.filter(isReadable),
-    missingPages: numbered.filter((block) => !isReadable(block)).map(({ page }) => page),
-  };
+/** A blank page has no passage, and nothing is missing of it. */
+export function pageBlocks(pages: readonly PageText[]): ReadBlocks {
+  const blocks: Block[] = [];
+  const missingPages: number[] = [];
+  for (const [index, { text, isPartial }] of pages.entries()) {
+    const page = index + 1;
+    if (isPartial) missingPages.push(page);
+    else if (text !== '') blocks.push({ text, label: `第 ${page} 页`, page });
+  }
+  return { blocks, missingPages };
 }
 
 export function paragraphBlocks(texts: readonly string[]): Block[] {

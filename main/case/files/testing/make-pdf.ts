@@ -1,5 +1,11 @@
-/** A page of lines of text, or of one JPEG picture as scanners make them. */
-export type PdfPage = readonly string[] | { jpeg: Uint8Array; width: number; height: number };
+/** A page of lines of text, of one JPEG picture as scanners make them, or of what is drawn there step by step. */
+export type PdfPage =
+  | readonly string[]
+  | { jpeg: Uint8Array; width: number; height: number }
+  | { drawing: string; annotations?: readonly string[] };
+
+/** A text as a drawing shows it: `BT /F 12 Tf 50 780 Td ${pdfText('甲方')} Tj ET`. The font /V is a vertical one. */
+export const pdfText = (text: string) => `<${Buffer.from(text, 'utf16le').swap16().toString('hex')}>`;
 
 /** A PDF file as simple as it can be. Its font is one that the reader must bring along. */
 export function makePdf(pages: readonly PdfPage[], size = [595, 842]): Buffer {
@@ -11,22 +17,32 @@ export function makePdf(pages: readonly PdfPage[], size = [595, 842]): Buffer {
     '\nendstream',
   ];
   const isPicture = (page: PdfPage) => 'jpeg' in page;
+  const first = 6;
   add('<< /Type /Catalog /Pages 2 0 R >>');
-  add(`<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, index) => `${5 + index * 3} 0 R`).join(' ')}] >>`);
-  add('<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UCS2-H /DescendantFonts [4 0 R] >>');
+  add(
+    `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, index) => `${first + index * 3} 0 R`).join(' ')}] >>`,
+  );
+  const font = (encoding: string) =>
+    `<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /${encoding} /DescendantFonts [5 0 R] >>`;
+  add(font('UniGB-UCS2-H'));
+  add(font('UniGB-UCS2-V'));
   const system = '<< /Registry (Adobe) /Ordering (GB1) /Supplement 2 >>';
   add(`<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo ${system} /DW 1000 >>`);
   for (const [index, page] of pages.entries()) {
-    const own = 5 + index * 3;
-    const resources = `<< /Font << /F 3 0 R >>${isPicture(page) ? ` /XObject << /P ${own + 2} 0 R >>` : ''} >>`;
+    const own = first + index * 3;
+    const resources = `<< /Font << /F 3 0 R /V 4 0 R >>${isPicture(page) ? ` /XObject << /P ${own + 2} 0 R >>` : ''} >>`;
     const box = `/MediaBox [0 0 ${size.join(' ')}]`;
-    add(`<< /Type /Page /Parent 2 0 R ${box} /Contents ${own + 1} 0 R /Resources ${resources} >>`);
+    const annotations = 'drawing' in page ? `/Annots [${(page.annotations ?? []).join(' ')}]` : '';
+    add(`<< /Type /Page /Parent 2 0 R ${box} /Contents ${own + 1} 0 R /Resources ${resources} ${annotations} >>`);
     if (isPicture(page)) {
       const look = `/Width ${page.width} /Height ${page.height} /ColorSpace /DeviceRGB /BitsPerComponent 8`;
       add(...stream('', `q ${size[0]} 0 0 ${size[1]} 0 0 cm /P Do Q`));
       add(...stream(`/Type /XObject /Subtype /Image ${look} /Filter /DCTDecode`, page.jpeg));
+    } else if ('drawing' in page) {
+      add(...stream('', page.drawing));
+      add('null');
     } else {
-      const lines = page.map((line) => `<${Buffer.from(line, 'utf16le').swap16().toString('hex')}> Tj T*`);
+      const lines = page.map((line) => `${pdfText(line)} Tj T*`);
       add(...stream('', `BT /F 12 Tf 16 TL 50 780 Td ${lines.join(' ')} ET`));
       add('null');
     }
