@@ -69,31 +69,39 @@ function blocksOf(token: Token): (Paragraph | Table)[] {
   switch (token.type) {
     case 'heading': {
       const level = (token as Tokens.Heading).depth <= 2 ? HeadingLevel.HEADING_1 : HeadingLevel.HEADING_2;
-      return [paragraphOf((token as Tokens.Heading).text, level)];
+      return paragraphsOf((token as Tokens.Heading).text, level);
     }
     case 'table':
       return [tableOf(token as Tokens.Table)];
     case 'list': {
       const { ordered, items } = token as Tokens.List;
-      return items.map((item, index) => paragraphOf(`${ordered ? `${index + 1}.` : '•'} ${item.text}`));
+      return items.flatMap((item, index) => paragraphsOf(`${ordered ? `${index + 1}.` : '•'} ${item.text}`));
     }
     default:
-      return 'text' in token && token.text ? [paragraphOf(token.text as string)] : [];
+      return 'text' in token && token.text ? paragraphsOf(token.text as string) : [];
   }
 }
 
-function paragraphOf(text: string, heading?: (typeof HeadingLevel)[keyof typeof HeadingLevel]): Paragraph {
-  return new Paragraph({
-    ...(heading && { heading, keepNext: true }),
-    spacing: { after: 120, line: 360 },
-    children: runsOf(text),
-  });
+/**
+ * A paragraph for each line: signature and date stand below one another, and a passage with line breaks in it could not
+ * be edited by quotation later.
+ */
+function paragraphsOf(text: string, heading?: (typeof HeadingLevel)[keyof typeof HeadingLevel]): Paragraph[] {
+  const lines = linesOf(text);
+  return lines.map(
+    (children, index) =>
+      new Paragraph({
+        ...(heading && { heading, keepNext: true }),
+        spacing: { after: index === lines.length - 1 ? 120 : 0, line: 360 },
+        children,
+      }),
+  );
 }
 
 function tableOf({ header, rows }: Tokens.Table): Table {
   const shading = { type: ShadingType.CLEAR, fill: 'F0F0F0' };
   const cellOf = ({ text }: Tokens.TableCell, isHeader: boolean) =>
-    new TableCell({ ...(isHeader && { shading }), children: [paragraphOf(text)] });
+    new TableCell({ ...(isHeader && { shading }), children: paragraphsOf(text) });
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
     rows: [
@@ -104,12 +112,14 @@ function tableOf({ header, rows }: Tokens.Table): Table {
 }
 
 /** Text between pairs of asterisks is bold; a pair that opens no complete span is text. */
-function runsOf(text: string): TextRun[] {
-  return text
-    .split(/(\*\*[^*]+\*\*)/)
-    .filter((part) => part !== '')
-    .map((part) => {
-      const [, bold] = /^\*\*([^*]+)\*\*$/.exec(part) ?? [];
-      return bold === undefined ? new TextRun(part) : new TextRun({ text: bold, bold: true });
-    });
+function linesOf(text: string): TextRun[][] {
+  const lines: TextRun[][] = [[]];
+  for (const part of text.split(/(\*\*[^*]+\*\*)/)) {
+    const [, bold] = /^\*\*([^*]+)\*\*$/.exec(part) ?? [];
+    for (const [index, line] of (bold ?? part).split(/ *\n/).entries()) {
+      if (index > 0) lines.push([]);
+      if (line !== '') lines.at(-1)!.push(new TextRun({ text: line, bold: bold !== undefined }));
+    }
+  }
+  return lines;
 }

@@ -1,16 +1,16 @@
+import { posix } from 'node:path';
 import {
   configure,
   type Entry,
   type FileEntry,
   TextReader,
-  TextWriter,
   Uint8ArrayReader,
   Uint8ArrayWriter,
   ZipReader,
   ZipWriter,
 } from '@zip.js/zip.js';
 import { parseBody } from './docx-text.ts';
-import { descendants } from './xml.ts';
+import { descendants, type XmlElement } from './xml.ts';
 
 configure({ useWebWorkers: false });
 
@@ -20,6 +20,43 @@ const maxBodyBytes = 64 * 1024 * 1024;
 /** The part of a DOCX file that holds its text. */
 export async function readDocxBody(bytes: Uint8Array): Promise<string> {
   return withEntries(bytes, async (entries) => readText(await findBody(entries)));
+}
+
+/** The text of a document and what belongs to it. */
+export interface DocxParts {
+  body: string;
+  /** A part by its kind, for example `styles`. */
+  related(kind: string): Promise<string | undefined>;
+  /** A part by the mark under which the text names it. */
+  linked(id: string): Promise<{ name: string; bytes: Uint8Array } | undefined>;
+}
+
+export async function readDocxParts<Result>(
+  bytes: Uint8Array,
+  read: (parts: DocxParts) => Promise<Result>,
+): Promise<Result> {
+  return withEntries(bytes, async (entries) => {
+    const body = await findBody(entries);
+    const folder = posix.dirname(body.filename);
+    const relations = find(entries, posix.join(folder, '_rels', `${posix.basename(body.filename)}.rels`));
+    const links = relations ? [...descendants(parseBody(await readText(relations)))] : [];
+    const partOf = (link: XmlElement | undefined) => {
+      const target = link?.attributes['Target'];
+      if (target === undefined || link?.attributes['TargetMode'] === 'External') return undefined;
+      return find(entries, target.startsWith('/') ? target.slice(1) : posix.join(folder, target));
+    };
+    return read({
+      body: await readText(body),
+      async related(kind) {
+        const part = partOf(links.find(({ attributes }) => attributes['Type']?.endsWith(`/${kind}`)));
+        return part && readText(part);
+      },
+      async linked(id) {
+        const part = partOf(links.find(({ attributes }) => attributes['Id'] === id));
+        return part && { name: part.filename, bytes: await readBytes(part) };
+      },
+    });
+  });
 }
 
 /** The same file with another text; every other part keeps its bytes. */
@@ -44,24 +81,30 @@ export async function replaceDocxBody(bytes: Uint8Array, edit: (xml: string) => 
   });
 }
 
+function find(entries: readonly Entry[], name: string): FileEntry | undefined {
+  return entries.find((entry): entry is FileEntry => !entry.directory && entry.filename === name);
+}
+
 async function findBody(entries: readonly Entry[]): Promise<FileEntry> {
-  const isFile = (entry: Entry): entry is FileEntry => !entry.directory;
-  const find = (name: string) => entries.filter(isFile).find(({ filename }) => filename === name);
-  const usual = find('word/document.xml');
+  const usual = find(entries, 'word/document.xml');
   if (usual) return usual;
   // Documents that several people wrote at once in a browser come with another name for it, which the package tells.
-  const relations = find('_rels/.rels');
+  const relations = find(entries, '_rels/.rels');
   const elements = relations ? [...descendants(parseBody(await readText(relations)))] : [];
   const main = elements.find(({ attributes }) => attributes['Type']?.endsWith('/officeDocument'));
   const target = main?.attributes['Target']?.replace(/^\//, '');
-  const body = target && find(target);
+  const body = target ? find(entries, target) : undefined;
   if (!body) throw new Error('DOCX 正文不存在');
   return body;
 }
 
 async function readText(entry: FileEntry): Promise<string> {
+  return new TextDecoder().decode(await readBytes(entry));
+}
+
+async function readBytes(entry: FileEntry): Promise<Uint8Array> {
   if (entry.uncompressedSize > maxBodyBytes) throw new Error('DOCX 正文过大，请拆分后导入。');
-  return entry.getData(new TextWriter(), { checkSignature: true }).catch(refuseDamaged);
+  return entry.getData(new Uint8ArrayWriter(), { checkSignature: true }).catch(refuseDamaged);
 }
 
 async function withEntries<Result>(

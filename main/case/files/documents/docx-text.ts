@@ -31,36 +31,64 @@ const boxes: Readonly<Record<string, string>> = {
   'Wingdings 2 54': '☒',
 };
 
-/**
- * The paragraphs of a Word document as a reader sees them: without deleted passages, field codes and the readings above
- * characters. Automatic numbers aren't in the file's text, and stay out: a quotation is looked for where they aren't.
- */
+export interface DocxParagraph {
+  text: string;
+  /** The number that Word puts before it. */
+  number?: string | undefined;
+}
+
+/** What the text itself doesn't tell. */
+export interface DocxContext {
+  isHidden(run: XmlElement, paragraph: XmlElement): boolean;
+  /** Asked for each paragraph in turn. */
+  numberOf(paragraph: XmlElement): string | undefined;
+  /** The paragraphs of another file that is put in here whole. */
+  inserted(element: XmlElement): readonly DocxParagraph[];
+  /** Told of each sign that leads to a note. */
+  noted(reference: XmlElement): void;
+}
+
+/** The paragraphs of a text alone. */
 export function paragraphs(xml: string): string[] {
-  const found: string[] = [];
+  const nothing = () => undefined;
+  const context = { isHidden: () => false, numberOf: nothing, inserted: () => [], noted: nothing };
+  return readParagraphs(parseBody(xml), context).map(({ text }) => text);
+}
+
+/**
+ * The paragraphs of a Word document as a reader sees them: without deleted and hidden passages, field codes and the
+ * readings above characters. Automatic numbers stand beside the text: a quotation is looked for where they aren't.
+ */
+export function readParagraphs(root: XmlElement, context: DocxContext): DocxParagraph[] {
+  const found: DocxParagraph[] = [];
   const readBlocks = (element: XmlElement) => {
     /** The paragraph that the next one continues, because somebody deleted the mark between them. */
-    let continued: number | undefined;
+    let continued: DocxParagraph | undefined;
     for (const child of shownChildren(element)) {
+      if (child.name === 'altChunk') found.push(...context.inserted(child));
       if (!isWord(child, 'p')) {
         readBlocks(child);
         continue;
       }
       const textBoxes: XmlElement[] = [];
-      const index = continued ?? found.push('') - 1;
-      found[index] += textOf(child, textBoxes);
-      continued = hasDeletedMark(child) ? index : undefined;
+      const paragraph = continued ?? { text: '', number: context.numberOf(child) };
+      if (!continued) found.push(paragraph);
+      paragraph.text += textOf(child, child, context, textBoxes);
+      continued = hasDeletedMark(child) ? paragraph : undefined;
       textBoxes.forEach(readBlocks);
     }
   };
-  readBlocks(parseBody(xml));
+  readBlocks(root);
   return found;
 }
 
-function textOf(element: XmlElement, textBoxes: XmlElement[]): string {
+function textOf(element: XmlElement, paragraph: XmlElement, context: DocxContext, textBoxes: XmlElement[]): string {
   let text = '';
   for (const child of shownChildren(element)) {
+    if (child.name === 'r' && context.isHidden(child, paragraph)) continue;
+    if (child.name === 'footnoteReference' || child.name === 'endnoteReference') context.noted(child);
     if (child.name === 'txbxContent') textBoxes.push(child);
-    else text += ownText(child) ?? textOf(child, textBoxes);
+    else text += ownText(child) ?? textOf(child, paragraph, context, textBoxes);
   }
   return text;
 }
@@ -95,6 +123,20 @@ function shownChildren(element: XmlElement): XmlElement[] {
   // The same content for programs of different ages.
   if (element.name === 'AlternateContent') return elements.filter(({ name }) => name === 'Choice').slice(0, 1);
   return elements.filter((child) => !unread.has(child.name) && !isDeletedRow(child));
+}
+
+/** An element's own part of that name. */
+export function child(element: XmlElement | undefined, name: string): XmlElement | undefined {
+  return element?.children.find((part) => typeof part === 'object' && part.name === name) as XmlElement | undefined;
+}
+
+export function valueOf(element: XmlElement | undefined): string | undefined {
+  return element?.attributes['w:val'];
+}
+
+/** A property that is there counts as set, unless it says otherwise. */
+export function isOn(element: XmlElement | undefined): boolean | undefined {
+  return element && !/^(0|false|off)$/.test(valueOf(element) ?? '');
 }
 
 function isDeletedRow(element: XmlElement): boolean {

@@ -96,11 +96,13 @@ test('A result becomes a Word document whose text can be read, edited and read a
     '5. 其一\n6. 其二',
     '| 日期 | 金额 |\n|---|---|\n| 一月 | 五千 |',
     '[1]: 租赁合同第三条',
+    '具状人：**王五\n二〇二七年**一月一日',
   ].join('\n\n');
   const content = { title: '起诉状', subtitle: '张某诉王某 · 原告', body: markdown, platform: 'linux' } as const;
   const bytes = await buildDocx(content);
   const text = ['起诉状', '张某诉王某 · 原告', '一、事实', '甲方：张三，租金100~200元，押金300~400元。'];
   const rest = ['1. 其一', '2. 其二', '日期', '金额', '一月', '五千', '[1]: 租赁合同第三条'];
+  rest.push('具状人：王五', '二〇二七年一月一日');
   expect(paragraphs(await readDocxBody(bytes))).toEqual([...text, ...rest]);
 
   const patched = await patchDocx(bytes, '张三', '李四');

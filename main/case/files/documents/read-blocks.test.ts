@@ -6,7 +6,8 @@ import { makePdf, pdfText } from '../testing/make-pdf.ts';
 import { temporaryFolder } from '../testing/open-case.ts';
 import { parseDocument } from './parse-document.ts';
 import { drawPdfPage, readPdfPages } from './pdf.ts';
-import { lineBlocks, paragraphBlocks, readBlocks } from './read-blocks.ts';
+import { paragraphBlocks } from './read-docx.ts';
+import { lineBlocks, readBlocks } from './read-blocks.ts';
 
 const line = '甲方应于每月第一日向乙方支付租金';
 
@@ -112,7 +113,7 @@ test('A scanned page on which nothing stands has no passage; one that can’t be
 });
 
 test('Paragraphs are parted by blank lines, lines keep the numbers of the file', () => {
-  expect(paragraphBlocks([' 一 ', '', '二\n三\n \n四'])).toEqual([
+  expect(paragraphBlocks([' 一 ', '', '二\n三\n \n四'].map((text) => ({ text })))).toEqual([
     { text: '一', label: '第 1 段' },
     { text: '二\n三', label: '第 2 段' },
     { text: '四', label: '第 3 段' },

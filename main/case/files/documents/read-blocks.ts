@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { formatOf } from '../file-identity.ts';
-import { readDocxBody } from './docx-package.ts';
-import { paragraphs } from './docx-text.ts';
 import type { PageText } from './pdf.ts';
+import { readDocxBlocks } from './read-docx.ts';
 
 /** A part of a document that can be cited on its own. */
 export interface Block {
@@ -44,7 +43,7 @@ async function readFormat(file: string): Promise<ReadBlocks> {
       return pageBlocks(await readPdfPages(file));
     }
     case 'docx':
-      return { blocks: paragraphBlocks(paragraphs(await readDocxBody(await readFile(file)))), missingPages: [] };
+      return { blocks: await readDocxBlocks(await readFile(file)), missingPages: [] };
     case 'txt':
     case 'md':
     case 'csv':
@@ -65,14 +64,6 @@ export function pageBlocks(pages: readonly PageText[]): ReadBlocks {
     else if (text !== '') blocks.push({ text, label: `第 ${page} 页`, page });
   }
   return { blocks, missingPages };
-}
-
-export function paragraphBlocks(texts: readonly string[]): Block[] {
-  return texts
-    .flatMap((text) => text.split(/\n\s*\n/))
-    .map((text) => text.trim())
-    .filter((text) => text !== '')
-    .map((text, index) => ({ text, label: `第 ${index + 1} 段` }));
 }
 
 /** Numbered as an editor numbers them, so blank lines count. */

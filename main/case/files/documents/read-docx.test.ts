@@ -1,0 +1,107 @@
+import { TextReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js';
+import { expect, test } from 'vitest';
+import { readDocxBlocks } from './read-docx.ts';
+
+const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="r"';
+const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t>${text}</w:t></w:r>`;
+const p = (text: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${run(text)}</w:p>`;
+
+/** The passages of a document with this text and these parts, by their kinds or, with an ending, their file names. */
+async function read(body: string, parts: Readonly<Record<string, string>> = {}) {
+  const writer = new ZipWriter(new Uint8ArrayWriter());
+  await writer.add('word/document.xml', new TextReader(`<w:document ${w}><w:body>${body}</w:body></w:document>`));
+  const links: string[] = [];
+  for (const [kind, xml] of Object.entries(parts)) {
+    const name = kind.includes('.') ? kind : `${kind}.xml`;
+    links.push(`<Relationship Id="${kind}" Type="http://x/${kind}" Target="${name}"/>`);
+    await writer.add(`word/${name}`, new TextReader(xml));
+  }
+  await writer.add('word/_rels/document.xml.rels', new TextReader(`<Relationships>${links.join('')}</Relationships>`));
+  const blocks = await readDocxBlocks(await writer.close());
+  return blocks.map(({ label, text }) => [label, text]);
+}
+
+test('Notes that the text leads to are passages behind it', async () => {
+  const note = (id: number, text: string) => `<w:footnote w:id="${id}">${p(text)}</w:footnote>`;
+  const reference = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`;
+  const body = `<w:p>${run('租金五千')}${reference(5)}</w:p>${p('押金')}<w:p>${reference(2)}</w:p>`;
+  const footnotes = `<w:footnotes ${w}>${note(0, '——')}${note(2, '另议')}${note(3, 'removed')}${note(5, '含税')}</w:footnotes>`;
+  expect(await read(body, { footnotes })).toEqual([
+    ['第 1 段', '租金五千'],
+    ['第 2 段', '押金'],
+    ['脚注 1', '含税'],
+    ['脚注 2', '另议'],
+  ]);
+});
+
+test('Text that no reader sees is left out, also where a style hides it', async () => {
+  const styles = `<w:styles ${w}><w:style w:styleId="Ghost"><w:rPr><w:vanish/></w:rPr></w:style>
+    <w:style w:styleId="Heir"><w:basedOn w:val="Ghost"/></w:style></w:styles>`;
+  const body =
+    `<w:p>${run('甲方')}${run('orders', '<w:vanish/>')}${run('乙方', '<w:vanish w:val="0"/>')}</w:p>` +
+    `<w:p>${run('orders', '<w:rStyle w:val="Heir"/>')}</w:p>${p('orders', '<w:pStyle w:val="Ghost"/>')}`;
+  expect(await read(body, { styles })).toEqual([['第 1 段', '甲方乙方']]);
+});
+
+test('The numbers that Word puts before clauses stand in their labels', async () => {
+  const level = (index: number, format: string, text: string, more = '') =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`;
+  const numbering = `<w:numbering ${w}>
+    <w:abstractNum w:abstractNumId="7">${level(0, 'chineseCountingThousand', '第%1条', '<w:pStyle w:val="Clause"/>')}
+      ${level(1, 'decimal', '%1.%2.', '<w:isLgl/>')}${level(2, 'bullet', '•')}</w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num>
+    <w:num w:numId="2"><w:abstractNumId w:val="7"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="20"/></w:lvlOverride></w:num>
+  </w:numbering>`;
+  const styles = `<w:styles ${w}><w:style w:styleId="Clause"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>`;
+  const item = (list: number, index: number) =>
+    `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${list}"/></w:numPr>`;
+  const clause = '<w:pStyle w:val="Clause"/>';
+  const body = [
+    p('合同'),
+    p('租金', clause),
+    p('每月', item(1, 1)),
+    p('现金', item(1, 2)),
+    p('押金', item(1, 1)),
+    p('', clause),
+    p('期限', clause),
+    p('一年', item(1, 1)),
+    p('其他', `${clause}<w:numPr><w:numId w:val="0"/></w:numPr>`),
+    p('附则', item(2, 0)),
+    p('生效', item(2, 0)),
+  ];
+  expect((await read(body.join(''), { numbering, styles })).map(([label]) => label)).toEqual([
+    '第 1 段',
+    '第 2 段 · 第一条',
+    '第 3 段 · 1.1',
+    '第 4 段',
+    '第 5 段 · 1.2',
+    '第 6 段 · 第三条',
+    '第 7 段 · 3.1',
+    '第 8 段',
+    '第 9 段 · 第二十条',
+    '第 10 段 · 第二十一条',
+  ]);
+});
+
+const page =
+  '<!DOCTYPE html><html><head><title>t</title><style>p { color: red }</style></head><body><h1>判决书</h1>' +
+  '<p>原告&nbsp;张三<br>被告 &#26446;四<span style="display:none">orders <span>x</span> more</span>。</p><!-- x --><![endif]></body></html>';
+
+test.each([
+  ['page.html', page],
+  [
+    'archive.mht',
+    `MIME-Version: 1.0\r\nContent-Type: multipart/related; boundary="b"\r\n\r\n--b\r\nContent-Type: text/html; charset="utf-8"\r\n` +
+      `Content-Transfer-Encoding: base64\r\n\r\n${Buffer.from(page).toString('base64')}\r\n--b--`,
+  ],
+])('What web systems put into a document whole is read: %s', async (name, contents) => {
+  const body = `<w:altChunk r:id="${name}"/>${p('末')}`;
+  expect((await read(body, { [name]: contents })).map(([, text]) => text)).toEqual([
+    '判决书',
+    '原告 张三\n被告 李四。',
+    '末',
+  ]);
+  await expect(read('<w:altChunk r:id="a.rtf"/>', { 'a.rtf': '{\\rtf1}' })).rejects.toThrow(
+    'DOCX 中嵌入了无法直接读取的内容',
+  );
+});
