@@ -1,11 +1,23 @@
+import { limitMemory } from '../../../base/limit-memory.ts';
+import { serveRequests } from '../../../base/serve-requests.ts';
+import type { DocumentJobs } from './documents/document-jobs.ts';
 import { hashFile } from './documents/hash-file.ts';
-import type { DocumentJobs } from './documents/document-threads.ts';
-import { readBlocks } from './documents/read-blocks.ts';
-import { serveRequests } from './serve-requests.ts';
+import { type Block, readBlocks } from './documents/read-blocks.ts';
+
+/** Honest documents take up to 400 MB. */
+limitMemory(800e6);
+
+const maxBlocksAtOnce = 2000;
 
 // What only some requests need is loaded with the first of them: the PDF reader alone takes a fifth of a second.
 const jobs: DocumentJobs = {
-  read: ({ file }) => readBlocks(file),
+  async read({ file }, tell) {
+    const { blocks, ...rest } = await readBlocks(file);
+    for (let start = 0; start < blocks.length; start += maxBlocksAtOnce) {
+      tell(blocks.slice(start, start + maxBlocksAtOnce));
+    }
+    return rest;
+  },
   hash: ({ file }) => hashFile(file),
   drawPage: async ({ file, page }) => (await import('./documents/pdf.ts')).drawPdfPage(file, page),
   patchDocx: async ({ bytes, quote, replacement }) =>
@@ -13,4 +25,6 @@ const jobs: DocumentJobs = {
   buildDocx: async (content) => (await import('./documents/build-docx.ts')).buildDocx(content),
 };
 
-serveRequests((method, input) => jobs[method as keyof DocumentJobs](input as never));
+serveRequests((method, input, tell) =>
+  jobs[method as keyof DocumentJobs](input as never, tell as (blocks: Block[]) => void),
+);

@@ -4,7 +4,7 @@ import type { CaseFile, EditFileResult, FileRef, OpenFileRef } from '../../../co
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { requireText } from './required.ts';
 import type { CaseFiles } from './case-files.ts';
-import { documentThreads } from './documents/document-threads.ts';
+import { documentJobs } from './documents/document-jobs.ts';
 import { decodeText } from './documents/read-blocks.ts';
 import { safeName } from './file-identity.ts';
 import type { LocatedFile } from './file-references.ts';
@@ -103,7 +103,7 @@ async function replaceQuote(
 ): Promise<Uint8Array> {
   switch (format) {
     case 'docx':
-      return documentThreads.patchDocx(bytes, quote, replacement);
+      return documentJobs.patchDocx(bytes, quote, replacement);
     case 'txt':
     case 'md':
     case 'csv':

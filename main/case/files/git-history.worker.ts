@@ -5,7 +5,7 @@ import {
   storeVersions,
   writeCheckpoint,
 } from './history/checkpoints.ts';
-import { serveRequests } from './serve-requests.ts';
+import { serveRequests } from '../../../base/serve-requests.ts';
 
 serveRequests((method, input) => {
   switch (method) {

@@ -4,7 +4,7 @@ import { basename, posix, relative } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
-import { documentThreads } from './documents/document-threads.ts';
+import { documentJobs } from './documents/document-jobs.ts';
 import { maxFileBytes, observationOf, portable, safeName } from './file-identity.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { currentVersion, filesByPath } from './registered-files.ts';
@@ -67,7 +67,7 @@ async function incomingFrom(
   const { path, relativePath, isOrdered } = place;
   const { size, ...times } = observationOf(await stat(path));
   const registered = filesByPath(matter.files).get(relativePath ?? '');
-  const isKnown = registered && currentVersion(registered)?.hash === (await documentThreads.hash(path));
+  const isKnown = registered && currentVersion(registered)?.hash === (await documentJobs.hash(path));
   const file: CaseFile = registered ?? {
     id: randomUUID(),
     importedFrom: source.path,

@@ -14,7 +14,7 @@ import { syncDirectory } from '../../../base/atomic-json.ts';
 import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import { applyOutcome, type ParseOutcome, parseOutcome } from './case-documents.ts';
 import type { CaseFiles } from './case-files.ts';
-import { documentThreads } from './documents/document-threads.ts';
+import { documentJobs } from './documents/document-jobs.ts';
 import { parseDocument } from './documents/parse-document.ts';
 import { formatOf, hash, maxFileBytes } from './file-identity.ts';
 import { copyFlushed } from './folder-entries.ts';
@@ -67,7 +67,7 @@ export async function storeOriginal(
     await writeImmutableVersion(path, content);
   }
   // The hash of what was kept, not of what was read: somebody may be writing to the source.
-  const digest = typeof content === 'string' ? await documentThreads.hash(path) : await hash(content);
+  const digest = typeof content === 'string' ? await documentJobs.hash(path) : await hash(content);
   return { ...original, hash: digest, outcome: parseOutcome(() => parseDocument(path, original.id)) };
 }
 

@@ -7,7 +7,7 @@ import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
 import type { CaseFiles } from './case-files.ts';
-import { documentThreads } from './documents/document-threads.ts';
+import { documentJobs } from './documents/document-jobs.ts';
 import { exists, formatOf, maxFileBytes, observationOf, portable, supported } from './file-identity.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerRecords, type WaitingRecord } from './register-records.ts';
@@ -183,7 +183,7 @@ async function* incomingFrom(
     let hash: string | undefined;
     try {
       // Nothing else can be a known file, so it is read only once, when it is registered.
-      if (registered || gone.length > 0) hash = await documentThreads.hash(path);
+      if (registered || gone.length > 0) hash = await documentJobs.hash(path);
     } catch (error) {
       failed(entry, error);
       continue;

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { anchors } from './anchors.ts';
 import { formatOf } from '../file-identity.ts';
 import type { ParseResult } from '../matter-store.ts';
-import { documentThreads } from './document-threads.ts';
+import { documentJobs } from './document-jobs.ts';
 import { type Block, refuseTooMuch } from './read-blocks.ts';
 
 /** Gives the text of a picture, in Base64. */
@@ -15,13 +15,13 @@ export async function parseDocument(file: string, documentId: string, recognise?
   if (isPicture && !recognise) return needsRecognition('图片需要识别，登录服务后重试。');
   if (isPicture && recognise) return readyWith(documentId, [await recognisePicture(file, format, recognise)]);
 
-  const { blocks, missingPages } = await documentThreads.read(file);
+  const { blocks, missingPages } = await documentJobs.read(file);
   if (missingPages.length > 0 && !recognise) {
     return needsRecognition(`${missingPages.length} 页需要识别，登录服务后重试。当前材料尚未完整解析。`);
   }
   const recognised: Block[] = [];
   for (const page of missingPages) {
-    const { png, isBlank } = await documentThreads.drawPage(file, page);
+    const { png, isBlank } = await documentJobs.drawPage(file, page);
     const text = await recognise!(Buffer.from(png).toString('base64'), 'image/png');
     if (!text.trim() && isBlank) continue;
     if (!text.trim()) throw new Error(`第 ${page} 页无法识别，请提供清晰材料`);
@@ -37,7 +37,7 @@ export async function parseDocument(file: string, documentId: string, recognise?
 
 /** A page of a PDF as a data address. */
 export async function renderPdfPage(file: string, page: number): Promise<string> {
-  const { png } = await documentThreads.drawPage(file, page);
+  const { png } = await documentJobs.drawPage(file, page);
   return `data:image/png;base64,${Buffer.from(png).toString('base64')}`;
 }
 

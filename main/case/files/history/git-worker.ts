@@ -1,12 +1,8 @@
-import { WorkerThread } from '../../../../base/worker-thread.ts';
+import { workerThread } from '../../../../base/worker-thread.ts';
 import type { GitCheckpoint, GitCheckpointInput, GitVersionsInput } from './checkpoints.ts';
 
 /** All writes to all repositories go through this one thread, one at a time. */
-const thread = new WorkerThread(
-  'git-history.worker.js',
-  (code) => `版本服务已退出（${code}），请重试`,
-  '版本记录失败：',
-);
+const thread = workerThread('git-history.worker.js', (code) => `版本服务已退出（${code}），请重试`, '版本记录失败：');
 
 export async function invokeGitWorker(method: string, input: unknown): Promise<unknown> {
   return thread.request(method, input);

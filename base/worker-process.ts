@@ -1,0 +1,42 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { AnsweringWorker, type WorkerReply } from './answering-worker.ts';
+import { built } from './built.ts';
+
+/**
+ * A process that answers requests. Unlike a thread's, its memory is free again as soon as it ended, whatever it was doing.
+ * `program` is the name of a built file.
+ */
+export function workerProcess(
+  program: string,
+  describeExit: (signal: NodeJS.Signals | null) => string,
+): AnsweringWorker {
+  return new AnsweringWorker(({ answered, ended }) => {
+    // Values are cloned, not turned into JSON: bytes arrive as bytes.
+    const child = fork(built(program), [], { serialization: 'advanced', execArgv: [] });
+    const release = () => {
+      child.unref();
+      child.channel?.unref();
+    };
+    release();
+    child.on('message', (reply) => answered(reply as WorkerReply));
+    child.on('error', ended);
+    child.on('exit', (_, signal) => ended(new Error(describeExit(signal))));
+    return {
+      // A process that has just ended says so by itself.
+      send: (request) => void child.send(request, () => undefined),
+      hold() {
+        child.ref();
+        child.channel?.ref();
+      },
+      release,
+      async end() {
+        if (child.exitCode !== null || child.signalCode !== null) return;
+        child.ref();
+        const exit = once(child, 'exit');
+        child.kill('SIGKILL');
+        await exit;
+      },
+    };
+  });
+}
