@@ -14,6 +14,7 @@ function reuse(previous: unknown, next: unknown): unknown {
 }
 
 function reuseItems(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
+  if (previous.length === 0) return next.length === 0 ? previous : next;
   let byId: Map<unknown, unknown> | undefined;
   /** Lists are reordered and grow at the front, so a record is looked for by its id. */
   const counterpart = (item: unknown, index: number): unknown => {

@@ -276,3 +276,15 @@ test.each([
   expect(read).toEqual(JSON.parse(text));
   expect(Buffer.concat(await encodeRecord(read)).toString()).toBe(text);
 });
+
+test('A record with a very long document is written and read in pieces, and both are the same as in one', async () => {
+  const anchors = Array.from({ length: 20_000 }, (_, index) => ({ id: `d-${index}`, text: `第 ${index} 行 "]},{"` }));
+  const record = { documents: [{ id: 'd', anchors, mixed: [{ a: [1] }, 2, 'x', null, { b: {} }] }, { id: 'e' }], n: 1 };
+  const pieces = await encodeRecord(record);
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(100_000);
+  expect(Buffer.concat(pieces).toString()).toBe(JSON.stringify(record));
+  const read = (await parseRecord(Buffer.concat(pieces))) as typeof record;
+  expect(read).toEqual(record);
+  read.documents[0] = { ...read.documents[0]!, id: 'f' };
+  expect(JSON.parse(Buffer.concat(await encodeRecord(read)).toString())).toEqual(read);
+});

@@ -1,15 +1,27 @@
 /**
  * Records that grow for years and are saved at every change. What lies in their lists is never changed in place, so the
- * text of each item is made once.
+ * text of each item is made once. Nothing here holds up the program: a single document may have 200,000 passages.
  */
 
-const encodedItems = new WeakMap<object, Buffer>();
+const encodedItems = new WeakMap<object, readonly Buffer[]>();
 const comma = Buffer.from(',');
+
+type EncodeList = (list: readonly unknown[]) => AsyncGenerator<Buffer>;
 
 /** The record as compact JSON, in pieces that are written one after another. */
 export async function encodeRecord(record: object): Promise<Buffer[]> {
-  const parts: Buffer[] = [];
   const takeTurns = turnTaker();
+  return encodeFields(record, async function* (list) {
+    for (const [index, item] of list.entries()) {
+      if (index > 0) yield comma;
+      yield* await encodeItem(item, takeTurns);
+      await takeTurns();
+    }
+  });
+}
+
+async function encodeFields(record: object, encodeList: EncodeList): Promise<Buffer[]> {
+  const parts: Buffer[] = [];
   let before = '{';
   for (const [name, value] of Object.entries(record)) {
     if (value === undefined) continue;
@@ -19,31 +31,51 @@ export async function encodeRecord(record: object): Promise<Buffer[]> {
       continue;
     }
     parts.push(Buffer.from(`${before}[`));
-    for (const [index, item] of value.entries()) {
-      if (index > 0) parts.push(comma);
-      parts.push(encodeItem(item));
-      await takeTurns();
-    }
+    for await (const part of encodeList(value)) parts.push(part);
     before = '],';
   }
   parts.push(Buffer.from(before.replace(/,$/, '') + '}'));
   return parts;
 }
 
-function encodeItem(item: unknown): Buffer {
-  if (typeof item !== 'object' || item === null) return Buffer.from(JSON.stringify(item ?? null));
+/** More than these are written in groups, which are made once for each list. */
+const maxListItems = 1000;
+
+async function encodeItem(item: unknown, takeTurns: TakeTurns): Promise<readonly Buffer[]> {
+  if (typeof item !== 'object' || item === null) return [Buffer.from(JSON.stringify(item ?? null))];
   let encoded = encodedItems.get(item);
   if (!encoded) {
-    encoded = Buffer.from(JSON.stringify(item));
+    const isLong = Object.values(item).some((value) => Array.isArray(value) && value.length > maxListItems);
+    encoded = isLong
+      ? await encodeFields(item, (list) => encodeGroups(list, takeTurns))
+      : [Buffer.from(JSON.stringify(item))];
     encodedItems.set(item, encoded);
   }
   return encoded;
 }
 
+async function* encodeGroups(list: readonly unknown[], takeTurns: TakeTurns): AsyncGenerator<Buffer> {
+  const known = encodedItems.get(list);
+  if (known) {
+    yield* known;
+    return;
+  }
+  const groups: Buffer[] = [];
+  for (let start = 0; start < list.length; start += maxListItems) {
+    const text = JSON.stringify(list.slice(start, start + maxListItems)).slice(1, -1);
+    groups.push(Buffer.from(start === 0 ? text : `,${text}`));
+    await takeTurns();
+  }
+  encodedItems.set(list, groups);
+  yield* groups;
+}
+
 const maxTurnMs = 8;
 
+type TakeTurns = () => Promise<void> | undefined;
+
 /** Lets everybody else have a turn whenever the work between two calls has added up to a while. */
-function turnTaker(): () => Promise<void> | undefined {
+function turnTaker(): TakeTurns {
   let start = performance.now();
   return () => {
     if (performance.now() - start < maxTurnMs) return undefined;
@@ -66,36 +98,78 @@ const mark = /^\0\d+$/;
  * each item is kept for the next save.
  */
 export async function parseRecord(bytes: Buffer): Promise<unknown> {
-  const items: unknown[] = [];
-  /** The record with a mark in the place of each item. */
+  const takeTurns = turnTaker();
+  return parseFields(bytes, 0, takeTurns, async (encoded) => {
+    const isLong = encoded.length > maxPieceBytes;
+    const [item] = isLong
+      ? [await parseLong(encoded, takeTurns)]
+      : (JSON.parse(`[${encoded.toString()}]`) as unknown[]);
+    if (typeof item === 'object' && item !== null) encodedItems.set(item, [encoded]);
+    return [item];
+  });
+}
+
+const maxPieceBytes = 256 * 1024;
+
+/** An item whose own lists are long: what lies in them is read in groups. */
+function parseLong(bytes: Buffer, takeTurns: TakeTurns): Promise<unknown> {
+  const parseGroup = async (encoded: Buffer) => JSON.parse(`[${encoded.toString()}]`) as unknown[];
+  return parseFields(bytes, maxPieceBytes, takeTurns, parseGroup);
+}
+
+/**
+ * Reads an object whose lists hold objects. Those are given to `parse` one by one, or as many at once as make up a piece
+ * of `minBytes`.
+ */
+async function parseFields(
+  bytes: Buffer,
+  minBytes: number,
+  takeTurns: TakeTurns,
+  parse: (encoded: Buffer) => Promise<unknown[]>,
+): Promise<unknown> {
+  const pieces: unknown[][] = [];
+  /** The record with a mark in the place of each piece. */
   const rest: Buffer[] = [];
   let restStart = 0;
-  let itemStart = 0;
+  /** Where the piece begins that is being gathered, and where its last whole item ends. */
+  let start: number | undefined;
+  let end = 0;
   let depth = 0;
-  const takeTurns = turnTaker();
+  const finish = async () => {
+    if (start === undefined) return;
+    rest.push(bytes.subarray(restStart, start), Buffer.from(`"\\u0000${pieces.length}"`));
+    pieces.push(await parse(bytes.subarray(start, end)));
+    restStart = end;
+    start = undefined;
+    await takeTurns();
+  };
   for (let index = 0; index < bytes.length; index++) {
     const byte = bytes[index];
     if (byte === quote) {
+      // A text among the items of a list stands for itself.
+      if (depth === 2 && start !== undefined) await finish();
       index = endOfText(bytes, index);
     } else if (byte === 0x7b || byte === 0x5b) {
       depth += 1;
-      if (depth === 3) itemStart = index;
+      if (depth === 3) start ??= index;
     } else if (byte === 0x7d || byte === 0x5d) {
       depth -= 1;
-      if (depth !== 2) continue;
-      const encoded = bytes.subarray(itemStart, index + 1);
-      const item = JSON.parse(encoded.toString()) as object;
-      encodedItems.set(item, encoded);
-      rest.push(bytes.subarray(restStart, itemStart), Buffer.from(`"\\u0000${items.length}"`));
-      restStart = index + 1;
-      items.push(item);
-      await takeTurns();
+      if (depth === 2) end = index + 1;
+      if (depth === 1 || (depth === 2 && end - start! >= minBytes)) await finish();
+      const turn = depth > 2 ? takeTurns() : undefined;
+      if (turn) await turn;
     }
   }
   rest.push(bytes.subarray(restStart));
-  return JSON.parse(Buffer.concat(rest).toString(), (_, value: unknown) =>
-    typeof value === 'string' && mark.test(value) ? items[Number(value.slice(1))] : value,
-  );
+  return JSON.parse(Buffer.concat(rest).toString(), function (this: unknown, _, value: unknown) {
+    if (isMark(value) && !Array.isArray(this)) return pieces[Number(value.slice(1))]![0];
+    if (!Array.isArray(value) || !value.some(isMark)) return value;
+    return value.flatMap((item) => (isMark(item) ? pieces[Number(item.slice(1))]! : [item]));
+  });
+}
+
+function isMark(value: unknown): value is string {
+  return typeof value === 'string' && mark.test(value);
 }
 
 /** The closing quotation mark of the text that begins at `start`. */

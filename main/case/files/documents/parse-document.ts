@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import type { Anchor } from '../../../../common/case.ts';
 import { anchors } from './anchors.ts';
 import { formatOf } from '../file-identity.ts';
 import type { ParseResult } from '../matter-store.ts';
@@ -48,10 +49,18 @@ async function recognisePicture(file: string, format: string, recognise: Recogni
   return { text, label: '原图 · OCR 待核对', page: 1 };
 }
 
-function readyWith(documentId: string, blocks: Block[]): ParseResult {
+const maxBlocksAtOnce = 2000;
+
+async function readyWith(documentId: string, blocks: Block[]): Promise<ParseResult> {
   if (blocks.length === 0) throw new Error('材料中未提取到文字，请检查文件。');
   refuseTooMuch(blocks);
-  return { status: 'ready', anchors: anchors(documentId, blocks) };
+  const numbered: Anchor[] = [];
+  for (let start = 0; start < blocks.length; start += maxBlocksAtOnce) {
+    // A large table takes half a second, in which nothing else could happen.
+    if (start > 0) await new Promise(setImmediate);
+    numbered.push(...anchors(documentId, blocks.slice(start, start + maxBlocksAtOnce), numbered.length));
+  }
+  return { status: 'ready', anchors: numbered };
 }
 
 function needsRecognition(error: string): ParseResult {
