@@ -74,7 +74,7 @@ export function timelineFromDriverTranscript(transcript: readonly DriverTranscri
     const item: ToolItem = {
       ...entry,
       id: entry.callId,
-      label: toolLabel(entry.toolName, entry.input),
+      label: toolLabel(entry.toolName, entry.input, entry.output),
     };
     return changed(item, { detail: detailFromOutput(entry.output) });
   });
@@ -246,6 +246,7 @@ export function upsertToolRow(timelines: Timelines, session: SessionRef, callId:
       : { kind: 'tool', id: callId, createdAt: now(), callId, toolName: 'tool', status: 'running', label: 'Working' };
   const given = Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
   const next: ToolItem = { ...row, ...given };
+  if (existing && changes.output !== undefined) next.label = toolLabel(next.toolName, next.input, next.output);
   setTranscript(timelines, session, existing ? transcript.with(index, next) : [...transcript, next]);
 }
 

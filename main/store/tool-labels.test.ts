@@ -15,6 +15,32 @@ test.each([
   expect(toolLabel(name, input)).toBe(label);
 });
 
+const answerOf = (value: object) => ({ content: [{ type: 'text', text: JSON.stringify(value) }] });
+
+test.each([
+  ['case_search', { query: '逾期 违约金' }, undefined, 'Searched the materials: 逾期 违约金'],
+  ['case_search', { query: '' }, undefined, 'Looked through the materials'],
+  ['case_search', { query: 'rent', scope: 'facts' }, undefined, 'Searched the facts: rent'],
+  ['read_source', { sourceId: 'a1-3' }, undefined, 'Checked the original'],
+  [
+    'read_source',
+    { sourceId: 'a1-3' },
+    answerOf({ text: 'he wrote "name":"x"', name: '"A" 合同.pdf' }),
+    'Checked the original: "A" 合同.pdf',
+  ],
+  ['read_source', { sourceId: 'a1-3' }, answerOf({}), 'Checked the original'],
+  ['read_case_file', { fileId: '' }, answerOf({ files: [{ name: 'a.pdf' }] }), 'Listed the case files'],
+  [
+    'save_result',
+    { artifacts: [{ title: '起诉状' }, {}, { title: '证据目录' }] },
+    {},
+    'Saved results: 起诉状、证据目录',
+  ],
+  ['save_result', undefined, undefined, 'Saved results'],
+])('the case tool %s with %j and the answer %j reads "%s"', (name, input, output, label) => {
+  expect(toolLabel(name, input, output)).toBe(label);
+});
+
 test.each([
   [{ content: [{ type: 'text', text: 'a\nb' }, { type: 'image' }], message: ' ' }, 'a b'],
   [{ stderr: 'broken', content: [] }, 'broken'],

@@ -1,4 +1,5 @@
 import type { TranscriptItem } from '../../common/transcript.ts';
+import { caseToolLabel } from './case-tool-labels.ts';
 import { firstText, isRecord } from './value-readers.ts';
 
 /** What one run did so far. */
@@ -15,8 +16,10 @@ const threadToolLabels = new Map([
   ['send_message_to_thread', 'Sent message to thread'],
 ]);
 
-/** One line that tells what a tool call does. */
-export function toolLabel(toolName: string, input: unknown): string {
+/** One line that tells what a tool call does. The answer may name what the arguments only give the id of. */
+export function toolLabel(toolName: string, input: unknown, output?: unknown): string {
+  const ofCase = caseToolLabel(toolName, input, output);
+  if (ofCase) return ofCase.detail ? `${ofCase.action}: ${truncate(ofCase.detail, 80)}` : ofCase.action;
   const detail = inputLabel(input);
   const threadLabel = threadToolLabels.get(toolName);
   if (threadLabel) return detail ? `${threadLabel}: ${detail}` : threadLabel;

@@ -67,6 +67,8 @@ test.each([
   ['Explored 3 files, 1 search', '查阅了 3 个文件，1 次检索'],
   ['Explored case files', '查阅 case files'],
   ['Ran bash: ls -l', '运行 bash：ls -l'],
+  ['Read a saved result: 起诉状', '阅读已有成果：起诉状'],
+  ['Read a saved result', '阅读已有成果'],
 ])('a sentence that came finished from the program: %s', (sentence, inChinese) => {
   expect(createTranslator('zh-CN')(sentence)).toBe(inChinese);
   expect(createTranslator('en')(sentence)).toBe(sentence);

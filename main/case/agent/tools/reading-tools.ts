@@ -86,7 +86,7 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
   async run({ context, caseId, input: { sourceId, offset } }) {
     const passage = findPassage(await context.store.get(caseId), sourceId);
     if (!passage) throw new Error('来源不属于当前案件');
-    return jsonResult(withWindow(passage.anchor, 'text', offset));
+    return jsonResult({ ...withWindow(passage.anchor, 'text', offset), name: passage.document.name });
   },
 };
 
