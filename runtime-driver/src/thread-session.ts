@@ -259,7 +259,7 @@ export class ThreadSession {
 
   async compact(customInstructions?: string): Promise<void> {
     await this.upkeep(async (agent, signal) => {
-      const done = await agent.shorten(await agent.resolveModel(), signal, customInstructions);
+      const done = await agent.shorten(signal, customInstructions);
       if (!done) throw new Error('This thread is still too short to be summed up.');
     });
   }

@@ -25,6 +25,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{name} is overloaded or out of order at the moment.': '{name}当前繁忙或出现故障。',
   '{name} can\'t take a conversation of this length with the model "{model}".':
     '{name}的模型“{model}”容纳不下这么长的对话。',
+  'Your last message is too long for the model "{model}". Choose a model that reads more at once, or save the text as a file in the project folder: files are read piece by piece.':
+    '您最后一条消息超出了模型“{model}”一次能读取的长度。请改用上下文更长的模型，或把文字存为案件文件夹中的文件：文件可以分段读取。',
+  'The model "{model}" reads too little at once for this work. Choose another one, or raise its context length to 32,000 or more.':
+    '模型“{model}”一次能读取的内容太少，无法完成这项工作。请选择其他模型，或将其上下文长度调到 32,000 以上。',
   '{name} doesn\'t know the model "{model}". Choose another one, or check the address {address}.':
     '{name}没有模型“{model}”。请选择其他模型，或检查地址 {address}。',
   '{name} doesn\'t know the model "{model}". Choose another one.': '{name}没有模型“{model}”。请选择其他模型。',

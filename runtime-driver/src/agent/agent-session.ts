@@ -1,6 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider';
-import { messageOf } from '../caught-errors.ts';
 import type { KeyGuard } from '../config/key-guard.ts';
 import type { Dialogs } from '../extensions/dialogs.ts';
 import { SessionExtensions } from '../extensions/session-extensions.ts';
@@ -9,6 +8,7 @@ import { ModelError } from '../internal.ts';
 import type {
   ExtensionResource,
   ModelInfo,
+  ModelRequest,
   ModelScope,
   ModelSelection,
   ModelSource,
@@ -31,7 +31,7 @@ import type {
 import { completeParts, emptyAnswer, keptText, receiveAnswer } from './answer.ts';
 import type { ArrivingAnswer } from './answer.ts';
 import { contextOf, picturesIn, promptOf } from './conversation.ts';
-import { firstKept, summarize } from './summary.ts';
+import { ConversationRoom } from './room.ts';
 import { buildSystemPrompt } from './system-prompt.ts';
 import { contextTokens } from './tokens.ts';
 import { orAborted, runToolCalls } from './tool-calls.ts';
@@ -80,9 +80,6 @@ export type RunOutcome = { status: 'completed' | 'cancelled' } | { status: 'fail
 /** Whoever is asked to come back later than this is better told so. */
 const LONGEST_WAIT_MS = 120_000;
 
-/** Of a window, so much may be filled before older messages are summed up: estimates err by a fifth. */
-const FULL_WINDOW = 0.8;
-
 /** The agent of one session: its model, its tools, its extensions, and the loop that lets them work together. */
 export class AgentSession {
   /** Providers that only this session knows. */
@@ -96,6 +93,7 @@ export class AgentSession {
   readonly runningCalls = new Set<string>();
   private arriving: ArrivingAnswer | undefined;
   private readonly options: AgentSessionOptions;
+  private readonly room: ConversationRoom;
   private activeTools: readonly string[];
   private systemPrompt = '';
   private readonly current: { controller?: AbortController | undefined } = {};
@@ -103,6 +101,7 @@ export class AgentSession {
 
   private constructor(options: AgentSessionOptions) {
     this.options = options;
+    this.room = new ConversationRoom(options.file, (message) => this.notify(message));
     this.selection = options.selection;
     this.thinkingLevel = options.thinkingLevel;
     this.activeTools = options.activeTools ?? [...nativeTools, ...(options.customTools ?? [])].map((tool) => tool.name);
@@ -124,8 +123,8 @@ export class AgentSession {
     return this.arriving?.parts.map((part) => (part.type === 'text' ? part.text : '')).join('') ?? '';
   }
 
-  resolveModel(): Promise<ResolvedModel> {
-    return this.options.models.resolve(this.selection, this.scope);
+  async resolveModel(): Promise<ResolvedModel> {
+    return this.room.measured(await this.options.models.resolve(this.selection, this.scope));
   }
 
   /** False when the session can't find the model. */
@@ -187,61 +186,57 @@ export class AgentSession {
 
   /** One answer of the model, repeated where that may help, and kept in the session's file. */
   private async answer(signal: AbortSignal): Promise<AssistantMessage> {
-    const { file, pictures, emit } = this.options;
-    let failures = 0;
-    let compacted = false;
-    for (;;) {
+    const { emit, retries } = this.options;
+    for (let failures = 0; ;) {
       const model = await orAborted(this.resolveModel(), signal);
-      const tools = this.offeredTools();
-      const fixed = this.systemPrompt + JSON.stringify(tools);
-      const { contextWindow } = model.info;
       const arriving = emptyAnswer();
       this.arriving = arriving;
       this.lastModel = model.info;
       let shown = '';
       try {
-        let tokens = contextTokens(file.branch(), fixed, contextWindow);
-        if (!compacted && tokens > contextWindow * FULL_WINDOW) {
-          compacted = await this.shorten(model, signal);
-          tokens = contextTokens(file.branch(), fixed, contextWindow);
-        }
-        const context = contextOf(file.branch());
-        if (model.info.supportsImages) await orAborted(pictures.prepare(picturesIn(context)), signal);
-        else if (failures === 0) this.tellOfUnseenPictures(context, model);
-        const request = {
-          prompt: promptOf(this.systemPrompt, context, model.info, pictures),
-          tools,
-          sessionId: file.header.id,
-          signal,
-          maxOutputTokens: outputRoom(model, tokens),
-          ...(this.thinkingLevel === undefined ? {} : { thinkingLevel: this.thinkingLevel }),
-        };
+        const request = await this.nextRequest(model, signal, failures === 0);
         await receiveAnswer(model, request, arriving, (text) => {
           shown += text;
           emit({ type: 'text', text });
         });
         return await this.keepAnswer(arriving, shown, model, signal);
       } catch (error) {
-        const kind = error instanceof ModelError ? error.kind : undefined;
-        const mayRetry =
-          !signal.aborted &&
-          ((kind === 'temporary' && failures < this.options.retries) || (kind === 'tooLong' && !compacted));
-        if (!mayRetry) throw error;
-        // The next attempt begins anew, so what was shown of this one goes.
-        this.arriving = undefined;
-        if (shown) emit({ type: 'textReplaced', text: '' });
-        if (kind === 'tooLong') {
-          compacted = await this.shorten(model, signal);
-          if (!compacted) throw error;
+        if (signal.aborted || !(error instanceof ModelError)) throw error;
+        if (error.kind === 'tooLong') {
+          await this.room.makeMore(model, this.fixedPart(), signal, error);
         } else {
-          const wait = (error as ModelError).retryAfterMs ?? 2000 * 2 ** failures;
-          if (wait > LONGEST_WAIT_MS) throw new Error(`${messageOf(error)} Try again in ${durationOf(wait)}.`);
+          if (error.kind !== 'temporary' || failures >= retries) throw error;
+          const wait = error.retryAfterMs ?? 2000 * 2 ** failures;
+          if (wait > LONGEST_WAIT_MS) throw new Error(`${error.message} Try again in ${durationOf(wait)}.`);
           failures++;
-          this.notify(`${messageOf(error)} Trying again in ${Math.ceil(wait / 1000)} s.`);
+          // The next attempt begins anew, so what was shown of this one goes.
+          this.arriving = undefined;
+          if (shown) emit({ type: 'textReplaced', text: '' });
+          this.notify(`${error.message} Trying again in ${Math.ceil(wait / 1000)} s.`);
           await pause(wait, undefined, { signal });
         }
       }
     }
+  }
+
+  /** What the model is asked next. */
+  private async nextRequest(model: ResolvedModel, signal: AbortSignal, isFirst: boolean): Promise<ModelRequest> {
+    const { file, pictures } = this.options;
+    const { contextWindow, maxOutputTokens, supportsImages } = model.info;
+    const tokens = await this.room.make(model, this.fixedPart(), signal);
+    const context = contextOf(file.branch());
+    const shown = supportsImages ? await orAborted(pictures.forRequest(picturesIn(context)), signal) : new Map();
+    if (!supportsImages && isFirst) this.tellOfUnseenPictures(context, model);
+    // Some servers refuse a request when what it holds and what it may answer exceed the window together.
+    const left = Math.max(1000, Math.floor(contextWindow - tokens * 1.1));
+    return {
+      prompt: promptOf(this.systemPrompt, context, model.info, shown),
+      tools: this.offeredTools(),
+      sessionId: file.header.id,
+      signal,
+      ...(left < maxOutputTokens ? { maxOutputTokens: left } : {}),
+      ...(this.thinkingLevel === undefined ? {} : { thinkingLevel: this.thinkingLevel }),
+    };
   }
 
   /** Whoever attaches photographs must not take the answer for one that knows them. */
@@ -328,22 +323,8 @@ export class AgentSession {
   }
 
   /** Sums up the older part of the conversation. False when there is nothing to be gained. */
-  async shorten(model: ResolvedModel, signal: AbortSignal, customInstructions?: string): Promise<boolean> {
-    const { file } = this.options;
-    const branch = file.branch();
-    const context = contextOf(branch);
-    const kept = firstKept(context, model.info.contextWindow);
-    if (kept === undefined) return false;
-    this.notify('Summing up the earlier part of the conversation to make room.');
-    const tokensBefore = contextTokens(branch, this.systemPrompt, model.info.contextWindow);
-    const summary = await summarize(context.slice(0, kept), {
-      model,
-      sessionId: file.header.id,
-      signal,
-      customInstructions,
-    });
-    file.append({ type: 'compaction', summary, firstKeptId: context[kept]?.id ?? null, tokensBefore });
-    return true;
+  async shorten(signal: AbortSignal, customInstructions?: string): Promise<boolean> {
+    return this.room.shorten(await this.resolveModel(), this.fixedPart(), signal, { customInstructions });
   }
 
   private notify(message: string): void {
@@ -366,6 +347,11 @@ export class AgentSession {
     const byName = new Map(all.map((tool) => [tool.name, tool]));
     const active = new Set(this.activeTools);
     return new Map([...byName].filter(([name]) => active.has(name)));
+  }
+
+  /** What goes along with every request. */
+  private fixedPart(): string {
+    return this.systemPrompt + JSON.stringify(this.offeredTools());
   }
 
   private offeredTools(): LanguageModelV3FunctionTool[] {
@@ -404,8 +390,7 @@ export class AgentSession {
       abort: () => this.current.controller?.abort(),
       shutdown: () => options.close(),
       compact: async (customInstructions) => {
-        if (this.current.controller)
-          await this.shorten(await this.resolveModel(), this.current.controller.signal, customInstructions);
+        if (this.current.controller) await this.shorten(this.current.controller.signal, customInstructions);
         else await options.compact(customInstructions);
       },
     };
@@ -429,12 +414,6 @@ function messageOfModel(
   rest: Omit<AssistantMessage, 'role' | 'provider' | 'modelId'>,
 ): AssistantMessage {
   return { role: 'assistant', provider: model?.providerId ?? '', modelId: model?.modelId ?? '', ...rest };
-}
-
-/** Some servers refuse a request when what it holds and what it may answer exceed the window together. */
-function outputRoom(model: ResolvedModel, tokens: number): number {
-  const { contextWindow, maxOutputTokens } = model.info;
-  return Math.max(1000, Math.min(maxOutputTokens, Math.floor(contextWindow - tokens * 1.1)));
 }
 
 function durationOf(ms: number): string {

@@ -7,22 +7,26 @@ import type {
   ToolResultMessage,
   UserMessage,
 } from '../sessions/entries.ts';
-import type { Pictures } from '../sessions/pictures.ts';
+import type { ShownPictures, StoredPicture } from '../sessions/pictures.ts';
 import { UNFINISHED_CALL } from '../sessions/transcript.ts';
 
 type AssistantContent = Extract<LanguageModelV3Message, { role: 'assistant' }>['content'];
 type UserContent = Extract<LanguageModelV3Message, { role: 'user' }>['content'];
 
 /**
- * What of a branch the model still reads: after a compaction its summary stands for all but the last messages.
- * The summary comes first, where its content belongs.
+ * What of a branch the model still reads: after a compaction its summary stands for all but the last messages and the
+ * questions that had no answer yet. The summary comes first, where its content belongs.
  */
 export function contextOf(branch: readonly SessionEntry[]): SessionEntry[] {
   const at = branch.findLastIndex((entry) => entry.type === 'compaction');
   const compaction = branch[at];
   if (compaction?.type !== 'compaction') return [...branch];
-  const firstKept = branch.findIndex((entry) => entry.id === compaction.firstKeptId);
-  return [compaction, ...branch.slice(firstKept < 0 ? at : firstKept).filter((entry) => entry !== compaction)];
+  const { firstKeptId, askedIds = [] } = compaction;
+  const firstKept = branch.findIndex((entry) => entry.id === firstKeptId);
+  const asked = branch.filter((entry) => askedIds.includes(entry.id));
+  // Among what stays may be earlier summaries; the last one tells all of theirs.
+  const staying = branch.slice(firstKept < 0 ? at : firstKept).filter((entry) => entry.type !== 'compaction');
+  return [compaction, ...asked, ...staying];
 }
 
 /** The conversation in the form the model packages take. */
@@ -30,7 +34,7 @@ export function promptOf(
   systemPrompt: string,
   context: readonly SessionEntry[],
   model: ModelInfo,
-  pictures: Pictures,
+  pictures: ShownPictures,
 ): LanguageModelV3Prompt {
   const results = new Map<string, ToolResultMessage>();
   for (const entry of context) {
@@ -68,7 +72,7 @@ function note(text: string): LanguageModelV3Message {
   return { role: 'user', content: [{ type: 'text', text }] };
 }
 
-function userContent(message: UserMessage, model: ModelInfo, pictures: Pictures): UserContent {
+function userContent(message: UserMessage, model: ModelInfo, pictures: ShownPictures): UserContent {
   const attachments = message.attachments ?? [];
   const files = attachments.flatMap((attachment) => (attachment.kind === 'file' ? [`- ${attachment.fsPath}`] : []));
   const text = [message.expanded ?? message.text, files.length > 0 ? `Attached files:\n${files.join('\n')}` : '']
@@ -77,7 +81,14 @@ function userContent(message: UserMessage, model: ModelInfo, pictures: Pictures)
   return [...(text ? [{ type: 'text' as const, text }] : []), ...pictureParts(attachments, model, pictures)];
 }
 
-function pictureParts(attachments: readonly StoredAttachment[], model: ModelInfo, pictures: Pictures): UserContent {
+const NO_ROOM_FOR_PICTURE =
+  '[A picture from before, left out because one request holds only so many. If you need it, read its file again or ask for it.]';
+
+function pictureParts(
+  attachments: readonly StoredAttachment[],
+  model: ModelInfo,
+  pictures: ShownPictures,
+): UserContent {
   const images = attachments.filter((attachment) => attachment.kind === 'image');
   if (images.length === 0) return [];
   if (!model.supportsImages) {
@@ -85,7 +96,8 @@ function pictureParts(attachments: readonly StoredAttachment[], model: ModelInfo
     return [{ type: 'text', text: `[${which} that this model can't see. Say so if that matters.]` }];
   }
   return images.flatMap((image): UserContent => {
-    const shown = pictures.forModel(image);
+    const shown = pictures.get(image);
+    if (!shown) return [{ type: 'text', text: NO_ROOM_FOR_PICTURE }];
     if (shown.length === 0) return [{ type: 'text', text: "[A picture that can't be shown.]" }];
     const note = `[One long picture in ${shown.length} pieces, from top to bottom:]`;
     return [
@@ -96,7 +108,7 @@ function pictureParts(attachments: readonly StoredAttachment[], model: ModelInfo
 }
 
 /** All that the model will be shown with this part of the conversation. */
-export function picturesIn(context: readonly SessionEntry[]): Extract<StoredAttachment, { kind: 'image' }>[] {
+export function picturesIn(context: readonly SessionEntry[]): StoredPicture[] {
   return context.flatMap((entry) => {
     if (entry.type !== 'message' || entry.message.role === 'assistant') return [];
     const shown = entry.message.role === 'user' ? entry.message.attachments : entry.message.pictures;
@@ -139,7 +151,7 @@ function resultPart(
   call: { id: string; name: string },
   result: ToolResultMessage | undefined,
   model: ModelInfo,
-  pictures: Pictures,
+  pictures: ShownPictures,
 ): LanguageModelV3ToolResultPart {
   const part = { type: 'tool-result' as const, toolCallId: call.id, toolName: call.name };
   const text = result ? readableResult(result, model.contextWindow) : UNFINISHED_CALL;

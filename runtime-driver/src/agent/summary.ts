@@ -1,9 +1,11 @@
 import { emptyAnswer, receiveAnswer } from './answer.ts';
 import { withoutHalfCharacters } from './conversation.ts';
-import { estimateEntry, estimateTokens } from './tokens.ts';
+import { roomForMinutes } from './shortening.ts';
+import { estimateTokens } from './tokens.ts';
+import { ModelError } from '../internal.ts';
 import type { ResolvedModel } from '../internal.ts';
 import { textOf } from '../sessions/entries.ts';
-import type { SessionEntry } from '../sessions/entries.ts';
+import type { SessionEntry, UserMessage } from '../sessions/entries.ts';
 
 const SUMMARIZE = `You write the minutes of a conversation between a lawyer and an agent, so that the agent can go on with the work when the conversation itself is no longer there. What you leave out is lost.
 
@@ -22,24 +24,43 @@ export interface SummaryOptions {
   sessionId: string;
   signal: AbortSignal;
   customInstructions?: string | undefined;
+  /** What the lawyer is waiting for at this moment; it stays word for word beside the minutes. */
+  question?: string | undefined;
 }
 
-/** Also for conversations longer than the model's window: they are summed up piece by piece. */
+const SHOWN_OF_QUESTION = 1000;
+
+/** Also for conversations longer than the model's window, and for single messages that are: piece by piece. */
 export async function summarize(entries: readonly SessionEntry[], options: SummaryOptions): Promise<string> {
-  const { model, customInstructions } = options;
-  const room = model.info.contextWindow / 2;
+  const { model, customInstructions, question } = options;
+  const { contextWindow } = model.info;
+  const length = roomForMinutes(contextWindow);
+  const left = partsOf(entries.map(lineOf).filter(Boolean), contextWindow * 0.4);
   let summary = '';
-  for (const part of partsOf(entries.map(lineOf).filter(Boolean), room)) {
+  for (let part = left.shift(); part !== undefined; part = left.shift()) {
     const request = [
       summary && `Minutes so far:\n${summary}`,
       `${summary ? 'The conversation goes on' : 'The conversation'}:\n${part}`,
+      question &&
+        `The agent is at work on this, which stays beside the minutes:\n${question.slice(0, SHOWN_OF_QUESTION)}`,
       customInstructions && `The lawyer asks for this in the minutes: ${customInstructions}`,
-      `Write the ${summary ? 'complete new ' : ''}minutes.`,
+      `Write the ${summary ? 'complete new ' : ''}minutes, in ${Math.floor(length / 2)} words at most.`,
     ];
-    summary = await ask(SUMMARIZE, request.filter(Boolean).join('\n\n'), options);
+    try {
+      // Thoughts could use up the room of the minutes.
+      const limits = { maxOutputTokens: length, thinkingLevel: 'off' };
+      summary = await ask(SUMMARIZE, request.filter(Boolean).join('\n\n'), { ...options, ...limits });
+    } catch (error) {
+      // The estimate was wrong, or the window is smaller than it is said to be.
+      if (!(error instanceof ModelError) || error.kind !== 'tooLong' || part.length < 1000) throw error;
+      left.unshift(...divide(part, estimateTokens(part) / 2 + 1));
+    }
   }
   return summary;
 }
+
+/** Thoughts before a short answer count too. */
+const ROOM_FOR_THOUGHTS = 4000;
 
 /** One short question without tools. */
 export async function ask(
@@ -49,22 +70,22 @@ export async function ask(
     model,
     sessionId,
     signal,
-    maxOutputTokens = 8000,
+    maxOutputTokens,
     thinkingLevel,
-  }: SummaryOptions & { maxOutputTokens?: number; thinkingLevel?: string },
+  }: SummaryOptions & { maxOutputTokens: number; thinkingLevel?: string },
 ): Promise<string> {
   const answer = emptyAnswer();
   const prompt = [
     { role: 'system' as const, content: system },
     { role: 'user' as const, content: [{ type: 'text' as const, text: withoutHalfCharacters(text) }] },
   ];
-  const limit = Math.min(maxOutputTokens, model.info.maxOutputTokens);
+  const { maxOutputTokens: most, contextWindow } = model.info;
   const request = {
     prompt,
     tools: [],
     sessionId,
     signal,
-    maxOutputTokens: limit,
+    maxOutputTokens: Math.min(maxOutputTokens + Math.min(ROOM_FOR_THOUGHTS, contextWindow / 8), most),
     ...(thinkingLevel === undefined ? {} : { thinkingLevel }),
   };
   await receiveAnswer(model, request, answer, () => {});
@@ -77,7 +98,7 @@ function partsOf(lines: readonly string[], room: number): string[] {
   const parts: string[] = [];
   let part: string[] = [];
   let used = 0;
-  for (const line of lines) {
+  for (const line of lines.flatMap((text) => divide(text, room))) {
     const tokens = estimateTokens(line);
     if (part.length > 0 && used + tokens > room) {
       parts.push(part.join('\n\n'));
@@ -87,20 +108,36 @@ function partsOf(lines: readonly string[], room: number): string[] {
     part.push(line);
     used += tokens;
   }
-  return [...parts, part.join('\n\n')];
+  return part.length > 0 ? [...parts, part.join('\n\n')] : parts;
+}
+
+/** Pieces of a text that find room, cut at the end of a line or a sentence where one is near. */
+function divide(text: string, room: number): string[] {
+  const tokens = estimateTokens(text);
+  if (tokens <= room) return [text];
+  const length = Math.max(100, Math.floor((text.length * room) / tokens / 1.2));
+  const pieces: string[] = [];
+  for (let from = 0; from < text.length;) {
+    const piece = text.slice(from, from + length);
+    const isLast = from + length >= text.length;
+    const end = isLast ? piece.length : endOfSentence(piece);
+    pieces.push(piece.slice(0, end));
+    from += end;
+  }
+  return pieces;
+}
+
+function endOfSentence(piece: string): number {
+  const near = Math.floor(piece.length * 0.8);
+  const end = Math.max(...['\n', '。', '；', '. '].map((mark) => piece.lastIndexOf(mark)));
+  return end > near ? end + 1 : piece.length;
 }
 
 function lineOf(entry: SessionEntry): string {
   if (entry.type === 'compaction' || entry.type === 'branch_summary') return `Earlier minutes:\n${entry.summary}`;
   if (entry.type !== 'message') return '';
   const { message } = entry;
-  if (message.role === 'user') {
-    const files =
-      message.attachments?.map((attachment) =>
-        attachment.kind === 'file' ? attachment.fsPath : (attachment.name ?? 'picture'),
-      ) ?? [];
-    return `Lawyer: ${message.text}${files.length > 0 ? ` [with ${files.join(', ')}]` : ''}`;
-  }
+  if (message.role === 'user') return `Lawyer: ${message.expanded ?? message.text}${attachmentsOf(message)}`;
   if (message.role === 'toolResult') {
     const text = message.output.content.map((part) => part.text).join('\n');
     const shown = text.length > LONGEST_RESULT ? `${text.slice(0, LONGEST_RESULT)} […]` : text;
@@ -113,21 +150,15 @@ function lineOf(entry: SessionEntry): string {
   return [...(text ? [`Agent: ${text}`] : []), ...calls].join('\n');
 }
 
-/**
- * Where the part begins that stays word for word: the last messages up to a fifth of the window. Nothing when there
- * is too little before them to be worth a summary. A result never stays without the call it belongs to.
- */
-export function firstKept(context: readonly SessionEntry[], contextWindow: number): number | undefined {
-  const room = Math.min(20_000, contextWindow / 5);
-  let tokens = 0;
-  let kept = context.length;
-  for (let at = context.length - 1; at > 0; at--) {
-    const entry = context[at];
-    if (!entry) break;
-    tokens += estimateEntry(entry, contextWindow);
-    if (tokens > room) break;
-    if (entry.type === 'message' && entry.message.role !== 'toolResult') kept = at;
-  }
-  const before = context.slice(0, kept).filter((entry) => entry.type === 'message');
-  return before.length > 1 ? kept : undefined;
+function attachmentsOf({ attachments = [] }: UserMessage): string {
+  const files = attachments.flatMap((attachment) => (attachment.kind === 'file' ? [attachment.fsPath] : []));
+  const pictures = attachments.flatMap((attachment) =>
+    attachment.kind === 'image' ? [attachment.name ?? 'a picture'] : [],
+  );
+  const notes = [
+    files.length > 0 && `with the files ${files.join(', ')}`,
+    pictures.length > 0 && `with pictures that the agent can no longer see: ${pictures.join(', ')}`,
+  ];
+  const said = notes.filter(Boolean).join('; ');
+  return said && ` [${said}]`;
 }

@@ -113,9 +113,6 @@ function optionsFor(
   return { [optionsKeyOf(provider)]: options };
 }
 
-/** A short answer may come after long thoughts, which count too. */
-const ROOM_FOR_THOUGHTS = 4_000;
-
 /** Only the messages form needs a limit. Elsewhere a guess could be refused, or cut a long draft short. */
 function limitFor(
   { form }: Provider,
@@ -123,7 +120,7 @@ function limitFor(
   request: ModelRequest,
 ): { maxOutputTokens?: number } {
   const known = maxOutputTokens ?? (form === 'messages' ? 32_000 : undefined);
-  const limit = Math.min(known ?? Infinity, (request.maxOutputTokens ?? Infinity) + ROOM_FOR_THOUGHTS);
+  const limit = Math.min(known ?? Infinity, request.maxOutputTokens ?? Infinity);
   return Number.isFinite(limit) ? { maxOutputTokens: limit } : {};
 }
 

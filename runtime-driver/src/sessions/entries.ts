@@ -70,6 +70,8 @@ export type CompactionEntry = EntryPlace & {
   type: 'compaction';
   summary: string;
   firstKeptId: string | null;
+  /** Questions from before that entry which the model still reads word for word. */
+  askedIds?: readonly string[];
   tokensBefore: number;
 };
 export type BranchSummaryEntry = EntryPlace & { type: 'branch_summary'; summary: string; fromId: string };

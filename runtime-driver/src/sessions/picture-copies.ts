@@ -4,6 +4,22 @@ import { readFile } from 'node:fs/promises';
 const LONGEST_SIDE = 2500;
 const MOST_PIECES = 20;
 
+/** Still enough for a page of ordinary print. */
+const SMALL_SIDE = 1568;
+
+/** A copy that takes a tenth of the room of a photo. */
+export async function smallCopy(path: string): Promise<Buffer> {
+  const { createCanvas, loadImage } = await import('@napi-rs/canvas');
+  const picture = await loadImage(await readFile(path));
+  const scale = Math.min(1, SMALL_SIDE / Math.max(picture.width, picture.height));
+  const canvas = createCanvas(Math.round(picture.width * scale), Math.max(1, Math.round(picture.height * scale)));
+  const context = canvas.getContext('2d');
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  return canvas.encode('jpeg', 80);
+}
+
 /**
  * JPEG copies of a picture that a model could not take, or not read, as it is: one of a photo with too many bytes,
  * several of a long one such as the copy of a whole chat, from top to bottom. None when it is good as it is.

@@ -31,12 +31,29 @@ test.each([
   const pictures = new Pictures(folder);
   const stored = pictures.store([original]);
   const images = stored.filter((attachment) => attachment.kind === 'image');
-  await pictures.prepare(images);
-  const shown = images.flatMap((image) => pictures.forModel(image));
+  const shown = [...(await pictures.forRequest(images)).values()].flat();
   const copies = await Promise.all(shown.map(({ data }) => loadImage(Buffer.from(data, 'base64'))));
   expect(copies.map((copy) => `${copy.width}x${copy.height}`)).toEqual(sizes);
   expect(Math.max(...shown.map(({ data }) => data.length))).toBeLessThan(5_000_000);
   expect(pictures.load(stored)).toEqual([original]);
-  // The next start asks for nothing to be copied again.
-  expect(images.flatMap((image) => new Pictures(folder).forModel(image))).toEqual(shown);
+  expect([...(await new Pictures(folder).forRequest(images)).values()].flat()).toEqual(shown);
+});
+
+test('many photos go out smaller, and the oldest of very many not at all', async () => {
+  const pictures = new Pictures(folder);
+  const originals = await Promise.all(Array.from({ length: 12 }, () => picture(1000, 850)));
+  const photos = pictures.store(originals).filter((attachment) => attachment.kind === 'image');
+  expect(originals.reduce((sum, photo) => sum + ('data' in photo ? photo.data.length : 0), 0)).toBeGreaterThan(3e7);
+  const shown = await pictures.forRequest(photos);
+  expect([...shown.keys()].toReversed()).toEqual(photos);
+  const all = [...shown.values()].flat();
+  expect(all.reduce((sum, { data }) => sum + data.length, 0)).toBeLessThan(15_000_000);
+
+  const scans = Array.from({ length: 60 }, (_, at) => ({
+    kind: 'image' as const,
+    mimeType: 'image/png',
+    data: `${at}`,
+  }));
+  const left = [...(await pictures.forRequest(scans)).keys()];
+  expect(left.toReversed()).toEqual(scans.slice(10));
 });

@@ -4,15 +4,24 @@ import { join } from 'node:path';
 import { inWords } from '../config/locked-file.ts';
 import type { SessionAttachment } from '../types.ts';
 import type { StoredAttachment } from './entries.ts';
-import { copiesForModels } from './picture-copies.ts';
+import { copiesForModels, smallCopy } from './picture-copies.ts';
 
-type StoredPicture = Extract<StoredAttachment, { kind: 'image' }>;
+export type StoredPicture = Extract<StoredAttachment, { kind: 'image' }>;
+
+/** What a request shows of each picture: several pieces of a long one, and none where there is nothing to be seen. */
+export type ShownPictures = ReadonlyMap<StoredPicture, readonly { data: string; mimeType: string }[]>;
 
 /** A larger picture in the middle of a thread's file would make every opening of the thread slow. */
 const LARGEST_INLINE_PICTURE = 64 * 1024;
 
 /** Some providers refuse more, and with it every later request of the thread. */
 const LARGEST_FOR_MODELS = 3_500_000;
+
+/** The same for all pictures of one request, as text. */
+const LARGEST_REQUEST = 15_000_000;
+const MOST_PICTURES = 50;
+/** Beyond this number some providers take small ones only. */
+const MANY_PICTURES = 20;
 
 /**
  * The pictures of all sessions of a folder, each stored once under its own hash: a fork or a move copies none,
@@ -43,8 +52,26 @@ export class Pictures {
     });
   }
 
-  /** Copies those pictures that a model could not take or read as they are. To be awaited before `forModel`. */
-  async prepare(pictures: readonly StoredPicture[]): Promise<void> {
+  /** For one request, given oldest first. When it would grow too large the pictures become smaller, and the oldest are missing. */
+  async forRequest(pictures: readonly StoredPicture[]): Promise<ShownPictures> {
+    await this.copyUnfit(pictures);
+    const shown = new Map(pictures.map((picture) => [picture, this.forModel(picture)]));
+    const all = [...shown.values()].flat();
+    if (all.length <= MANY_PICTURES && lengthOf(all) <= LARGEST_REQUEST) return shown;
+    const small = new Map<StoredPicture, { data: string; mimeType: string }[]>();
+    let [count, length] = [0, 0];
+    for (const picture of pictures.toReversed()) {
+      const pieces = await this.smallForModel(picture);
+      count += pieces.length;
+      length += lengthOf(pieces);
+      if (count > MOST_PICTURES || length > LARGEST_REQUEST) break;
+      small.set(picture, pieces);
+    }
+    return small;
+  }
+
+  /** Copies those pictures that a model could not take or read as they are. */
+  private async copyUnfit(pictures: readonly StoredPicture[]): Promise<void> {
     for (const picture of pictures) {
       if (!('picture' in picture)) continue;
       const path = join(this.folder, picture.picture);
@@ -60,8 +87,25 @@ export class Pictures {
     }
   }
 
-  /** The picture as a model gets it: in several pieces when it is long, and none when there is nothing to be seen. */
-  forModel(picture: StoredPicture): { data: string; mimeType: string }[] {
+  private async smallForModel(picture: StoredPicture): Promise<{ data: string; mimeType: string }[]> {
+    if (!('picture' in picture)) return [picture];
+    const path = join(this.folder, picture.picture);
+    const pieces = this.forModel(picture).map(async (piece, index) => {
+      if (piece.data.length <= LARGEST_INLINE_PICTURE) return piece;
+      const source = existsSync(copyOf(path, index)) ? copyOf(path, index) : path;
+      const small = `${source}.small`;
+      try {
+        if (!existsSync(small)) replace(small, await smallCopy(source));
+        return { data: readFileSync(small, 'base64'), mimeType: 'image/jpeg' };
+      } catch {
+        // No room for a copy: the picture goes as it is, and counts as what it is.
+        return piece;
+      }
+    });
+    return Promise.all(pieces);
+  }
+
+  private forModel(picture: StoredPicture): { data: string; mimeType: string }[] {
     if (!('picture' in picture)) return [picture];
     const path = join(this.folder, picture.picture);
     const copies: { data: string; mimeType: string }[] = [];
@@ -93,6 +137,10 @@ export class Pictures {
       return '';
     }
   }
+}
+
+function lengthOf(pieces: readonly { data: string }[]): number {
+  return pieces.reduce((sum, { data }) => sum + data.length, 0);
 }
 
 const copyOf = (path: string, index: number) => `${path}.${index}.jpg`;
