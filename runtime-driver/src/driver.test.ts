@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -230,6 +232,42 @@ test('a provider that stumbles, and one that refuses', async () => {
     tone: 'error',
   });
 });
+
+test.each(['chat', 'messages', 'responses'] as const)(
+  'an answer that the service stops is no whole one, in the %s form',
+  async (form) => {
+    const { driver, server, startThread } = await start({ form });
+    server.script({ pieces: ['The accused is said to have'], stop: 'filter' });
+    const { ref, events } = await startThread();
+    const stopped = /^The model service stopped this answer because of its rules on content, so it is not complete/;
+    await expect(driver.sendUserMessage(ref, { text: 'What is he accused of?' })).rejects.toThrow(stopped);
+    expect(story(events).slice(-2)).toEqual(['text The accused is said to have', expect.stringMatching(/^failed/)]);
+    expect((await driver.getTranscript(ref)).slice(-2)).toMatchObject([
+      { role: 'assistant', text: 'The accused is said to have' },
+      { kind: 'activity', tone: 'error', label: expect.stringMatching(stopped) },
+    ]);
+  },
+);
+
+test.each(['chat', 'messages', 'responses'] as const)(
+  'a document longer than one answer may be is written in parts, or given up, in the %s form',
+  async (form) => {
+    const { driver, folder, server, startThread } = await start({ form });
+    const write = (text: string) => ({ tool: 'write', arguments: `{"path":"claim.md","content":"${text}` });
+    server.script({ pieces: [write('We claim')], stop: 'length' }, { pieces: [write('We"}')] }, 'Half of it.');
+    const { ref } = await startThread();
+    await driver.sendUserMessage(ref, { text: 'Write the claim' });
+    expect(server.requests[1]?.messages.at(-1)?.text).toMatch(/^This call was longer than one answer.*Do it in parts/);
+    expect(readFileSync(join(folder, 'claim.md'), 'utf8')).toBe('We');
+    let words = 0;
+    server.respond(() => ({ pieces: [write('We claim '.repeat(++words))], stop: 'length' }));
+    const before = server.requests.length;
+    await expect(driver.sendUserMessage(ref, { text: 'All of it' })).rejects.toThrow(
+      'the same mistake 4 times in a row',
+    );
+    expect(server.requests.length - before).toBe(4);
+  },
+);
 
 test('a long conversation is summed up before it fills the window', async () => {
   const { driver, server, startThread } = await start({ window: 4000 });
@@ -513,6 +551,48 @@ test('a careless model: no arguments, broken ones, unknown tools, the same call 
   expect((await driver.getTranscript(ref)).filter((item) => item.kind === 'tool').map((item) => item.callId)).toEqual(
     ids,
   );
+});
+
+test('signed thoughts that a reseller hands on go back to it with the result of the call', async () => {
+  const bodies: { messages: Record<string, unknown>[] }[] = [];
+  const events = (...choices: object[]) =>
+    choices.map((choice) => `data: ${JSON.stringify({ choices: [{ index: 0, ...choice }] })}\n\n`).join('');
+  const thought = (piece: object) => ({
+    delta: { reasoning_details: [{ type: 'reasoning.text', index: 0, ...piece }] },
+  });
+  const reseller = createServer((incoming, response) => {
+    const parts: Buffer[] = [];
+    incoming.on('data', (part: Buffer) => parts.push(part));
+    incoming.on('end', () => {
+      const isFirst = bodies.push(JSON.parse(Buffer.concat(parts).toString()) as (typeof bodies)[0]) === 1;
+      const call = { index: 0, id: 'c1', type: 'function', function: { name: 'ls', arguments: '{}' } };
+      response
+        .writeHead(200, { 'content-type': 'text/event-stream' })
+        .end(
+          isFirst
+            ? events(
+                thought({ text: 'Look ' }),
+                thought({ text: 'first.' }),
+                thought({ signature: 'signed' }),
+                { delta: { tool_calls: [call] } },
+                { delta: {}, finish_reason: 'tool_calls' },
+              )
+            : events({ delta: { content: 'Empty.' }, finish_reason: 'stop' }),
+        );
+    });
+  });
+  await new Promise<void>((resolve) => reseller.listen(0, '127.0.0.1', resolve));
+  ends.push(async () => void reseller.close());
+  const origin = `http://127.0.0.1:${(reseller.address() as AddressInfo).port}`;
+  const test = await createTestDriver(partsFor({ origin, baseUrl: `${origin}/v1` }, 'chat'));
+  mkdirSync(test.folder, { recursive: true });
+  ends.push(test.end);
+  const { ref } = await test.startThread();
+  await test.driver.sendUserMessage(ref, { text: 'What is there?' });
+  expect(bodies[1]?.messages.find((message) => message['role'] === 'assistant')).toMatchObject({
+    tool_calls: [{ id: 'c1' }],
+    reasoning_details: [{ type: 'reasoning.text', index: 0, text: 'Look first.', signature: 'signed' }],
+  });
 });
 
 test('skills, prompt templates and standing instructions', async () => {

@@ -42,8 +42,8 @@ export interface ScriptedAnswer {
   headers?: Record<string, string>;
   /** Wait before the first byte. */
   delayMs?: number;
-  /** "length" when the output limit was reached. */
-  stop?: 'length';
+  /** "length" when the output limit was reached, "filter" when the service's rules forbade the rest. */
+  stop?: 'length' | 'filter';
   usage?: { input: number; output: number };
 }
 
@@ -242,7 +242,7 @@ const writers: Record<WireForm, (model: string, answer: ScriptedAnswer) => Write
           completion_tokens: usage.output,
           total_tokens: usage.input + usage.output,
         };
-        return `${delta({}, answer.stop ?? (calls > 0 ? 'tool_calls' : 'stop'))}${data({ choices: [], usage: tokens })}data: [DONE]\n\n`;
+        return `${delta({}, answer.stop === 'filter' ? 'content_filter' : (answer.stop ?? (calls > 0 ? 'tool_calls' : 'stop')))}${data({ choices: [], usage: tokens })}data: [DONE]\n\n`;
       },
     };
   },
@@ -296,7 +296,8 @@ const writers: Record<WireForm, (model: string, answer: ScriptedAnswer) => Write
       },
       error: (message) => event('error', { error: { type: 'overloaded_error', message } }),
       end() {
-        const reason = answer.stop === 'length' ? 'max_tokens' : calls > 0 ? 'tool_use' : 'end_turn';
+        const cut = answer.stop && { length: 'max_tokens', filter: 'refusal' }[answer.stop];
+        const reason = cut ?? (calls > 0 ? 'tool_use' : 'end_turn');
         const last = event('message_delta', {
           delta: { stop_reason: reason, stop_sequence: null },
           usage: { output_tokens: usageOf(answer).output },
@@ -365,11 +366,11 @@ const writers: Record<WireForm, (model: string, answer: ScriptedAnswer) => Write
           output_tokens: usage.output,
           output_tokens_details: { reasoning_tokens: 0 },
         };
-        const cut = answer.stop === 'length';
+        const cut = answer.stop && { length: 'max_output_tokens', filter: 'content_filter' }[answer.stop];
         return (
           close() +
           event(cut ? 'response.incomplete' : 'response.completed', {
-            response: { incomplete_details: cut ? { reason: 'max_output_tokens' } : null, usage: tokens },
+            response: { incomplete_details: cut ? { reason: cut } : null, usage: tokens },
           })
         );
       },

@@ -57,6 +57,18 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'No model is available yet. Sign in and try again.': '暂无可用模型。请登录后重试。',
   'The model gave an empty answer. Send the message again, or choose another model.':
     '模型没有给出回答。请重新发送，或选择其他模型。',
+  '{name} stopped this answer because of its rules on content, so it is not complete. Ask in other words, or choose another model.':
+    '{name}因其内容规则中止了回答，以上内容不完整。请换一种说法，或改用其他模型。',
+  '{name} gave no answer because of its rules on content. Ask in other words, or choose another model.':
+    '{name}因其内容规则没有给出回答。请换一种说法，或改用其他模型。',
+  '{name} has too little memory for the model "{model}". Choose a smaller one.':
+    '{name}的内存不足以运行模型“{model}”。请选择较小的模型。',
+  'The question could not be sent to {name}: something is wrong in this program.':
+    '问题未能发送给{name}：本程序出现故障。',
+  'The model thought until its answer had reached the length limit. Choose a lower thinking level, or another model.':
+    '模型的思考用尽了回答的长度上限。请降低思考程度，或改用其他模型。',
+  'The agent made the same mistake {count} times in a row, so it was stopped. Ask for the work in smaller parts, or choose another model.':
+    'Agent 连续 {count} 次犯同样的错误，已停止。请把工作分成较小的部分，或改用其他模型。',
   'The model gave an empty answer.': '模型没有给出回答。',
   'The program ended before this was answered. Write "go on" to get the answer.':
     '回答完成前程序已退出。输入“继续”可重新获取回答。',

@@ -35,7 +35,7 @@ import { ConversationRoom } from './room.ts';
 import { buildSystemPrompt } from './system-prompt.ts';
 import { contextTokens } from './tokens.ts';
 import { orAborted, runToolCalls } from './tool-calls.ts';
-import type { ToolCall } from './tool-calls.ts';
+import type { OutcomeOfCalls, ToolCall } from './tool-calls.ts';
 
 /** What happens in a session while it runs. */
 export type AgentEvent =
@@ -76,6 +76,14 @@ export interface AgentSessionOptions {
 }
 
 export type RunOutcome = { status: 'completed' | 'cancelled' } | { status: 'failed'; error: Error };
+
+const EMPTY_ANSWER = 'The model gave an empty answer. Send the message again, or choose another model.';
+const ONLY_THOUGHTS =
+  'The model thought until its answer had reached the length limit. Choose a lower thinking level, or another model.';
+
+/** Each attempt may be a long answer that is paid for. */
+const MOST_MISTAKES = 4;
+const SAME_MISTAKE = `The agent made the same mistake ${MOST_MISTAKES} times in a row, so it was stopped. Ask for the work in smaller parts, or choose another model.`;
 
 /** Whoever is asked to come back later than this is better told so. */
 const LONGEST_WAIT_MS = 120_000;
@@ -166,17 +174,20 @@ export class AgentSession {
 
   private async converse(takeMessages: () => boolean, signal: AbortSignal): Promise<void> {
     let hasSpoken = false;
+    let mistakes: (string | undefined)[] = [];
     for (;;) {
       takeMessages();
       const message = await this.answer(signal);
       hasSpoken ||= textOf(message).trim() !== '';
       const calls = message.content.filter((part) => part.type === 'toolCall');
       if (calls.length > 0) {
-        if (await this.carryOut(calls, signal)) return;
+        const { hasEnded, mistake } = await this.carryOut(calls, message.stopReason === 'length', signal);
+        if (hasEnded) return;
         signal.throwIfAborted();
+        mistakes = mistake === undefined ? [] : [...mistakes.filter((earlier) => earlier === mistake), mistake];
+        if (mistakes.length === MOST_MISTAKES) throw new Error(SAME_MISTAKE);
       } else if (!takeMessages()) {
-        if (!hasSpoken)
-          throw new Error('The model gave an empty answer. Send the message again, or choose another model.');
+        if (!hasSpoken) throw new Error(message.stopReason === 'length' ? ONLY_THOUGHTS : EMPTY_ANSWER);
         if (message.stopReason === 'length')
           this.notify('The answer reached the length limit of the model. Write "go on" to get the rest.');
         return;
@@ -295,8 +306,7 @@ export class AgentSession {
     return ids;
   }
 
-  /** True when a tool asked for the end of the turn. */
-  private async carryOut(calls: readonly ToolCall[], signal: AbortSignal): Promise<boolean> {
+  private async carryOut(calls: readonly ToolCall[], isCutOff: boolean, signal: AbortSignal): Promise<OutcomeOfCalls> {
     const { file, pictures, keys, emit } = this.options;
     for (const call of calls) this.runningCalls.add(call.id);
     try {
@@ -307,6 +317,7 @@ export class AgentSession {
         pictures,
         keys,
         signal,
+        isCutOff,
         onStart: (call, input) => emit({ type: 'toolStarted', call, input }),
         onUpdate: (call, update) => {
           if (this.runningCalls.has(call.id)) emit({ type: 'toolUpdated', call, ...update });

@@ -53,6 +53,8 @@ export async function receiveAnswer(
         grow('reasoning', piece.id, piece.delta);
         break;
       case 'tool-call':
+        // The service has carried it out already, such as a search of its own.
+        if (piece.providerExecuted) break;
         answer.parts.push({
           type: 'toolCall',
           id: piece.toolCallId,
@@ -94,7 +96,9 @@ export async function receiveAnswer(
     answer.parts[0] = { ...first, text: split.said } as SpokenPart;
   }
   if (thoughts) answer.parts.unshift({ type: 'reasoning', text: thoughts });
-  if (answer.parts.some((part) => part.type === 'toolCall')) answer.stopReason = 'toolUse';
+  // "length" stays with the calls: the last of them was cut off.
+  const hasCalls = answer.parts.some((part) => part.type === 'toolCall');
+  if (hasCalls && answer.stopReason === 'stop') answer.stopReason = 'toolUse';
 }
 
 function extraOf(metadata: SharedV3ProviderMetadata | undefined): { extra?: SharedV3ProviderMetadata } {

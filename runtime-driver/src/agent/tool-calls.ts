@@ -20,27 +20,55 @@ export interface ToolCallSurroundings {
   pictures: Pictures;
   keys: KeyGuard;
   signal: AbortSignal;
+  /** The limit for one answer ended the last call before its end. */
+  isCutOff: boolean;
   onStart(call: ToolCall, input: unknown): void;
   onUpdate(call: ToolCall, update: { text?: string; progress?: number }): void;
   onEnd(call: ToolCall, result: ToolResultMessage): void;
 }
 
 const ABORTED_CALL = 'Aborted by the user.';
+const CUT_OFF_CALL =
+  'This call was longer than one answer of yours may be, so its end is missing and nothing was done. Do it in parts: ' +
+  'write the first part of the text, at most half as long, and add the next ones behind it with further calls.';
+
+export interface OutcomeOfCalls {
+  /** A tool asked for the end of the turn. */
+  hasEnded: boolean;
+  /** What went wrong, when every call failed: the same text for the same mistakes. */
+  mistake?: string;
+}
 
 /**
  * Carries out the calls of one answer. Neighbouring calls that only look at files run side by side; everything else
- * waits for its turn, because a later call may count on an earlier one. True when a tool asked for the end of the turn.
+ * waits for its turn, because a later call may count on an earlier one.
  */
-export async function runToolCalls(calls: readonly ToolCall[], surroundings: ToolCallSurroundings): Promise<boolean> {
+export async function runToolCalls(
+  calls: readonly ToolCall[],
+  surroundings: ToolCallSurroundings,
+): Promise<OutcomeOfCalls> {
+  const results: ToolResultMessage[] = [];
   let hasEnded: boolean = false;
   for (let at = 0; at < calls.length;) {
     let end = at + 1;
     if (isReadOnly(calls[at], surroundings)) while (end < calls.length && isReadOnly(calls[end], surroundings)) end++;
     const group = calls.slice(at, end).map((call) => runToolCall(call, hasEnded, surroundings));
-    for (const { output } of await Promise.all(group)) hasEnded ||= output.terminate === true;
+    results.push(...(await Promise.all(group)));
+    hasEnded = results.some(({ output }) => output.terminate === true);
     at = end;
   }
-  return hasEnded;
+  return results.every((result) => result.isError)
+    ? { hasEnded, mistake: describeMistake(calls, results) }
+    : { hasEnded };
+}
+
+function describeMistake(calls: readonly ToolCall[], results: readonly ToolResultMessage[]): string {
+  const tried = calls.map((call) => {
+    const input = readArguments(call.arguments);
+    // A call that can't be read is a new one each time, and the same mistake.
+    return [call.name, typeof input === 'string' ? '' : input];
+  });
+  return JSON.stringify([tried, results.map(({ output }) => output.content)]);
 }
 
 function isReadOnly(call: ToolCall | undefined, { tools }: ToolCallSurroundings): boolean {
@@ -89,6 +117,7 @@ async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSur
   const tool = tools.get(call.name);
   if (!tool)
     throw new Error(`There is no tool "${call.name}". These can be used now: ${[...tools.keys()].join(', ')}.`);
+  if (typeof input === 'string' && surroundings.isCutOff) throw new Error(CUT_OFF_CALL);
   if (tool.checkArguments !== false) checkArguments(tool, input);
   const context = nativeContext(surroundings.contextOf(tool), keys);
   if ('readOnly' in tool && isSameFile(pathIn(input, context.cwd), keys.file)) throw new Error(KEYS_ARE_PRIVATE);

@@ -9,11 +9,20 @@ import type {
   SharedV3ProviderOptions,
 } from '@ai-sdk/provider';
 import type { ModelRequest } from '../internal.ts';
-import { lostConnectionError, nonsenseError, toModelError } from './model-errors.ts';
+import {
+  isOwnFault,
+  isUnreadable,
+  lostConnectionError,
+  nonsenseError,
+  ownFault,
+  stoppedError,
+  toModelError,
+} from './model-errors.ts';
 import { modelFetch } from './network.ts';
 import { checkOllamaWindow, isOllama } from './ollama.ts';
-import type { KnownModel } from './provider-table.ts';
+import type { KnownModel, WireForm } from './provider-table.ts';
 import type { Provider } from './provider.ts';
+import { createDetailsCollector, detailsParts, withDetailsInMessage } from './reasoning-details.ts';
 import { nearestLevel, thinkingOptions } from './thinking.ts';
 
 /** One answer of a model, in whatever form its provider speaks. */
@@ -24,9 +33,10 @@ export async function* streamAnswer(
 ): AsyncGenerator<LanguageModelV3StreamPart> {
   const { signal } = request;
   signal.throwIfAborted();
-  const wire = await createWire(provider, model);
-  const failed = { provider, modelId: model.id, prompt: request.prompt };
-  let said = false;
+  const details = createDetailsCollector();
+  const wire = await createWire(provider, model, details);
+  const failed = { provider, modelId: model.id, prompt: request.prompt, hasAnswered: false };
+  let hasText = false;
   try {
     if (isOllama(provider)) await checkOllamaWindow(provider.baseUrl, model.id, request.prompt, signal);
     const { stream } = await wire.doStream({
@@ -37,26 +47,56 @@ export async function* streamAnswer(
       abortSignal: signal,
     });
     for await (const part of stream as unknown as AsyncIterable<LanguageModelV3StreamPart>) {
-      if (part.type === 'error') throw toModelError(part.error, failed);
-      // An answer that was cut off ends like this in the responses form.
-      if (part.type === 'finish' && (part.finishReason.unified !== 'other' || part.finishReason.raw !== undefined)) {
-        yield part;
+      if (part.type === 'error') {
+        // One event that nobody knows must not cost the answer around it; whether its end is there shows later.
+        if (isUnreadable(part.error)) continue;
+        throw toModelError(part.error, failed);
+      }
+      if (part.type === 'finish') {
+        const end = endOf(part, provider.form);
+        if (end === 'stopped') throw stoppedError(provider, hasText);
+        if (end === 'broken') break;
+        yield* detailsParts(details.all);
+        yield { ...part, finishReason: { ...part.finishReason, unified: end } };
         return;
       }
-      if (part.type !== 'finish') yield part;
-      if (part.type !== 'stream-start' && part.type !== 'finish') said = true;
+      yield part;
+      if (part.type !== 'stream-start') failed.hasAnswered = true;
+      if (part.type === 'text-delta') hasText = true;
     }
   } catch (error) {
     // An abort may surface as any error.
     signal.throwIfAborted();
-    throw toModelError(error, failed);
+    throw isOwnFault(error) ? ownFault(error, provider) : toModelError(error, failed);
   }
   signal.throwIfAborted();
-  throw said ? lostConnectionError(provider) : nonsenseError(provider);
+  throw failed.hasAnswered ? lostConnectionError(provider) : nonsenseError(provider);
+}
+
+type Finish = Extract<LanguageModelV3StreamPart, { type: 'finish' }>;
+
+/** How an answer ended, in whatever words its server has for that. Most unknown ones mean that it was complete. */
+function endOf({ finishReason, usage }: Finish, form: WireForm): 'stop' | 'length' | 'stopped' | 'broken' {
+  const { unified, raw } = finishReason;
+  if (unified === 'content-filter') return 'stopped';
+  if (unified === 'length') return 'length';
+  if (unified === 'stop' || unified === 'tool-calls') return 'stop';
+  if (raw === undefined) {
+    // The end itself is missing. In the responses form it can also look so after an event that couldn't be read, but
+    // only the end brings the count.
+    return form === 'responses' && usage.inputTokens.total !== undefined ? 'stop' : 'broken';
+  }
+  if (/filter|sensitive|safety|refus|prohibited|recitation/i.test(raw)) return 'stopped';
+  if (/length|max_?tokens|context_window/i.test(raw)) return 'length';
+  return /insufficient|error|abort|overload|unavailable|timeout|cancel/i.test(raw) ? 'broken' : 'stop';
 }
 
 /** The packages are loaded with the first question: start-up needs none of them. */
-async function createWire(provider: Provider, model: KnownModel): Promise<LanguageModelV3> {
+async function createWire(
+  provider: Provider,
+  model: KnownModel,
+  details: ReturnType<typeof createDetailsCollector>,
+): Promise<LanguageModelV3> {
   const { baseUrl, form, headers = {} } = provider;
   // Without a key of ours the packages would send one from the environment to this address.
   const connection = { baseURL: baseUrl, apiKey: provider.key ?? '', headers, fetch: modelFetch };
@@ -65,7 +105,8 @@ async function createWire(provider: Provider, model: KnownModel): Promise<Langua
       const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
       const settings = { ...connection, name: optionsKeyOf(provider), includeUsage: true };
       const transformRequestBody = (body: object) => withReasoningFields(model.id, body);
-      return createOpenAICompatible({ ...settings, transformRequestBody })(model.id);
+      const metadataExtractor = { extractMetadata: async () => undefined, createStreamExtractor: () => details };
+      return createOpenAICompatible({ ...settings, transformRequestBody, metadataExtractor })(model.id);
     }
     case 'responses': {
       const { createOpenAI } = await import('@ai-sdk/openai');
@@ -131,7 +172,7 @@ function toolsFor({ form }: Provider, tools: readonly LanguageModelV3FunctionToo
 }
 
 function promptFor({ form }: Provider, prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
-  if (form === 'chat') return prompt.flatMap(withPicturesBehindResults);
+  if (form === 'chat') return prompt.map(withDetailsInMessage).flatMap(withPicturesBehindResults);
   const plain = prompt.map(withPlainCallIds);
   if (form === 'responses') return plain;
   // Marks the ends of what stays the same from one question to the next.

@@ -7,6 +7,8 @@ export interface FailedRequest {
   provider: Provider;
   modelId: string;
   prompt: LanguageModelV3Prompt;
+  /** Part of an answer had arrived: whatever happened then, the address is right. */
+  hasAnswered: boolean;
 }
 
 /**
@@ -16,56 +18,77 @@ export interface FailedRequest {
 export function toModelError(error: unknown, request: FailedRequest): ModelError {
   if (error instanceof ModelError) return error;
   const facts = factsOf(error);
-  const { name } = request.provider;
-  if (facts.networkCode !== undefined) return networkError(facts.networkCode, request.provider);
-  if (TOO_LONG.test(facts.text) && !NO_CREDIT.test(facts.text) && !ABOUT_ANSWERS.test(facts.text)) {
-    const advice =
-      request.provider.kind === 'local' ? ` Raise the context length in its settings to 32,000 or more.` : '';
-    return new ModelError(
-      'tooLong',
-      `${name} can't take a conversation of this length with the model "${request.modelId}".${advice}`,
-    );
+  const { provider, modelId } = request;
+  const { name } = provider;
+  const { status, retryAfterMs, text } = facts;
+  const fail = (kind: ModelError['kind'], message: string) => new ModelError(kind, message, retryAfterMs);
+  if (facts.networkCode !== undefined) {
+    return request.hasAnswered ? fail('temporary', BROKEN_OFF(name)) : networkError(facts.networkCode, provider);
   }
-  if (facts.status === 402 || NO_CREDIT.test(facts.text)) {
-    return new ModelError(
-      'account',
-      `${name} says that the account has no credit left. Top it up, or choose another model.`,
-    );
+  if (isTooLong(text)) {
+    const advice = provider.kind === 'local' ? ` Raise the context length in its settings to 32,000 or more.` : '';
+    return fail('tooLong', `${name} can't take a conversation of this length with the model "${modelId}".${advice}`);
   }
-  if (facts.status === 401) return new ModelError('account', describeKeyProblem(request.provider));
-  if (facts.status === 429) {
-    return new ModelError('temporary', `${name} is getting too many requests at the moment.`, facts.retryAfterMs);
+  const tooMany = `${name} is getting too many requests at the moment.`;
+  // A quota for the minute is called a quota too; only this one says when it is over.
+  if (status === 429 && facts.isPassing) return fail('temporary', tooMany);
+  if (status === 402 || NO_CREDIT.test(text)) {
+    return fail('account', `${name} says that the account has no credit left. Top it up, or choose another model.`);
   }
+  if (status === 401 || WRONG_KEY.test(text)) return fail('account', describeKeyProblem(provider));
+  if (status === 429) return fail('temporary', tooMany);
+  if (NO_MEMORY.test(text))
+    return fail('refused', `${name} has too little memory for the model "${modelId}". Choose a smaller one.`);
   if (isServerFault(facts)) {
-    const number = facts.status && facts.status >= 400 ? ` (${facts.status})` : '';
-    return new ModelError(
-      'temporary',
-      `${name} is overloaded or out of order at the moment${number}.`,
-      facts.retryAfterMs,
-    );
+    const number = status && status >= 400 ? ` (${status})` : '';
+    return fail('temporary', `${name} is overloaded or out of order at the moment${number}.`);
   }
-  if (facts.status === undefined && facts.nonsense) return nonsenseError(request.provider);
+  if (status === undefined && facts.nonsense) return nonsenseError(provider);
   const detail = quotable(facts.message, request);
-  if (facts.status === 404) {
-    const address = request.provider.kind === 'custom' ? `, or check the address ${request.provider.baseUrl}` : '';
-    return new ModelError(
-      'refused',
-      `${name} doesn't know the model "${request.modelId}". Choose another one${address}.${detail}`,
-    );
+  if (status === 404) {
+    const address = provider.kind === 'custom' ? `, or check the address ${provider.baseUrl}` : '';
+    return fail('refused', `${name} doesn't know the model "${modelId}". Choose another one${address}.${detail}`);
   }
-  if (facts.status === 403)
-    return new ModelError(
-      'account',
-      `${name} doesn't allow this account to use the model "${request.modelId}".${detail}`,
-    );
-  if (facts.status !== undefined && facts.status >= 300 && facts.status < 400) {
-    return new ModelError(
-      'refused',
-      `${name} has moved away from ${request.provider.baseUrl}. Correct the address in the settings.`,
-    );
-  }
-  const number = facts.status ? ` (${facts.status})` : '';
-  return new ModelError('refused', `${name} refused the request${number}.${detail}`);
+  if (status === 403)
+    return fail('account', `${name} doesn't allow this account to use the model "${modelId}".${detail}`);
+  if (status !== undefined && status >= 300 && status < 400)
+    return fail('refused', `${name} has moved away from ${provider.baseUrl}. Correct the address in the settings.`);
+  return fail('refused', `${name} refused the request${status ? ` (${status})` : ''}.${detail}`);
+}
+
+/** What broke in this program: its words say nothing to the user, and they aren't the provider's. */
+export function ownFault(error: unknown, { name }: Provider): ModelError {
+  // Without the message, which may repeat the conversation.
+  const place = error instanceof Error ? error.stack?.split('\n').find((line) => /^\s+at /.test(line)) : undefined;
+  console.error(
+    `[runtime-driver] a question could not be sent: ${error instanceof Error ? error.name : typeof error}${place ?? ''}`,
+  );
+  return new ModelError('refused', `The question could not be sent to ${name}: something is wrong in this program.`);
+}
+
+/** A thrown error that tells neither of the network nor of what a server answered. */
+export function isOwnFault(error: unknown): boolean {
+  if (!(error instanceof Error) || error instanceof ModelError) return false;
+  return error.name !== 'AI_APICallError' && !isUnreadable(error) && !networkCodeOf(error);
+}
+
+/** The server sent something that isn't what it should be. */
+export function isUnreadable(error: unknown): boolean {
+  return (
+    error instanceof Error && /^AI_(JSONParse|TypeValidation|InvalidResponse|NoObject|EmptyResponse)/.test(error.name)
+  );
+}
+
+const BROKEN_OFF = (name: string) => `${name} broke off the connection.`;
+
+/** The provider found something that its rules forbid: asking again would change nothing. */
+export function stoppedError({ name }: Provider, hasText: boolean): ModelError {
+  return new ModelError(
+    'refused',
+    hasText
+      ? `${name} stopped this answer because of its rules on content, so it is not complete. Ask in other words, or choose another model.`
+      : `${name} gave no answer because of its rules on content. Ask in other words, or choose another model.`,
+  );
 }
 
 /** An answer that began and has no end. */
@@ -96,8 +119,7 @@ function networkError(code: string, { name, kind, baseUrl }: Provider): ModelErr
       `${name} can't be reached safely: its certificate is not valid. Ask whoever looks after your network.`,
     );
   }
-  if (code === 'UND_ERR_SOCKET' || code === 'ECONNRESET')
-    return new ModelError('temporary', `${name} broke off the connection.`);
+  if (code === 'UND_ERR_SOCKET' || code === 'ECONNRESET') return new ModelError('temporary', BROKEN_OFF(name));
   if (kind === 'local')
     return new ModelError('temporary', `${name} doesn't answer. Start it on this computer and try again.`);
   if (kind === 'custom') {
@@ -110,13 +132,20 @@ function networkError(code: string, { name, kind, baseUrl }: Provider): ModelErr
 }
 
 const TOO_LONG =
-  /context.?(length|window|size)|maximum.{0,20}(context|tokens|length)|(prompt|input|request|message).{0,30}too (long|large)|too many (input )?tokens|exceed.{0,40}(token|context|length)|reduce the length|超(出|过).{0,12}(长度|上下文|token)|(上下文|输入).{0,8}过长/i;
-/** These are about the length that was allowed for the answer. */
+  /context.?(length|window|size|limit)|maximum.{0,20}(context|tokens|length)|(prompt|input|request|message).{0,30}too (long|large)|longer than the maximum|too many (input )?tokens|exceed.{0,40}(token|context|length)|reduce the length|range of input length|characters_too_long|length of prompt_tokens|max input characters|超(出|过).{0,12}(长度|上下文|token)|(上下文|输入).{0,8}过长|prompt.{0,4}超长/i;
+/** The length that was allowed for the answer is another matter, unless the same words name the conversation too. */
 const ABOUT_ANSWERS = /max_(completion_|output_)?tokens|output tokens/i;
+const ABOUT_PROMPT = /prompt|input|context (length|limit)|messages|上下文|输入/i;
 const NO_CREDIT =
-  /insufficient.{0,3}(balance|quota|credit|funds)|exceeded your current quota|billing|credit balance|余额不足|欠费|额度(不足|已用)/i;
+  /insufficient.{0,3}(balance|quota|credit|funds)|exceeded your current quota|billing|credit balance|arrearage|overdue|good standing|余额不足|欠费|额度(不足|已用)/i;
+const WRONG_KEY = /api.?key.{0,12}(not valid|invalid|incorrect)|(invalid|incorrect|wrong).{0,4}api.?key/i;
+const NO_MEMORY = /more (system )?memory|out of memory|(not enough|insufficient) memory/i;
 const OVERLOADED =
   /overloaded|server_error|internal.{0,2}error|unavailable|rate.?limit|too many requests|try again|繁忙|限流/i;
+
+function isTooLong(text: string): boolean {
+  return TOO_LONG.test(text) && !NO_CREDIT.test(text) && (!ABOUT_ANSWERS.test(text) || ABOUT_PROMPT.test(text));
+}
 
 interface Facts {
   message: string;
@@ -126,6 +155,8 @@ interface Facts {
   networkCode?: string;
   nonsense?: boolean;
   retryAfterMs?: number;
+  /** The server itself said, among its reasons, when to come again. */
+  isPassing?: boolean;
 }
 
 function isServerFault({ status, text }: Facts): boolean {
@@ -147,24 +178,33 @@ interface Thrown {
 function factsOf(error: unknown): Facts {
   // An error inside a stream may be any value.
   const thrown: Thrown = typeof error === 'object' && error !== null ? (error as Thrown) : { message: String(error) };
-  const message = typeof thrown.message === 'string' ? thrown.message : '';
-  const nonsense = /JSONParse|TypeValidation|InvalidResponse|NoObject/.test(thrown.name ?? '');
-  if (nonsense) return { message: '', text: '', nonsense };
+  if (isUnreadable(error)) return { message: '', text: '', nonsense: true };
   if (thrown.name !== 'AI_APICallError') {
-    return { message, text: [message, thrown.code, thrown.type].filter((part) => typeof part === 'string').join(' ') };
+    const networkCode = error instanceof Error ? networkCodeOf(error) : '';
+    if (networkCode) return { message: '', text: '', networkCode };
+    const { words, retryAfterMs } = reasonsIn(error);
+    const { code } = thrown;
+    return {
+      message: words[0] ?? '',
+      text: words.join(' '),
+      ...(typeof code === 'number' && code >= 400 && code < 600 ? { status: code } : {}),
+      ...(retryAfterMs === undefined ? {} : { retryAfterMs, isPassing: true }),
+    };
   }
   const { statusCode, responseBody = '' } = thrown;
   if (statusCode === undefined || (statusCode >= 200 && statusCode < 300))
     return { message: '', text: '', networkCode: networkCodeOf(thrown.cause) };
   if (responseBody.includes('AI_JSONParseError') || responseBody.includes('AI_TypeValidationError'))
     return { message: '', text: '', nonsense: true };
-  const retryAfterMs = retryAfterOf(thrown.responseHeaders);
-  const said = wordsInBody(responseBody);
+  const said = reasonsIn(parsed(responseBody));
+  const message = typeof thrown.message === 'string' ? thrown.message : '';
+  const retryAfterMs = said.retryAfterMs ?? retryAfterOf(thrown.responseHeaders);
   return {
-    message: said[0] ?? message,
-    text: [message, ...said].join(' '),
+    message: said.words[0] ?? message,
+    text: [message, ...said.words].join(' '),
     status: statusCode,
     ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
+    ...(said.retryAfterMs === undefined ? {} : { isPassing: true }),
   };
 }
 
@@ -182,14 +222,34 @@ function retryAfterOf(headers: Record<string, string> = {}): number | undefined 
   return Number.isFinite(ms) && ms > 0 ? ms : undefined;
 }
 
-/** The message first, then its codes. Never the whole body: some servers repeat the request in it. */
-function wordsInBody(body: string): string[] {
+/** Where servers put what they have to say, the most telling place first. */
+const REASONS = ['error', 'metadata', 'raw', 'message', 'msg', 'detail', 'code', 'type', 'status', 'details', 'reason'];
+
+/**
+ * The message first, then its codes. Never everything: some servers repeat the request. Others wrap their reasons in a
+ * list, or hand on those of a server behind them as a text.
+ */
+function reasonsIn(value: unknown, depth = 0): { words: string[]; retryAfterMs?: number } {
+  if (typeof value === 'number') return { words: [String(value)] };
+  if (typeof value === 'string') {
+    const inner = /^\s*[[{]/.test(value) ? parsed(value) : undefined;
+    return inner === undefined ? { words: [value] } : reasonsIn(inner, depth + 1);
+  }
+  if (typeof value !== 'object' || value === null || depth > 6) return { words: [] };
+  const inner = Array.isArray(value)
+    ? value.map((part) => reasonsIn(part, depth + 1))
+    : REASONS.map((name) => reasonsIn((value as Record<string, unknown>)[name], depth + 1));
+  const { retryDelay } = value as { retryDelay?: unknown };
+  const seconds = typeof retryDelay === 'string' ? /^([\d.]+)s$/.exec(retryDelay)?.[1] : undefined;
+  const retryAfterMs = seconds ? Number(seconds) * 1000 : inner.find((part) => part.retryAfterMs)?.retryAfterMs;
+  return { words: inner.flatMap((part) => part.words), ...(retryAfterMs === undefined ? {} : { retryAfterMs }) };
+}
+
+function parsed(text: string): unknown {
   try {
-    const { error, message, detail, code } = JSON.parse(body) as Record<string, unknown>;
-    const inner: Thrown = typeof error === 'object' && error !== null ? (error as Thrown) : { message: error };
-    return [inner.message, message, detail, inner.code, inner.type, code].filter((text) => typeof text === 'string');
+    return JSON.parse(text);
   } catch {
-    return [];
+    return undefined;
   }
 }
 

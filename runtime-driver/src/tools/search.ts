@@ -18,7 +18,7 @@ export const grepTool: NativeTool = {
   label: 'Search text',
   readOnly: true,
   description:
-    'Search the text files of a folder for a regular expression. Gives "file:line: text". Chinese text is found in UTF-8 and GB18030 files. ' +
+    'Search the text files of a folder for a regular expression. Gives "file:line: text". Small and capital letters count as the same. Chinese text is found in UTF-8 and GB18030 files. ' +
     'PDF, Word and Excel files and pictures are not searched: what they say is found with the case tools, or by reading them.',
   promptSnippet: 'grep: search the contents of text files.',
   parameters: {
@@ -28,7 +28,7 @@ export const grepTool: NativeTool = {
       path: { type: 'string', description: 'Folder or file to search; the project folder when absent.' },
       glob: { type: 'string', description: 'Only files whose name fits, for example "*.txt".' },
       literal: { type: 'boolean', description: 'Take the pattern as plain text.' },
-      ignore_case: { type: 'boolean', description: 'Small and capital letters count as the same.' },
+      match_case: { type: 'boolean', description: 'Tell small from capital letters.' },
       context: { type: 'integer', minimum: 0, maximum: 20, description: 'Lines to show around each match.' },
     },
     required: ['pattern'],
@@ -39,7 +39,7 @@ export const grepTool: NativeTool = {
       path?: string;
       glob?: string;
       literal?: boolean;
-      ignore_case?: boolean;
+      match_case?: boolean;
       context?: number;
     };
     const folder = await existingPlace(context.cwd, input.path);
@@ -48,7 +48,7 @@ export const grepTool: NativeTool = {
       ...['-nH', '--null', '--no-heading', '--color=never', '--column'],
       ...(input.glob ? ['--glob-case-insensitive', '-g', input.glob] : []),
       ...(input.literal ? ['-F'] : []),
-      ...(input.ignore_case ? ['-i'] : []),
+      ...(input.match_case ? [] : ['-i']),
       ...(input.context ? ['-C', String(input.context)] : []),
     ];
     const search = (encoding: string[]) => runRipgrep([...options, ...encoding, '--', input.pattern, folder], signal);

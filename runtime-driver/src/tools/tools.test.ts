@@ -186,6 +186,9 @@ test('grep finds text in every encoding, also in hidden and ignored files', asyn
     expect.stringMatching(/^search\/para\.txt:1: …前+违约金后+…$/),
   ]);
   expect(await text('grep', { pattern: '500', path: 'search' })).toBe('search/old.txt:2: 违约金 500 元');
+  put('search/lease.txt', 'Rent is due.\n');
+  expect(await text('grep', { pattern: 'rent', path: 'search' })).toBe('search/lease.txt:1: Rent is due.');
+  expect(await text('grep', { pattern: 'rent', path: 'search', match_case: true })).toContain('Nothing found');
   expect(await text('grep', { pattern: 'none', path: 'search' })).toContain(
     'PDF, Word and Excel files and pictures were not searched',
   );

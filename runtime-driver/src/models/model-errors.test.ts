@@ -1,0 +1,150 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, test } from 'vitest';
+import type { ModelError } from '../internal.ts';
+import { streamAnswer } from './answer-stream.ts';
+import { unknownModel } from './provider.ts';
+
+/** What the services really answer, each in its own form. */
+
+async function ask(answer: { status?: number; body: string }): Promise<string[] | ModelError> {
+  const server = createServer((incoming, response) => {
+    incoming.resume().on('end', () => {
+      const type = answer.status ? 'application/json' : 'text/event-stream';
+      response.writeHead(answer.status ?? 200, { 'content-type': type }).end(answer.body);
+    });
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const provider = {
+    ...({ id: 'office', name: 'Office', form: 'chat', kind: 'custom', keySource: 'auth_file' } as const),
+    ...{ baseUrl, connected: true, key: 'sk-key', models: [] },
+  };
+  const request = {
+    prompt: [{ role: 'user' as const, content: [{ type: 'text' as const, text: 'Who pays?' }] }],
+    ...{ tools: [], sessionId: 's', signal: new AbortController().signal },
+  };
+  const said: string[] = [];
+  try {
+    for await (const part of streamAnswer(provider, unknownModel('m'), request)) {
+      if (part.type === 'text-delta') said.push(part.delta);
+      if (part.type === 'finish') said.push(part.finishReason.unified);
+    }
+    return said;
+  } catch (error) {
+    return error as ModelError;
+  } finally {
+    server.closeAllConnections();
+    server.close();
+  }
+}
+
+const inError = (message: string, more: object = {}) => JSON.stringify({ error: { message, ...more } });
+
+test.each([
+  "This model's maximum context length is 16384 tokens. However, your prompt exceeds this limit even without any output tokens.",
+  'The decoder prompt (length 20011) is longer than the maximum model length of 16384.',
+  '<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 30720]',
+  'Prompt 超长',
+  'prompt is too long: 208310 tokens > 200000 maximum',
+  'input length and `max_tokens` exceed context limit: 198000 + 32000 > 200000, decrease input length or `max_tokens`',
+  'The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).',
+  'the request exceeds the available context size. try increasing the context size or enable context shift',
+  'Invalid request: Your request exceeded model token limit: 262144 (requested: 300000)',
+])('too long: %s', async (message) => {
+  expect(await ask({ status: 400, body: inError(message) })).toMatchObject({ kind: 'tooLong' });
+});
+
+const sentences: [name: string, status: number, body: string, expected: object][] = [
+  [
+    'too long, by its code alone',
+    400,
+    inError('Invalid parameter', { code: 'characters_too_long' }),
+    { kind: 'tooLong' },
+  ],
+  [
+    'too long, in what a reseller hands on',
+    400,
+    inError('Provider returned error', {
+      code: 400,
+      metadata: { raw: inError('This endpoint has a maximum context length of 8192 tokens.'), provider_name: 'X' },
+    }),
+    { kind: 'tooLong' },
+  ],
+  [
+    'a wrong key, in a list and as a bad request',
+    400,
+    `[${inError('API key not valid. Please pass a valid API key.', { code: 400, status: 'INVALID_ARGUMENT' })}]`,
+    { kind: 'account', message: "Office doesn't accept the key. Check it in the settings under Providers." },
+  ],
+  [
+    'a limit for the minute that speaks of plan and billing',
+    429,
+    `[${inError('You exceeded your current quota, please check your plan and billing details.', {
+      details: [{ '@type': 'type.googleapis.com/google.rpc.RetryInfo', retryDelay: '34.5s' }],
+    })}]`,
+    { kind: 'temporary', retryAfterMs: 34_500 },
+  ],
+  [
+    'debts',
+    400,
+    inError('Access denied, please make sure your account is in good standing.', { code: 'Arrearage' }),
+    { kind: 'account', message: expect.stringContaining('no credit left') as string },
+  ],
+  [
+    'debts, as a missing right',
+    403,
+    inError('The request failed because your account has an overdue balance.', { code: 'AccountOverdueError' }),
+    { kind: 'account', message: expect.stringContaining('no credit left') as string },
+  ],
+  [
+    'a model too large for the computer',
+    500,
+    JSON.stringify({ error: 'model requires more system memory (41.5 GiB) than is available (14.9 GiB)' }),
+    { kind: 'refused', message: 'Office has too little memory for the model "m". Choose a smaller one.' },
+  ],
+];
+
+test.each(sentences)('%s', async (_name, status, body, expected) => {
+  expect(await ask({ status, body })).toMatchObject(expected);
+});
+
+const event = (choice: object) => `data: ${JSON.stringify({ choices: [{ index: 0, ...choice }] })}\n\n`;
+const said = event({ delta: { content: 'The accused is said to have' } });
+const end = (reason: string) => event({ delta: {}, finish_reason: reason });
+const incomplete = expect.stringContaining('because of its rules on content, so it is not complete') as string;
+
+const streams: [name: string, body: string, expected: unknown][] = [
+  ['a whole answer', said + end('stop'), ['The accused is said to have', 'stop']],
+  ['an end that has another name here', said + end('eos'), ['The accused is said to have', 'stop']],
+  [
+    'an event that nobody knows',
+    `${said}data: {"choices":[{"delta":{"content":7}}]}\n\ndata: {nonsense\n\n${end('stop')}`,
+    ['The accused is said to have', 'stop'],
+  ],
+  ['a filter', said + end('content_filter'), { kind: 'refused', message: incomplete }],
+  ['a filter with a name of its own', said + end('sensitive'), { kind: 'refused', message: incomplete }],
+  [
+    'a filter before the first word',
+    end('content_filter'),
+    { message: expect.stringContaining('gave no answer because of its rules') as string },
+  ],
+  ['a server that gives up', said + end('insufficient_system_resource'), { kind: 'temporary' }],
+  ['half a stream', said, { kind: 'temporary', message: 'Office broke off in the middle of the answer.' }],
+  [
+    'half an event',
+    `${said}data: {"choi`,
+    { kind: 'temporary', message: 'Office broke off in the middle of the answer.' },
+  ],
+  [
+    'an overloaded server, in mid-answer',
+    `${said}data: ${inError('Provider returned error', { code: 502 })}\n\n`,
+    { kind: 'temporary' },
+  ],
+];
+
+test.each(streams)('a stream with %s', async (_name, body, expected) => {
+  const answer = await ask({ body });
+  if (Array.isArray(expected)) expect(answer).toEqual(expected);
+  else expect(answer).toMatchObject(expected as object);
+});
