@@ -1,22 +1,11 @@
-import {
-  type DesktopEvents,
-  type DesktopRequests,
-  desktopEvents,
-  desktopRequests,
-} from '../common/desktop-requests.ts';
+import { desktopEvents, desktopRequests } from '../common/desktop-requests.ts';
 import { caseEvents, caseRequests } from '../common/requests/case.ts';
 import type { Change } from './differences.ts';
 import type { Packed } from './values.ts';
 
 /** The names under which requests and events travel, derived from the one table that both sides share. */
-export const desktopRequestMessages = namesOf<keyof DesktopRequests>(
-  desktopRequests,
-  (name) => `corvelane:${kebabCase(name)}`,
-);
-export const desktopEventMessages = namesOf<keyof DesktopEvents>(
-  desktopEvents,
-  (name) => `corvelane:${kebabCase(name.slice('on'.length))}`,
-);
+export const desktopRequestMessages = namesOf(desktopRequests, (name) => `corvelane:${kebabCase(name)}`);
+export const desktopEventMessages = namesOf(desktopEvents, (name) => `corvelane:${kebabCase(name.slice('on'.length))}`);
 export const caseRequestMessages = namesOf(caseRequests, (name) => `legal:${name}`);
 export const caseEventMessages = namesOf(caseEvents, (name) => `legal:${kebabCase(name.slice('on'.length))}`);
 

@@ -1,10 +1,4 @@
-import {
-  type CorvelaneApp,
-  type DesktopEvents,
-  type DesktopRequests,
-  desktopEvents,
-  desktopRequests,
-} from '../common/desktop-requests.ts';
+import { type CorvelaneApp, desktopEvents, desktopRequests } from '../common/desktop-requests.ts';
 import { caseEvents, caseRequests, type LegalApp } from '../common/requests/case.ts';
 import type { Connection, Port } from './connection.ts';
 import { caseEventMessages, caseRequestMessages, desktopEventMessages, desktopRequestMessages } from './messages.ts';
@@ -12,9 +6,9 @@ import { type FlatSessionTree, rebuildSessionTree } from './session-tree.ts';
 
 /** The object through which a page asks for everything but cases: one member for each line of the shared table. */
 export function createCorvelaneApp(connection: Connection, port: Port): CorvelaneApp {
-  const requests = eachName<keyof DesktopRequests>(desktopRequests, (name) => {
+  const requests = eachName(desktopRequests, (name) => {
     const message = desktopRequestMessages[name];
-    switch (desktopRequests[name]) {
+    switch (desktopRequests[name].travels) {
       case 'reply':
         return (...args: unknown[]) => connection.ask(message, args);
       case 'sync':
@@ -23,7 +17,7 @@ export function createCorvelaneApp(connection: Connection, port: Port): Corvelan
         return async (...args: unknown[]) => connection.tell(message, args);
     }
   });
-  const subscriptions = eachName<keyof DesktopEvents>(
+  const subscriptions = eachName(
     desktopEvents,
     (name) => (listener: (payload: unknown) => void) => connection.listen(desktopEventMessages[name], listener),
   );

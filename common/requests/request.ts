@@ -14,6 +14,11 @@ export interface PageRequest<Ask, Way extends Travels = Travels> {
 export const reply = <Ask>(most?: number): PageRequest<Ask, 'reply'> =>
   most === undefined ? { travels: 'reply' } : { travels: 'reply', most };
 
+/** The page stands still until the answer is there. */
+export const sync = <Ask>(): PageRequest<Ask, 'sync'> => ({ travels: 'sync' });
+
+export const oneWay = <Ask>(): PageRequest<Ask, 'oneWay'> => ({ travels: 'oneWay' });
+
 /** The functions that a table declares, as they were written there. */
 export type Requests<Table> = {
   [Name in keyof Table]: Table[Name] extends PageRequest<infer Ask> ? Ask : never;
@@ -29,12 +34,12 @@ export type Asking<Table> = {
 };
 
 /**
- * The functions that answer a table, one for each request. `First` is what they need beside the page's arguments:
- * `const fileActions = { reveal: async (window, id) => … } satisfies Actions<typeof fileRequests, ShellWindow>`.
+ * The functions that answer a table, one for each request. They take what `Before` names, then the page's arguments:
+ * `const threadActions = { renameSession } satisfies Actions<typeof threadRequests, [DesktopAppStore]>`.
  */
-export type Actions<Table, First> = {
+export type Actions<Table, Before extends readonly unknown[]> = {
   [Name in keyof Table]: Table[Name] extends PageRequest<infer Ask extends (...args: never[]) => unknown>
-    ? (first: First, ...args: Parameters<Ask>) => ReturnType<Ask> | Promise<Awaited<ReturnType<Ask>>>
+    ? (...args: [...Before, ...Parameters<Ask>]) => ReturnType<Ask> | Promise<Awaited<ReturnType<Ask>>>
     : never;
 };
 

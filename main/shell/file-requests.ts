@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ConfigurationScope } from '../../common/configuration.ts';
-import type { DesktopRequests } from '../../common/desktop-requests.ts';
+import type { fileRequests } from '../../common/requests/files.ts';
+import type { Actions } from '../../common/requests/request.ts';
 import { listFileApplications, openFileApplication } from '../services/file-applications.ts';
 import { openPath } from '../services/open-path.ts';
 import type { DesktopAppStore } from '../store/store.ts';
@@ -13,68 +14,66 @@ import {
 } from '../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import type { Desktop } from './desktop.ts';
-import type { RequestHandlers } from './pages.ts';
 import { getConfiguration } from '../store/configuration.ts';
 import { gitChanges } from './running-services.ts';
 
 /** Requests about what lies on disk: the files of a project, its changes in git, and where settings and skills are. */
-export function createFileHandlers(desktop: Desktop) {
-  const { shell, store } = desktop;
-  const workspaceFolder = (workspaceId: string) => {
-    const path = store.getWorkspacePath(workspaceId);
-    if (path === undefined) throw new Error(`Unknown workspace: ${workspaceId}`);
-    return path;
-  };
+export const fileActions = {
+  openWorkspaceInFinder: async (desktop, workspaceId) => openPath(desktop.shell, workspaceFolder(desktop, workspaceId)),
+  async listWorkspaceFiles(desktop, workspaceId, options) {
+    const folder = desktop.store.getWorkspacePath(workspaceId);
+    return folder === undefined ? [] : listWorkspaceFiles(folder, options);
+  },
+  listWorkspaceDirectory: async (desktop, workspaceId, folder) =>
+    listWorkspaceDirectory(workspaceFolder(desktop, workspaceId), folder),
+  previewWorkspaceFile: async (desktop, workspaceId, filePath) =>
+    previewWorkspaceFile(workspaceFolder(desktop, workspaceId), filePath),
+  readWorkspaceFile: async (desktop, workspaceId, filePath) =>
+    readWorkspaceFile(workspaceFolder(desktop, workspaceId), filePath),
+  async openWorkspaceFile(desktop, workspaceId, filePath, applicationId) {
+    const path = await resolveExistingWorkspacePath(workspaceFolder(desktop, workspaceId), filePath);
+    await openFileApplication(desktop.shell, path, applicationId);
+  },
+  async workspaceFileApplications(desktop, workspaceId, filePath) {
+    await resolveExistingWorkspacePath(workspaceFolder(desktop, workspaceId), filePath);
+    return listFileApplications();
+  },
+  async revealWorkspaceFile(desktop, workspaceId, filePath) {
+    await desktop.shell.revealInFolder(
+      await resolveExistingWorkspacePath(workspaceFolder(desktop, workspaceId), filePath),
+    );
+  },
+  async getChangedFiles(desktop, workspaceId) {
+    const folder = desktop.store.getWorkspacePath(workspaceId);
+    if (folder !== undefined) return gitChanges(desktop).getChangedFiles(folder);
+    const message = 'Changed files are unavailable because this workspace could not be found.';
+    return { state: 'unavailable', error: { code: 'workspace-unavailable', message } };
+  },
+  async getFileDiff(desktop, workspaceId, filePath) {
+    const folder = desktop.store.getWorkspacePath(workspaceId);
+    return folder === undefined ? '' : gitChanges(desktop).getFileDiff(folder, filePath);
+  },
+  stageFile: async (desktop, workspaceId, filePath, sourcePath) =>
+    gitChanges(desktop).stageFile(workspaceFolder(desktop, workspaceId), filePath, sourcePath),
 
-  return {
-    openWorkspaceInFinder: async (_window, workspaceId) => openPath(shell, workspaceFolder(workspaceId)),
-    async listWorkspaceFiles(_window, workspaceId, options) {
-      const folder = store.getWorkspacePath(workspaceId);
-      return folder === undefined ? [] : listWorkspaceFiles(folder, options);
-    },
-    listWorkspaceDirectory: async (_window, workspaceId, folder) =>
-      listWorkspaceDirectory(workspaceFolder(workspaceId), folder),
-    previewWorkspaceFile: async (_window, workspaceId, filePath) =>
-      previewWorkspaceFile(workspaceFolder(workspaceId), filePath),
-    readWorkspaceFile: async (_window, workspaceId, filePath) =>
-      readWorkspaceFile(workspaceFolder(workspaceId), filePath),
-    async openWorkspaceFile(_window, workspaceId, filePath, applicationId) {
-      const path = await resolveExistingWorkspacePath(workspaceFolder(workspaceId), filePath);
-      await openFileApplication(shell, path, applicationId);
-    },
-    async workspaceFileApplications(_window, workspaceId, filePath) {
-      await resolveExistingWorkspacePath(workspaceFolder(workspaceId), filePath);
-      return listFileApplications();
-    },
-    async revealWorkspaceFile(_window, workspaceId, filePath) {
-      await shell.revealInFolder(await resolveExistingWorkspacePath(workspaceFolder(workspaceId), filePath));
-    },
-    async getChangedFiles(_window, workspaceId) {
-      const folder = store.getWorkspacePath(workspaceId);
-      if (folder !== undefined) return gitChanges(desktop).getChangedFiles(folder);
-      const message = 'Changed files are unavailable because this workspace could not be found.';
-      return { state: 'unavailable', error: { code: 'workspace-unavailable', message } };
-    },
-    async getFileDiff(_window, workspaceId, filePath) {
-      const folder = store.getWorkspacePath(workspaceId);
-      return folder === undefined ? '' : gitChanges(desktop).getFileDiff(folder, filePath);
-    },
-    stageFile: async (_window, workspaceId, filePath, sourcePath) =>
-      gitChanges(desktop).stageFile(workspaceFolder(workspaceId), filePath, sourcePath),
+  openConfiguration: async (desktop, scope, workspaceId) =>
+    openPath(desktop.shell, await configurationFile(desktop.store, scope, workspaceId)),
+  async openSkillInFinder(desktop, workspaceId, filePath) {
+    const known = desktop.store.getSkillFilePath(workspaceId, filePath);
+    if (!known) throw new Error(`Unknown skill: ${filePath}`);
+    await desktop.shell.openPath(dirname(known));
+  },
+  async openExtensionInFinder(desktop, workspaceId, extensionPath) {
+    const known = desktop.store.getExtensionFilePath(workspaceId, extensionPath);
+    if (!known) throw new Error(`Unknown extension: ${extensionPath}`);
+    await desktop.shell.openPath(dirname(known));
+  },
+} satisfies Actions<typeof fileRequests, [Desktop]>;
 
-    openConfiguration: async (_window, scope, workspaceId) =>
-      openPath(shell, await configurationFile(store, scope, workspaceId)),
-    async openSkillInFinder(_window, workspaceId, filePath) {
-      const known = store.getSkillFilePath(workspaceId, filePath);
-      if (!known) throw new Error(`Unknown skill: ${filePath}`);
-      await shell.openPath(dirname(known));
-    },
-    async openExtensionInFinder(_window, workspaceId, extensionPath) {
-      const known = store.getExtensionFilePath(workspaceId, extensionPath);
-      if (!known) throw new Error(`Unknown extension: ${extensionPath}`);
-      await shell.openPath(dirname(known));
-    },
-  } satisfies Partial<RequestHandlers<DesktopRequests>>;
+function workspaceFolder({ store }: Desktop, workspaceId: string): string {
+  const path = store.getWorkspacePath(workspaceId);
+  if (path === undefined) throw new Error(`Unknown workspace: ${workspaceId}`);
+  return path;
 }
 
 /** The path of a configuration file, which is created first where there is none. */

@@ -1,4 +1,4 @@
-import type { MoveConversationInput } from '../../common/desktop-requests.ts';
+import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { Desktop } from './desktop.ts';
 import { publishStateToWindow, startPublishingTranscript } from './state-publishing.ts';

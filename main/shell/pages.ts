@@ -1,25 +1,19 @@
-import type { PageMessage } from '../../bridge/messages.ts';
-import { desktopEventMessages } from '../../bridge/messages.ts';
+import { desktopEventMessages, type PageMessage } from '../../bridge/messages.ts';
 import { pack, unpack } from '../../bridge/values.ts';
 import type { DesktopEvents } from '../../common/desktop-requests.ts';
-import type { Actions } from '../../common/requests/request.ts';
 import type { Sender, Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { PageConnection } from './page-connection.ts';
 
 export type RequestHandler = (window: ShellWindow, ...args: unknown[]) => unknown;
 
-/** One handler for each request of a table, with the arguments and the answer that the table gives it. */
-export type RequestHandlers<Requests> = {
-  [Name in keyof Requests]: Requests[Name] extends (...args: infer Args) => infer Result
-    ? (window: ShellWindow, ...args: Args) => Result | Promise<Result>
-    : never;
-};
-
 /**
- * What holds for every request of a table: `run` is the request's own action. It may be kept waiting, run in another
- * one's stead, or refused by failing.
+ * What holds for every request of a table. `run` is the request's own action, which is given what it takes before the
+ * page's arguments. It may be kept waiting, or refused by failing.
  */
-export type Rule<Name> = (request: { name: Name; window: ShellWindow }, run: () => unknown) => unknown;
+export type Rule<Before extends readonly unknown[], Name = string> = (
+  request: { name: Name; window: ShellWindow },
+  run: (...before: Before) => unknown,
+) => unknown;
 
 interface PagesOptions {
   shell: Shell;
@@ -45,15 +39,16 @@ export class Pages {
   }
 
   /** Answers all requests of a table, which travel under these messages, by the rule of their subject. */
-  serve<Table>(
-    messages: Readonly<Record<keyof Table, string>>,
-    actions: Actions<Table, ShellWindow>,
-    rule: Rule<keyof Table>,
+  serve<Before extends readonly unknown[], Name extends string = string>(
+    messages: Readonly<Record<NoInfer<Name>, string>>,
+    actions: Readonly<Record<Name, (...args: [...Before, ...never[]]) => unknown>>,
+    rule: Rule<Before, Name>,
     refusal?: string,
   ): void {
-    for (const name of Object.keys(messages) as (keyof Table)[]) {
-      const action = actions[name] as unknown as RequestHandler;
-      this.handle(messages[name], (window, ...args) => rule({ name, window }, () => action(window, ...args)), refusal);
+    for (const [name, action] of Object.entries(actions) as [Name, (...args: unknown[]) => unknown][]) {
+      const answer: RequestHandler = (window, ...args) =>
+        rule({ name, window }, (...before) => action(...before, ...args));
+      this.handle(messages[name], answer, refusal);
     }
   }
 

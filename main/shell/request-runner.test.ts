@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import { runWindowScopedForWindow } from './request-runner.ts';
-import { type OpenPage, openDesktop } from './testing/open-desktop.ts';
+import { openDesktop, type OpenPage } from './testing/open-desktop.ts';
 import type { FakeDriver } from '../store/testing/fake-driver.ts';
 import { refreshState } from '../store/rebuild.ts';
 

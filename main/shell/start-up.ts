@@ -1,7 +1,8 @@
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import type { Shell } from '@corvelane/desktop-shell';
+import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { caseEventMessages, caseRequestMessages } from '../../bridge/messages.ts';
+import type { CaseRequests } from '../../common/requests/case.ts';
 import {
   ConfigStore,
   CredentialStore,
@@ -93,7 +94,13 @@ async function onAppReady(
     store,
     shell,
     root: join(launch.userDataDir, 'legal'),
-    handle: (actions, rule) => pages.serve(caseRequestMessages, actions, rule, '不允许的请求来源'),
+    handle: (actions, rule) =>
+      pages.serve<[ShellWindow], keyof CaseRequests>(
+        caseRequestMessages,
+        actions,
+        (request, run) => rule(request, () => run(request.window)),
+        '不允许的请求来源',
+      ),
     shownSession: (window) => selectedSessionRefForView(store, viewForWebContents(desktop, window.page.id)),
     publish(event, payload) {
       for (const window of desktop.appWindows) pages.sendMessage(window, caseEventMessages[event], payload);

@@ -34,7 +34,7 @@ test('a thread with its draft comes back after a restart', async () => {
   const first = start(folder);
   await first.store.initialize();
   await connectModelServer(first.store, server.baseUrl);
-  const sent = await submitComposer(first.store, 'When does the lease end?');
+  const sent = await submitComposer(first.store, first.store.selectedSessionRef(), 'When does the lease end?');
   expect(sent.lastError).toBeUndefined();
   await vi.waitFor(async () => {
     const rows = (await getSelectedTranscript(first.store))?.transcript.map((row) =>
@@ -42,7 +42,7 @@ test('a thread with its draft comes back after a restart', async () => {
     );
     expect(rows).toEqual(['When does the lease end?', 'The lease ends in May.', 'summary']);
   }, 5000);
-  await updateComposerDraft(first.store, 'And the');
+  await updateComposerDraft(first.store, first.store.selectedSessionRef(), 'And the');
   await first.stop();
 
   const second = start(folder);
@@ -84,8 +84,8 @@ test('what was said and typed outlives a killed process, and no thread goes on r
     import { submitComposer } from '${import.meta.dirname}/../threads/submit-composer.ts';
     const { store } = startRealStore(${JSON.stringify(folder)});
     await connectModelServer(store, ${JSON.stringify(server.baseUrl)});
-    await submitComposer(store, 'When does the lease end?');
-    await updateComposerDraft(store, 'And the rent');
+    await submitComposer(store, store.selectedSessionRef(), 'When does the lease end?');
+    await updateComposerDraft(store, store.selectedSessionRef(), 'And the rent');
   `);
   onTestFinished(() => script.remove());
   const child = spawn(process.execPath, [script.path], { stdio: 'inherit' });
@@ -104,7 +104,7 @@ test('what was said and typed outlives a killed process, and no thread goes on r
   ]);
   expect((await getSelectedTranscript(store))?.transcript[0]).toMatchObject({ text: 'When does the lease end?' });
   server.script('In May.');
-  expect((await submitComposer(store, 'Go on')).lastError).toBeUndefined();
+  expect((await submitComposer(store, store.selectedSessionRef(), 'Go on')).lastError).toBeUndefined();
   await vi.waitFor(() => expect(store.state.workspaces[0]?.sessions[0]?.preview).toBe('In May.'), 5000);
   await stop();
 });

@@ -1,14 +1,16 @@
-import type { DesktopAppState } from '../../common/state.ts';
+import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { cancelChildRunsForParent } from './child-requests.ts';
 import { clearActiveAssistantMessage } from '../store/timeline.ts';
 import { schedulePersistUiState } from '../store/persistence.ts';
 import { withErrorHandling } from '../store/errors.ts';
 
-/** Ends the run of the selected session and, before it, those of its child threads. */
-export async function cancelCurrentRun(store: DesktopAppStore): Promise<DesktopAppState> {
+/** Ends the session's run and, before it, those of its child threads. */
+export async function cancelCurrentRun(
+  store: DesktopAppStore,
+  session: SessionRef | undefined,
+): Promise<DesktopAppState> {
   await store.initialize();
-  const session = store.selectedSessionRef();
   if (!session) return store.emit();
   await cancelChildRunsForParent(store, session);
   return withErrorHandling(store, async () => {

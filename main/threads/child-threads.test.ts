@@ -83,7 +83,7 @@ test('a parent starts children, and what it is told of them is true', async () =
   expect(again.details['childThreadId']).toBe(quick.details['childThreadId']);
   expect(store.state.orchestrationChildren).toHaveLength(3);
 
-  await cancelCurrentRun(store);
+  await cancelCurrentRun(store, session);
   await vi.waitFor(() => expect(store.findSessionRecord(childSession(slow.details))?.status).toBe('idle'));
 });
 
@@ -92,16 +92,16 @@ test("a message from another thread leaves the user's own words alone", async ()
   const { store, driver, project } = opened;
   const other = driver.addSession(project.workspaceId, { title: 'Other' });
   await selectSession(store, other);
-  await submitComposer(store, 'first');
-  await submitComposer(store, 'second');
+  await submitComposer(store, other, 'first');
+  await submitComposer(store, other, 'second');
   const [queued] = store.state.queuedComposerMessages;
-  await editQueuedComposerMessage(store, queued!.id, 'half a sentence');
+  await editQueuedComposerMessage(store, other, queued!.id, 'half a sentence');
 
   const sent = await callTool(opened, 'send_message_to_thread', { threadId: other.sessionId, text: 'from the agent' });
   expect(sent.text).toBe(`Queued message to thread ${other.sessionId}. Pending messages: 2.`);
   expect(driver.session(other).queue.map(({ text }) => text)).toEqual(['second', 'from the agent']);
   expect(store.state).toMatchObject({ composerDraft: 'second', editingQueuedMessageId: queued!.id });
-  expect((await cancelQueuedComposerEdit(store)).composerDraft).toBe('half a sentence');
+  expect((await cancelQueuedComposerEdit(store, other)).composerDraft).toBe('half a sentence');
 
   driver.endRun(other);
   await vi.waitFor(() => expect(store.findSessionRecord(other)?.status).toBe('idle'));

@@ -106,12 +106,16 @@ export async function giveBack(
   }
 }
 
-export async function updateComposerDraft(store: DesktopAppStore, draft: string): Promise<DesktopAppState> {
+/** Without a thread the draft is only shown. */
+export async function updateComposerDraft(
+  store: DesktopAppStore,
+  session: SessionRef | undefined,
+  draft: string,
+): Promise<DesktopAppState> {
   await store.initialize();
-  const { selectedWorkspaceId, selectedSessionId } = store.state;
-  resolveComposerDraft(store, selectedWorkspaceId, selectedSessionId, draft);
+  if (session) resolveComposerDraft(store, session.workspaceId, session.sessionId, draft);
   store.changeState({
-    composerDraft: draft,
+    ...(!session || store.isSelectedSession(session) ? { composerDraft: draft } : {}),
     composerDraftSyncSource: 'persist',
     composerDraftSyncNonce: allocateComposerDraftSyncNonce(store),
     lastError: undefined,
@@ -122,29 +126,36 @@ export async function updateComposerDraft(store: DesktopAppStore, draft: string)
 
 export async function addComposerAttachments(
   store: DesktopAppStore,
+  session: SessionRef | undefined,
   added: readonly ComposerAttachment[],
 ): Promise<DesktopAppState> {
   await store.initialize();
   if (added.length === 0) return store.emit();
-  return changeAttachments(store, (attachments) => [...attachments, ...added]);
+  return changeAttachments(store, session, (attachments) => [...attachments, ...added]);
 }
 
-export async function removeComposerAttachment(store: DesktopAppStore, attachmentId: string): Promise<DesktopAppState> {
+export async function removeComposerAttachment(
+  store: DesktopAppStore,
+  session: SessionRef | undefined,
+  attachmentId: string,
+): Promise<DesktopAppState> {
   await store.initialize();
-  return changeAttachments(store, (attachments) => attachments.filter((attachment) => attachment.id !== attachmentId));
+  return changeAttachments(store, session, (attachments) =>
+    attachments.filter((attachment) => attachment.id !== attachmentId),
+  );
 }
 
 async function changeAttachments(
   store: DesktopAppStore,
+  session: SessionRef | undefined,
   change: (attachments: readonly ComposerAttachment[]) => readonly ComposerAttachment[],
 ): Promise<DesktopAppState> {
-  const session = store.selectedSessionRef();
   if (!session) return store.emit();
   // Attachments of an earlier run may still lie on disk only: a list that doesn't know them would replace them there.
   await ensureComposerAttachmentsLoaded(store, session);
   const attachments = cloneComposerAttachments(change(composerContentsOf(store, session).attachments));
   store.sessionState.composerAttachmentsBySession.set(sessionKey(session), attachments);
-  store.changeState({ composerAttachments: attachments });
+  if (store.isSelectedSession(session)) store.changeState({ composerAttachments: attachments });
   await saveAttachments(store, session);
   return store.emit();
 }

@@ -1,4 +1,4 @@
-import type { MoveConversationInput } from '../../common/desktop-requests.ts';
+import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';

@@ -105,11 +105,11 @@ export function removeOptimisticQueuedUserMessage(
 /** Puts a queued message into the composer. It stays in the queue until its new text is submitted. */
 export async function editQueuedComposerMessage(
   store: DesktopAppStore,
+  session: SessionRef | undefined,
   messageId: string,
   currentDraft = '',
 ): Promise<DesktopAppState> {
   await store.initialize();
-  const session = store.selectedSessionRef();
   const message = session && store.getQueuedComposerMessages(session).find((queued) => queued.id === messageId);
   if (!session || !message) return store.emit();
   await ensureComposerAttachmentsLoaded(store, session);
@@ -122,9 +122,11 @@ export async function editQueuedComposerMessage(
   return showInComposer(store, session, { draft: message.text, attachments: message.attachments });
 }
 
-export async function cancelQueuedComposerEdit(store: DesktopAppStore): Promise<DesktopAppState> {
+export async function cancelQueuedComposerEdit(
+  store: DesktopAppStore,
+  session: SessionRef | undefined,
+): Promise<DesktopAppState> {
   await store.initialize();
-  const session = store.selectedSessionRef();
   const edit = session && store.getQueuedComposerEditState(session);
   if (!session || !edit) return store.emit();
   store.setQueuedComposerEditState(session, undefined);
@@ -145,9 +147,12 @@ async function showInComposer(
   return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
 }
 
-export async function removeQueuedComposerMessage(store: DesktopAppStore, messageId: string): Promise<DesktopAppState> {
+export async function removeQueuedComposerMessage(
+  store: DesktopAppStore,
+  session: SessionRef | undefined,
+  messageId: string,
+): Promise<DesktopAppState> {
   await store.initialize();
-  const session = store.selectedSessionRef();
   if (!session) return store.emit();
   // Read first: the driver's report of the new queue ends an edit whose message is gone, and forgets what was before.
   const edit = store.getQueuedComposerEditState(session);
@@ -166,9 +171,12 @@ export async function removeQueuedComposerMessage(store: DesktopAppStore, messag
 }
 
 /** Turns a message that waits for the run's end into one that redirects the run. */
-export async function steerQueuedComposerMessage(store: DesktopAppStore, messageId: string): Promise<DesktopAppState> {
+export async function steerQueuedComposerMessage(
+  store: DesktopAppStore,
+  session: SessionRef | undefined,
+  messageId: string,
+): Promise<DesktopAppState> {
   await store.initialize();
-  const session = store.selectedSessionRef();
   if (!session) return store.emit();
   try {
     const isKnown = await changeQueue(store, session, async (queue) => {

@@ -17,7 +17,7 @@ import { updateComposerDraft } from './composer-drafts.ts';
 
 test('a project is added, renamed and removed, and nobody else loses a word', async () => {
   const { store, driver, home, project, session } = await openStore();
-  await updateComposerDraft(store, 'half a sentence');
+  await updateComposerDraft(store, session, 'half a sentence');
   const path = join(home, '第二个案件');
   await mkdir(path);
   const added = await addWorkspace(store, ` ${path} `);
@@ -66,7 +66,7 @@ test('a thread is created, renamed, archived and brought back', async () => {
   expect(archived).toMatchObject({ selectedSessionId: session.sessionId, pinnedSessionOrder: [] });
   expect(store.findSessionRecord(ref)?.archivedAt).toBeDefined();
   await selectSession(store, ref);
-  await submitComposer(store, 'still there?');
+  await submitComposer(store, ref, 'still there?');
   expect(store.findSessionRecord(ref)?.archivedAt).toBeUndefined();
 });
 
@@ -105,7 +105,7 @@ test('after archiving, the nearest thread is shown', () => {
 
 test('a thread moves to another project with everything that belongs to it', async () => {
   const { store, driver, home, project, session } = await openStore((fake, folder) => fake.addWorkspace(folder));
-  await submitComposer(store, 'hello');
+  await submitComposer(store, session, 'hello');
   const target = {
     sourceWorkspaceId: project.workspaceId,
     sourceSessionId: session.sessionId,
@@ -114,7 +114,7 @@ test('a thread moves to another project with everything that belongs to it', asy
   expect((await moveConversation(store, target)).lastError).toMatch(/^Wait for this conversation to finish/);
   driver.endRun(session);
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
-  await updateComposerDraft(store, 'draft');
+  await updateComposerDraft(store, session, 'draft');
 
   const saved: string[] = [];
   const [finish, persist] = [driver.finishSessionMove.bind(driver), store.uiStateWriter.save.bind(store.uiStateWriter)];

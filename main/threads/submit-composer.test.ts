@@ -28,9 +28,9 @@ const contract: ComposerAttachment = {
 
 test('a message is shown and sent, and the composer is empty afterwards', async () => {
   const { store, driver, session } = await openStore();
-  await addComposerAttachments(store, [contract]);
-  await updateComposerDraft(store, '请审查');
-  const state = await submitComposer(store, '  请审查这份合同 ');
+  await addComposerAttachments(store, session, [contract]);
+  await updateComposerDraft(store, session, '请审查');
+  const state = await submitComposer(store, session, '  请审查这份合同 ');
   expect(state).toMatchObject({ composerDraft: '', composerAttachments: [] });
   expect(messagesOf(store, session)).toEqual(['user: 请审查这份合同']);
   const { id: _id, ...attachment } = contract;
@@ -44,11 +44,11 @@ test('a message is shown and sent, and the composer is empty afterwards', async 
 
 test('what could not be sent comes back as it was typed', async () => {
   const { store, driver, session } = await openStore();
-  await addComposerAttachments(store, [contract]);
+  await addComposerAttachments(store, session, [contract]);
   driver.beginUserMessage = async () => {
     throw new Error('no model');
   };
-  const state = await submitComposer(store, ' 请审查 ');
+  const state = await submitComposer(store, session, ' 请审查 ');
   expect(state).toMatchObject({ composerDraft: ' 请审查 ', composerAttachments: [contract], lastError: 'no model' });
   expect(messagesOf(store, session)).toEqual([]);
 });
@@ -57,21 +57,21 @@ test('a run that is slow to start holds nobody up', async () => {
   const { store, driver, session } = await openStore();
   let refuse = (_error: Error) => {};
   driver.beginUserMessage = () => new Promise((_accept, reject) => (refuse = reject));
-  expect((await submitComposer(store, 'hello')).composerDraft).toBe('');
+  expect((await submitComposer(store, session, 'hello')).composerDraft).toBe('');
   expect(messagesOf(store, session)).toEqual(['user: hello']);
   refuse(new Error('no model'));
   await vi.waitFor(() => expect(store.state).toMatchObject({ composerDraft: 'hello', lastError: 'no model' }));
   expect(messagesOf(store, session)).toEqual([]);
 
-  await submitComposer(store, 'again');
-  await updateComposerDraft(store, 'something new');
+  await submitComposer(store, session, 'again');
+  await updateComposerDraft(store, session, 'something new');
   refuse(new Error('still no model'));
   await vi.waitFor(() => expect(store.state.lastError).toBe('still no model'));
   expect(store.state.composerDraft).toBe('something new');
   expect(messagesOf(store, session)).toEqual(['user: again']);
 
-  await submitComposer(store, 'once more');
-  await addComposerAttachments(store, [contract]);
+  await submitComposer(store, session, 'once more');
+  await addComposerAttachments(store, session, [contract]);
   refuse(new Error('no model at all'));
   await vi.waitFor(() => expect(store.state.lastError).toBe('no model at all'));
   expect(messagesOf(store, session)).toEqual(['user: again', 'user: once more']);
@@ -79,13 +79,16 @@ test('a run that is slow to start holds nobody up', async () => {
 
 test('of messages that the user and another thread queue at the same moment none is lost', async () => {
   const { store, driver, session } = await openStore();
-  await submitComposer(store, 'first');
+  await submitComposer(store, session, 'first');
   const replace = driver.replaceQueuedMessages.bind(driver);
   driver.replaceQueuedMessages = async (...change) => {
     await new Promise((resolve) => setTimeout(resolve, 10));
     return replace(...change);
   };
-  await Promise.all([submitComposer(store, 'from the user'), sendThreadMessage(store, session, 'from a thread')]);
+  await Promise.all([
+    submitComposer(store, session, 'from the user'),
+    sendThreadMessage(store, session, 'from a thread'),
+  ]);
   expect(
     driver
       .session(session)
@@ -96,11 +99,11 @@ test('of messages that the user and another thread queue at the same moment none
 
 test('a message that the driver has not taken yet outlives a crash', async () => {
   const { store, driver, session, home } = await openStore();
-  await addComposerAttachments(store, [contract]);
+  await addComposerAttachments(store, session, [contract]);
   let accept = () => {};
   driver.beginUserMessage = () => new Promise((resolve) => (accept = () => resolve({ completion: Promise.resolve() })));
-  await submitComposer(store, '请审查');
-  await updateComposerDraft(store, '还有');
+  await submitComposer(store, session, '请审查');
+  await updateComposerDraft(store, session, '还有');
   expect(store.state).toMatchObject({ composerDraft: '还有', composerAttachments: [] });
   /** What the next start would show. */
   const saved = async () => {
@@ -116,7 +119,7 @@ test('a message that the driver has not taken yet outlives a crash', async () =>
 test('a run that fails later is told with its own thread', async () => {
   const { store, driver, session, project } = await openStore();
   const other = driver.addSession(project.workspaceId);
-  await submitComposer(store, 'hello');
+  await submitComposer(store, session, 'hello');
   await selectSession(store, other);
   driver.endRun(session, 'Model overloaded');
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('failed'));
@@ -126,9 +129,9 @@ test('a run that fails later is told with its own thread', async () => {
 
 test('while the agent runs, messages wait in a queue or redirect the run', async () => {
   const { store, driver, session } = await openStore();
-  await submitComposer(store, 'first');
-  await submitComposer(store, 'follow up');
-  await submitComposer(store, 'steer', { deliverAs: 'steer' });
+  await submitComposer(store, session, 'first');
+  await submitComposer(store, session, 'follow up');
+  await submitComposer(store, session, 'steer', { deliverAs: 'steer' });
   expect(driver.session(session).queue.map(({ mode, text }) => `${mode}: ${text}`)).toEqual([
     'followUp: follow up',
     'steer: steer',
@@ -137,32 +140,32 @@ test('while the agent runs, messages wait in a queue or redirect the run', async
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: steer']);
 
   const [waiting] = store.state.queuedComposerMessages;
-  await steerQueuedComposerMessage(store, waiting!.id);
+  await steerQueuedComposerMessage(store, session, waiting!.id);
   expect(store.state.queuedComposerMessages).toEqual([]);
 
   driver.replaceQueuedMessages = async () => {
     throw new Error('closed');
   };
-  const refused = await submitComposer(store, 'steer again', { deliverAs: 'steer' });
+  const refused = await submitComposer(store, session, 'steer again', { deliverAs: 'steer' });
   expect(refused).toMatchObject({ composerDraft: 'steer again', lastError: 'closed' });
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: steer', 'user: follow up']);
 });
 
 test('a queued message can be edited, and what was in the composer before comes back', async () => {
   const { store, driver, session } = await openStore();
-  await submitComposer(store, 'first');
-  await submitComposer(store, 'one');
-  await submitComposer(store, 'two');
+  await submitComposer(store, session, 'first');
+  await submitComposer(store, session, 'one');
+  await submitComposer(store, session, 'two');
   const [one] = store.state.queuedComposerMessages;
-  await addComposerAttachments(store, [contract]);
+  await addComposerAttachments(store, session, [contract]);
 
-  const editing = await editQueuedComposerMessage(store, one!.id, 'unsent thought');
+  const editing = await editQueuedComposerMessage(store, session, one!.id, 'unsent thought');
   expect(editing).toMatchObject({ composerDraft: 'one', composerAttachments: [], editingQueuedMessageId: one!.id });
   const before = { composerDraft: 'unsent thought', composerAttachments: [contract] };
-  expect(await cancelQueuedComposerEdit(store)).toMatchObject(before);
+  expect(await cancelQueuedComposerEdit(store, session)).toMatchObject(before);
 
-  await editQueuedComposerMessage(store, one!.id, 'unsent thought');
-  const submitted = await submitComposer(store, 'one, but better');
+  await editQueuedComposerMessage(store, session, one!.id, 'unsent thought');
+  const submitted = await submitComposer(store, session, 'one, but better');
   expect(submitted).toMatchObject(before);
   expect(submitted.editingQueuedMessageId).toBeUndefined();
   expect(driver.session(session).queue).toMatchObject([
@@ -170,15 +173,15 @@ test('a queued message can be edited, and what was in the composer before comes 
     { text: 'two' },
   ]);
 
-  await editQueuedComposerMessage(store, one!.id, 'unsent thought');
-  expect(await removeQueuedComposerMessage(store, one!.id)).toMatchObject(before);
+  await editQueuedComposerMessage(store, session, one!.id, 'unsent thought');
+  expect(await removeQueuedComposerMessage(store, session, one!.id)).toMatchObject(before);
   expect(driver.session(session).queue).toMatchObject([{ text: 'two' }]);
 
   // A stopped run leaves its queue: the edited message is sent now, and only once.
-  await cancelCurrentRun(store);
+  await cancelCurrentRun(store, session);
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
-  await editQueuedComposerMessage(store, store.state.queuedComposerMessages[0]!.id);
-  expect(await submitComposer(store, 'two, but now')).toMatchObject(before);
+  await editQueuedComposerMessage(store, session, store.state.queuedComposerMessages[0]!.id);
+  expect(await submitComposer(store, session, 'two, but now')).toMatchObject(before);
   expect(driver.session(session).queue).toEqual([]);
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: two, but now']);
 });
@@ -199,22 +202,22 @@ test("an agent's command is answered when it has started, and learned from when 
       .map(({ commandName, status }) => `${commandName}: ${status}`);
 
   // The agent's own "compact" goes before the application's.
-  await submitComposer(store, '/compact now');
+  await submitComposer(store, session, '/compact now');
   expect(messagesOf(store, session)).toEqual(['user: /compact now']);
   expect(store.findSessionRecord(session)?.status).toBe('running');
   expect(learned()).toEqual([]);
   driver.endRun(session);
   await vi.waitFor(() => expect(learned()).toEqual(['compact: supported']));
 
-  await submitComposer(store, '/footer');
+  await submitComposer(store, session, '/footer');
   const issue = { capability: 'setFooter', message: 'no footer' };
   driver.emit({ type: 'extensionCompatibilityIssue', sessionRef: session, timestamp: '', issue });
   driver.endRun(session);
   await vi.waitFor(() => expect(learned()).toEqual(['compact: supported', 'footer: terminal-only']));
-  const refused = await submitComposer(store, '/footer again');
+  const refused = await submitComposer(store, session, '/footer again');
   expect(refused).toMatchObject({ composerDraft: '/footer again', lastError: expect.stringContaining('footer UI') });
 
-  await submitComposer(store, '/broken');
+  await submitComposer(store, session, '/broken');
   driver.endRun(session, 'it broke');
   await vi.waitFor(() => expect(store.state.lastError).toBe('it broke'));
   await vi.waitFor(() => expect(store.pendingRuntimeCommandsBySession.size).toBe(0));
@@ -223,11 +226,11 @@ test("an agent's command is answered when it has started, and learned from when 
 
 test('commands of the application never reach the agent', async () => {
   const { store, driver, session } = await openStore();
-  await submitComposer(store, '/status');
-  await submitComposer(store, '/model openai:gpt:4');
-  await submitComposer(store, '/thinking high please');
-  await submitComposer(store, '/name  租赁  纠纷 ');
-  await submitComposer(store, '/session');
+  await submitComposer(store, session, '/status');
+  await submitComposer(store, session, '/model openai:gpt:4');
+  await submitComposer(store, session, '/thinking high please');
+  await submitComposer(store, session, '/name  租赁  纠纷 ');
+  await submitComposer(store, session, '/session');
   expect(timelineOf(store, session).map((item) => 'label' in item && item.label)).toEqual([
     'No session overrides set',
     'Model set to openai:gpt:4',
@@ -237,16 +240,16 @@ test('commands of the application never reach the agent', async () => {
   ]);
   expect(driver.calls.some(([name]) => name === 'beginUserMessage')).toBe(false);
 
-  const hinted = await submitComposer(store, '/model');
+  const hinted = await submitComposer(store, session, '/model');
   expect(hinted.lastError).toBe('Choose a provider and model from the slash menu before sending /model.');
-  expect((await submitComposer(store, '/reload')).lastError).toBeUndefined();
+  expect((await submitComposer(store, session, '/reload')).lastError).toBeUndefined();
 
   driver.setSessionModel = async () => {
     throw new Error('unknown model');
   };
-  await expect(submitComposer(store, '/model x y')).rejects.toThrow('unknown model');
+  await expect(submitComposer(store, session, '/model x y')).rejects.toThrow('unknown model');
 
-  await submitComposer(store, '/status of the claim?');
+  await submitComposer(store, session, '/status of the claim?');
   expect(messagesOf(store, session)).toEqual(['user: /status of the claim?']);
 });
 
@@ -259,8 +262,8 @@ test('a compaction holds nobody up and brings its summary when it is ready', asy
     await summary;
     return compact(ref, instructions);
   };
-  await submitComposer(store, '/compact 只留事实');
-  await updateComposerDraft(store, 'next thought');
+  await submitComposer(store, session, '/compact 只留事实');
+  await updateComposerDraft(store, session, 'next thought');
   expect(timelineOf(store, session)).toEqual([]);
   finish();
   await vi.waitFor(() => expect(timelineOf(store, session)).toHaveLength(2));
@@ -278,8 +281,8 @@ test.each([
     const sourceInfo = { path: '/s', source: 's', scope: 'user', origin: 'top-level' } as const;
     [...fake.sessions.values()][0]!.commands = [{ name: 'review', source: 'skill', sourceInfo }];
   });
-  await updateComposerDraft(store, draft);
-  await addComposerAttachments(store, [contract]);
+  await updateComposerDraft(store, session, draft);
+  await addComposerAttachments(store, session, [contract]);
   const state = await setSessionModel(store, session, 'openai', 'gpt');
   expect(state.composerDraft).toBe(left);
   expect(state.composerAttachments).toHaveLength(1);
@@ -288,8 +291,8 @@ test.each([
 });
 
 test('a command takes its own text away, not the files that wait for the next message', async () => {
-  const { store } = await openStore();
-  await addComposerAttachments(store, [contract]);
-  const state = await submitComposer(store, '/status');
+  const { store, session } = await openStore();
+  await addComposerAttachments(store, session, [contract]);
+  const state = await submitComposer(store, session, '/status');
   expect([state.composerDraft, state.composerAttachments.length]).toEqual(['', 1]);
 });

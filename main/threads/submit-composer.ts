@@ -38,14 +38,14 @@ import { withError, withErrorHandling, withSessionError } from '../store/errors.
  */
 const LONGEST_HOLD_MS = 250;
 
-/** Sends what the user wrote in the selected session. */
+/** Sends what the user wrote in the session. */
 export async function submitComposer(
   store: DesktopAppStore,
+  session: SessionRef | undefined,
   text: string,
   options: SubmitComposerOptions = {},
 ): Promise<DesktopAppState> {
   await store.initialize();
-  const session = store.selectedSessionRef();
   const attachments = session ? composerContentsOf(store, session).attachments : [];
   if (!text.trim() && attachments.length === 0) return store.emit();
   if (!session) return withError(store, new Error('Create or select a session before sending a message.'));

@@ -36,7 +36,7 @@ test('a project and its checkouts share one list, and a folder without a reposit
 
   // The selection falls back to the project, whose draft nobody touches.
   await selectSession(store, session);
-  await updateComposerDraft(store, 'half a sentence');
+  await updateComposerDraft(store, session, 'half a sentence');
   await selectWorkspace(store, opened!.id);
   const removed = await removeWorktree(store, { workspaceId: project.workspaceId, worktreeId: opened!.path });
   expect(removed).toMatchObject({ selectedWorkspaceId: project.workspaceId, composerDraft: 'half a sentence' });

@@ -1,4 +1,4 @@
-import type { CreateWorktreeInput, RemoveWorktreeInput } from '../../common/desktop-requests.ts';
+import type { CreateWorktreeInput, RemoveWorktreeInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';

@@ -1,5 +1,6 @@
 import { memo, useEffect, useState, type ReactNode } from 'react';
-import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import {

@@ -1,7 +1,8 @@
 import type { DragEndEvent, DragOverEvent, DragStartEvent } from '@dnd-kit/core';
 import { arrayMove } from '@dnd-kit/sortable';
 import { useState } from 'react';
-import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import type { Translate } from '../ui/i18n.tsx';

@@ -1,4 +1,5 @@
-import type { CorvelaneApp, MoveConversationInput } from '../../common/desktop-requests.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';

@@ -286,7 +286,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
 
   const members = <Requests extends object, Events extends object>(
     answers: Answers<Requests>,
-    requests: Readonly<Record<keyof Requests, unknown>>,
+    requests: Readonly<Record<keyof Requests, { travels: string }>>,
     events: Readonly<Record<keyof Events, unknown>>,
   ) => ({
     ...Object.fromEntries(
@@ -299,7 +299,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
         };
         return [
           name,
-          requests[name as keyof Requests] === 'sync'
+          requests[name as keyof Requests].travels === 'sync'
             ? (...args: unknown[]) => answer(args)
             : async (...args: unknown[]) => answer(args),
         ];

@@ -1,5 +1,5 @@
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
-import { type CaseEvents, type CaseRequests, caseRequests } from '../../../common/requests/case.ts';
+import { type CaseEvents, caseRequests, type CaseRequests } from '../../../common/requests/case.ts';
 import type { Actions } from '../../../common/requests/request.ts';
 import type { PromptedSession, RunStatus } from '../../../runtime-driver/src/types.ts';
 import type { SessionRef } from '../../../common/state.ts';
@@ -21,7 +21,7 @@ export interface LegalBridge {
 }
 
 /** One action for each case request. It is given the asking window, to which its dialogs belong. */
-export type CaseActions = Actions<typeof caseRequests, ShellWindow>;
+export type CaseActions = Actions<typeof caseRequests, [ShellWindow]>;
 
 export interface LegalOptions {
   store: DesktopAppStore;

@@ -1,0 +1,44 @@
+import type { ComposerAttachment, ComposerImageAttachment } from '../composer.ts';
+import type { ConfigurationSnapshot } from '../configuration.ts';
+import type { HostUiResponse } from '../extension-ui.ts';
+import type { CustomProviderEntry, ProviderProbeInput, ProviderProbeResult } from '../runtime.ts';
+import type { SessionTree, SessionTreeNavigationOptions, SessionTreeNavigationResult } from '../session-tree.ts';
+import type { AppLanguage, DesktopAppState, ResolvedTheme, SessionRef, ThemeMode } from '../state.ts';
+import type { SelectedTranscript } from '../transcript.ts';
+import { reply, sync } from './request.ts';
+import type { MoveConversationInput } from './threads.ts';
+
+/** What needs the asking window itself: what it shows, its dialogs and its look; and what may not wait in the queue. */
+export const windowRequests = {
+  getState: reply<() => DesktopAppState>(),
+  getSelectedTranscript: reply<() => SelectedTranscript | null>(),
+  getConfiguration: reply<(workspaceId?: string) => ConfigurationSnapshot>(),
+  getThemeMode: reply<() => ThemeMode>(),
+  getResolvedTheme: reply<() => ResolvedTheme>(),
+  setThemeMode: reply<(mode: ThemeMode) => DesktopAppState>(),
+  setEnableTransparency: reply<(enabled: boolean) => DesktopAppState>(),
+  setLanguage: reply<(language: AppLanguage) => DesktopAppState>(),
+  pickWorkspace: reply<() => DesktopAppState>(),
+  moveConversation: reply<(input: MoveConversationInput) => DesktopAppState>(),
+  getSessionTree: reply<(ref: SessionRef) => SessionTree>(),
+  navigateSessionTree:
+    reply<
+      (
+        ref: SessionRef,
+        targetId: string,
+        options: SessionTreeNavigationOptions,
+      ) => { state: DesktopAppState; result: SessionTreeNavigationResult }
+    >(),
+  respondToHostUiRequest:
+    reply<(workspaceId: string, sessionId: string, response: HostUiResponse) => DesktopAppState>(),
+  updateComposerDraft: reply<(draft: string) => DesktopAppState>(),
+  addComposerAttachments: reply<(attachments: readonly ComposerAttachment[]) => DesktopAppState>(),
+  pickComposerAttachments: reply<() => DesktopAppState>(),
+  readClipboardImage: sync<() => ComposerImageAttachment | null>(),
+  loginProvider: reply<(workspaceId: string, providerId: string) => DesktopAppState>(),
+  listCustomProviders: reply<() => readonly CustomProviderEntry[]>(),
+  probeCustomProviderModels: reply<(input: ProviderProbeInput) => ProviderProbeResult>(),
+  toggleWindowMaximize: reply<() => void>(),
+  openExternal: reply<(address: string) => void>(),
+  ping: reply<() => string>(),
+};

@@ -1,0 +1,116 @@
+import { isThemeMode } from '../../common/state.ts';
+import type { ShellWindow } from '@corvelane/desktop-shell';
+import { withNativeDialog } from '../services/native-dialogs.ts';
+import { listCustomProviders, probeCustomProviderModels } from '../store/custom-providers.ts';
+import { getConfiguration } from '../store/configuration.ts';
+import { setEnableTransparency, setLanguage, setThemeMode } from '../store/preferences.ts';
+import { addComposerAttachments, updateComposerDraft } from '../threads/composer-drafts.ts';
+import { loginProvider } from '../store/providers.ts';
+import { installApplicationMenu } from './application-menu.ts';
+import { readComposerAttachment, validateComposerAttachmentPayload } from './composer-attachments.ts';
+import type { Desktop } from './desktop.ts';
+import { openExternalAddress } from './external-addresses.ts';
+import { moveConversationWithWindows } from './move-conversation.ts';
+import { createRuntimeLoginCallbacks } from './provider-sign-in-prompts.ts';
+import {
+  runImmediateStateResultForWindow,
+  runUnscopedStateResultForWindow,
+  runWindowScopedForWindow,
+  runWindowScopedStateResult,
+} from './request-runner.ts';
+import { viewForWebContents } from './window-views.ts';
+import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
+import { respondToHostUiRequest } from '../threads/answer-extension.ts';
+import { applySessionTreeMove, moveInSessionTree } from '../store/session-tree.ts';
+import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
+import { getStateForView, projectStateForView } from '../store/window-views.ts';
+import type { windowRequests } from '../../common/requests/windows.ts';
+import type { Actions } from '../../common/requests/request.ts';
+
+const viewOf = (desktop: Desktop, window: ShellWindow) => viewForWebContents(desktop, window.page.id);
+const queued = runWindowScopedForWindow;
+
+/** All but the session tree: that one travels in a form of its own. */
+export const windowActions = {
+  getState: (desktop, window) => getStateForView(desktop.store, viewOf(desktop, window)),
+  getSelectedTranscript: (desktop, window) => getSelectedTranscriptForView(desktop.store, viewOf(desktop, window)),
+  getConfiguration: (desktop, _window, workspaceId) => getConfiguration(desktop.store, workspaceId),
+  getThemeMode: (desktop) => desktop.themeManager.getMode(),
+  getResolvedTheme: (desktop) => desktop.themeManager.getResolvedTheme(),
+  async setThemeMode(desktop, window, mode) {
+    // Every window changes at once, however long the queue is; the store refuses and tells what is no mode.
+    if (isThemeMode(mode)) desktop.themeManager.setMode(mode);
+    const state = await queued(desktop, window, () => setThemeMode(desktop.store, mode));
+    // One that could not be saved gives way to the one before.
+    desktop.themeManager.setMode(desktop.store.state.themeMode);
+    return state;
+  },
+  async setEnableTransparency(desktop, window, enabled) {
+    const state = await setEnableTransparency(desktop.store, enabled);
+    // Outside the queue the store may hold another window's selection.
+    return projectStateForView(desktop.store, viewOf(desktop, window), state);
+  },
+  async setLanguage(desktop, window, language) {
+    const state = await queued(desktop, window, () => setLanguage(desktop.store, language));
+    installApplicationMenu(desktop);
+    return state;
+  },
+
+  pickWorkspace: (desktop, window) => pickWorkspaceViaDialog(desktop, window),
+  moveConversation: (desktop, window, input) =>
+    queued(desktop, window, () => moveConversationWithWindows(desktop, input)),
+
+  async navigateSessionTree(desktop, window, session, targetId, options) {
+    // A model may write a summary first: the other requests don't wait for it.
+    const result = await moveInSessionTree(desktop.store, session, targetId, options);
+    return runWindowScopedStateResult(desktop, window, () => applySessionTreeMove(desktop.store, session, result));
+  },
+  respondToHostUiRequest: (desktop, window, workspaceId, sessionId, response) =>
+    runImmediateStateResultForWindow(desktop, window, () =>
+      respondToHostUiRequest(desktop.store, { workspaceId, sessionId }, response),
+    ),
+
+  async pickComposerAttachments(desktop, window) {
+    const parent = resolveDialogWindow(desktop, window);
+    const title = desktop.store.state.language === 'zh-CN' ? '附加文件' : 'Attach files';
+    const paths = await withNativeDialog(() => desktop.shell.chooseFiles({ title, parent, multiple: true }));
+    if (paths.length === 0) return stateForWindow(desktop, parent);
+    const attachments = await Promise.all(paths.map(readComposerAttachment));
+    return queued(desktop, parent, () =>
+      addComposerAttachments(desktop.store, desktop.store.selectedSessionRef(), attachments),
+    );
+  },
+  // The system's clipboard can't be read from here; a page takes images from its own paste event.
+  readClipboardImage: () => null,
+  addComposerAttachments(desktop, window, attachments) {
+    const valid = attachments.flatMap(validateComposerAttachmentPayload);
+    return queued(desktop, window, () =>
+      addComposerAttachments(desktop.store, desktop.store.selectedSessionRef(), valid),
+    );
+  },
+  updateComposerDraft: (desktop, window, draft) =>
+    queued(desktop, window, async () => {
+      desktop.currentComposerDraftPersistOriginWebContentsId = window.page.id;
+      try {
+        return await updateComposerDraft(desktop.store, desktop.store.selectedSessionRef(), draft);
+      } finally {
+        desktop.currentComposerDraftPersistOriginWebContentsId = undefined;
+      }
+    }),
+
+  loginProvider: (desktop, window, workspaceId, providerId) =>
+    runUnscopedStateResultForWindow(desktop, window, () =>
+      loginProvider(desktop.store, workspaceId, providerId, createRuntimeLoginCallbacks(desktop, window)),
+    ),
+  listCustomProviders: (desktop) => listCustomProviders(desktop.store),
+  probeCustomProviderModels: (desktop, _window, input) => probeCustomProviderModels(desktop.store, input),
+  toggleWindowMaximize(_desktop, window) {
+    if (window.isMaximized()) window.unmaximize();
+    else window.maximize();
+  },
+  openExternal: (desktop, _window, address) => openExternalAddress(desktop.shell, address),
+  ping: () =>
+    process.env['CORVELANE_DEV_RELOAD_MARKERS'] === '1'
+      ? 'Corvelane desktop ready:main-probe-v1'
+      : 'Corvelane desktop ready',
+} satisfies Actions<Omit<typeof windowRequests, 'getSessionTree'>, [Desktop, ShellWindow]>;
