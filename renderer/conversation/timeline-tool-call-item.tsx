@@ -2,6 +2,7 @@ import { useMemo, type ReactNode } from 'react';
 import type { ToolItem } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronRightIcon, CopyIcon, DiffIcon, FileIcon, SparkIcon, TerminalIcon } from '../ui/icons.tsx';
+import { caseToolText } from './case-tool-text.ts';
 import { ConversationFileCard, GeneratedArtifactCard } from './conversation-file-card.tsx';
 import { countDiffStats, extractDiffFromOutput } from './diff.ts';
 import { buildCompactLabel, extractFilename, isGeneratedArtifact, isWriteTool, toolStatusLabel } from './display.ts';
@@ -131,7 +132,8 @@ function DiffStats({ added, removed }: { added: number; removed: number }) {
 }
 
 function ToolContent({ item }: { item: ToolItem }) {
-  const content = useMemo(() => formatToolContent(item.input, item.output), [item]);
+  const { t } = useI18n();
+  const content = useMemo(() => caseToolText(item, t) || formatToolContent(item.input, item.output), [item, t]);
   return (
     <>
       <ToolBar copyText={content} />

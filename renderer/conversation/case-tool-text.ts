@@ -1,0 +1,67 @@
+import type { Anchor } from '../../common/case.ts';
+import type { ToolItem } from '../../common/transcript.ts';
+import type { Translate } from '../ui/i18n.tsx';
+import { sourceLabel } from '../ui/source-label.ts';
+import { isObj } from './display.ts';
+
+type Passage = Pick<Anchor, 'text' | 'label' | 'ordinal' | 'page'> & { name?: string };
+type Answer = Readonly<Record<string, unknown>>;
+
+/** How each answer reads. The tools that only report a success aren't here: their message says it all. */
+const readers: Readonly<Record<string, (answer: Answer, t: Translate) => string>> = {
+  case_search: ({ matches, facts }, t) => (Array.isArray(facts) ? textsOf(facts) : passages(matches, t)),
+  read_source: (answer, t) => passages([answer], t),
+  read_artifact: ({ title, body }) => `${String(title)}\n\n${String(body)}`,
+  read_case_file: ({ anchors, files, error }, t) =>
+    Array.isArray(files) ? places(files) : [passages(anchors, t), error].filter(Boolean).join('\n\n'),
+  organize_case_files: ({ changes }) => moves(changes),
+};
+
+/**
+ * What a case tool answered, as a lawyer reads it: passages with the place where they stand, files by their names.
+ * Nothing for other tools, and for an answer of another form, such as a failure.
+ */
+export function caseToolText({ toolName, output }: Pick<ToolItem, 'toolName' | 'output'>, t: Translate): string {
+  const answer = answerIn(output);
+  if (!answer) return '';
+  const read = Object.hasOwn(readers, toolName) ? readers[toolName] : undefined;
+  if (read) return read(answer, t);
+  return toolName in messages && typeof answer['message'] === 'string' ? answer['message'] : '';
+}
+
+const messages = { save_result: true, edit_case_file: true, case_graph_apply: true };
+
+function answerIn(output: unknown): Answer | undefined {
+  const content = isObj(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];
+  const text = isObj(content[0]) ? content[0]['text'] : undefined;
+  if (typeof text !== 'string' || !text.startsWith('{')) return undefined;
+  try {
+    return JSON.parse(text) as Answer;
+  } catch {
+    return undefined;
+  }
+}
+
+function passages(given: unknown, t: Translate): string {
+  return (Array.isArray(given) ? (given as unknown[]) : [])
+    .filter(isPassage)
+    .map((passage) => `${[passage.name, sourceLabel(passage, t)].filter(Boolean).join(' · ')}\n${passage.text}`)
+    .join('\n\n');
+}
+
+function isPassage(value: unknown): value is Passage {
+  return isObj(value) && typeof value['text'] === 'string' && typeof value['label'] === 'string';
+}
+
+function textsOf(facts: readonly { text?: unknown }[]): string {
+  return facts.map(({ text }) => String(text)).join('\n');
+}
+
+function places(files: readonly { name?: unknown; relativePath?: unknown }[]): string {
+  return files.map(({ name, relativePath }) => String(relativePath ?? name)).join('\n');
+}
+
+function moves(changes: unknown): string {
+  const list = (Array.isArray(changes) ? changes : []) as { fromPath: string; toPath: string; error?: string }[];
+  return list.map(({ fromPath, toPath, error }) => `${fromPath} → ${toPath}${error ? `\n${error}` : ''}`).join('\n');
+}
