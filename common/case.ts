@@ -290,6 +290,8 @@ export interface FileHistoryEntry {
 /** The history as a window sees it: what only the carrying-out of a task needs is left out. */
 export interface FileHistory {
   entries: FileHistoryEntry[];
+  /** When earlier commits were found missing and the record began anew. No version of a file is lost by that. */
+  breaks?: string[];
   tasks: (Omit<OrganizationTask, 'createdDirectories' | 'runId' | 'origin' | 'changes'> & {
     changes: Omit<OrganizationChange, 'hash' | 'versionId' | 'stagingPath' | 'published'>[];
   })[];

@@ -27,8 +27,16 @@ export async function folderProblem({ projectPath }: Pick<Matter, 'projectPath'>
   return `无法访问案件文件夹：${projectPath}。它可能已被移动或删除，或者所在磁盘未连接。`;
 }
 
-/** A name close to the desired one that is free now. Whoever writes there must still refuse to replace anything. */
-export async function availablePath(store: MatterStore, matter: Matter, desired: string): Promise<AvailablePath> {
+/**
+ * A name close to the desired one that is free now, and that nobody else is to get. Whoever writes there must still refuse
+ * to replace anything.
+ */
+export async function availablePath(
+  store: MatterStore,
+  matter: Matter,
+  desired: string,
+  isPromised: (relativePath: string) => boolean = () => false,
+): Promise<AvailablePath> {
   const root = workingFolder(store, matter);
   const folder = resolveWorkspacePath(root, posix.dirname(portable(desired)));
   // A folder made anew in the place of an unplugged drive would be covered by it later, with all that was written there.
@@ -44,7 +52,8 @@ export async function availablePath(store: MatterStore, matter: Matter, desired:
   const stem = name.slice(0, name.length - extension.length);
   for (let number = 0; number < 10_000; number++) {
     const path = join(folder, number === 0 ? name : `${stem} (${number})${extension}`);
-    if (!(await exists(path))) return { path, relativePath: portable(relative(root, path)) };
+    const relativePath = portable(relative(root, path));
+    if (!isPromised(relativePath) && !(await exists(path))) return { path, relativePath };
   }
   throw new Error('文件名冲突过多，请调整名称');
 }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
 import { buildDocx } from './documents/build-docx.ts';
 import { readDocxBody } from './documents/docx-package.ts';
@@ -194,6 +194,20 @@ test('Imported files are copied into the folder, those in it stay where they are
   await expect(files.receive(id, join(outside, '大.pdf'), 'x')).rejects.toThrow('每份材料须不超过 50 MB');
   const scanned = await files.sync(id);
   expect(pathsOf(scanned)).toEqual([...pathsOf(matter), '材料/合同.txt']);
+});
+
+test('An import that failed leaves no copy behind, which the next try would double', async () => {
+  const { id, store, files, folder } = await openCase();
+  const outside = join(await temporaryFolder(), '收据.txt');
+  await writeFile(outside, '收到');
+  const originals = join(store.directory(id), 'originals');
+  await rename(originals, `${originals}-away`);
+  await writeFile(originals, 'as if the disk were full');
+  await expect(files.receive(id, outside, '')).rejects.toThrow();
+  expect(await readdir(join(folder, '材料'))).toEqual([]);
+  await rm(originals);
+  await rename(`${originals}-away`, originals);
+  expect(pathsOf(await files.receive(id, outside, ''))).toEqual(['材料/收据.txt']);
 });
 
 test('A folder reached through a link out of the case folder gets no copies', async () => {
@@ -417,6 +431,29 @@ test('A lost original keeps nothing else from being recorded, an altered one doe
   const again = await reopened.reopen();
   await writeFile(store.originalPath(id, { id: all[2]!.currentVersionId, format: 'txt' }), 'altered');
   await expect(again.files.sync(id)).rejects.toThrow('版本记录失败：材料快照完整性检查失败');
+});
+
+test('A lost history is written anew from the kept versions, and says that it was broken', async () => {
+  const opened = await openCase();
+  const { id, files, write } = opened;
+  await write('a.txt', '甲');
+  await files.sync(id);
+  await rm(files.versions.gitdir(id), { recursive: true });
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => told.mockRestore());
+  const reopened = await opened.reopen();
+  const { entries, breaks } = await reopened.files.history(id);
+  expect(entries).toHaveLength(1);
+  expect(breaks).toHaveLength(1);
+  expect(told).toHaveBeenCalledOnce();
+  const git = (...args: string[]) =>
+    execFileSync('git', ['--git-dir', files.versions.gitdir(id), ...args], { encoding: 'utf8', stdio: 'pipe' });
+  expect(git('show', 'history:workspace/a.txt')).toBe('甲');
+  expect(git('log', 'history')).toContain('The history begins anew');
+  git('fsck', '--strict', '--no-dangling');
+  await write('a.txt', '乙');
+  await reopened.files.sync(id);
+  expect(git('log', '--format=%H', 'history').trim().split('\n')).toHaveLength(2);
 });
 
 test('References lead to exactly what they name, in whichever case it is', async () => {

@@ -116,8 +116,8 @@ export class CaseFiles {
     return workingFolder(this.store, matter);
   }
 
-  availablePath(matter: Matter, desired: string): Promise<AvailablePath> {
-    return availablePath(this.store, matter, desired);
+  availablePath(matter: Matter, desired: string, isPromised?: (path: string) => boolean): Promise<AvailablePath> {
+    return availablePath(this.store, matter, desired, isPromised);
   }
 
   workingPath(id: string, ref: OpenFileRef): Promise<string> {

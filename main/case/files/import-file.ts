@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { realpath, stat } from 'node:fs/promises';
+import { realpath, rm, stat } from 'node:fs/promises';
 import { basename, posix, relative } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { maxFileBytes, observationOf, portable, safeName } from './file-identity.ts';
+import { fileStamp } from './json-file-cache.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { currentVersion, filesByPath } from './registered-files.ts';
 import { copyIntoFolder } from './working-copies.ts';
@@ -32,38 +33,63 @@ export async function receiveFiles(
   batch: string,
 ): Promise<ImportFailure[]> {
   const failures: ImportFailure[] = [];
-  // The case graph writes each file only after its registration, so the next one's name can't be chosen before.
-  const rounds = files.store.graph ? sources.map((source) => [source]) : [sources];
-  for (const round of rounds) {
-    const matter = await files.migrate(id);
-    const pathOf = new Map<string, string>();
-    const taken = new Set<string | undefined>();
-    async function* incoming(): AsyncGenerator<IncomingFile> {
-      for (const source of round) {
-        try {
-          const item = await incomingFrom(files, matter, source, batch);
-          const { relativePath } = item.file;
-          if (relativePath !== undefined && taken.has(relativePath)) continue;
-          taken.add(relativePath);
-          pathOf.set(item.file.id, source.path);
-          yield item;
-        } catch (error) {
-          failures.push({ path: source.path, error });
-        }
+  const matter = await files.migrate(id);
+  const intake: Intake = { files, matter, batch, promised: orderedPaths(matter), copies: new Map() };
+  const pathOf = new Map<string, string>();
+  const taken = new Set<string | undefined>();
+  async function* incoming(): AsyncGenerator<IncomingFile> {
+    for (const source of sources) {
+      try {
+        const item = await incomingFrom(intake, source);
+        const { relativePath } = item.file;
+        if (relativePath !== undefined && taken.has(relativePath)) continue;
+        taken.add(relativePath);
+        pathOf.set(item.file.id, source.path);
+        yield item;
+      } catch (error) {
+        failures.push({ path: source.path, error });
       }
     }
+  }
+  try {
     await registerFiles(files, id, incoming(), ({ id }, error) => failures.push({ path: pathOf.get(id)!, error }));
+  } finally {
+    await takeBackCopies(intake);
   }
   return failures;
 }
 
-async function incomingFrom(
-  files: CaseFiles,
-  matter: Matter,
-  source: ImportSource,
-  batch: string,
-): Promise<IncomingFile> {
-  const place = await placeFor(files, matter, source);
+interface Intake {
+  files: CaseFiles;
+  matter: Matter;
+  batch: string;
+  /** Where the case graph has yet to write a file, in small letters: some systems know no others. */
+  promised: Set<string>;
+  /** What was copied into the case folder, and how it looked then, by the path there. */
+  copies: Map<string, { path: string; stamp: string | undefined }>;
+}
+
+function orderedPaths({ graphPublications = [] }: Matter): Set<string> {
+  const open = graphPublications.filter(({ status }) => status !== 'synced');
+  return new Set(open.map(({ relativePath }) => relativePath.toLowerCase()));
+}
+
+/**
+ * A copy that couldn't be registered would be found by the next scan, and again beside it by the next try: the same paper
+ * twice among the evidence.
+ */
+async function takeBackCopies({ files, matter, copies }: Intake): Promise<void> {
+  if (copies.size === 0) return;
+  const byPath = filesByPath((await files.store.get(matter.id)).files);
+  for (const [relativePath, { path, stamp }] of copies) {
+    const isRegistered = byPath.get(relativePath)?.observed !== undefined;
+    if (!isRegistered && (await fileStamp(path)) === stamp) await rm(path, { force: true }).catch(console.error);
+  }
+}
+
+async function incomingFrom(intake: Intake, source: ImportSource): Promise<IncomingFile> {
+  const { matter, batch } = intake;
+  const place = await placeFor(intake, source);
   const { path, relativePath, isOrdered } = place;
   const { size, ...times } = observationOf(await stat(path));
   const registered = filesByPath(matter.files).get(relativePath ?? '');
@@ -96,7 +122,8 @@ interface Place {
   isOrdered?: boolean;
 }
 
-async function placeFor(files: CaseFiles, matter: Matter, { path, nestedPath }: ImportSource): Promise<Place> {
+async function placeFor(intake: Intake, { path, nestedPath }: ImportSource): Promise<Place> {
+  const { files, matter, promised, copies } = intake;
   // Before anything is copied: a file that is too large would stay in the case folder and be complained of for ever.
   const stats = await stat(path);
   if (!stats.isFile()) throw new Error('每份材料须为不超过 50 MB 的文件');
@@ -106,10 +133,15 @@ async function placeFor(files: CaseFiles, matter: Matter, { path, nestedPath }: 
   const inside = await findInside(matter.projectPath, path);
   if (inside) return inside;
   const folder = posix.join('材料', nestedPath === undefined ? '' : posix.dirname(portable(nestedPath)));
-  const destination = await files.availablePath(matter, posix.join(folder, safeName(path)));
+  const isPromised = (relativePath: string) => promised.has(relativePath.toLowerCase());
+  const destination = await files.availablePath(matter, posix.join(folder, safeName(path)), isPromised);
   const { relativePath } = destination;
-  if (files.store.graph) return { path, relativePath, isOrdered: true };
+  if (files.store.graph) {
+    promised.add(relativePath.toLowerCase());
+    return { path, relativePath, isOrdered: true };
+  }
   await copyIntoFolder(path, destination.path);
+  copies.set(relativePath, { path: destination.path, stamp: await fileStamp(destination.path) });
   return { path: destination.path, relativePath };
 }
 

@@ -1,3 +1,4 @@
+import type { BigIntStats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
@@ -56,5 +57,9 @@ export async function readLatestJson(
 /** Tells one state of a file from every other; nothing when there is no file. */
 export async function fileStamp(path: string): Promise<string | undefined> {
   const stats = await stat(path, { bigint: true }).catch(() => undefined);
-  return stats && `${stats.ino}:${stats.size}:${stats.mtimeNs}:${stats.ctimeNs}`;
+  return stats && stampOf(stats);
+}
+
+export function stampOf({ ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
+  return `${ino}:${size}:${mtimeNs}:${ctimeNs}`;
 }

@@ -173,6 +173,8 @@ async function registerArtifact(files: CaseFiles, matter: Matter, artifact: Arti
   const isOrdered = store.graph !== undefined && path !== undefined && !isOutdated;
   // Before anything is registered: where this fails, the result waits as a whole.
   const staged = store.graph || path === undefined || isOutdated ? undefined : await stageVersion(path, bytes);
+  let observed: CaseFile['observed'];
+  const written = (now: CaseFile['observed']) => (observed = now);
   try {
     const ref = await files.snapshot(matter.id, target, bytes, artifact.fileId === undefined ? 'legacy' : 'agent', {
       artifactId: artifact.id,
@@ -186,7 +188,8 @@ async function registerArtifact(files: CaseFiles, matter: Matter, artifact: Arti
       isOutdated ||
       (store.graph
         ? (await files.locate(matter.id, ref)).version.conflict === true
-        : path !== undefined && !(await files.commitWorking(path, bytes, current?.hash, undefined, staged)));
+        : path !== undefined &&
+          !(await files.commitWorking(path, bytes, current?.hash, undefined, { staged, written })));
     return await store.mutate(matter.id, (matter) => {
       const file = matter.files?.find(({ id }) => id === ref.fileId);
       const version = file?.versions.find(({ id }) => id === ref.versionId);
@@ -197,6 +200,7 @@ async function registerArtifact(files: CaseFiles, matter: Matter, artifact: Arti
       }
       delete version.conflict;
       file.currentVersionId = version.id;
+      if (observed) file.observed = observed;
     });
   } finally {
     if (staged !== undefined) await rm(staged, { force: true }).catch(() => undefined);

@@ -37,6 +37,12 @@ test('A result that can’t be written into the folder waits, and the case goes 
   expect((await files.syncAnyway(id)).notice).toBeUndefined();
   expect(await file('文书/起诉状.docx')).toMatchObject({ versions: [{ artifactId: 'r1' }, { artifactId: 'r2' }] });
   expect(await readdir(join(folder, '文书'))).toEqual(['起诉状.docx']);
+
+  // Older versions linked them only afterwards, and a crash could come in between.
+  await store.mutate(id, (matter) => matter.artifacts.forEach((artifact) => delete artifact.fileId));
+  const { artifacts } = await files.sync(id);
+  const { id: fileId } = await file('文书/起诉状.docx');
+  expect(artifacts.map((artifact) => artifact.fileId)).toEqual([fileId, fileId]);
 });
 
 test('While the drive with the folder is away, nothing is written in its place and no file counts as deleted', async () => {

@@ -79,6 +79,7 @@ test('A working file that a crash caught being replaced is there again, and a de
 /** A case graph that keeps the records in memory and publishes versions as the real one does. */
 class GraphInMemory implements CaseGraph {
   readonly commits: object[] = [];
+  saves = 0;
   private readonly matters = new Map<string, Matter>();
   private store!: MatterStore;
 
@@ -92,6 +93,7 @@ class GraphInMemory implements CaseGraph {
     return [...this.matters.values()].map(caseEntry);
   }
   async saveMatter(matter: Matter) {
+    this.saves++;
     this.matters.set(matter.id, matter);
   }
   async recordFileHistory(_: string, change: object) {
@@ -107,6 +109,12 @@ class GraphInMemory implements CaseGraph {
           join(matter.projectPath!, order.relativePath),
           original,
           order.expectedHash,
+          undefined,
+          {
+            written: (observed) => {
+              matter.files!.find(({ id }) => id === order.fileId)!.observed = observed;
+            },
+          },
         );
         order.status = outcome === 'published' ? 'synced' : 'conflict';
       }
@@ -120,8 +128,13 @@ test('With a case graph, new versions reach the folder through its publications'
   const outside = await temporaryFolder();
   for (const name of ['a', 'b']) await writeFile(join(outside, `${name}.txt`), `${name} 租金五千`);
   const sources = ['a', 'b', 'a'].map((name) => ({ path: join(outside, `${name}.txt`) }));
+  const saves = graph.saves;
   expect((await files.receiveAll(id, sources, '')).failures).toEqual([]);
   expect(await read('材料/a (1).txt')).toBe('a 租金五千');
+  // All three at once, and the next scan has nothing to read.
+  expect(graph.saves - saves).toBe(2);
+  expect(await files.sync(id)).toBe(await graph.readMatter(id));
+  expect(graph.saves - saves).toBe(2);
 
   const material = await file('材料/a.txt');
   const edited = await files.edit(id, { fileId: material.id, versionId: material.currentVersionId }, '五千', '六千');

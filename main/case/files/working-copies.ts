@@ -1,16 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { linkSync, renameSync } from 'node:fs';
-import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { linkSync, renameSync, statSync } from 'node:fs';
+import { copyFile, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { EditFileResult, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
+import type { CaseFile, EditFileResult, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, resolveExistingWorkspacePath, writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { isFolder } from './available-path.ts';
-import { exists, fileIdentity, hash, refusesLinks, same } from './file-identity.ts';
+import { exists, fileIdentity, hash, observationOf, refusesLinks, same } from './file-identity.ts';
 import { copyFlushed, linkOrCopy } from './folder-entries.ts';
+import { fileStamp, stampOf } from './json-file-cache.ts';
 import { filesByPath } from './registered-files.ts';
 
 /**
@@ -25,16 +26,26 @@ const never = () => false;
 /** The publications of each working file, by its absolute path, whichever case or owner asks. */
 export const queues = new SerialQueues();
 
-/** Without `expectedHash` the file must not exist yet. `staged` is what `stageVersion` made of the bytes before. */
+export interface PublishOptions {
+  /** What `stageVersion` made of the bytes before. */
+  staged?: string | undefined;
+  /**
+   * Told how the written file looks. Whoever puts that into the file's record as `observed` saves the next scan from
+   * reading it again.
+   */
+  written?: (observed: NonNullable<CaseFile['observed']>) => void;
+}
+
+/** Without `expectedHash` the file must not exist yet. */
 export async function publishWorkingVersion(
   path: string,
   bytes: Uint8Array,
   expectedHash?: string,
   cancelled: () => boolean = never,
-  staged?: string,
+  options: PublishOptions = {},
 ): Promise<Published> {
   const file = resolve(path);
-  return queues.run(file, () => publish(file, bytes, expectedHash, cancelled, staged));
+  return queues.run(file, () => publish(file, bytes, expectedHash, cancelled, options));
 }
 
 /** Writes new contents beside the working file, under a name that listings hide. */
@@ -54,7 +65,7 @@ export async function publish(
   bytes: Uint8Array,
   expectedHash: string | undefined,
   cancelled: () => boolean,
-  staged?: string,
+  { staged, written }: PublishOptions = {},
 ): Promise<Published> {
   const refuseCancelled = () => {
     if (cancelled()) throw new Error('任务已取消，工作文件未改变。');
@@ -63,14 +74,16 @@ export async function publish(
   const desired = await hash(bytes);
   if ((await actualHash(path)) === desired) return 'published';
   const staging = staged ?? (await stageVersion(path, bytes));
+  const ours = await stat(staging);
   refuseCancelled();
   // Only now, when nothing but one step is left to do.
+  const seen = await fileStamp(path);
   const actual = await actualHash(path);
   if (actual === desired) return 'published';
   if (expectedHash !== undefined) {
     if (actual !== expectedHash) return 'conflict';
     refuseCancelled();
-    if (!(await replace(staging, path, expectedHash, desired))) return 'conflict';
+    if (!(await replace(staging, path, expectedHash, desired, seen))) return 'conflict';
   } else {
     refuseCancelled();
     try {
@@ -82,6 +95,10 @@ export async function publish(
     await removeTwin(staging, path, desired);
   }
   await syncDirectory(path);
+  const theirs = await stat(path).catch(() => undefined);
+  // Somebody may have saved since.
+  const isOurs = theirs?.ino === ours.ino && theirs.mtimeMs === ours.mtimeMs && theirs.size === ours.size;
+  if (isOurs) written?.(observationOf(theirs));
   return 'published';
 }
 
@@ -101,10 +118,18 @@ async function removeTwin(staging: string, path: string, hash: string): Promise<
  * replacing, so the old file is taken away under a hidden name first, and looked at once more when the new one is there.
  * After a crash in between, `returnTaken` brings it back.
  */
-async function replace(staged: string, path: string, expectedHash: string, stagedHash: string): Promise<boolean> {
+async function replace(
+  staged: string,
+  path: string,
+  expectedHash: string,
+  stagedHash: string,
+  seen?: string,
+): Promise<boolean> {
   const taken = hiddenName(path, takenMark);
-  // Nothing else gets a turn between these two, so nobody finds the file missing for longer than a moment.
+  // Nothing else gets a turn between these, so nobody finds the file missing for longer than a moment. Who saved since the
+  // file was looked at is found out before anything moves: an editor that reads it now would get our text for his.
   try {
+    if (seen !== undefined && stampOf(statSync(path, { bigint: true })) !== seen) return false;
     renameSync(path, taken);
   } catch (error) {
     if (hasCode(error, 'ENOENT')) return false;
@@ -190,9 +215,9 @@ export async function commitWorking(
   bytes: Uint8Array,
   expectedHash?: string,
   cancelled?: () => boolean,
-  staged?: string,
+  options?: PublishOptions,
 ): Promise<boolean> {
-  const outcome = await publishWorkingVersion(path, bytes, expectedHash, cancelled, staged);
+  const outcome = await publishWorkingVersion(path, bytes, expectedHash, cancelled, options);
   if (outcome === 'conflict' && expectedHash === undefined) {
     throw new Error('工作文件名已被其他内容占用，原文件未覆盖。');
   }

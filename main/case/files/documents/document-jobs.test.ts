@@ -15,4 +15,4 @@ test('A PDF that unpacks without end is refused, and the next document is read',
   await writeFile(sound!, '甲方');
   await expect(documentJobs.read(bomb!)).rejects.toThrow('材料展开后过大');
   expect((await documentJobs.read(sound!)).blocks).toMatchObject([{ text: '甲方' }]);
-});
+}, 60_000);

@@ -21,6 +21,8 @@ export interface GitCheckpointInput {
   entries: (FileManifestEntry & { source: string })[];
   message: string;
   at: string;
+  /** The commit that should come before and isn't there any more. Everything is written again then. */
+  lost?: string;
 }
 
 export interface GitVersionsInput {
@@ -34,11 +36,15 @@ export interface GitCheckpoint {
 }
 
 /** Writes one state of a case's files and its commit. The branch doesn't move yet. */
-export function writeCheckpoint({ gitdir, parent, entries, message, at }: GitCheckpointInput): GitCheckpoint {
+export function writeCheckpoint({ gitdir, entries, at, lost, ...input }: GitCheckpointInput): GitCheckpoint {
   const repository = new GitRepository(gitdir);
+  const parent = lost === undefined ? input.parent : repository.lastWhole();
+  const message =
+    lost === undefined ? input.message : `${input.message}\n\nThe history begins anew: commit ${lost} is missing.`;
   const workspace: Tree = new Map();
   const files = entries.map(({ source, ...entry }): FileManifestEntry => {
-    const blobOid = entry.blobOid ?? repository.writeBlob(readVersion(source, entry.hash));
+    const known = lost === undefined ? entry.blobOid : undefined;
+    const blobOid = known ?? repository.writeBlob(readVersion(source, entry.hash));
     if (entry.path !== undefined && !entry.missing) place(workspace, entry.path, blobOid);
     return { ...entry, blobOid };
   });
@@ -63,7 +69,7 @@ export function storeVersions({ gitdir, versions }: GitVersionsInput): string[] 
 export function publishHead({ gitdir, oid }: { gitdir: string; oid: string }): void {
   const repository = new GitRepository(gitdir);
   const head = repository.readBranch();
-  if (head !== undefined && !repository.descendsFrom(oid, head)) {
+  if (head !== undefined && repository.has(head) && !repository.descendsFrom(oid, head)) {
     throw new Error('文件版本索引与 Git 历史不一致，已有历史未回退；请保留数据并恢复索引备份');
   }
   repository.writeBranch(oid);

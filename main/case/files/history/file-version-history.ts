@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   CaseFile,
@@ -16,7 +17,7 @@ import type { MatterStore, ReportMatter } from '../matter-store.ts';
 import { currentVersion, filesByPath } from '../registered-files.ts';
 import { encodeRecord, parseRecord } from '../record-encoding.ts';
 import type { FileManifestEntry, GitCheckpointInput } from './checkpoints.ts';
-import { branch } from './git-objects.ts';
+import { branch, objectName } from './git-objects.ts';
 import { publishPrivateGitHead, storePrivateGitVersions, writePrivateGitCheckpoint } from './git-worker.ts';
 import { eventsOf, type RecordContext } from './history-events.ts';
 import { emptyState, type FileHistoryState } from './history-state.ts';
@@ -100,7 +101,8 @@ export class FileVersionHistory {
     const matter = await this.store.get(id);
     const state = await this.load(id);
     const entries = await this.currentFiles(matter, state);
-    if (state.head !== undefined && isSameManifest(state.manifest, entries)) {
+    const lost = await this.lostHead(id, state);
+    if (state.head !== undefined && lost === undefined && isSameManifest(state.manifest, entries)) {
       await this.publishHead(id, state.head);
       await this.linkGraph(id, state, state.head);
       return state.head;
@@ -113,14 +115,32 @@ export class FileVersionHistory {
       entries,
       message: messageFor(state, context),
       at,
+      ...(lost !== undefined && { lost }),
     });
     const events = eventsOf(matter, state, { ...context, at, oid, files });
-    const next = { ...state, manifest: files, entries: [...state.entries, ...events], head: oid };
+    const next = {
+      ...state,
+      manifest: files,
+      entries: [...state.entries, ...events],
+      head: oid,
+      ...(lost !== undefined && { breaks: [...(state.breaks ?? []), at] }),
+    };
     await this.save(id, next);
     this.storedAhead.delete(id);
     await this.publishHead(id, oid);
     await this.linkGraph(id, next, oid);
     return oid;
+  }
+
+  /** The last commit, when the repository doesn't hold it any more: a new one on top would pass for the whole story. */
+  private async lostHead(id: string, { head }: FileHistoryState): Promise<string | undefined> {
+    if (head === undefined || this.publishedHeads.get(id) === head) return undefined;
+    if (await exists(join(this.gitdir(id), objectName(head)))) return undefined;
+    // Somebody's own git program put the objects together, where they are safe.
+    const packs = await readdir(join(this.gitdir(id), 'objects', 'pack')).catch(() => []);
+    if (packs.length > 0) return undefined;
+    console.error(`[file-history] commit ${head} of the case ${id} is missing; its history begins anew`);
+    return head;
   }
 
   async publishHead(id: string, oid: string): Promise<void> {
@@ -149,10 +169,11 @@ export class FileVersionHistory {
 
   /** The newest first; with a file, only what happened to it. */
   async history(id: string, filter: { fileId?: string } = {}): Promise<FileHistory> {
-    const { entries, tasks } = await this.load(id);
+    const { entries, tasks, breaks } = await this.load(id);
     const concerns = ({ fileId }: { fileId: string }) => filter.fileId === undefined || fileId === filter.fileId;
     return {
       entries: entries.filter(concerns).sort((one, other) => compareTexts(other.at, one.at)),
+      ...(breaks && { breaks: [...breaks] }),
       tasks: tasks
         .filter((task) => filter.fileId === undefined || task.changes.some(concerns))
         .map(shownTask)

@@ -26,7 +26,8 @@ export const branch = 'refs/heads/history';
 const unfinished = 'tmp_obj_';
 const cleaned = new Set<string>();
 
-function objectName(id: string): string {
+/** Where git keeps an object. */
+export function objectName(id: string): string {
   return `objects/${id.slice(0, 2)}/${id.slice(2)}`;
 }
 
@@ -41,12 +42,13 @@ export class GitRepository {
   /** Makes the repository when there is none. */
   constructor(directory: string) {
     this.directory = directory;
+    // Somebody may have cleaned up a part of it.
+    mkdirSync(join(directory, 'objects'), { recursive: true });
+    mkdirSync(dirname(join(directory, branch)), { recursive: true });
     if (existsSync(join(directory, 'HEAD'))) {
       this.removeUnfinished();
       return;
     }
-    mkdirSync(join(directory, 'objects'), { recursive: true });
-    mkdirSync(dirname(join(directory, branch)), { recursive: true });
     // A git program of the lawyer's own must not pack what is read here as single files.
     this.writeFile('config', '[core]\n\trepositoryformatversion = 0\n\tbare = true\n[gc]\n\tauto = 0\n');
     this.writeFile('HEAD', `ref: ${branch}\n`);
@@ -92,9 +94,19 @@ export class GitRepository {
     return id;
   }
 
+  /** Where a broken history can go on from. */
+  lastWhole(): string | undefined {
+    const id = this.readBranch();
+    return id !== undefined && this.has(id) ? id : undefined;
+  }
+
   writeBranch(id: string): void {
     this.writeFile(branch, `${id}\n`);
     flushFolder(dirname(join(this.directory, branch)));
+  }
+
+  has(id: string): boolean {
+    return existsSync(this.objectPath(id));
   }
 
   /** True when `ancestor` is the commit or lies before it. */

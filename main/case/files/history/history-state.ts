@@ -11,6 +11,8 @@ export interface FileHistoryState {
   receipts: readonly OrganizationReceipt[];
   /** The commit of the last checkpoint. */
   head?: string;
+  /** When the commits before were found missing. */
+  breaks?: readonly string[];
 }
 
 /** One accepted call to organise files, so that a repeated one does nothing. */
