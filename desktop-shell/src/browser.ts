@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readlink } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -79,14 +79,20 @@ const profileIsTaken = [0, 21];
 
 /**
  * Starts the browser without a window. A browser of an earlier run that is still ending holds the profile; then this one
- * tries again until the profile is free.
+ * tries again until the profile is free. A profile that it can't use is set aside: it holds what a window remembers, and
+ * is no reason not to start.
  */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = browserProgram();
-  const settings = join(options.profile, 'Default', 'Preferences');
-  if (!existsSync(settings)) {
-    mkdirSync(dirname(settings), { recursive: true });
-    writeFileSync(settings, JSON.stringify(preferences));
+  const { profile } = options;
+  const aside = `${profile}-set-aside-${Date.now()}`;
+  let isSetAside = false;
+  try {
+    prepareProfile(profile);
+  } catch {
+    renameSync(profile, aside);
+    isSetAside = true;
+    prepareProfile(profile);
   }
   const patience = Date.now() + 15_000;
   for (;;) {
@@ -94,11 +100,29 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const version = await browser.devTools.send('Browser.getVersion').catch(() => undefined);
     if (version) return browser;
     const how = await browser.ended;
-    if (!profileIsTaken.includes(exitCode() ?? -1) || Date.now() > patience) {
+    const isTaken = profileIsTaken.includes(exitCode() ?? -1);
+    if (isTaken && Date.now() <= patience) {
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    } else if (isTaken || isSetAside) {
+      // It wasn't the profile's fault.
+      if (!isTaken) {
+        rmSync(profile, { recursive: true, force: true });
+        renameSync(aside, profile);
+      }
       throw new Error(`The browser ${program} doesn't start: ${words() || how}`);
+    } else {
+      renameSync(profile, aside);
+      isSetAside = true;
+      prepareProfile(profile);
     }
-    await new Promise((resolve) => setTimeout(resolve, 200));
   }
+}
+
+function prepareProfile(profile: string): void {
+  const settings = join(profile, 'Default', 'Preferences');
+  if (existsSync(settings)) return;
+  mkdirSync(dirname(settings), { recursive: true });
+  writeFileSync(settings, JSON.stringify(preferences));
 }
 
 /** Without a UTF-8 locale the browser doesn't find files with Chinese names. */

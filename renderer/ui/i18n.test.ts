@@ -74,6 +74,23 @@ test.each([
   expect(createTranslator('en')(sentence)).toBe(sentence);
 });
 
+test.each([
+  ['案名不能为空，且不能超过 160 字符', 'The name of the case must be filled in, with at most 160 characters.'],
+  [
+    '以下文件超过单文件 50 MB 上限，未解析：a.pdf、b.pdf',
+    'These files are larger than 50 MB and were not read: a.pdf, b.pdf',
+  ],
+  ['租金：五千', '租金：五千'],
+  ['合同.docx：源文件不存在，请刷新文件列表', '合同.docx: The file is gone. Refresh the list.'],
+  ['ENOSPC: no space left on device, write', 'The disk is full. Free some space and try again.'],
+  [
+    "EBUSY: resource busy or locked, rename '/a b' -> '/c'",
+    'Another program is using /a b. Close it there and try again.',
+  ],
+])('what the case side and the system say is read in English: %s', (sentence, inEnglish) => {
+  expect(createTranslator('en')(sentence)).toBe(inEnglish);
+});
+
 test('values are put in as they are and never read again', () => {
   const t = createTranslator('en', 'linux');
   expect(t('Could not open {file}: {reason}', { file: '{reason} in Finder' })).toBe(

@@ -3,9 +3,11 @@ import type { AppLanguage } from '../../common/state.ts';
 import { chinese } from './translations/chinese.ts';
 import { english } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
+import { finishedSentencesEnglish } from './translations/finished-sentences.ts';
 import { programSentencesChinese } from './translations/program-sentences.ts';
 import { settingsChinese } from './translations/settings-chinese.ts';
 import { shellChinese } from './translations/shell-chinese.ts';
+import { systemFailuresChinese } from './translations/system-failures.ts';
 import { createSentenceReader } from './program-sentences.ts';
 
 export type Translate = (message: string, variables?: Readonly<Record<string, string | number>>) => string;
@@ -21,18 +23,22 @@ const tables = {
   'zh-CN': new Map(Object.entries({ ...shellChinese, ...settingsChinese, ...composerChinese, ...chinese })),
 };
 
-const readProgramSentence = createSentenceReader(programSentencesChinese);
+const sentences = {
+  en: createSentenceReader(finishedSentencesEnglish),
+  'zh-CN': createSentenceReader({ ...systemFailuresChinese, ...programSentencesChinese }),
+};
 
 export function createTranslator(language: string, platform = window.corvelaneApp?.platform): Translate {
   const inChinese = language === 'zh-CN';
   const table = inChinese ? tables['zh-CN'] : tables.en;
+  const readSentence = inChinese ? sentences['zh-CN'] : sentences.en;
   const fileManager = fileManagerName(inChinese, platform);
   // Chinese sets a space beside a Latin word and none beside its own.
   const finder = inChinese && fileManager !== 'Finder' ? / ?Finder ?/g : 'Finder';
 
   return (message, variables) => {
     const known = table.get(message);
-    const found = known ?? (inChinese && !variables ? readProgramSentence(message) : undefined) ?? message;
+    const found = known ?? (variables ? undefined : readSentence(message)) ?? message;
     const template = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
     if (!variables) return template;
     return template.replace(/\{(\w+)\}/g, (placeholder, name: string) =>

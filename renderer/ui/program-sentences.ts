@@ -4,11 +4,13 @@ interface Pattern {
   expression: RegExp;
   names: readonly string[];
   translation: string;
+  /** It has no words of its own, and fits whatever somebody wrote. */
+  isBare: boolean;
 }
 
 const kept = 500;
 /** Nothing that the program says by itself is longer. */
-const longestSentence = 1000;
+const longestSentence = 4000;
 
 /**
  * Translates finished sentences, such as the failures that the main process reports: what stood in the blanks of a
@@ -21,12 +23,16 @@ export function createSentenceReader(sentences: Sentences): (text: string) => st
 
   const read = (text: string): string | undefined => {
     patterns ??= Object.entries(sentences).map(([sentence, translation]) => toPattern(sentence, translation));
-    for (const { expression, names, translation } of patterns) {
+    for (const { expression, names, translation, isBare } of patterns) {
       const found = expression.exec(text);
       if (!found) continue;
       const values = new Map(names.map((name, index) => [name, found[index + 1] ?? '']));
       const inner = values.get('message');
-      if (inner !== undefined) values.set('message', read(inner) ?? inner);
+      const innerRead = inner === undefined ? undefined : read(inner);
+      if (isBare && innerRead === undefined) continue;
+      if (inner !== undefined) values.set('message', innerRead ?? inner);
+      const list = values.get('names');
+      if (list !== undefined && !chinese.test(translation)) values.set('names', list.replaceAll('、', ', '));
       return fill(translation, values);
     }
     return undefined;
@@ -51,8 +57,11 @@ function toPattern(sentence: string, translation: string): Pattern {
     expression: new RegExp(`^${source.join('')}$`, 's'),
     names: parts.filter((_, index) => index % 2 === 1),
     translation,
+    isBare: !/\p{L}/u.test(parts.filter((_, index) => index % 2 === 0).join('')),
   };
 }
+
+const chinese = /\p{Script=Han}/u;
 
 /** Chinese sets a space beside a Latin word and none beside its own. */
 function fill(translation: string, values: ReadonlyMap<string, string>): string {

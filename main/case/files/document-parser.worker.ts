@@ -25,6 +25,16 @@ const jobs: DocumentJobs = {
   buildDocx: async (content) => (await import('./documents/build-docx.ts')).buildDocx(content),
 };
 
-serveRequests((method, input, tell) =>
-  jobs[method as keyof DocumentJobs](input as never, tell as (blocks: Block[]) => void),
-);
+serveRequests(async (method, input, tell) => {
+  try {
+    return await jobs[method as keyof DocumentJobs](input as never, tell as (blocks: Block[]) => void);
+  } catch (error) {
+    throw inOwnWords(error);
+  }
+});
+
+/** "Illegal character: 41" helps nobody. What the file system says is worded where it is shown. */
+function inOwnWords(cause: unknown): unknown {
+  const isKnown = cause instanceof Error && (/\p{Script=Han}/u.test(cause.message) || 'syscall' in cause);
+  return isKnown ? cause : new Error('材料内容异常或已损坏，请另存后重新导入。', { cause });
+}

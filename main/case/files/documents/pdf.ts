@@ -178,5 +178,7 @@ function isBlank(canvas: Canvas): boolean {
 function describePdfError(error: unknown): Error {
   const name = error instanceof Error ? error.name : '';
   if (name === 'PasswordException') return new Error('PDF 设有密码，请移除密码后重新导入。', { cause: error });
+  const isLocked = error instanceof Error && /encrypt|crypto/i.test(error.message);
+  if (isLocked) return new Error('PDF 已用证书加密，请向提供方索取未加密的副本。', { cause: error });
   return new Error('PDF 文件已损坏或不完整，请重新导出后导入。', { cause: error });
 }

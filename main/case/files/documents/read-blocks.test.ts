@@ -127,6 +127,13 @@ test('Paragraphs are parted by blank lines, lines keep the numbers of the file',
 test.each([
   ['a.pdf', makePdf(Array.from({ length: 251 }, () => [line])), '至多 250 页'],
   ['a.pdf', makePdf([[line]]).subarray(0, 300), 'PDF 文件已损坏或不完整'],
+  [
+    'a.pdf',
+    makePdf([[line]])
+      .toString('latin1')
+      .replace('/Root', '/Encrypt << /Filter /Adobe.PubSec /V 4 >> /ID [(a) (a)] /Root'),
+    'PDF 已用证书加密',
+  ],
   ['a.pdf', '<html>not a PDF</html>', 'PDF 文件已损坏或不完整'],
   ['a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'), '设有密码或为旧版 DOC 格式'],
   ['a.docx', 'PK and nothing else', 'DOCX 文件已损坏或不完整'],

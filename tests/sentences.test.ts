@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { createSentenceReader } from '../renderer/ui/program-sentences.ts';
+import { finishedSentencesEnglish } from '../renderer/ui/translations/finished-sentences.ts';
+import { caseSentences } from './support/case-sentences.ts';
+
+/**
+ * A sentence that fails here needs its English wording in `renderer/ui/translations/case-sentences.ts`, as a lawyer would
+ * put it. Blanks stand for what comes in: `{name}`, `{names}` for a list, `{message}` for another sentence.
+ */
+test('Whatever the case side says in Chinese, an English-speaking lawyer reads in English', async () => {
+  const inEnglish = createSentenceReader(finishedSentencesEnglish);
+  const sentences = await caseSentences();
+  expect(sentences.length).toBeGreaterThan(150);
+  const isRead = (text: string) => {
+    const english = inEnglish(text.replaceAll('{}', '7'));
+    return english !== undefined && !/\p{Script=Han}/u.test(english);
+  };
+  expect(sentences.filter(({ text }) => !isRead(text)).map(({ file, text }) => `${file}: ${text}`)).toEqual([]);
+});
