@@ -36,6 +36,7 @@ export interface CaseDesk {
   revealedPath: string | undefined;
 
   selectTab: (tab: CaseTab) => void;
+  /** From then on the files that a conversation names open in the case panel, and no longer outside. */
   reportReady: (workspaceId: string, result: { tab: CaseTab; graphAvailable: boolean }) => void;
   reportMatter: (workspaceId: string, matter: Matter | undefined) => void;
   consumeSource: (request: CaseSourceRequest) => void;
@@ -43,6 +44,8 @@ export interface CaseDesk {
   /** The files are shown, and the tree marks this one. */
   openResource: (path?: string) => void;
   openFromTree: (path: string, options?: { pin: boolean }) => void;
+  /** With the system's program: for a file that the case panel can't show. */
+  openOutside: (workspaceId: string, path: string) => void;
   close: () => void;
   /** Puts a text into the composer, which ends with what it is about. */
   prompt: (text: string) => void;

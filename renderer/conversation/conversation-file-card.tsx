@@ -18,6 +18,7 @@ export function ConversationFileCard({ path, name, onOpen }: ConversationFileCar
   const title = name || path.split(/[\\/]/).at(-1)!;
   const type = title.slice(title.lastIndexOf('.') + 1).toUpperCase();
   const resolveFile = useCallback(() => resolveCaseFile(workspaceId ?? '', path), [workspaceId, path]);
+  const fallbackFile = workspaceId && !path.startsWith('corvelane-file:') ? { workspaceId, path } : undefined;
   return (
     <span className="card file-card">
       <button type="button" aria-label={t('Open {file}', { file: title })} onClick={() => onOpen(path)}>
@@ -27,7 +28,7 @@ export function ConversationFileCard({ path, name, onOpen }: ConversationFileCar
           {type} · {t('Open preview')}
         </small>
       </button>
-      {workspaceId && <FileActions resolveFile={resolveFile} />}
+      {workspaceId && <FileActions resolveFile={resolveFile} fallbackFile={fallbackFile} />}
     </span>
   );
 }
@@ -40,7 +41,7 @@ export function GeneratedArtifactCard({ path, onOpen }: { path: string; onOpen: 
 const UUID = '[\\da-f]{8}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{12}';
 const VERSION_LINK = new RegExp(`^corvelane-file:(${UUID}):(${UUID})$`, 'i');
 
-async function resolveCaseFile(workspaceId: string, path: string): Promise<CaseFileTarget> {
+export async function resolveCaseFile(workspaceId: string, path: string): Promise<CaseFileTarget> {
   const cases = window.legalApp;
   if (!cases) throw new Error('File action target is unavailable');
   const matter = await cases.project(workspaceId);

@@ -20,6 +20,15 @@ export function localFilePathFromReference(reference: string): string | undefine
   return /[\\/]/.test(path) || COMMON_FILE_EXTENSION.test(path) ? path : undefined;
 }
 
+/** Markdown writes paths as addresses: "合同.docx" and "C:\\a.docx" arrive escaped. */
+export function decodedAddress(address: string): string {
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
+}
+
 function pathOfFileAddress(address: string): string | undefined {
   try {
     // "file:///C:/a.docx" names C:/a.docx, not /C:/a.docx.

@@ -10,9 +10,10 @@ import { unified } from 'unified';
 import { visit } from 'unist-util-visit';
 import { remarkEndBareLinks } from './bare-links.ts';
 import { REMARK_PLUGINS } from './citations.ts';
-import { URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
+import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
 import { remarkKeepLineBreaks } from './line-breaks.ts';
 import { messageParts } from './message-parts.tsx';
+import { remarkSpacedFileLinks } from './spaced-links.ts';
 
 /**
  * A message as far as it is drawn. An answer that grows is drawn on from here: blocks that can't change any more stay
@@ -107,6 +108,7 @@ const processor = unified()
   .use(remarkCjkFriendly)
   .use(REMARK_PLUGINS)
   .use(remarkEndBareLinks)
+  .use(remarkSpacedFileLinks)
   .use(remarkKeepLineBreaks)
   .use(remarkRehype, {
     clobberPrefix: '',
@@ -145,7 +147,7 @@ function makeSafe(tree: HastRoot, idPrefix: string): void {
 function isSafeAddress(address: string): boolean {
   // Browsers overlook these characters when they read an address.
   const scheme = URL_SCHEME.exec(address.replace(/[\0-\x20]/g, ''))?.[0].toLowerCase();
-  if (!scheme || WINDOWS_ABSOLUTE_PATH.test(address)) return true;
+  if (!scheme || WINDOWS_ABSOLUTE_PATH.test(decodedAddress(address))) return true;
   return ['corvelane-file:', 'file:', 'http:', 'https:', 'mailto:'].includes(scheme);
 }
 

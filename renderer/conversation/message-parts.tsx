@@ -3,7 +3,7 @@ import { createContext, use, type ComponentProps, type MouseEvent, type ReactNod
 import { useI18n } from '../ui/i18n.tsx';
 import { caseSourceEvent, caseSourcePrefix, isCaseSourceId } from './citations.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
-import { localFilePathFromReference } from './file-references.ts';
+import { decodedAddress, localFilePathFromReference } from './file-references.ts';
 import { LocalFileLink } from './local-file-link.tsx';
 
 export interface MessageFileActions {
@@ -39,7 +39,7 @@ function MessageLink({ href, children, ...rest }: ComponentProps<'a'>) {
       </a>
     );
   }
-  const path = onOpenLocalFile && localFilePathFromReference(unescapedPath(href));
+  const path = onOpenLocalFile && localFilePathFromReference(href.startsWith('file:') ? href : decodedAddress(href));
   if (path) {
     return (
       <LocalFileLink path={path} onOpen={onOpenLocalFile} onReveal={onRevealLocalFile}>
@@ -90,16 +90,6 @@ function MessageTable(props: ComponentProps<'table'>) {
       <table {...props} />
     </div>
   );
-}
-
-/** Markdown writes paths as addresses: "合同.docx" arrives escaped. */
-function unescapedPath(href: string): string {
-  if (href.startsWith('file:')) return href;
-  try {
-    return decodeURIComponent(href);
-  } catch {
-    return href;
-  }
 }
 
 /** Footnotes lie in the same message, and the window itself never goes anywhere. */

@@ -74,6 +74,7 @@ test('files that a message names open with their real path', () => {
   show(
     [
       '[lease](docs/%E5%90%88%E5%90%8C.docx#L3) [a](<docs/合同 二.docx>) `notes/a.md:12` `word` `https://a.b/c.md`',
+      '[b](C:\\案件\\a.docx) [c](Letters/Notice 14 April (1).txt) [d](no file at all)',
       '```\nnotes/b.md\n```',
       '```text\nnotes/c.md\n```',
       `[the *new* lease](corvelane-file:${A}:${B})`,
@@ -81,7 +82,14 @@ test('files that a message names open with their real path', () => {
   );
   opened.mockClear();
   for (const link of container.querySelectorAll<HTMLElement>('.file-link')) link.click();
-  expect(opened.mock.calls.flat()).toEqual(['docs/合同.docx', 'docs/合同 二.docx', 'notes/a.md', 'notes/b.md']);
+  expect(opened.mock.calls.flat()).toEqual([
+    'docs/合同.docx',
+    'docs/合同 二.docx',
+    'notes/a.md',
+    'C:\\案件\\a.docx',
+    'Letters/Notice 14 April (1).txt',
+    'notes/b.md',
+  ]);
   expect(container.querySelector('.file-card strong')!.textContent).toBe('the new lease');
 });
 

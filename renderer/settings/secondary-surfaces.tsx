@@ -39,7 +39,7 @@ interface SecondarySurfacesProps {
   onSelectExtensionsWorkspace: (workspaceId: string) => void;
   onBack: () => void;
   /** Puts the text into the composer of the thread. */
-  onTrySkill: (text: string) => void;
+  onTrySkill: (text: string, workspaceId: string) => void;
 }
 
 const titles: Readonly<Record<SecondaryView, string>> = {

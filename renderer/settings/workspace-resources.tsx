@@ -17,8 +17,8 @@ interface WorkspaceResourcesProps {
 }
 
 interface WorkspaceSkillsProps extends WorkspaceResourcesProps {
-  /** Puts the text into the composer of the thread. */
-  onTrySkill: (text: string) => void;
+  /** Puts the text into the composer of a thread of the project. */
+  onTrySkill: (text: string, workspaceId: string) => void;
 }
 
 /** The skills of a project that can be chosen here. */
@@ -38,6 +38,7 @@ export function WorkspaceSkills(props: WorkspaceSkillsProps) {
             filePath
               ? `${slashCommand} `
               : 'Create a new skill for this workspace and explain which files you will add.',
+            workspaceId,
           )
         }
       />

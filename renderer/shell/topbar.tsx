@@ -80,6 +80,11 @@ function EnvironmentPicker({
 }: TopbarProps & { selectedWorkspace: WorkspaceRecord }) {
   const { t } = useI18n();
   const label = selectedWorkspace.kind === 'worktree' ? (selectedWorktree?.name ?? selectedWorkspace.name) : t('Local');
+  // The one that is shown, and those that can't be shown any more.
+  const removable = activeWorktrees.filter(
+    ({ id, status, linkedWorkspaceId }) =>
+      id === selectedWorktree?.id || status !== 'ready' || linkedWorkspaceId === undefined,
+  );
   const open = wsMenu.environmentMenuOpen && rootWorkspace !== undefined;
   return (
     <Dropdown
@@ -123,6 +128,19 @@ function EnvironmentPicker({
           </button>
         );
       })}
+      {rootWorkspace && removable.length > 0 && <hr className="menu-separator" />}
+      {rootWorkspace &&
+        removable.map((worktree) => (
+          <button
+            key={worktree.id}
+            type="button"
+            role="menuitem"
+            className="menu-row is-danger"
+            onClick={() => wsMenu.removeWorktree(rootWorkspace.id, worktree)}
+          >
+            {t('Remove worktree {worktree}…', { worktree: worktree.name })}
+          </button>
+        ))}
     </Dropdown>
   );
 }

@@ -4,6 +4,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import type { CaseDesk, CaseFileRequest, CaseSourceRequest } from '../case/case-desk.ts';
 import { caseSourceEvent, isCaseSourceId } from '../conversation/citations.ts';
+import { resolveCaseFile } from '../conversation/conversation-file-card.tsx';
 import type { DiffFileRequest } from '../tools/diff-panel.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n } from '../ui/i18n.tsx';
@@ -23,7 +24,7 @@ interface CaseRequestsOptions {
   onPrompt: (text: string) => void;
 }
 
-/** Files that the case panel can show; all others are opened by the system. */
+/** Files that the case panel can show, once it is there; all others are opened by the system. */
 const shownInCasePanel = /^corvelane-file:|\.(?:pdf|docx|txt|md|csv|tsv|png|jpg|jpeg|xls|xlsx|pptx|doc)$/i;
 
 /** What the conversation and the folder tree ask the workbench to show, and the case it shows them from. */
@@ -70,6 +71,10 @@ export function useCaseRequests(options: CaseRequestsOptions) {
     if (path !== undefined) setRevealed({ workspaceId: displayedWorkspaceId, path });
     workbench.selectModule('files');
   });
+  const openOutside = useStableCallback((workspaceId: string, path: string) => {
+    onFileError('');
+    openWithSystem(api, workspaceId, path).catch(reportFailure(path));
+  });
   const prompt = useStableCallback(options.onPrompt);
 
   const { caseTab, module, navigationRevision, selectModule, onCaseReady, close } = workbench;
@@ -87,10 +92,11 @@ export function useCaseRequests(options: CaseRequestsOptions) {
       consumeFile: (done: CaseFileRequest) => setFileRequest((now) => (now === done ? undefined : now)),
       openResource,
       openFromTree,
+      openOutside,
       close,
       prompt,
     }),
-    [selectModule, onCaseReady, reportMatter, openResource, openFromTree, close, prompt],
+    [selectModule, onCaseReady, reportMatter, openResource, openFromTree, openOutside, close, prompt],
   );
   // The case views are drawn again when one of these is another, and not with each key typed beside them.
   const desk = useMemo<CaseDesk>(
@@ -123,14 +129,13 @@ export function useCaseRequests(options: CaseRequestsOptions) {
 
     openWorkspaceFile: useStableCallback((path: string) => {
       if (!selectedWorkspace) return;
-      if (shownInCasePanel.test(path)) {
+      if (workbench.isReady && shownInCasePanel.test(path)) {
         setSourceRequest(undefined);
         setFileRequest({ path, workspaceId: selectedWorkspace.id, nonce: Date.now() });
         uncoverWorkbench();
         workbench.showCase();
       } else {
-        onFileError('');
-        api.openWorkspaceFile(selectedWorkspace.id, path).catch(reportFailure(path));
+        openOutside(selectedWorkspace.id, path);
       }
     }),
     revealWorkspaceFile: useStableCallback((path: string) => {
@@ -144,4 +149,14 @@ export function useCaseRequests(options: CaseRequestsOptions) {
       setDiffRequest({ path, nonce: Date.now() });
     }),
   };
+}
+
+/** In the program that the system has for it. A link names one version of a case file, which only the case knows. */
+async function openWithSystem(api: CorvelaneApp, workspaceId: string, path: string): Promise<void> {
+  if (!path.startsWith('corvelane-file:')) {
+    await api.openWorkspaceFile(workspaceId, path);
+    return;
+  }
+  const { id, ref } = await resolveCaseFile(workspaceId, path);
+  await window.legalApp?.openFile(id, ref, 'default');
 }

@@ -32,8 +32,9 @@ export function useIncomingPrompts(options: IncomingPromptsOptions) {
   useEffect(() => api.onClipboardImagePasted(takeClipboardImage), [api, takeClipboardImage]);
 
   return {
-    trySkill: (text: string) => {
-      if (hasThread) {
+    /** In the open thread only when that is one of the project whose skill it is: the agent works in its folder. */
+    trySkill: (text: string, workspaceId: string) => {
+      if (hasThread && workspaceId === projectId) {
         updateSnapshot(api, setSnapshot, () => api.setActiveView('threads')).then(() => {
           const written = draft.composerDraftRef.current;
           draft.setComposerDraft(replaceCaseContextText(written, ''));
@@ -42,7 +43,7 @@ export function useIncomingPrompts(options: IncomingPromptsOptions) {
         return;
       }
       const { prompt } = newThread;
-      newThread.openSurface(projectId).catch(reportRequest);
+      newThread.openSurface(workspaceId).catch(reportRequest);
       newThread.setPrompt(promptForSkill(prompt, text));
     },
     receiveCasePrompt: (text: string) => {

@@ -13,6 +13,8 @@ interface WorkbenchState {
   /** Where the workbench goes when it returns to the case. */
   caseTab: CaseTab;
   graphAvailable: boolean;
+  /** The case panel has said that it shows this workspace's files. */
+  isReady: boolean;
   /** A module was chosen since the workbench came to this workspace. */
   chosen: boolean;
   /** Rises with each choice of a case module, also of the same one: the case panel then leaves what it was reading. */
@@ -27,6 +29,7 @@ export const initialState: WorkbenchState = {
   module: 'files',
   caseTab: 'graph',
   graphAvailable: false,
+  isReady: false,
   chosen: false,
   navigationRevision: 0,
 };
@@ -112,7 +115,7 @@ export function caseReady(
   // The answer may come after the user has gone elsewhere.
   if (workspaceId !== held.workspaceId) return held;
   const caseTab = held.chosen ? held.caseTab : tab;
-  return { ...held, caseTab, graphAvailable, module: isCaseTab(held.module) ? caseTab : held.module };
+  return { ...held, isReady: true, caseTab, graphAvailable, module: isCaseTab(held.module) ? caseTab : held.module };
 }
 
 function remember(

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { FileRef } from '../../common/case.ts';
 import type { FileApplication } from '../../common/workspace-files.ts';
 import { ContextMenu, MenuItem, MenuSeparator, MenuSubmenu, type MenuAnchor } from './context-menu.tsx';
+import { failureMessage } from './failure-message.ts';
 import { useI18n } from './i18n.tsx';
 
 export interface WorkspaceFileTarget {
@@ -19,6 +20,8 @@ interface FileTargetProps {
   workspaceFile?: WorkspaceFileTarget | undefined;
   /** Used when there is no `workspaceFile`; asked afresh for every listing and every action. */
   resolveFile?: (() => CaseFileTarget | Promise<CaseFileTarget>) | undefined;
+  /** The same file in its folder: it is used where there is no case, or the case doesn't know the file. */
+  fallbackFile?: WorkspaceFileTarget | undefined;
   onError?: ((error: unknown) => void) | undefined;
 }
 
@@ -26,12 +29,15 @@ interface Listing {
   subject: string | undefined;
   applications?: readonly FileApplication[];
   error?: string;
+  /** What answered, and will carry out the rest. */
+  actions?: TargetActions;
 }
 
 /** The rows of a menu by which a file is opened, shown in its folder and copied. */
 export function FileActionMenuItems({
   workspaceFile,
   resolveFile,
+  fallbackFile,
   onError,
   applicationsInline = false,
 }: FileTargetProps & { applicationsInline?: boolean }) {
@@ -39,23 +45,22 @@ export function FileActionMenuItems({
   const [listing, setListing] = useState<Listing>();
   const subject = workspaceFile && JSON.stringify([workspaceFile.workspaceId, workspaceFile.path]);
   // A list that still belongs to the file shown before is no list of this one.
-  const { applications = [], error = '' } = listing?.subject === subject ? (listing ?? {}) : {};
-  const actions = workspaceFile ? workspaceFileActions(workspaceFile) : caseFileActions(resolveFile);
-  const list = useRef(actions.applications);
+  const found: Partial<Listing> = listing?.subject === subject ? (listing ?? {}) : {};
+  const { applications = [], error = '' } = found;
+  const first = workspaceFile ? workspaceFileActions(workspaceFile) : caseFileActions(resolveFile);
+  const actions = found.actions ?? first;
+  const list = useRef<() => Promise<Omit<Listing, 'subject'>>>(undefined);
 
   useLayoutEffect(() => {
-    list.current = actions.applications;
+    list.current = () => listApplications(first, fallbackFile && workspaceFileActions(fallbackFile));
   });
 
   useEffect(() => {
     let isCurrent = true;
-    const show = (found: Omit<Listing, 'subject'>) => {
-      if (isCurrent) setListing({ subject, ...found });
+    const show = (answer: Omit<Listing, 'subject'>) => {
+      if (isCurrent) setListing({ subject, ...answer });
     };
-    list.current().then(
-      (found) => show({ applications: normalizedFileApplications(found) }),
-      (failure: unknown) => show({ error: String(failure) }),
-    );
+    list.current?.().then(show, (failure: unknown) => show({ error: failureMessage(failure) }));
     return () => {
       isCurrent = false;
     };
@@ -82,7 +87,7 @@ export function FileActionMenuItems({
       ))}
       {error && (
         <p className="menu-error" role="status">
-          {error}
+          {t(error)}
         </p>
       )}
     </>
@@ -98,7 +103,9 @@ export function FileActionMenuItems({
       {applicationsInline ? applicationRows : <MenuSubmenu label={t('Open with')}>{applicationRows}</MenuSubmenu>}
       <MenuSeparator />
       <MenuItem onSelect={reporting(actions.reveal)}>{revealLabel()}</MenuItem>
-      {actions.copy && <MenuItem onSelect={reporting(actions.copy)}>{t('Save a copy')}</MenuItem>}
+      {actions.copy && (found.actions || !fallbackFile) && (
+        <MenuItem onSelect={reporting(actions.copy)}>{t('Save a copy')}</MenuItem>
+      )}
     </>
   );
 }
@@ -191,6 +198,20 @@ interface TargetActions {
   open: (applicationId: string) => Promise<unknown>;
   reveal: () => Promise<unknown>;
   copy?: () => Promise<unknown>;
+}
+
+async function listApplications(
+  first: TargetActions,
+  fallback: TargetActions | undefined,
+): Promise<Omit<Listing, 'subject'>> {
+  const list = async (actions: TargetActions) => ({
+    actions,
+    applications: normalizedFileApplications(await actions.applications()),
+  });
+  return list(first).catch((error: unknown) => {
+    if (!fallback) throw error;
+    return list(fallback);
+  });
 }
 
 function workspaceFileActions({ workspaceId, path }: WorkspaceFileTarget): TargetActions {

@@ -162,11 +162,10 @@ export function runFilePage(settings: FileSettings, ask: Ask, { element, icon, r
       element(
         'div',
         {
-          class: index === active ? 'row is-active' : 'row',
+          class: 'row',
           role: 'option',
           id: `entry-${index}`,
           'data-index': String(index),
-          'aria-selected': selected.has(entry.path) ? 'true' : 'false',
           'aria-disabled': !entry.isFolder && purpose !== 'files' ? 'true' : undefined,
         },
         icon(entry.isFolder ? 'folder' : 'file'),
@@ -184,10 +183,19 @@ export function runFilePage(settings: FileSettings, ask: Ask, { element, icon, r
     if (shown.length === 0)
       list.append(element('p', { class: 'empty' }, filter.value ? texts.noMatch : texts.emptyFolder));
     if (hidden > 0) list.append(element('p', { class: 'hint' }, texts.more.replace('{count}', String(hidden))));
-    if (active >= 0) {
-      list.setAttribute('aria-activedescendant', `entry-${active}`);
-      rows[active]?.scrollIntoView({ block: 'nearest' });
-    } else list.removeAttribute('aria-activedescendant');
+    mark();
+  }
+
+  /** Shows what is chosen on the rows that are there: a double click is lost when its row is replaced between. */
+  function mark() {
+    for (const row of list.querySelectorAll<HTMLElement>('[data-index]')) {
+      const index = Number(row.dataset['index']);
+      row.classList.toggle('is-active', index === active);
+      row.setAttribute('aria-selected', String(selected.has(shown[index]?.path ?? '')));
+      if (index === active) row.scrollIntoView({ block: 'nearest' });
+    }
+    if (active >= 0) list.setAttribute('aria-activedescendant', `entry-${active}`);
+    else list.removeAttribute('aria-activedescendant');
     const chosen = shown.filter((entry) => selected.has(entry.path));
     target.textContent =
       purpose === 'folder' ? (chosen[0]?.path ?? listing.path) : chosen.map((entry) => entry.name).join(', ');
@@ -316,7 +324,7 @@ export function runFilePage(settings: FileSettings, ask: Ask, { element, icon, r
     active = Math.max(0, Math.min(index, Math.min(shown.length, mostRows) - 1));
     if (extend && settings.multiple) extendTo(active);
     else selectOnly(active);
-    draw();
+    mark();
   };
   const indexAt = (event: Event) => {
     const row = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-index]') : null;
@@ -332,7 +340,7 @@ export function runFilePage(settings: FileSettings, ask: Ask, { element, icon, r
       const rest = [...selected].filter((one) => one !== entry.path);
       if (canChoose(entry)) selected = new Set(rest.length < selected.size ? rest : [...selected, entry.path]);
       active = anchor = index;
-      return draw();
+      return mark();
     }
     moveTo(index, false);
     if (purpose === 'save' && !entry.isFolder) name.value = entry.name;
@@ -356,7 +364,7 @@ export function runFilePage(settings: FileSettings, ask: Ask, { element, icon, r
     else if (event.key === 'Backspace') goUp();
     else if ((event.ctrlKey || event.metaKey) && event.key === 'a' && settings.multiple) {
       selected = new Set(shown.filter(canChoose).map((entry) => entry.path));
-      draw();
+      mark();
     } else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey) {
       // Typing in the list filters it; the letter itself arrives in the field that takes the focus.
       filter.focus();

@@ -1,11 +1,4 @@
-import {
-  useState,
-  type ClipboardEvent,
-  type DragEvent,
-  type KeyboardEvent,
-  type ReactNode,
-  type RefObject,
-} from 'react';
+import { useRef, useState, type ClipboardEvent, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import type { ComposerAttachment } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { ManagedAccountSettings } from '../../settings/managed-account-settings.tsx';
@@ -13,7 +6,6 @@ import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { caseContextBlock, replaceCaseContextText, splitCaseContext, type CaseContext } from '../../ui/case-context.ts';
 import { ComposerAddMenu } from './add-menu.tsx';
-import { hasFilesInDataTransfer } from './attachments.ts';
 import { ComposerMenu } from './composer-menu.tsx';
 import { ComposerTextArea } from './composer-text-area.tsx';
 import { ExtensionDock, type ExtensionDockModel } from './extension-dock.tsx';
@@ -21,6 +13,7 @@ import { MentionMenuSections } from './mention-menu.tsx';
 import { AttachmentPicture, QueuedComposerMessages, type QueuedComposerMessagesProps } from './queued-messages.tsx';
 import type { SlashCommandEntry } from './slash-commands.ts';
 import { SlashCommandIcon, SlashCommandMenu, SlashOptionMenu } from './slash-menu.tsx';
+import { useDropZone } from './use-drop-zone.ts';
 import type { MentionMenu } from './use-mention-menu.ts';
 import type { SlashMenu } from './use-slash-menu.ts';
 
@@ -59,7 +52,8 @@ interface ComposerSurfaceProps {
 export function ComposerSurface(props: ComposerSurfaceProps) {
   const { api, composerDraft, setComposerDraft, composerRef, slashMenu, mentionMenu, addMenu, lastError } = props;
   const { t } = useI18n();
-  const drop = useDropZone(props.onComposerDrop);
+  const box = useRef<HTMLDivElement>(null);
+  const isFileOver = useDropZone(box, props.onComposerDrop);
   const [isAddMenuOpen, setAddMenuOpen] = useState(false);
   useChange(addMenu.scopeKey, () => setAddMenuOpen(false));
   const { text, contexts } = splitCaseContext(composerDraft);
@@ -71,8 +65,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   };
 
   return (
-    <div className="composer-box" {...drop.handlers} onPaste={props.onComposerPaste}>
-      {drop.isOver && <p className="composer-drop">{t('Drop images or files to attach')}</p>}
+    <div ref={box} className="composer-box" onPaste={props.onComposerPaste}>
+      {isFileOver && <p className="composer-drop">{t('Drop images or files to attach')}</p>}
       {slashMenu.activeSlashFlow && (
         <div className="composer-chips is-intent">
           <SlashIntent command={slashMenu.activeSlashFlow.command} onClear={() => remove(slashMenu.resetSlashUi)} />
@@ -211,32 +205,4 @@ const LONGEST_QUOTE = 55;
 function describeContext({ files, quote }: CaseContext): string {
   const names = files.map(({ name }) => name).join(', ');
   return quote ? `▤ ${names} · “${quote.slice(0, LONGEST_QUOTE)}”` : `▤ ${names}`;
-}
-
-/** Files that are dragged over the element, whichever of its children they pass. */
-function useDropZone(onDrop: (event: DragEvent) => void) {
-  const [depth, setDepth] = useState(0);
-  const accept = (event: DragEvent): boolean => {
-    const hasFiles = hasFilesInDataTransfer(event.dataTransfer);
-    if (hasFiles) event.preventDefault();
-    return hasFiles;
-  };
-  return {
-    isOver: depth > 0,
-    handlers: {
-      onDragEnter: (event: DragEvent) => {
-        if (accept(event)) setDepth((entered) => entered + 1);
-      },
-      onDragOver: (event: DragEvent) => {
-        if (!accept(event)) return;
-        event.dataTransfer.dropEffect = 'copy';
-        setDepth((entered) => entered || 1);
-      },
-      onDragLeave: () => setDepth((entered) => Math.max(0, entered - 1)),
-      onDrop: (event: DragEvent) => {
-        setDepth(0);
-        onDrop(event);
-      },
-    },
-  };
 }

@@ -28,7 +28,9 @@ test.each([
 test.each([
   ['@', { query: '', atIndex: 0 }],
   ['看一下 @合同', { query: '合同', atIndex: 4 }],
+  ['请看@合', { query: '合', atIndex: 2 }],
   ['ann@firm', undefined],
+  ['ann.lee@firm', undefined],
   ['@done ', undefined],
 ])('the mention at the end of "%s"', (draft, found) => {
   expect(extractMentionQuery(draft)).toEqual(found);

@@ -27,10 +27,16 @@ export interface MentionMatch {
   atIndex: number;
 }
 
-/** The mention that is being written at the end of the draft. */
+/**
+ * The mention that is being written at the end of the draft. Chinese has no blanks before it ("请看@合同"); behind Latin
+ * letters and digits an "@" belongs to an e-mail address.
+ */
 export function extractMentionQuery(draft: string): MentionMatch | undefined {
-  const atIndex = lastWordStart(draft);
-  return draft[atIndex] === '@' ? { query: draft.slice(atIndex + 1), atIndex } : undefined;
+  const wordStart = lastWordStart(draft);
+  const inWord = draft.slice(wordStart).search(/(?<![\w.+-])@/);
+  if (inWord < 0) return undefined;
+  const atIndex = wordStart + inWord;
+  return { query: draft.slice(atIndex + 1), atIndex };
 }
 
 export function fileMention(path: string): FileMention {

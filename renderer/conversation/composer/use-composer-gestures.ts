@@ -1,4 +1,4 @@
-import type { ClipboardEvent, DragEvent, KeyboardEvent } from 'react';
+import type { ClipboardEvent, KeyboardEvent } from 'react';
 import type { ComposerImageAttachment } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { reportRequest } from '../../ui/app-state.tsx';
@@ -50,9 +50,8 @@ export function useComposerGestures({
       event.preventDefault();
       addFiles(images).catch(reportRequest);
     },
-    handleComposerDrop: (event: DragEvent) => {
-      event.preventDefault();
-      const files = extractFilesFromDataTransfer(event.dataTransfer);
+    handleComposerDrop: ({ dataTransfer }: DragEvent) => {
+      const files = dataTransfer ? extractFilesFromDataTransfer(dataTransfer) : [];
       if (files.length > 0) addFiles(files).catch(reportRequest);
     },
   };

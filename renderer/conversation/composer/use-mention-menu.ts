@@ -37,13 +37,13 @@ const nothing: ReadonlySet<string> = new Set();
 
 /** The menu behind an "@" at the end of the draft: extensions and files of the workspace that the agent is to use. */
 export function useMentionMenu({ api, draft, composerRef, workspaceId, runtime, request }: MentionMenuOptions) {
-  const files = useWorkspaceFiles(api, workspaceId);
   const [enabling, setEnabling] = useState<ReadonlySet<string>>(nothing);
   const [selectedIndex, setSelectedIndex] = useState(0);
   const [isClosed, closeFor] = useClosedFor(draft.text);
 
   const extensions = runtime?.extensions ?? noExtensions;
   const query = isClosed ? undefined : extractMentionQuery(draft.text)?.query.toLowerCase();
+  const files = useWorkspaceFiles(api, workspaceId, query !== undefined);
   const mentionOptions = useMemo<readonly MentionOption[]>(() => {
     if (query === undefined) return [];
     return [
@@ -144,14 +144,18 @@ interface SearchedFile {
 
 const noFiles: readonly SearchedFile[] = [];
 
-/** The workspace's files, ready to be searched at every key. */
-function useWorkspaceFiles(api: CorvelaneApp, workspaceId: string | undefined): readonly SearchedFile[] {
+/** The workspace's files, ready to be searched at every key. They are listed anew for every mention: agents write files. */
+function useWorkspaceFiles(
+  api: CorvelaneApp,
+  workspaceId: string | undefined,
+  isWanted: boolean,
+): readonly SearchedFile[] {
   const [list, setList] = useState<{ workspaceId: string; files: readonly SearchedFile[] }>();
   useEffect(() => {
-    if (!workspaceId) return undefined;
+    if (!workspaceId || !isWanted) return undefined;
     let isCurrent = true;
     api
-      .listWorkspaceFiles(workspaceId)
+      .listWorkspaceFiles(workspaceId, { force: true })
       .then((paths) => {
         const files = paths.map((path) => ({ path, sought: path.toLowerCase() }));
         if (isCurrent) setList({ workspaceId, files });
@@ -160,7 +164,7 @@ function useWorkspaceFiles(api: CorvelaneApp, workspaceId: string | undefined): 
     return () => {
       isCurrent = false;
     };
-  }, [api, workspaceId]);
+  }, [api, workspaceId, isWanted]);
   return list && list.workspaceId === workspaceId ? list.files : noFiles;
 }
 

@@ -32,7 +32,7 @@ export function WorkspaceFileEntries({ api, workspaceId, query, onChoose, onRetr
       if (isWanted) setFiles(result);
     };
     take('loading');
-    api.listWorkspaceFiles(workspaceId).then(
+    api.listWorkspaceFiles(workspaceId, { force: true }).then(
       (paths) =>
         take(paths.toSorted(new Intl.Collator().compare).map((path) => ({ path, sought: path.toLocaleLowerCase() }))),
       () => take('failed'),

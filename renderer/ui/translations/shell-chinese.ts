@@ -15,4 +15,5 @@ export const shellChinese: Readonly<Record<string, string>> = {
   'Session project': '会话项目',
   'All projects': '全部项目',
   'No matching sessions': '没有匹配的会话',
+  'Remove worktree {worktree}…': '移除工作副本“{worktree}”…',
 };
