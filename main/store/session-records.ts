@@ -78,10 +78,12 @@ export function replaceSessionRecord(
   return workspaces.with(workspaceIndex, { ...workspace, sessions });
 }
 
-/** What the agent said last, else the last thing that happened; an empty text counts. */
+/** What the agent said last, else the last thing that happened; an empty text counts. A failure is told in the thread. */
 export function previewFromTranscript(transcript: readonly TranscriptItem[]): string | undefined {
   const lastAnswer = transcript.findLast((item) => item.kind === 'message' && item.role === 'assistant');
-  const last = lastAnswer ?? transcript.findLast((item) => item.kind !== 'summary');
+  const last =
+    lastAnswer ??
+    transcript.findLast((item) => item.kind !== 'summary' && !(item.kind === 'activity' && item.tone === 'error'));
   if (!last || last.kind === 'summary') return undefined;
   return last.kind === 'message' ? last.text : last.label;
 }

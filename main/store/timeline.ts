@@ -158,12 +158,7 @@ export function applyTimelineEvent(timelines: Timelines, event: SessionEvent): v
       const { callId, toolName, input } = event;
       const metrics = timelines.runMetricsBySession.get(key) ?? startOfRun(timestamp);
       clearActiveAssistantMessage(timelines, session);
-      timelines.runMetricsBySession.set(key, {
-        startedAt: metrics.startedAt,
-        toolCount: metrics.toolCount + 1,
-        searchCount: metrics.searchCount + Number(looksLikeSearch(toolName, input)),
-        fileCount: metrics.fileCount + Number(looksLikeFileExplore(toolName, input)),
-      });
+      timelines.runMetricsBySession.set(key, { ...metrics, toolCount: metrics.toolCount + 1 });
       upsertToolRow(timelines, session, callId, {
         toolName,
         status: 'running',
@@ -179,6 +174,7 @@ export function applyTimelineEvent(timelines: Timelines, event: SessionEvent): v
       });
       break;
     case 'toolFinished':
+      if (event.success) countExplored(timelines, session, event.callId);
       upsertToolRow(timelines, session, event.callId, {
         status: event.success ? 'success' : 'error',
         detail: detailFromOutput(event.output),
@@ -188,6 +184,7 @@ export function applyTimelineEvent(timelines: Timelines, event: SessionEvent): v
     case 'runCompleted': {
       const metrics = timelines.runMetricsBySession.get(key);
       clearRunState(timelines, session);
+      if (event.isCancelled) appendItems(timelines, session, makeActivityItem('Stopped'));
       if (!metrics) {
         const divider = { presentation: 'divider', metadata: timeOfDay(timestamp) } as const;
         appendItems(timelines, session, makeSummaryItem('Completed', divider));
@@ -229,6 +226,20 @@ export function applyTimelineEvent(timelines: Timelines, event: SessionEvent): v
     case 'extensionCompatibilityIssue':
       break;
   }
+}
+
+/** What was looked for and at, as far as something was found there. */
+function countExplored(timelines: Timelines, session: SessionRef, callId: string): void {
+  const key = sessionKey(session);
+  const metrics = timelines.runMetricsBySession.get(key);
+  const row = transcriptOf(timelines, session).findLast((item) => item.kind === 'tool' && item.callId === callId);
+  if (!metrics || row?.kind !== 'tool') return;
+  const isSearch = looksLikeSearch(row.toolName, row.input);
+  timelines.runMetricsBySession.set(key, {
+    ...metrics,
+    searchCount: metrics.searchCount + Number(isSearch),
+    fileCount: metrics.fileCount + Number(!isSearch && looksLikeFileExplore(row.toolName, row.input)),
+  });
 }
 
 type ToolChanges = {

@@ -16,10 +16,33 @@ const threadToolLabels = new Map([
   ['send_message_to_thread', 'Sent message to thread'],
 ]);
 
+/** What the tools do that every agent has, as a reader of the answer would put it. */
+function ownToolLabel(toolName: string, input: unknown): string | undefined {
+  const sought = firstText(input, ['pattern', 'query']);
+  const path = firstText(input, ['path']);
+  const place = path === undefined || path === '.' || path === './' ? '' : ` in ${truncate(path, 80)}`;
+  switch (toolName) {
+    case 'grep':
+      return sought && `Searched for “${truncate(sought, 80)}”${place}`;
+    case 'find':
+      return sought && `Looked for files named “${truncate(sought, 80)}”${place}`;
+    case 'ls':
+      return place ? `Looked through ${path}` : 'Looked through the case folder';
+    case 'bash': {
+      const command = firstText(input, ['command']);
+      return command && `Ran a command: ${truncate(command, 80)}`;
+    }
+    default:
+      return undefined;
+  }
+}
+
 /** One line that tells what a tool call does. The answer may name what the arguments only give the id of. */
 export function toolLabel(toolName: string, input: unknown, output?: unknown): string {
   const ofCase = caseToolLabel(toolName, input, output);
   if (ofCase) return ofCase.detail ? `${ofCase.action}: ${truncate(ofCase.detail, 80)}` : ofCase.action;
+  const own = ownToolLabel(toolName, input);
+  if (own) return own;
   const detail = inputLabel(input);
   const threadLabel = threadToolLabels.get(toolName);
   if (threadLabel) return detail ? `${threadLabel}: ${detail}` : threadLabel;
@@ -41,10 +64,15 @@ function inputLabel(input: unknown): string | undefined {
 }
 
 export function looksLikeSearch(toolName: string, input: unknown): boolean {
-  return /search/i.test(toolName) || (typeof input === 'string' && /https?:\/\/|site:|query|search/i.test(input));
+  return (
+    /search|^(?:grep|find)$/i.test(toolName) ||
+    (typeof input === 'string' && /https?:\/\/|site:|query|search/i.test(input))
+  );
 }
 
 export function looksLikeFileExplore(toolName: string, input: unknown): boolean {
+  // A thread is no file, though "thread" ends in "read".
+  if (/thread/i.test(toolName)) return false;
   return /read|glob|ls|list|open/i.test(toolName) || (typeof input === 'string' && /\/|\.md|\.ts|file/i.test(input));
 }
 

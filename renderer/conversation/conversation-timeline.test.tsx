@@ -32,7 +32,11 @@ test('tool rows say what was done, what went wrong and what came of it', async (
   open(
     [
       tool('edit', 'edit_document', { input, output: { diff } }),
-      tool('failed', 'bash', { status: 'error', detail: 'No such file', input: 'ls', output: { code: 1 } }),
+      tool('failed', 'bash', {
+        status: 'error',
+        input: 'ls',
+        output: { content: [{ type: 'text', text: 'No such file' }] },
+      }),
       tool('read', 'read_file', { detail: 'hidden', output: '@@ no diff' }),
       tool('silent', 'think', {}),
       tool('made', 'save_result', { output: { outputs: [{ url, name: 'Opinion.docx' }] } }),
@@ -40,8 +44,8 @@ test('tool rows say what was done, what went wrong and what came of it', async (
     ],
     { onOpenWorkspaceFile: opened, onViewFileInDiff: changes, onRevealWorkspaceFile: revealed },
   );
-  expect(text('edit')).toContain('Edited notes/drafts/brief.md+1 -1edit_document · done');
-  expect(text('failed')).toBe('bash was calledNo such filebash · failed');
+  expect(text('edit')).toContain('Edited notes/drafts/brief.md+1 -1done');
+  expect(text('failed')).toBe('bash was calledfailed');
   expect(text('read')).not.toContain('hidden');
   expect(row('silent').querySelector('button')!.disabled).toBe(true);
   expect(text('made')).toContain('Opinion.docxDOCX · Open preview');
@@ -60,7 +64,7 @@ test('tool rows say what was done, what went wrong and what came of it', async (
 
   for (const id of ['edit', 'failed', 'read']) await userEvent.click(row(id).querySelector('[aria-expanded]')!);
   expect(row('edit').querySelector('.diff')!.textContent).toBe('@@ -1 +1 @@old1new');
-  expect(row('failed').querySelector('pre')!.textContent).toBe('ls\n\n{\n  "code": 1\n}');
+  expect(row('failed').querySelector('pre')!.textContent).toBe('ls\n\nNo such file');
   expect(row('read').querySelector('pre')!.textContent).toBe('@@ no diff');
 
   // An opened call stays open while others arrive, and is forgotten with its row.

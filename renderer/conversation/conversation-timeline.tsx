@@ -130,6 +130,7 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
     onViewFileInDiff: useAction(props.onViewFileInDiff),
     onOpenWorkspaceFile: useAction(props.onOpenWorkspaceFile),
     onRevealWorkspaceFile: useAction(props.onRevealWorkspaceFile),
+    onOpenProviders: useAction(props.onOpenProviders),
     onForkFromMessage: useAction(props.onForkFromMessage),
   };
   const content = () => {

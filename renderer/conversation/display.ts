@@ -55,9 +55,14 @@ export function shortenPath(path: string): string {
   return path.split('/').slice(-3).join('/');
 }
 
-export function buildCompactLabel(tool: Pick<ToolItem, 'toolName' | 'input' | 'label'>, t: Translate): string {
+export function buildCompactLabel(
+  tool: Pick<ToolItem, 'toolName' | 'input' | 'label' | 'status'>,
+  t: Translate,
+): string {
   const file = isWriteTool(tool.toolName) ? extractFilename(tool.input) : '';
-  return file ? t('Edited {file}', { file: shortenPath(file) }) : t(tool.label);
+  if (!file) return t(tool.label);
+  const labels = { running: 'Editing {file}', success: 'Edited {file}', error: 'Could not edit {file}' };
+  return t(labels[tool.status], { file: shortenPath(file) });
 }
 
 /** In English; the row translates it. */

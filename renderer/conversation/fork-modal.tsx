@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
+import { plainPreview } from '../ui/plain-preview.ts';
 
 export type ForkEnvironment = 'local' | 'worktree';
 
@@ -59,7 +60,7 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
           'Forks the conversation up to and including this response into a new sidebar thread with an empty composer, so you can continue it in a different direction. The original thread stays untouched.',
         )}
       </p>
-      {messagePreview && <p className="fork-preview">{messagePreview}</p>}
+      {messagePreview && <p className="fork-preview">{plainPreview(messagePreview)}</p>}
       <div className="segments" role="group" aria-label={t('Fork environment')}>
         <button type="button" aria-pressed={environment === 'local'} onClick={() => setEnvironment('local')}>
           {t('Same worktree')}

@@ -84,6 +84,10 @@ export const SMOOTH_MS = 2000;
 export function scrollSmoothly(pane: HTMLElement, offset: () => number): void {
   const target = offset();
   if (Math.abs(target - pane.scrollTop) < 1) return;
+  if (matchMedia('(prefers-reduced-motion: reduce)').matches) {
+    scrollPaneTo(pane, target);
+    return;
+  }
   const arrival = new AbortController();
   const options = { signal: arrival.signal, passive: true };
   const end = () => arrival.abort();

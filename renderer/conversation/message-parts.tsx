@@ -4,6 +4,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import { caseSourceEvent, caseSourcePrefix, isCaseSourceId } from './citations.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { decodedAddress, localFilePathFromReference } from './file-references.ts';
+import { GrowingBlock } from './growing-block.ts';
 import { LocalFileLink } from './local-file-link.tsx';
 
 export interface MessageFileActions {
@@ -83,10 +84,11 @@ function MessageImage({ src, alt }: ComponentProps<'img'>) {
   return <MessageLink href={src}>{alt || src}</MessageLink>;
 }
 
-/** Wide tables scroll by themselves. */
+/** Wide tables scroll by themselves. While one is being written its columns stay where they are. */
 function MessageTable(props: ComponentProps<'table'>) {
+  const isGrowing = use(GrowingBlock);
   return (
-    <div className="prose-table">
+    <div className={isGrowing ? 'prose-table is-growing' : 'prose-table'}>
       <table {...props} />
     </div>
   );

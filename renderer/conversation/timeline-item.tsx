@@ -14,6 +14,8 @@ export interface TimelineItemActions {
   onOpenWorkspaceFile?: ((path: string) => void) | undefined;
   onRevealWorkspaceFile?: ((path: string) => void) | undefined;
   onForkFromMessage?: ((sourceMessageIndex: number, text: string) => void) | undefined;
+  /** For failures whose cause lies in how a model is connected. */
+  onOpenProviders?: (() => void) | undefined;
 }
 
 export interface TimelineItemProps extends TimelineItemActions {
@@ -30,7 +32,7 @@ export function TimelineItem({ item, expandedToolCallIds, sourceMessageIndex, ..
     case 'message':
       return <TimelineMessage item={item} sourceMessageIndex={sourceMessageIndex} {...actions} />;
     case 'activity':
-      return <TimelineActivityItem item={item} />;
+      return <TimelineActivityItem item={item} onOpenProviders={actions.onOpenProviders} />;
     case 'tool':
       return (
         <TimelineToolCallItem item={item} expanded={expandedToolCallIds?.has(item.callId) ?? false} {...actions} />
@@ -123,14 +125,39 @@ function MessageAttachments({
   );
 }
 
-export function TimelineActivityItem({ item }: { item: ActivityItem }) {
+interface TimelineActivityItemProps extends Pick<TimelineItemActions, 'onOpenProviders'> {
+  item: ActivityItem;
+}
+
+export function TimelineActivityItem({ item, onOpenProviders }: TimelineActivityItemProps) {
   const { t } = useI18n();
+  if (item.tone === 'error') return <TimelineFailure item={item} onOpenProviders={onOpenProviders} />;
   return (
-    <p className={item.tone === 'error' ? 'activity is-error' : 'activity'}>
+    <p className="activity">
       <span>{t(item.label)}</span>
       {item.detail && <span>{item.detail}</span>}
       {item.metadata && !isRunLength(item.metadata) && <span>{item.metadata}</span>}
     </p>
+  );
+}
+
+/** What went wrong, and what can be done about it. */
+function TimelineFailure({ item, onOpenProviders }: TimelineActivityItemProps) {
+  const { t } = useI18n();
+  const isAboutProvider = /settings|\b(?:key|address|sign-in)\b/i.test(item.label);
+  // Most failures say in a second sentence what helps.
+  const saysWhatHelps = /[.!?] \S/.test(item.label);
+  return (
+    <div className="activity is-error">
+      <p>{t(item.label)}</p>
+      {item.detail && <p>{item.detail}</p>}
+      {!saysWhatHelps && <p>{t('Send the message again, or choose another model.')}</p>}
+      {isAboutProvider && onOpenProviders && (
+        <button type="button" className="button is-small" onClick={onOpenProviders}>
+          {t('Open provider settings')}
+        </button>
+      )}
+    </div>
   );
 }
 

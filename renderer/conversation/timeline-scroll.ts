@@ -243,7 +243,12 @@ export class TimelineScroll {
     });
   };
 
-  readonly jumpToLatest = (): void => {
+  readonly jumpToLatest = (): void => this.goToEnd('smooth');
+
+  /** A message was sent: its writer wants to see it, and what comes. */
+  readonly showSentMessage = (): void => this.goToEnd('auto');
+
+  private goToEnd(behavior: Behavior): void {
     const { sessionKey } = this.thread;
     this.anchorRestore = undefined;
     this.navigationUntil = 0;
@@ -251,9 +256,10 @@ export class TimelineScroll {
     this.cancelOffBottomRestore(sessionKey);
     this.lastOffBottom.delete(sessionKey);
     this.pinnedToBottom = true;
-    this.jumpUntil = performance.now() + SMOOTH_MS;
-    this.requestAlignment('smooth');
-  };
+    if (behavior === 'smooth') this.jumpUntil = performance.now() + SMOOTH_MS;
+    this.display.setShowJumpToLatest(false);
+    this.requestAlignment(behavior);
+  }
 
   // ---- A place further up -----------------------------------------------------------------------------------------
 
@@ -363,6 +369,17 @@ export class TimelineScroll {
     const upwards = key === 'PageUp';
     this.handleScrollIntent({ upwards });
     scrollPaneTo(pane, pane.scrollTop + (upwards ? -1 : 1) * PAGE * pane.clientHeight);
+  };
+
+  /** Over what stands beside the text, too, the wheel means the thread, unless something scrolls there. */
+  readonly handleWheelBeside = (event: WheelEvent): void => {
+    const { pane } = this;
+    if (!pane || event.ctrlKey || event.deltaY === 0 || !(event.target instanceof Element)) return;
+    const thread = event.currentTarget;
+    for (let around: Element | null = event.target; around && around !== thread; around = around.parentElement)
+      if (around === pane || around.scrollHeight > around.clientHeight + 1) return;
+    this.handleScrollIntent({ upwards: event.deltaY < 0 });
+    pane.scrollTop += event.deltaY;
   };
 
   readonly handleNavigation = (): void => this.handleScrollIntent({ navigation: true });
@@ -503,10 +520,12 @@ export class TimelineScroll {
     const { sessionKey, transcript, isLoading } = this.thread;
     if (!this.pane || !sessionKey || isLoading) return;
     const marker = this.transcriptMarker();
-    if (marker === this.lastTranscriptMarker) return;
+    const known = this.lastTranscriptMarker;
+    if (marker === known) return;
     this.lastTranscriptMarker = marker;
     if (this.pinnedToBottom) this.requestAlignment();
-    else if (transcript.length > 0) this.display.setShowJumpToLatest(true);
+    // In a thread that was just opened nothing is new yet.
+    else if (transcript.length > 0 && known !== '') this.display.setShowJumpToLatest(true);
   };
 
   /** The virtualised list has another height than before. */

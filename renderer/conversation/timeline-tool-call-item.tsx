@@ -5,7 +5,14 @@ import { ChevronRightIcon, CopyIcon, DiffIcon, FileIcon, SparkIcon, TerminalIcon
 import { caseToolText } from './case-tool-text.ts';
 import { ConversationFileCard, GeneratedArtifactCard } from './conversation-file-card.tsx';
 import { countDiffStats, extractDiffFromOutput } from './diff.ts';
-import { buildCompactLabel, extractFilename, isGeneratedArtifact, isWriteTool, toolStatusLabel } from './display.ts';
+import {
+  buildCompactLabel,
+  extractFilename,
+  isGeneratedArtifact,
+  isObj,
+  isWriteTool,
+  toolStatusLabel,
+} from './display.ts';
 import { extensionToLanguage } from './highlight.tsx';
 import { InlineDiff } from './inline-diff.tsx';
 import { revealOnRightClick } from './local-file-link.tsx';
@@ -37,14 +44,10 @@ export function TimelineToolCallItem({ item, expanded, ...actions }: ToolRowProp
         >
           {hasContent && <ChevronRightIcon className="tool-chevron" />}
           <span className="tool-label one-line">{buildCompactLabel(item, t)}</span>
-          {item.status === 'error' && item.detail && <span className="error-text one-line">{item.detail}</span>}
           {stats && <DiffStats {...stats} />}
           <span className="status">
             <span className={`dot ${statusDots[item.status] ?? statusDots.error}`} />
-            <span>
-              <span className="tool-name">{item.toolName} · </span>
-              {t(toolStatusLabel(item.status))}
-            </span>
+            {t(toolStatusLabel(item.status))}
           </span>
         </button>
         {file && onViewFileInDiff && (
@@ -133,7 +136,11 @@ function DiffStats({ added, removed }: { added: number; removed: number }) {
 
 function ToolContent({ item }: { item: ToolItem }) {
   const { t } = useI18n();
-  const content = useMemo(() => caseToolText(item, t) || formatToolContent(item.input, item.output), [item, t]);
+  const content = useMemo(() => {
+    // What was looked for and where stands in the row already.
+    const input = /^(?:read|grep|find|ls)$/.test(item.toolName) ? undefined : item.input;
+    return caseToolText(item, t) || formatToolContent(input, item.output);
+  }, [item, t]);
   return (
     <>
       <ToolBar copyText={content} />
@@ -164,9 +171,24 @@ export function toolGlyph(toolName: string): ReactNode {
   return <SparkIcon />;
 }
 
+/** Text as text, with its own lines: here a lawyer checks what an answer rests on. */
 export function formatToolContent(input: unknown, output: unknown): string {
-  return [input, output]
-    .filter((part) => part !== undefined)
-    .map((part) => (typeof part === 'string' ? part : JSON.stringify(part, null, 2)))
-    .join('\n\n');
+  return [readableInput(input), readableOutput(output)].filter(Boolean).join('\n\n');
+}
+
+function readableInput(input: unknown): string {
+  if (!isObj(input) || Array.isArray(input)) return asText(input);
+  const given = Object.entries(input).filter(([, value]) => value !== undefined);
+  return given.map(([name, value]) => `${name}: ${asText(value)}`).join('\n');
+}
+
+function readableOutput(output: unknown): string {
+  const parts = isObj(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];
+  const texts = parts.flatMap((part) => (isObj(part) && typeof part['text'] === 'string' ? [part['text']] : []));
+  return texts.length > 0 ? texts.join('\n\n') : asText(output);
+}
+
+function asText(value: unknown): string {
+  if (value === undefined) return '';
+  return typeof value === 'string' ? value : JSON.stringify(value, null, 2);
 }

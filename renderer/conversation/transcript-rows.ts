@@ -36,6 +36,7 @@ export function transcriptRow(item: DisplayTimelineItem, rows: TimelineRowsProps
     onViewFileInDiff: rows.onViewFileInDiff,
     onOpenWorkspaceFile: rows.onOpenWorkspaceFile,
     onRevealWorkspaceFile: rows.onRevealWorkspaceFile,
+    onOpenProviders: rows.onOpenProviders,
     // Forking comes and goes with every run, and only answers offer it: the other rows needn't be drawn again.
     onForkFromMessage: isAnswer ? rows.onForkFromMessage : undefined,
   });

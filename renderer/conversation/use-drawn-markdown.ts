@@ -1,5 +1,6 @@
-import { createElement, Fragment, use, useEffect, useRef, useState, type ReactNode } from 'react';
+import { createElement, use, useEffect, useRef, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
+import { GrowingBlock } from './growing-block.ts';
 import { PlaceKeeper } from './keep-place.ts';
 import { LeastRecentlyUsed } from './least-recently-used.ts';
 import { drawMarkdown, type DrawnMarkdown } from './markdown-drawing.ts';
@@ -7,11 +8,17 @@ import { drawMarkdown, type DrawnMarkdown } from './markdown-drawing.ts';
 /** Messages whose rows are gone stay drawn for a while, so that a thread opened again is there at once. */
 const drawnMessages = new LeastRecentlyUsed<DrawnMarkdown>(4_000_000, (text) => text.length);
 
+/** A message that has not grown for so long is taken for finished, until it does. */
+const PAUSE_MS = 1000;
+
 interface Drawing {
   text: string;
   drawn: DrawnMarkdown;
   /** On the page's clock: until then the rest of the text waits, so that the page has time for other things. */
   pauseUntil: number;
+  /** Until then the next words may complete what is held back at the end. */
+  openUntil: number;
+  isGrowing: boolean;
 }
 
 /** The elements of a message. A long one, and one that grows faster than it can be drawn, comes bit by bit. */
@@ -24,9 +31,15 @@ export function useDrawnMarkdown(text: string): ReactNode {
   useEffect(() => {
     if (drawing.drawn.text === drawing.text) return undefined;
     const drawOn = () => keepPlace(() => flushSync(() => setHeld(drawFurther(drawing, drawing.text))));
-    const timer = setTimeout(drawOn, drawing.pauseUntil - performance.now());
+    const timer = setTimeout(drawOn, Math.max(drawing.pauseUntil, drawing.openUntil) - performance.now());
     return () => clearTimeout(timer);
   }, [drawing, keepPlace]);
+  useEffect(() => {
+    if (!drawing.isGrowing) return undefined;
+    const finish = () => keepPlace(() => flushSync(() => setHeld((now) => ({ ...now, isGrowing: false }))));
+    const timer = setTimeout(finish, PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [drawing.text, drawing.isGrowing, keepPlace]);
 
   const latest = useRef(drawing.drawn);
   useEffect(() => {
@@ -34,17 +47,34 @@ export function useDrawnMarkdown(text: string): ReactNode {
   }, [drawing]);
   useEffect(() => () => drawnMessages.set(latest.current.text, latest.current), []);
 
-  return [...drawing.drawn.blocks, ...drawing.drawn.openBlocks].map(({ start, element }) =>
-    createElement(Fragment, { key: start }, element),
+  const blocks = [...drawing.drawn.blocks, ...drawing.drawn.openBlocks];
+  return blocks.map(({ start, element }, index) =>
+    createElement(GrowingBlock, { key: start, value: drawing.isGrowing && index === blocks.length - 1 }, element),
   );
 }
 
 function drawFurther(held: Drawing | undefined, text: string): Drawing {
+  const isGrowing = held !== undefined && (held.text === text ? held.isGrowing : text.startsWith(held.text));
   const known = drawnMessages.get(text);
-  if (known) return { text, drawn: known, pauseUntil: 0 };
+  if (known) return { text, drawn: known, pauseUntil: 0, openUntil: 0, isGrowing };
   const start = performance.now();
-  if (held && start < held.pauseUntil && text.startsWith(held.drawn.text)) return { ...held, text };
-  const drawn = drawMarkdown(held?.drawn, text);
+  if (held && start < held.pauseUntil && text.startsWith(held.drawn.text)) return { ...held, text, isGrowing };
+  // The end is drawn as it stands when nothing more has come for a while.
+  const ready = held && held.text !== text && isGrowing ? withoutOpenLink(text) : text;
+  const drawn = drawMarkdown(held?.drawn, ready);
   const end = performance.now();
-  return { text, drawn, pauseUntil: end - start > 8 ? 2 * end - start : 0 };
+  return {
+    text,
+    drawn,
+    pauseUntil: end - start > 8 ? 2 * end - start : 0,
+    openUntil: ready === text ? 0 : end + PAUSE_MS,
+    isGrowing,
+  };
+}
+
+/** Without a citation or link at its end that only its next words will make one. */
+function withoutOpenLink(text: string): string {
+  const end = text.slice(-600);
+  const open = /\[\[[\da-f-]*\]?$|!?\[[^[\]\n]{0,250}(?:\](?:\([^()\n]{0,250})?)?$/i.exec(end);
+  return open ? text.slice(0, text.length - end.length + open.index) : text;
 }

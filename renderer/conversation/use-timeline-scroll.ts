@@ -71,6 +71,8 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
     handleTimelineNavigation: scroll.handleNavigation,
     /** For keys that are pressed anywhere in the thread. */
     handlePageKey: scroll.handlePageKey,
+    handleWheelBeside: scroll.handleWheelBeside,
+    showSentMessage: scroll.showSentMessage,
     handleTimelineContentHeightChange: scroll.handleContentHeightChange,
     showJumpToLatest,
     jumpToLatest: scroll.jumpToLatest,

@@ -50,7 +50,11 @@ export function ThreadPane(props: ThreadPaneProps) {
   };
 
   return (
-    <div className="thread" onKeyDown={scroll.handlePageKey}>
+    <div
+      className={props.promptRailVisible ? 'thread has-prompt-rail' : 'thread'}
+      onKeyDown={scroll.handlePageKey}
+      onWheel={(event) => scroll.handleWheelBeside(event.nativeEvent)}
+    >
       <ThreadHeader
         workspace={workspace}
         rootWorkspace={context.rootWorkspace}
@@ -77,6 +81,7 @@ export function ThreadPane(props: ThreadPaneProps) {
         onViewFileInDiff={cases.viewFileInDiff}
         onOpenWorkspaceFile={cases.openWorkspaceFile}
         onRevealWorkspaceFile={cases.revealWorkspaceFile}
+        onOpenProviders={() => props.onOpenModelSettings('providers')}
         onForkFromMessage={session.status === 'running' ? undefined : modals.openForkModal}
       />
       <ComposerPanel

@@ -3,7 +3,7 @@ import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ArchiveIcon, PinIcon, RestoreIcon, WorktreeIcon } from '../ui/icons.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
-import { plainPreview } from './plain-preview.ts';
+import { plainPreview } from '../ui/plain-preview.ts';
 import { RenameForm } from './rename-form.tsx';
 import type { ThreadEntry } from './thread-groups.ts';
 import type { ThreadMenu } from './use-thread-menu.ts';

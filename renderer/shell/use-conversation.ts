@@ -84,6 +84,8 @@ export function useConversation(options: ConversationOptions) {
     composerRef,
     focusComposer,
     openTreeModal: modals.openTreeModal,
+    onSent: scroll.showSentMessage,
+    toldFailure: lastFailure(thread.transcript?.transcript ?? noItems),
     openSettings,
     newThread,
   });
@@ -102,4 +104,9 @@ export function useConversation(options: ConversationOptions) {
       thread.transcript?.schemaInfo?.writtenByNewerRuntime === true && !dismissedNotices.includes(thread.key),
     dismissNewerRuntimeNotice: () => setDismissedNotices([...dismissedNotices, thread.key]),
   };
+}
+
+function lastFailure(transcript: readonly TranscriptItem[]): string | undefined {
+  const last = transcript.findLast(({ kind }) => kind !== 'summary');
+  return last?.kind === 'activity' && last.tone === 'error' ? last.label : undefined;
 }

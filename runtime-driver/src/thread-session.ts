@@ -388,7 +388,15 @@ export class ThreadSession {
     }
     this.tellChange();
     if (outcome.status === 'failed') this.emit({ type: 'runFailed', error: { message: outcome.error.message } });
-    else this.emit({ type: 'runCompleted', snapshot: this.snapshot(), runId: run.id });
+    else {
+      const isCancelled = outcome.status === 'cancelled';
+      this.emit({
+        type: 'runCompleted',
+        snapshot: this.snapshot(),
+        runId: run.id,
+        ...(isCancelled && { isCancelled }),
+      });
+    }
     void reported.then(() => this.goOn(outcome)).catch((error: unknown) => this.notify(messageOf(error)));
     if (outcome.status === 'failed') throw outcome.error;
   }

@@ -144,7 +144,7 @@ export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
   | { type: 'toolStarted'; callId: string; toolName: string; input?: unknown }
   | { type: 'toolUpdated'; callId: string; text?: string; progress?: number }
   | { type: 'toolFinished'; callId: string; success: boolean; output?: unknown }
-  | { type: 'runCompleted'; snapshot: SessionSnapshot; runId?: string }
+  | { type: 'runCompleted'; snapshot: SessionSnapshot; runId?: string; isCancelled?: boolean }
   | { type: 'runFailed'; error: { message: string; code?: string } }
   | { type: 'sessionClosed'; reason?: string }
   | { type: 'hostUiRequest'; request: HostUiRequest }

@@ -57,6 +57,8 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
         queue={{
           messages: snapshot.queuedComposerMessages,
           editingQueuedMessageId: snapshot.editingQueuedMessageId,
+          isRunning,
+          onSendMessage: composer.handleSendQueuedMessage,
           onSteerMessage: composer.handleSteerQueuedMessage,
           onEditMessage: composer.handleEditQueuedMessage,
           onRemoveMessage: composer.handleRemoveQueuedMessage,

@@ -7,6 +7,9 @@ import { imageAddress } from './attachments.ts';
 export interface QueuedComposerMessagesProps {
   messages: readonly QueuedComposerMessage[];
   editingQueuedMessageId: string | undefined;
+  /** A stopped or failed run leaves them to the user. */
+  isRunning: boolean;
+  onSendMessage: (message: QueuedComposerMessage) => void;
   onSteerMessage: (id: string) => void;
   onEditMessage: (id: string) => void;
   onRemoveMessage: (id: string) => void;
@@ -14,7 +17,12 @@ export interface QueuedComposerMessagesProps {
 }
 
 /** What waits for the running answer, in the order in which it will go out. */
-export function QueuedComposerMessages({ messages, editingQueuedMessageId, ...on }: QueuedComposerMessagesProps) {
+export function QueuedComposerMessages({
+  messages,
+  editingQueuedMessageId,
+  isRunning,
+  ...on
+}: QueuedComposerMessagesProps) {
   const { t } = useI18n();
   if (messages.length === 0 && !editingQueuedMessageId) return null;
   return (
@@ -27,37 +35,46 @@ export function QueuedComposerMessages({ messages, editingQueuedMessageId, ...on
           </button>
         </p>
       )}
+      {!isRunning && messages.length > 0 && <p className="hint">{t('These messages wait until you send them.')}</p>}
       <ul>
-        {messages.map(({ id, text, mode, attachments }) => (
-          <li key={id} className={id === editingQueuedMessageId ? 'is-active' : undefined}>
-            {text && <p>{text}</p>}
-            <span className="queue-actions">
-              {mode !== 'steer' && (
-                <button type="button" className="button is-quiet is-small" onClick={() => on.onSteerMessage(id)}>
-                  {t('Steer')}
+        {messages.map((message) => {
+          const { id, text, mode, attachments } = message;
+          return (
+            <li key={id} className={id === editingQueuedMessageId ? 'is-active' : undefined}>
+              {text && <p>{text}</p>}
+              <span className="queue-actions">
+                {!isRunning && (
+                  <button type="button" className="button is-quiet is-small" onClick={() => on.onSendMessage(message)}>
+                    {t('Send')}
+                  </button>
+                )}
+                {isRunning && mode !== 'steer' && (
+                  <button type="button" className="button is-quiet is-small" onClick={() => on.onSteerMessage(id)}>
+                    {t('Steer')}
+                  </button>
+                )}
+                <button type="button" className="button is-quiet is-small" onClick={() => on.onEditMessage(id)}>
+                  {t('Edit')}
                 </button>
-              )}
-              <button type="button" className="button is-quiet is-small" onClick={() => on.onEditMessage(id)}>
-                {t('Edit')}
-              </button>
-              <button
-                type="button"
-                className="button is-quiet is-small"
-                aria-label={t('Delete queued message {message}', { message: text || id })}
-                onClick={() => on.onRemoveMessage(id)}
-              >
-                {t('Delete')}
-              </button>
-            </span>
-            {attachments.length > 0 && (
-              <span className="queue-attachments">
-                {attachments.map((attachment) => (
-                  <QueuedAttachmentPreview key={attachment.id} attachment={attachment} />
-                ))}
+                <button
+                  type="button"
+                  className="button is-quiet is-small"
+                  aria-label={t('Delete queued message {message}', { message: text || id })}
+                  onClick={() => on.onRemoveMessage(id)}
+                >
+                  {t('Delete')}
+                </button>
               </span>
-            )}
-          </li>
-        ))}
+              {attachments.length > 0 && (
+                <span className="queue-attachments">
+                  {attachments.map((attachment) => (
+                    <QueuedAttachmentPreview key={attachment.id} attachment={attachment} />
+                  ))}
+                </span>
+              )}
+            </li>
+          );
+        })}
       </ul>
     </div>
   );

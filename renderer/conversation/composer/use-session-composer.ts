@@ -1,5 +1,5 @@
 import { useRef, useState, type RefObject } from 'react';
-import type { ComposerAttachment, SubmitComposerOptions } from '../../../common/composer.ts';
+import type { ComposerAttachment, QueuedComposerMessage, SubmitComposerOptions } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { sessionKey, type DesktopAppState, type SessionRecord, type WorkspaceRecord } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
@@ -27,6 +27,10 @@ interface SessionComposerOptions {
   composerRef: RefObject<HTMLTextAreaElement | null>;
   focusComposer: () => void;
   openTreeModal: () => void;
+  /** The failure that the end of the thread tells; it isn't told again. */
+  toldFailure: string | undefined;
+  /** A message is on its way into the thread. */
+  onSent: () => void;
   openSettings: (workspaceId?: string, section?: string) => void;
   /** Where a pasted image goes while a new thread is being written. */
   newThread: {
@@ -103,6 +107,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     draft.flushComposerDraft();
     draft.setComposerDraft('');
     sentAt.current = performance.now();
+    options.onSent();
     await submit(draftToSend, isRunning ? { deliverAs } : undefined);
   };
 
@@ -181,7 +186,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     composerAttachments,
     hasInput,
     isRunning,
-    lastError: refusal ?? snapshot.lastError,
+    lastError: refusal ?? (snapshot.lastError === options.toldFailure ? undefined : snapshot.lastError),
     modelOnboarding,
     slashMenu,
     mentionMenu,
@@ -203,6 +208,14 @@ export function useSessionComposer(options: SessionComposerOptions) {
     handleRemoveAttachment: (id: string) => send(() => api.removeComposerAttachment(id)),
     handleEditQueuedMessage: (id: string) =>
       changeQueue(() => api.editQueuedComposerMessage(id, draft.composerDraftRef.current)),
+    /** As if it had been taken into the composer and sent from there; what is being written comes back afterwards. */
+    handleSendQueuedMessage: ({ id, text: queued }: QueuedComposerMessage) =>
+      changeQueue(async () => {
+        const state = await request(() => api.editQueuedComposerMessage(id, draft.composerDraftRef.current));
+        if (state.editingQueuedMessageId !== id) return state;
+        options.onSent();
+        return api.submitComposer(queued);
+      }),
     handleCancelQueuedEdit: () => changeQueue(() => api.cancelQueuedComposerEdit()),
     handleRemoveQueuedMessage: (id: string) => changeQueue(() => api.removeQueuedComposerMessage(id)),
     handleSteerQueuedMessage: (id: string) => changeQueue(() => api.steerQueuedComposerMessage(id)),

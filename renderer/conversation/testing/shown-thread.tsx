@@ -78,7 +78,7 @@ function Thread(props: ShownThread & { onTools: (scroll: ReturnType<typeof useTi
   if (view !== 'threads') return null;
   return (
     <div style={{ display: 'flex', width, height: 600, containerName: 'assistant', containerType: 'inline-size' }}>
-      <div className="thread" onKeyDown={scroll.handlePageKey}>
+      <div className="thread has-prompt-rail" onKeyDown={scroll.handlePageKey}>
         <header />
         <ConversationTimeline
           transcript={transcript ?? []}
@@ -98,7 +98,7 @@ function Thread(props: ShownThread & { onTools: (scroll: ReturnType<typeof useTi
         <div className="composer-editor">
           <textarea ref={composerRef} value={draft} readOnly />
         </div>
-        <button type="button" onClick={search.open}>
+        <button type="button" style={{ justifySelf: 'start' }} onClick={search.open}>
           Find
         </button>
       </div>

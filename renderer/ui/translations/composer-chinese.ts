@@ -42,4 +42,11 @@ export const composerChinese: Readonly<Record<string, string>> = {
 
   '/tree does not take arguments.': '/tree 后面不能再带内容。',
   '/tree is only available inside an existing session.': '/tree 只能在已有的会话中使用。',
+
+  'Editing {file}': '正在编辑 {file}',
+  'Could not edit {file}': '未能编辑 {file}',
+  'Send the message again, or choose another model.': '请重新发送，或改用其他模型。',
+  'Open provider settings': '打开服务商设置',
+  'These messages wait until you send them.': '这些消息正在等待，点“发送”后才会发出。',
+  Send: '发送',
 };

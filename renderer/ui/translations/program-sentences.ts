@@ -9,6 +9,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{message} Try again in {count} minutes.': '{message}请在 {count} 分钟后重试。',
   '{message} Try again in {count} hours.': '{message}请在 {count} 小时后重试。',
   '{message} It says: "{quote}"': '{message}对方提示：“{quote}”',
+  '{message} Send /compact to sum up its beginning, choose another model, or begin a new conversation.':
+    '{message}可发送 /compact 概括较早的内容，也可改用其他模型或新建对话。',
   '{message} Raise the context length in its settings to 32,000 or more.':
     '{message}请在其设置中将上下文长度调到 32,000 以上。',
 
@@ -196,6 +198,13 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Read thread': '读取对话',
   'Sent message to thread: {detail}': '已向对话发送消息：{detail}',
   'Sent message to thread': '已向对话发送消息',
+  'Searched for “{text}” in {place}': '在 {place} 中检索“{text}”',
+  'Searched for “{text}”': '检索“{text}”',
+  'Looked for files named “{text}” in {place}': '在 {place} 中查找文件“{text}”',
+  'Looked for files named “{text}”': '查找文件“{text}”',
+  'Looked through the case folder': '查看案件文件夹',
+  'Looked through {place}': '查看 {place}',
+  'Ran a command: {detail}': '运行命令：{detail}',
   'Searched with {tool}': '用 {tool} 检索',
   'Searched {detail}': '检索 {detail}',
   'Read a file': '读取文件',

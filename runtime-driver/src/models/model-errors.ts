@@ -26,8 +26,11 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     return request.hasAnswered ? fail('temporary', BROKEN_OFF(name)) : networkError(facts.networkCode, provider);
   }
   if (isTooLong(text)) {
-    const advice = provider.kind === 'local' ? ` Raise the context length in its settings to 32,000 or more.` : '';
-    return fail('tooLong', `${name} can't take a conversation of this length with the model "${modelId}".${advice}`);
+    const advice =
+      provider.kind === 'local'
+        ? 'Raise the context length in its settings to 32,000 or more.'
+        : 'Send /compact to sum up its beginning, choose another model, or begin a new conversation.';
+    return fail('tooLong', `${name} can't take a conversation of this length with the model "${modelId}". ${advice}`);
   }
   const tooMany = `${name} is getting too many requests at the moment.`;
   // A quota for the minute is called a quota too; only this one says when it is over.
