@@ -4,5 +4,5 @@ import { launchShell } from './shell/launch.ts';
 // Set before anything of the runtime is loaded: some of its parts read it while they load.
 process.env['CORVELANE_CODING_AGENT_DIR'] = resolveCorvelaneHome();
 const launch = launchShell();
-const { startApplication } = await import('./shell/start-up.ts');
+const { startApplication } = await import('./shell/start-application.ts');
 await startApplication(launch);

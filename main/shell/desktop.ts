@@ -1,7 +1,7 @@
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { ThemeManager } from '../services/theme-manager.ts';
 import type { DesktopAppStore } from '../store/store.ts';
-import type { WindowView } from '../store/window-views.ts';
+import type { WindowView } from '../store/state-for-view.ts';
 import { Pages } from './pages.ts';
 import type { DesktopServices, TerminalService } from './desktop-services.ts';
 import { applyWindowBackgroundColors } from './window-colors.ts';

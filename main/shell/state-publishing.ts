@@ -10,7 +10,7 @@ import {
   viewFromState,
   type WindowView,
 } from './window-views.ts';
-import { projectStateForView, selectedSessionRefForView } from '../store/window-views.ts';
+import { projectStateForView, selectedSessionRefForView } from '../store/state-for-view.ts';
 
 /** The state as one window sees it. Only the window where a draft was typed takes its saving for its own. */
 export function projectStateForWindow(

@@ -10,7 +10,7 @@ import { installApplicationMenu } from './application-menu.ts';
 import { readComposerAttachment, validateComposerAttachmentPayload } from './composer-attachments.ts';
 import type { Desktop } from './desktop.ts';
 import { openExternalAddress } from './external-addresses.ts';
-import { moveConversationWithWindows } from './move-conversation.ts';
+import { moveConversationWithWindows } from './move-with-windows.ts';
 import { createRuntimeLoginCallbacks } from './provider-sign-in-prompts.ts';
 import {
   runImmediateStateResultForWindow,
@@ -23,7 +23,7 @@ import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './w
 import { respondToHostUiRequest } from '../threads/answer-extension.ts';
 import { applySessionTreeMove, moveInSessionTree } from '../store/session-tree.ts';
 import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
-import { getStateForView, projectStateForView } from '../store/window-views.ts';
+import { getStateForView, projectStateForView } from '../store/state-for-view.ts';
 import type { windowRequests } from '../../common/requests/windows.ts';
 import type { Actions } from '../../common/requests/request.ts';
 

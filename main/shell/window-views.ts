@@ -2,7 +2,7 @@ import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import type { Desktop } from './desktop.ts';
 import { handleWindowActivation } from '../store/selection.ts';
-import { projectStateForView, type WindowView } from '../store/window-views.ts';
+import { projectStateForView, type WindowView } from '../store/state-for-view.ts';
 
 export type { WindowView };
 

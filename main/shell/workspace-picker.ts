@@ -6,7 +6,7 @@ import { runWindowScopedForWindow } from './request-runner.ts';
 import { canPublishToWindow, viewForWebContents } from './window-views.ts';
 import { setActiveView } from '../store/selection.ts';
 import { addWorkspace } from '../threads/workspaces.ts';
-import { getStateForView } from '../store/window-views.ts';
+import { getStateForView } from '../store/state-for-view.ts';
 
 /** The window over which a dialog is shown. */
 export function resolveDialogWindow(desktop: Desktop, window: ShellWindow | undefined): ShellWindow | undefined {

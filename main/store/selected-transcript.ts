@@ -1,7 +1,7 @@
 import type { SessionRef } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import type { DesktopAppStore, SelectedTranscriptListener, Unsubscribe } from './store.ts';
-import { selectedSessionRefForView, type WindowView } from './window-views.ts';
+import { selectedSessionRefForView, type WindowView } from './state-for-view.ts';
 import { deliverFirst } from './listeners.ts';
 import { buildSelectedTranscriptRecord } from './publishing.ts';
 import { ensureTranscriptLoaded } from './session-loading.ts';

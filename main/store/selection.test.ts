@@ -7,7 +7,7 @@ import { reorderPinnedSessions, setSessionPinned } from './pins-and-orders.ts';
 import { markSessionRead } from './read-marks.ts';
 import { refreshState } from './rebuild.ts';
 import { emitTestSessionEvent } from '../threads/session-events.ts';
-import { projectStateForView } from './window-views.ts';
+import { projectStateForView } from './state-for-view.ts';
 import { getSelectedTranscript, getSelectedTranscriptForView } from './selected-transcript.ts';
 import { selectSessionFast } from './selection.ts';
 

@@ -44,7 +44,7 @@ import { readAppTestMode } from './test-mode.ts';
 import { isSessionVisibleInAnotherWindow, viewForWebContents } from './window-views.ts';
 import { createAppWindow } from './windows.ts';
 import { describeStoreError } from '../store/describe-error.ts';
-import { selectedSessionRefForView } from '../store/window-views.ts';
+import { selectedSessionRefForView } from '../store/state-for-view.ts';
 
 /** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
 export async function startApplication(launch: Launch): Promise<void> {
