@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -131,6 +131,22 @@ test('of an answer that is cut off by a kill stays what could be read', { timeou
   ]);
   expect((await next.driver.getTranscript(ref)).slice(0, 3)).toEqual(transcript);
   await next.end();
+});
+
+test('a command of the agent ends with the program', { timeout: 30_000 }, async () => {
+  const root = mkdtempSync(join(tmpdir(), 'corvelane-crash-'));
+  const command = 'echo begun >> log.txt; while sleep 0.05; do echo more >> log.txt; done';
+  server.respond(() => ({ pieces: ['I begin.', { tool: 'bash', arguments: { command } }] }));
+  const log = join(root, 'case/log.txt');
+  mkdirSync(join(root, 'case'));
+  await runAndKill(readerScript, root, () =>
+    vi.waitFor(() => expect(readFileSync(log, 'utf8')).toContain('more'), 5000),
+  );
+  await pause(200);
+  const written = readFileSync(log, 'utf8');
+  await pause(300);
+  expect(readFileSync(log, 'utf8')).toBe(written);
+  rmSync(root, { recursive: true });
 });
 
 /** `moment` begins with the first word of the program and ends when it is to be killed. */

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
-import type { ChildProcess } from 'node:child_process';
+import type { ChildProcess, ChildProcessByStdio } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { isKeyVariable } from '../config/key-guard.ts';
 import { isAlive } from '../config/locked-file.ts';
 import { shellFor } from './shell.ts';
@@ -76,8 +77,8 @@ function runCommand(
       env: commandEnvironment(),
       detached: process.platform !== 'win32',
       windowsHide: true,
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
+      stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
+    }) as ChildProcessByStdio<null, Readable, Readable>;
     const output = collectOutput();
     let ending: string | undefined;
     const end = (reason: string) => {
@@ -112,22 +113,28 @@ function runCommand(
     child.once('error', (error) =>
       settle(() => reject(new Error(`${program} can't be started in ${options.cwd}: ${error.message}`))),
     );
+    // The command's own "close" would wait for the guard beside it as well.
+    let left = 3;
+    const onEnd = () => {
+      if (--left > 0) return;
+      settle(() => {
+        const { text, note } = output.finish();
+        const notes = [note, ending ?? (child.exitCode ? `[Exit code ${child.exitCode}.]` : undefined)].filter(
+          (line) => line !== undefined,
+        );
+        resolve({ text, notes, failed: ending !== undefined || child.exitCode !== 0 });
+      });
+    };
+    child.stdout.once('close', onEnd);
+    child.stderr.once('close', onEnd);
     child.once('exit', () => {
+      onEnd();
       // Something left in the background would keep the output open for ever.
       setTimeout(() => endFamily(child), 200).unref();
       // What has made itself independent can't be ended so; the turn in between reads what has arrived.
       const hangUp = () => [child.stdout, child.stderr].forEach((stream) => stream.destroy());
       setTimeout(() => setImmediate(hangUp), 1000).unref();
     });
-    child.once('close', (code) =>
-      settle(() => {
-        const { text, note } = output.finish();
-        const notes = [note, ending ?? (code ? `[Exit code ${code}.]` : undefined)].filter(
-          (line) => line !== undefined,
-        );
-        resolve({ text, notes, failed: ending !== undefined || code !== 0 });
-      }),
-    );
   });
 }
 

@@ -16,6 +16,13 @@ function findProgram(name: string): string | undefined {
   return folders.map((folder) => join(folder, name)).find((path) => existsSync(path));
 }
 
+/**
+ * Begins the command with a guard beside it, which ends the command's whole group as soon as this program is gone: it
+ * would go on writing into the case folder, beside the next start. The guard waits at descriptor 3, whose other end
+ * only this program holds.
+ */
+const GUARD = '(read _ <&3; kill -9 0) >/dev/null 2>&1 & exec 3<&-; exec "$@"';
+
 export function shellFor(command: string): { program: string; options: string[] } {
   if (process.platform === 'win32') {
     return {
@@ -23,5 +30,6 @@ export function shellFor(command: string): { program: string; options: string[] 
       options: ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command],
     };
   }
-  return { program: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh', options: ['-c', command] };
+  const shell = existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh';
+  return { program: '/bin/sh', options: ['-c', GUARD, 'guard', shell, '-c', command] };
 }
