@@ -211,6 +211,25 @@ test('a stopped run leaves the queue to the user, and a message handed over too 
   await until(() => server.requests.length === 4 && story(events).at(-1) === 'runCompleted idle');
 });
 
+test('what was said to a run that was stopped waits in the queue, and goes with no later message', async () => {
+  const { driver, server, startThread } = await start();
+  server.script({ endless: 'x ' }, 'Yes.', 'No.');
+  const { ref, events } = await startThread();
+  await driver.beginUserMessage(ref, { text: 'One' });
+  await driver.replaceQueuedMessages(ref, [queued('shorter', 'steer')]);
+  await until(() => events.length > 3);
+  await driver.cancelCurrentRun(ref);
+  const { queuedMessages = [] } = await driver.openSession(ref);
+  expect(queuedMessages).toMatchObject([{ text: 'shorter', mode: 'followUp' }]);
+  const { completion } = await driver.beginUserMessage(ref, { text: 'Two' });
+  await driver.replaceQueuedMessages(ref, []);
+  await completion;
+  expect(server.requests.at(-1)?.messages.filter(({ role }) => role === 'user')).toMatchObject([
+    { text: 'One' },
+    { text: 'Two' },
+  ]);
+});
+
 test('a provider that stumbles, and one that refuses', async () => {
   const { driver, server, startThread } = await start();
   server.script({ pieces: ['Half an ans'], breakOff: true }, 'A whole answer.');

@@ -12,6 +12,7 @@ import type { ModelSelection, ModelSource, ResourceSource, SessionResources } fr
 import { FileHold } from './sessions/file-hold.ts';
 import { checkLease, holderElsewhere } from './sessions/lease.ts';
 import type { Pictures } from './sessions/pictures.ts';
+import { asFollowUp } from './sessions/session-file.ts';
 import type { SessionFile } from './sessions/session-file.ts';
 import { previewOf, sayWhatIsMissing, transcriptOf } from './sessions/transcript.ts';
 import { toThreadEvent } from './thread-events.ts';
@@ -152,8 +153,14 @@ export class ThreadSession {
       ...(file.archivedAt ? { archivedAt: file.archivedAt } : {}),
       ...(preview ? { preview } : {}),
       config: this.config,
-      queuedMessages: this.messages.queue,
+      queuedMessages: this.queue,
     };
+  }
+
+  /** While nothing runs there is nothing to steer. */
+  private get queue(): SessionQueuedMessage[] {
+    const { queue } = this.messages;
+    return this.run ? queue : queue.map(asFollowUp);
   }
 
   subscribe(listener: SessionEventListener): () => void {
@@ -224,7 +231,7 @@ export class ThreadSession {
   }
 
   async replaceQueue(messages: readonly SessionQueuedMessage[]): Promise<void> {
-    const before = new Map(this.file.queue.map((message) => [message.id, message.mode]));
+    const before = new Map(this.queue.map((message) => [message.id, message.mode]));
     await this.change(() => this.messages.replaceQueue(messages));
     // The run that these were meant for may have ended while they were on their way.
     const isNew = (message: SessionQueuedMessage) => before.get(message.id) !== message.mode;

@@ -35,7 +35,10 @@ export class FileHold {
     try {
       await this.file.refresh();
       // For those who come later it may be an answer that is arriving here.
-      if (isFirst) this.file.keepCutOffAnswer();
+      if (isFirst) {
+        this.file.keepCutOffAnswer();
+        this.file.settleQueue();
+      }
     } catch (error) {
       this.letGo();
       throw error;

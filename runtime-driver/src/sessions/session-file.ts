@@ -144,6 +144,12 @@ export class SessionFile {
     this.append({ type: 'message', message }, randomUUID(), timestamp);
   }
 
+  /** What was said to a run that is over waits for the user like any other message, and goes with no later one. */
+  settleQueue(): void {
+    const { queue } = this;
+    if (queue.some(({ mode }) => mode === 'steer')) this.mark({ type: 'queue', messages: queue.map(asFollowUp) });
+  }
+
   /** Makes sure that what was appended outlives a power cut. */
   flush(): void {
     if (this.descriptor !== undefined) fsyncSync(this.descriptor);
@@ -303,6 +309,10 @@ export class SessionFile {
     }
     this.endsOpen = false;
   }
+}
+
+export function asFollowUp<Message extends { mode: string }>(message: Message): Message & { mode: 'followUp' } {
+  return { ...message, mode: 'followUp' };
 }
 
 function parseLine(text: string): SessionLine | SessionHeader | undefined {
