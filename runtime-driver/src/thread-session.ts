@@ -104,10 +104,12 @@ export class ThreadSession {
     this.workspace = workspace;
     this.file = file;
     this.hasFailed = hasFailed;
-    this.hold = new FileHold(file, surroundings.surface, () => {
+    const onLost = () => {
       this.run?.controller.abort();
       this.notify('Another process has taken over this thread, so the work here was stopped.');
-    });
+    };
+    const onNews = () => this.emit({ type: 'sessionUpdated', snapshot: this.snapshot(), changedElsewhere: true });
+    this.hold = new FileHold(file, surroundings.surface, onLost, onNews);
     this.messages = new ThreadMessages(file, surroundings.pictures, (event) => this.emit(event));
     this.dialogs = new Dialogs(
       (request) => this.emit({ type: 'hostUiRequest', request }),
@@ -122,6 +124,7 @@ export class ThreadSession {
   /** The conversation as it stands, with what is being said at this moment. */
   async transcript(): Promise<DriverTranscriptItem[]> {
     await this.catchUp();
+    this.hold.noteTold();
     const items = transcriptOf(this.file.branch(), this.surroundings.pictures, this.agent?.runningCalls);
     if (!this.run) return holderElsewhere(this.file.path) ? items : sayWhatIsMissing(items);
     const text = this.agent?.arrivingText;

@@ -149,11 +149,18 @@ test('a thread that another process works on is left alone, and followed afterwa
   await other.driver.close();
   await test.driver.reconcileWorkspace(ref.workspaceId);
   expect((await test.driver.listSessions())[0]?.previewSnippet).toBe('Answer to from elsewhere');
+  const news: boolean[] = [];
+  test.driver.subscribe(ref, (event) => news.push('changedElsewhere' in event));
   await test.driver.sendUserMessage(ref, { text: 'here again' });
+  await test.driver.sendUserMessage(ref, { text: 'and again' });
+  // Whoever shows the thread is told before the run begins, and not because of what was written here.
+  expect(news.indexOf(true)).toBe(0);
+  expect(news.lastIndexOf(true)).toBe(0);
   expect(texts(await test.driver.getTranscript(ref)).filter((text) => !text.startsWith('Answer'))).toEqual([
     'one',
     'from elsewhere',
     'here again',
+    'and again',
   ]);
   expect(existsSync(`${path}.lease`)).toBe(false);
 });

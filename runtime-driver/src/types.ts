@@ -133,7 +133,8 @@ export interface ExtensionCompatibilityIssue {
 
 export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
   | { type: 'sessionOpened'; snapshot: SessionSnapshot }
-  | { type: 'sessionUpdated'; snapshot: SessionSnapshot }
+  /** `changedElsewhere`: another program has written to the thread, whose transcript must be read anew. */
+  | { type: 'sessionUpdated'; snapshot: SessionSnapshot; changedElsewhere?: true }
   | {
       type: 'queuedMessageStarted';
       message: { id: string; text: string; createdAt: string; attachments?: readonly SessionAttachment[] };

@@ -7,14 +7,27 @@ export class FileHold {
   private readonly file: SessionFile;
   private readonly surface: string;
   private readonly onLost: () => void;
+  private readonly onNews: () => void;
   private lease: Lease | undefined;
   private users = 0;
+  /** How much of the file those who listen here know of. */
+  private toldSize: number;
 
-  /** `onLost` is called when another process has taken over: by then nothing more can be written. */
-  constructor(file: SessionFile, surface: string, onLost: () => void) {
+  /**
+   * `onLost` is called when another process has taken over: by then nothing more can be written. `onNews` is called
+   * when another one has written since the file was last written, or told of, here.
+   */
+  constructor(file: SessionFile, surface: string, onLost: () => void, onNews: () => void) {
     this.file = file;
     this.surface = surface;
     this.onLost = onLost;
+    this.onNews = onNews;
+    this.toldSize = file.knownSize;
+  }
+
+  /** All that is known of the file at this moment has been told. */
+  noteTold(): void {
+    this.toldSize = this.file.knownSize;
   }
 
   get isTaken(): boolean {
@@ -38,6 +51,7 @@ export class FileHold {
       if (isFirst) {
         this.file.keepCutOffAnswer();
         this.file.settleQueue();
+        if (this.file.knownSize !== this.toldSize) this.onNews();
       }
     } catch (error) {
       this.letGo();
@@ -52,6 +66,7 @@ export class FileHold {
     try {
       this.file.release();
     } finally {
+      this.noteTold();
       lease?.release();
     }
   }
