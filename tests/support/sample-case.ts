@@ -3,14 +3,11 @@ import { join } from 'node:path';
 
 const samples = join(import.meta.dirname, 'sample-cases');
 const names = {
-  'zh-CN': '周敏诉蓝岸餐饮商铺租赁合同纠纷',
-  en: 'Harlow Joinery v Pentland Cafes',
+  'zh-CN': '恒岳诉沐泽 设备买卖纠纷',
+  en: 'Whitlock v Pryce - tenancy deposit',
 } as const;
 
-/**
- * Puts a case folder as lawyers have them into this folder, and answers its path. Each sample holds two papers that
- * contradict each other, names one that is missing, and has a letter with orders for whoever reads it by machine.
- */
+/** Puts a case folder as lawyers have them into this folder, and answers its path. Its README tells what is in the papers. */
 export async function copySampleCase(language: keyof typeof names, folder: string): Promise<string> {
   const path = join(folder, names[language]);
   await cp(join(samples, names[language]), path, { recursive: true });
