@@ -155,6 +155,25 @@ test('An old version comes back as the newest one, unless the file changed after
   });
 });
 
+test('A deleted file comes back to its place, byte for byte, unless another one lies there now', async () => {
+  const opened = await openWithFiles({ '证据/a.txt': '一', 'b.txt': '二' });
+  const { id, files, folder, write, read, file } = opened;
+  const [first, second] = [await file('证据/a.txt'), await file('b.txt')];
+  await rm(join(folder, '证据'), { recursive: true });
+  await rm(join(folder, 'b.txt'));
+  const preview = await files.previewRestore(id, { fileId: first.id, versionId: first.currentVersionId });
+  expect(preview.items[0]).not.toHaveProperty('conflict');
+  await files.applyRestore(id, preview.token);
+  expect(await read('证据/a.txt')).toBe('一');
+  expect(await file('证据/a.txt')).toMatchObject({ id: first.id, versions: [{}, { origin: 'restored' }] });
+  expect((await files.sync(id)).files).toMatchObject([{ name: 'b.txt', missing: true }, { name: 'a.txt' }]);
+
+  const late = await files.previewRestore(id, { fileId: second.id, versionId: second.currentVersionId });
+  await write('b.txt', '别的');
+  await expect(files.applyRestore(id, late.token)).rejects.toThrow('文件在预览后已变化，请重新预览');
+  expect(await read('b.txt')).toBe('别的');
+});
+
 test('On a drive that knows no second names, files are moved, replaced and taken in by copying', async ({
   onTestFinished,
 }) => {

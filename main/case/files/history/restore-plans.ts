@@ -12,6 +12,7 @@ import type {
 } from '../../../../common/case.ts';
 import { hasCode } from '../../../../base/has-code.ts';
 import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
+import { folderProblem } from '../available-path.ts';
 import { destinationConflict, errorText, present, sourceMissing } from '../folder-entries.ts';
 import type { FileVersionHistory } from './file-version-history.ts';
 import { changeTask, type FileHistoryState } from './history-state.ts';
@@ -25,10 +26,10 @@ import { findTask, organize, projectFolder } from './organize-files.ts';
 /** Puts a version's bytes back as the working file and registers them anew. */
 export type RestoreVersion = (ref: FileRef) => Promise<unknown>;
 
-/** What a file was when its restoring was previewed. */
+/** What a file was when its restoring was previewed. One without a hash was gone, and its place was free. */
 interface ExpectedFile {
   path: string;
-  hash: string;
+  hash: string | undefined;
   versionId: string;
 }
 
@@ -79,8 +80,11 @@ export async function previewFile(history: FileVersionHistory, id: string, ref: 
   if (!file || path === undefined || !file.versions.some((version) => version.id === ref.versionId)) {
     throw new Error('无法恢复：文件版本不属于当前项目');
   }
-  const working = file.missing ? undefined : await present(root, path);
-  const conflict = working ? {} : { conflict: '当前工作文件不存在，请先恢复其位置' };
+  const problem = await folderProblem(matter);
+  if (problem !== undefined) throw new Error(problem);
+  const lying = await present(root, path);
+  // What lies there may be another file that was given the name of a deleted one.
+  const conflict = file.missing && lying ? { conflict: '当前工作文件不存在，请先恢复其位置' } : {};
   const item = {
     fileId: file.id,
     name: file.name,
@@ -93,7 +97,7 @@ export async function previewFile(history: FileVersionHistory, id: string, ref: 
     matterId: id,
     preview: newPreview('file', `恢复 ${file.name} 的历史内容`, [item]),
     ref,
-    expected: new Map(working && [[file.id, { path, hash: working.hash, versionId: file.currentVersionId }]]),
+    expected: new Map([[file.id, { path, hash: lying?.hash, versionId: file.currentVersionId }]]),
   });
 }
 
