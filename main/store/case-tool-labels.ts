@@ -43,6 +43,8 @@ export function caseToolLabel(
   if (!Object.hasOwn(labels, toolName)) return undefined;
   const { action, alone = action, of, answeredIn } = labels[toolName]!;
   const given = isRecord(input) ? input : {};
+  // The call succeeded, yet nothing of what it says has happened.
+  if (isPaused(output)) return { action: 'Waiting for your release', detail: title(given) };
   if (toolName === 'read_case_file' && !given['fileId']) return { action: 'Listed the case files' };
   if (toolName === 'case_search' && given['scope'] === 'facts') {
     return { action: 'Searched the facts', detail: query(given) };
@@ -51,10 +53,15 @@ export function caseToolLabel(
   return detail === undefined ? { action: alone } : { action, detail };
 }
 
+function isPaused(output: unknown): boolean {
+  return isRecord(output) && isRecord(output['details']) && output['details']['stagePaused'] === true;
+}
+
 function titlesOf(artifacts: unknown): string | undefined {
   if (!Array.isArray(artifacts)) return undefined;
   const titles = artifacts.map((artifact: unknown) => firstText(artifact, ['title'])).filter(Boolean);
-  return titles.length > 0 ? titles.join('、') : undefined;
+  const isChinese = titles.some((title) => /\p{Script=Han}/u.test(title!));
+  return titles.length > 0 ? titles.join(isChinese ? '、' : ', ') : undefined;
 }
 
 /**

@@ -40,7 +40,10 @@ test.each([
     {},
     'Saved results: 起诉状、证据目录',
   ],
+  ['save_result', { artifacts: [{ title: 'Claim' }, { title: 'Reply' }] }, {}, 'Saved results: Claim, Reply'],
   ['save_result', undefined, undefined, 'Saved results'],
+  ['case_stage_enter', { title: '起草' }, { details: {} }, 'Began the stage: 起草'],
+  ['case_stage_enter', { title: '起草' }, { details: { stagePaused: true } }, 'Waiting for your release: 起草'],
 ])('the case tool %s with %j and the answer %j reads "%s"', (name, input, output, label) => {
   expect(toolLabel(name, input, output)).toBe(label);
 });

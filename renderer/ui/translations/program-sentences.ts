@@ -165,6 +165,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   // What the agent's tools did. The first that fits counts, so the general ones stand last.
   'Began the stage: {detail}': '进入办案阶段：{detail}',
   'Began the stage': '进入办案阶段',
+  'Waiting for your release: {detail}': '等待律师放行：{detail}',
+  'Waiting for your release': '等待律师放行',
   'Linked results to a task': '将成果关联到任务',
   'Searched the materials: {detail}': '查找材料：{detail}',
   'Looked through the materials': '通览材料',
