@@ -1,5 +1,6 @@
 import { applyChange } from './differences.ts';
-import type { HeldKind, PageMessage, Payload, ProgramMessage } from './messages.ts';
+import { HeldValues } from './held-values.ts';
+import type { PageMessage, Payload, ProgramMessage } from './messages.ts';
 import { type Packed, pack, unpack } from './values.ts';
 
 /** The one way out of the page. Whoever holds it can ask everything, so it stays inside this script. */
@@ -24,7 +25,7 @@ export interface Connection {
 /** The page's end of the ordered channel: requests go out, answers and events come in. */
 export function connect(port: Port): Connection {
   const greeting = crypto.randomUUID();
-  const held: { [Kind in HeldKind]?: unknown } = {};
+  const held = new HeldValues();
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   let isWelcome = false;
@@ -34,8 +35,8 @@ export function connect(port: Port): Connection {
 
   function open(payload: Payload): unknown {
     if (!('held' in payload)) return unpack(payload);
-    const value = applyChange(held[payload.held], payload.change);
-    held[payload.held] = value;
+    const value = applyChange(held.get(payload.held), payload.change);
+    held.set(payload.held, value);
     return payload.beside ? { ...(unpack(payload.beside) as object), state: value } : value;
   }
 

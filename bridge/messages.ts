@@ -1,6 +1,7 @@
 import { desktopEvents, desktopRequests } from '../common/desktop-requests.ts';
 import { caseEvents, caseRequests } from '../common/requests/case.ts';
 import type { Change } from './differences.ts';
+import type { HeldKind } from './held-values.ts';
 import type { Packed } from './values.ts';
 
 /** The names under which requests and events travel, derived from the one table that both sides share. */
@@ -13,9 +14,6 @@ export const caseEventMessages = namesOf(caseEvents, (name) => `legal:${kebabCas
 export type PageMessage =
   /** A bridge script has begun to listen: whatever the page before it was sent or had asked for is void. */
   { hello: string } | ({ request: string; id?: number } & Packed) | { flushed: string; error?: string };
-
-/** What both sides hold, so that only its changes need to travel. */
-export type HeldKind = 'state' | 'transcript';
 
 /** What the program sends, in one order. */
 export type ProgramMessage =

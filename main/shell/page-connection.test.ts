@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFakeShell } from '@corvelane/desktop-shell';
+import { connect as openBridge, type Port } from '../../bridge/connection.ts';
 import { createEmptyDesktopAppState, type DesktopAppState } from '../../common/state.ts';
 import { PageConnection } from './page-connection.ts';
 
@@ -21,7 +22,7 @@ async function connect() {
     connection.publish('state', state);
     return state;
   };
-  return { connection, sent, publish };
+  return { connection, page, sent, publish };
 }
 
 const settle = () => new Promise((resolve) => setTimeout(resolve, 40));
@@ -85,4 +86,37 @@ test('what waits is sent before an answer, and an answer that is the sent state 
   expect(sent().map((message) => message['event'] ?? message['answer'])).toEqual(['state', 7, 8]);
   expect(sent()[1]).toEqual({ answer: 7, held: 'state' });
   expect(sent()[2]).toEqual({ answer: 8, held: 'state', beside: { value: { result: { cancelled: true } } } });
+});
+
+test('a case travels whole once, then as what changed in it, and both ends forget the same one', async () => {
+  const { connection, page } = await connect();
+  const told: unknown[] = [];
+  let receive = (_text: string) => {};
+  const port: Port = {
+    send: () => undefined,
+    sendSync: () => '',
+    onMessage: (listener) => void (receive = listener),
+    getPathForFile: async () => '',
+    constants: {},
+  };
+  vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce('greeting' as ReturnType<typeof crypto.randomUUID>);
+  openBridge(port).listen('case', (matter) => void told.push(matter));
+  const send = (matter: unknown): number => {
+    connection.send('case', matter);
+    const { message } = page.sent.at(-1)!;
+    receive(message);
+    expect(told.at(-1)).toEqual(matter);
+    return message.length;
+  };
+  receive(page.sent[0]!.message);
+
+  const documents = Array.from({ length: 100 }, (_, id) => ({ id: String(id), anchors: ['五千元'.repeat(100)] }));
+  const matter = { schemaVersion: 1, id: 'first', name: '张某诉王某', documents };
+  expect(send(matter)).toBeGreaterThan(30_000);
+  const changed = { ...matter, name: '王某诉张某', documents: documents.with(7, { id: '7', anchors: [] }) };
+  expect(send(changed)).toBeLessThan(200);
+  for (let id = 2; id <= 5; id++) send({ ...matter, id: String(id) });
+  expect(send(matter)).toBeLessThan(2000);
+  for (let id = 6; id <= 10; id++) send({ ...matter, id: String(id) });
+  expect(send(matter)).toBeGreaterThan(30_000);
 });

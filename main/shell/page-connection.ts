@@ -1,7 +1,8 @@
 import type { DesktopAppState } from '../../common/state.ts';
 import type { ShellPage } from '@corvelane/desktop-shell';
 import { difference } from '../../bridge/differences.ts';
-import type { HeldKind, Payload, ProgramMessage } from '../../bridge/messages.ts';
+import { type HeldKind, HeldValues } from '../../bridge/held-values.ts';
+import type { Payload, ProgramMessage } from '../../bridge/messages.ts';
 import { pack } from '../../bridge/values.ts';
 import { isRecord } from '../store/value-readers.ts';
 
@@ -9,12 +10,12 @@ import { isRecord } from '../store/value-readers.ts';
 const FRAME_MS = 16;
 
 /**
- * The program's end of one page's ordered channel. It remembers the last state and transcript that travelled, so
- * that only what changed since then has to.
+ * The program's end of one page's ordered channel. It remembers the last state, transcript and cases that
+ * travelled, so that only what changed since then has to.
  */
 export class PageConnection {
   private readonly page: ShellPage;
-  private readonly held: { [Kind in HeldKind]?: unknown } = {};
+  private readonly held = new HeldValues();
   /** The newest payload of each event that may replace an older one, in the order in which they are sent. */
   private readonly waiting = new Map<string, unknown>();
   /** What was last said by each of these events. */
@@ -31,7 +32,7 @@ export class PageConnection {
   /** Sends an event that may be overtaken: of several within a frame only the newest payload is sent. */
   publish(event: string, payload: unknown): void {
     const overtaken = this.waiting.get(event);
-    if (overtaken !== undefined && !tellsTheSameOfTheDraft(overtaken, payload, this.held.state)) this.flush();
+    if (overtaken !== undefined && !tellsTheSameOfTheDraft(overtaken, payload, this.held.get('state'))) this.flush();
     this.waiting.set(event, payload);
     this.timer ??= setTimeout(() => this.flush(), Math.max(0, this.lastFlushAt + FRAME_MS - performance.now()));
   }
@@ -84,8 +85,8 @@ export class PageConnection {
   }
 
   private hold(kind: HeldKind, value: unknown): Payload {
-    const change = difference(this.held[kind], value);
-    this.held[kind] = value;
+    const change = difference(this.held.get(kind), value);
+    this.held.set(kind, value);
     return change ? { held: kind, change } : { held: kind };
   }
 
@@ -106,6 +107,7 @@ function saysTheSame(before: unknown, payload: unknown): boolean {
 function heldKindOf(value: unknown): HeldKind | undefined {
   if (!isRecord(value)) return undefined;
   if ('composerDraftSyncNonce' in value) return 'state';
+  if ('documents' in value && 'schemaVersion' in value) return `case ${String(value['id'])}`;
   return 'transcript' in value && 'sessionId' in value ? 'transcript' : undefined;
 }
 

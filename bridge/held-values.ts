@@ -1,0 +1,24 @@
+/** What both ends hold, so that only its changes need to travel: the state, a conversation, and each case by its id. */
+export type HeldKind = 'state' | 'transcript' | `case ${string}`;
+
+/** Records of old cases take tens of megabytes. */
+const mostCases = 5;
+
+/**
+ * The values that one end holds. The channel keeps the order, so the same case is forgotten at both ends at the same
+ * moment.
+ */
+export class HeldValues {
+  private readonly values = new Map<HeldKind, unknown>();
+
+  get(kind: HeldKind): unknown {
+    return this.values.get(kind);
+  }
+
+  set(kind: HeldKind, value: unknown): void {
+    this.values.delete(kind);
+    this.values.set(kind, value);
+    const cases = [...this.values.keys()].filter((other) => other.startsWith('case '));
+    if (cases.length > mostCases) this.values.delete(cases[0]!);
+  }
+}
