@@ -144,7 +144,8 @@ export const caseRequests = {
 
 export const caseEvents = {
   onChanged: event<Matter>(),
-  onAccountChanged: event<void>(),
+  /** Comes at every managed prompt too: only another owner makes what is shown somebody else's. */
+  onAccountChanged: event<{ ownerChanged: boolean }>(),
   onProjectEntryMoved: event<ProjectEntryMovedEvent>(),
   onGraphActivationChanged: event<GraphActivationStatus>(),
 };
