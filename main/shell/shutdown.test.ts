@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { createLocalAccount } from '../case/agent/case-account.ts';
 import type { LegalBridge } from '../case/agent/legal-bridge.ts';
 import { onBeforeQuit, onSecondInstance, onWindowAllClosed, openInstaller, restartForActivation } from './shutdown.ts';
 import { openDesktop } from './testing/open-desktop.ts';
@@ -17,11 +18,11 @@ async function run() {
   const assertIdle = vi.fn(note('idle'));
   const closeCases = vi.fn(note('cases closed'));
   const legalBridge: LegalBridge = {
-    account: { endModelRun: async () => undefined },
+    account: createLocalAccount(),
     assertIdleForUpdate: assertIdle,
     close: closeCases,
     prepareSession: async () => undefined,
-    forPath: async () => undefined,
+    forPath: () => Promise.reject(new Error('There is no case.')),
   };
   const application = { desktop: opened.desktop, legalBridge, stops: [note('services stopped') as () => void] };
   opened.shell.onBeforeQuit((event) => onBeforeQuit(application, event));

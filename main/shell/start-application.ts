@@ -9,9 +9,11 @@ import {
   importLegacyConfiguration,
   legacyAgentRoot,
 } from '../../runtime-driver/src/config.ts';
+import type { CorvelaneSdkDriver } from '../../runtime-driver/src/index.ts';
 import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
 import { resource } from '../../base/built.ts';
 import { registerLegalIpc } from '../case/agent/legal-bridge.ts';
+import { createLegalThreadExtension } from '../case/agent/threads/thread-extension.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 import { importDesktopPreferences } from '../store/preferences-import.ts';
@@ -84,27 +86,28 @@ async function onAppReady(
   onStarted: (application: RunningApplication) => void,
 ): Promise<void> {
   const build = readBuildSettings();
-  const application = await createApplication(shell, launch, build);
+  const { application, driver } = await createApplication(shell, launch, build);
   onStarted(application);
   const { desktop } = application;
   launch.language = () => desktop.store.state.language;
   const { store, pages } = desktop;
   await store.initialize();
-  application.legalBridge = await registerLegalIpc({
+  application.legalBridge = registerLegalIpc({
     store,
+    driver,
     shell,
     root: join(launch.userDataDir, 'legal'),
-    handle: (actions, rule) =>
+    handle: (answers) =>
       pages.serve<[ShellWindow], keyof CaseRequests>(
         caseRequestMessages,
-        actions,
-        (request, run) => rule(request, () => run(request.window)),
+        answers,
+        ({ window }, run) => run(window),
         '不允许的请求来源',
       ),
-    shownSession: (window) => selectedSessionRefForView(store, viewForWebContents(desktop, window.page.id)),
     publish(event, payload) {
       for (const window of desktop.appWindows) pages.sendMessage(window, caseEventMessages[event], payload);
     },
+    transcriptIn: (window) => store.getSelectedTranscriptForView(viewForWebContents(desktop, window.page.id)),
     restartForActivation: (assertReady) => restartForActivation(application, assertReady),
   });
   application.stops.push(followState(desktop));
@@ -130,7 +133,7 @@ async function createApplication(
   shell: Shell,
   { userDataDir, defaultLanguage }: Launch,
   build: BuildSettings,
-): Promise<RunningApplication> {
+): Promise<{ application: RunningApplication; driver: CorvelaneSdkDriver }> {
   const configStore = new ConfigStore();
   process.env['CORVELANE_CODING_AGENT_DIR'] = configStore.home;
   const credentialStore = new CredentialStore(configStore.home);
@@ -150,12 +153,19 @@ async function createApplication(
       credentialStore,
       managedModels: isManagedMode(),
       beforePrompt: (session) => beforePrompt(application.legalBridge, session),
-      extensionFactories: [createOrchestrationRuntimeExtension(orchestration)],
+      extensionFactories: [
+        createOrchestrationRuntimeExtension(orchestration),
+        createLegalThreadExtension(
+          () => application.legalBridge,
+          () => application.desktop.store.state.language,
+        ),
+      ],
       inlineExtensionMetadata: [
         {
           displayName: 'Thread orchestration',
           description: 'Start child corvelane threads from transcript tool calls',
         },
+        { displayName: 'Case tools', description: 'Search project evidence and save cited legal results' },
       ],
     },
     generateThreadTitleOverride: async (_workspace, { prompt }) =>
@@ -176,7 +186,7 @@ async function createApplication(
     });
   const application: RunningApplication = { desktop: new Desktop(shell, createDesktopStore), stops: [] };
   offerTestHooks({ desktop: application.desktop, titles, orchestration });
-  return application;
+  return { application, driver };
 }
 
 interface Configuration {

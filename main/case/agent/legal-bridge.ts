@@ -1,71 +1,116 @@
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
-import { type CaseEvents, caseRequests, type CaseRequests } from '../../../common/requests/case.ts';
-import type { Actions } from '../../../common/requests/request.ts';
-import type { PromptedSession, RunStatus } from '../../../runtime-driver/src/types.ts';
-import type { SessionRef } from '../../../common/state.ts';
+import { resolve } from 'node:path';
+import type { SelectedTranscript } from '../../../common/transcript.ts';
+import { now } from '../../../base/now.ts';
+import type { PromptedSession } from '../../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
+import type { CaseGraphOpener } from './graph-services.ts';
+import { AccountMutationGate } from './account-mutation-gate.ts';
+import { type CaseAccount, createLocalAccount } from './case-account.ts';
+import type { CaseSide, PublishCaseEvent } from './case-side.ts';
+import { assertIdleForUpdate, closeCaseSide } from './closing.ts';
+import { FolderWatchers } from './folder-watchers.ts';
+import { openOwnerContext } from './open-owner-context.ts';
+import type { ProjectCaseContext } from './owner-context.ts';
+import { OwnerContexts } from './owner-contexts.ts';
+import { ProjectBindings } from './project-bindings.ts';
+import { type CaseAnswers, createCaseAnswers } from './requests/answer-requests.ts';
 
 /** Through this the rest of the main process reaches the case side. */
 export interface LegalBridge {
-  account: {
-    /** Reports the end of the managed model run that the session had, if it had one. */
-    endModelRun(sessionId: string, status: RunStatus): Promise<void>;
-  };
+  readonly account: CaseAccount;
   /** Fails while something runs that an update would interrupt. */
   assertIdleForUpdate(): Promise<void>;
   close(): Promise<void>;
   /** Gives the session the model that the firm's managed service chose. */
   prepareSession(session: PromptedSession): Promise<void>;
-  /** Binds the folder's project to its case and brings the case's files up to date; refuses the prompt by failing. */
-  forPath(folder: string): Promise<void>;
+  /** The case of the project in this folder, brought up to date with it; refuses a prompt by failing. */
+  forPath(folder: string): Promise<ProjectCaseContext>;
 }
-
-/** One action for each case request. It is given the asking window, to which its dialogs belong. */
-export type CaseActions = Actions<typeof caseRequests, [ShellWindow]>;
 
 export interface LegalOptions {
   store: DesktopAppStore;
+  driver: CaseSide['driver'];
   shell: Shell;
   /** Where the case side keeps its files. */
   root: string;
-  /**
-   * Answers the case requests from now on; only the application's own page is heard. `rule` stands around every
-   * action: it runs it, keeps it waiting, or refuses it by failing.
-   */
-  handle: (
-    actions: CaseActions,
-    rule: (request: { name: keyof CaseRequests; window: ShellWindow }, run: () => unknown) => unknown,
-  ) => void;
-  /** The thread that the window shows, whatever others show. */
-  shownSession: (window: ShellWindow) => SessionRef | undefined;
+  /** Absent in a version without case graphs. */
+  graphs?: CaseGraphOpener;
+  /** Answers the windows' requests from now on; only the application's own page is heard. */
+  handle: (answers: CaseAnswers) => void;
   /** Tells all windows, each of which shows the application's own page. */
-  publish: <Name extends keyof CaseEvents>(event: Name, payload: CaseEvents[Name]) => void;
+  publish: PublishCaseEvent;
+  /** The conversation that a window shows. */
+  transcriptIn: (window: ShellWindow) => Promise<SelectedTranscript | null>;
   /** Restarts the application after everything is saved; the check is made before the point of no return. */
   restartForActivation: (assertReady: () => void | Promise<void>) => Promise<void>;
 }
 
-/** This version has no cases yet: each request about one says so, and agents work on the folders alone. */
-export async function registerLegalIpc({ store, handle }: LegalOptions): Promise<LegalBridge> {
-  const unavailable = async () => {
-    const inChinese = store.state.language === 'zh-CN';
-    throw new Error(inChinese ? '当前版本尚不支持案件功能。' : 'Cases are not available in this version yet.');
-  };
-  const actions = Object.fromEntries(Object.keys(caseRequests).map((name) => [name, unavailable]));
-  handle(actions as unknown as CaseActions, (_request, run) => run());
+/** Brings the case side to life. It opens no case: the first window waits for this. */
+export function registerLegalIpc(options: LegalOptions): LegalBridge {
+  const side = createCaseSide(options);
+  options.handle(createCaseAnswers(side));
   return {
-    account: { endModelRun: async () => undefined },
-    async assertIdleForUpdate() {
-      const sessions = store.state.workspaces.flatMap((workspace) => workspace.sessions);
-      if (sessions.some((session) => session.status === 'running')) throw new Error('busy');
-    },
-    close: async () => undefined,
+    account: side.account,
+    assertIdleForUpdate: () => assertIdleForUpdate(side),
+    close: () => closeCaseSide(side),
     async prepareSession() {
       throw new Error(
-        store.state.language === 'zh-CN'
+        side.application.state.language === 'zh-CN'
           ? '当前版本尚不支持事务所统一管理的模型。'
           : 'Models managed by the firm are not available in this version yet.',
       );
     },
-    forPath: async () => undefined,
+    forPath: (folder) => projectContext(side, folder),
+  };
+}
+
+function createCaseSide(options: LegalOptions): CaseSide {
+  const startupAt = now();
+  const account = createLocalAccount();
+  const owners = new OwnerContexts(account, (ownerId) => openOwnerContext(side, ownerId, startupAt));
+  const side: CaseSide = {
+    root: options.root,
+    application: options.store,
+    driver: options.driver,
+    shell: options.shell,
+    account,
+    owners,
+    gate: new AccountMutationGate(),
+    bindings: new ProjectBindings(),
+    watchers: new FolderWatchers(),
+    graphs: options.graphs,
+    openGraphs: new Set(),
+    publish: options.publish,
+    transcriptIn: options.transcriptIn,
+    restart: options.restartForActivation,
+    importCount: 0,
+    isRequestingGraph: false,
+    isRestarting: false,
+  };
+  return side;
+}
+
+async function projectContext(side: CaseSide, folder: string): Promise<ProjectCaseContext> {
+  const assertNoRestart = () => {
+    if (side.isRestarting) throw new Error('正在保存草稿并重启，暂不能修改案件。');
+  };
+  assertNoRestart();
+  const path = resolve(folder);
+  const workspace = side.application.state.workspaces.find((workspace) => resolve(workspace.path) === path);
+  if (!workspace) throw new Error('当前对话未关联项目');
+  const owner = await side.owners.current();
+  const { id } = await side.bindings.caseOf(owner, workspace);
+  assertNoRestart();
+  const { matter, notice } = await owner.files.syncAnyway(id);
+  const { store, files, policy, graph } = owner;
+  return {
+    store,
+    files,
+    policy,
+    graph,
+    snapshot: matter,
+    publish: (matter) => side.publish('onChanged', matter),
+    ...(notice && { notice: notice.message }),
   };
 }

@@ -1,0 +1,114 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, join, sep } from 'node:path';
+
+export interface FolderWatcher {
+  close(): void;
+}
+
+interface FolderListener {
+  /** Folders of these names are left out, with all that lies in them. */
+  ignored?: ReadonlySet<string>;
+  /** Something changed, wherever it was: look at the whole folder soon. */
+  onChange: () => void;
+  /** The folder is gone, or can't be watched any longer. Called at most once, and not after `close`. */
+  onEnd: (reason?: unknown) => void;
+}
+
+/**
+ * Watches a folder with all folders in it. Fails when that can't be begun.
+ *
+ * Linux has no watch for a tree, and the one that Node builds there loses a file for ever once a program saved it by
+ * renaming, as office programs do. There each folder gets a watch of its own.
+ */
+export function watchFolder(root: string, listener: FolderListener): FolderWatcher {
+  return process.platform === 'linux' ? watchEachFolder(root, listener) : watchTree(root, listener);
+}
+
+function watchTree(root: string, { onChange, onEnd }: FolderListener): FolderWatcher {
+  const watcher = watch(root, { recursive: true, persistent: false }, onChange);
+  watcher.once('error', (error) => {
+    watcher.close();
+    onEnd(error);
+  });
+  return watcher;
+}
+
+function watchEachFolder(root: string, { ignored, onChange, onEnd }: FolderListener): FolderWatcher {
+  const watchers = new Map<string, FSWatcher>();
+  let isClosed = false;
+
+  function close(): void {
+    isClosed = true;
+    for (const watcher of watchers.values()) watcher.close();
+    watchers.clear();
+  }
+
+  function end(reason?: unknown): void {
+    if (isClosed) return;
+    close();
+    onEnd(reason);
+  }
+
+  function forget(folder: string): void {
+    for (const [path, watcher] of watchers) {
+      if (path !== folder && !path.startsWith(folder + sep)) continue;
+      watcher.close();
+      watchers.delete(path);
+    }
+  }
+
+  function add(folder: string): void {
+    const watcher = watch(folder, { persistent: false }, (event, name) => {
+      onChange();
+      if (event === 'rename') void follow(folder, name).catch(end);
+    });
+    watcher.once('error', end);
+    watchers.set(folder, watcher);
+  }
+
+  /** A name has come or gone. The listing begins after the watch, so nothing made in between is lost. */
+  async function follow(parent: string, name: string | null): Promise<void> {
+    // A folder that goes says so under its own name.
+    if (parent === root && (name === null || name === basename(root)) && !(await isFolder(root))) return end();
+    if (name === null || ignored?.has(name)) return;
+    const path = join(parent, name);
+    const isThere = await isFolder(path);
+    if (isClosed) return;
+    // Under the same name there may be another folder than before.
+    forget(path);
+    if (isThere) await include(path);
+  }
+
+  async function include(folder: string): Promise<void> {
+    try {
+      add(folder);
+    } catch (error) {
+      // It may be gone again, or closed to this user; then nobody reads it either.
+      if (await isFolder(folder)) throw error;
+      return;
+    }
+    await includeFoldersOf(folder);
+  }
+
+  async function includeFoldersOf(folder: string): Promise<void> {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
+      if (isClosed) return;
+      if (entry.isDirectory() && !ignored?.has(entry.name)) await include(join(folder, entry.name));
+    }
+    if (entries.length > 0) onChange();
+  }
+
+  add(root);
+  includeFoldersOf(root).catch(end);
+  return { close };
+}
+
+/** Links don't count: what they lead to lies elsewhere. */
+async function isFolder(path: string): Promise<boolean> {
+  return lstat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+}

@@ -1,0 +1,54 @@
+import { join } from 'node:path';
+import type { Matter } from '../../../../common/case.ts';
+import { executionPolicy } from '../../../../common/case.ts';
+import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
+import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
+import { EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
+import { nativeCaseToolNames } from '../policy/tool-names.ts';
+import type { WorkflowServices } from './workflow-services.ts';
+
+interface TaskOptions {
+  runId: string;
+  /** The working folder. */
+  cwd: string;
+  tools: readonly ToolDefinition[];
+  systemPrompt?: string;
+  /** With a case, its policy holds and the agent's own tools may be used; without one there are only `tools`. */
+  matter?: Matter;
+}
+
+/** One piece of work for a model. Whoever creates it disposes of it. */
+export async function createSession(
+  { store, driver, account, policy, selection }: WorkflowServices,
+  { runId, cwd, tools, systemPrompt = LEGAL_SYSTEM, matter }: TaskOptions,
+): Promise<{ session: TaskSession }> {
+  const names = tools.map(({ name }) => name);
+  return driver.createTaskSession({
+    workspace: matter
+      ? { workspaceId: matter.id, displayName: matter.name, path: cwd }
+      : { workspaceId: runId, path: cwd },
+    sessionsFolder: join(matter ? store.directory(matter.id) : cwd, 'sessions'),
+    systemPrompt: matter ? withCaseRules(systemPrompt, matter, store.graph !== undefined) : systemPrompt,
+    extensionFactories: matter ? [policy.extension(matter.id)] : [],
+    customTools: tools,
+    tools: matter ? [...nativeCaseToolNames, ...names] : names,
+    ...((await account.modelOptions(runId)) ?? (await selection(matter))),
+  });
+}
+
+function withCaseRules(systemPrompt: string, matter: Matter, hasGraph: boolean): string {
+  return [
+    systemPrompt,
+    EXECUTION_INSTRUCTIONS,
+    `宿主当前的执行策略：${JSON.stringify(executionPolicy(matter))}`,
+    `办理图当前能力：${JSON.stringify({ available: hasGraph })}`,
+  ].join('\n');
+}
+
+/** Fails when the last answer didn't come to its end. */
+export function checkOutcome({ messages }: Pick<TaskSession, 'messages'>): void {
+  const last = messages.findLast(({ role }) => role === 'assistant');
+  if (last?.stopReason === 'error' || last?.stopReason === 'aborted') {
+    throw new Error(last.errorMessage || '模型运行未完成');
+  }
+}

@@ -1,0 +1,17 @@
+import type { Matter } from '../../../../common/case.ts';
+import type { CorvelaneSdkDriver } from '../../../../runtime-driver/src/index.ts';
+import type { TaskSessionOptions } from '../../../../runtime-driver/src/task-session.ts';
+import type { MatterStore, ReportMatter } from '../../files/matter-store.ts';
+import type { CaseAccount } from '../case-account.ts';
+import type { AgentExecutionPolicyService } from '../policy/execution-policy.ts';
+
+/** What the models' tasks need of the rest. */
+export interface WorkflowServices {
+  store: MatterStore;
+  driver: Pick<CorvelaneSdkDriver, 'createTaskSession'>;
+  account: CaseAccount;
+  policy: AgentExecutionPolicyService;
+  publish: ReportMatter;
+  /** The model that the application's settings give to a case. */
+  selection: (matter?: Matter) => Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>>;
+}

@@ -1,0 +1,32 @@
+import type { AppLanguage } from '../../../../common/state.ts';
+import { findPassage } from '../../files/find-passage.ts';
+import type { ProjectCaseContext } from '../owner-context.ts';
+
+/** `[[<passage id>]]`, which the window shows as a number that opens the passage. */
+const citation = /\[\[([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-\d+)\]\]/gi;
+
+const noSource = { 'zh-CN': '（无此来源）', en: ' (no such source)' } as const;
+
+/**
+ * Puts a remark in the place of every citation that names no passage: its number would look like any other, and the
+ * lawyer might rely on it. Passages of the owner's other cases count, since an answer may quote an older one.
+ */
+export async function checkCitations<Text extends string | undefined>(
+  texts: readonly Text[],
+  { snapshot, store, files }: Pick<ProjectCaseContext, 'snapshot' | 'store' | 'files'>,
+  language: AppLanguage,
+): Promise<readonly (Text | string)[]> {
+  const cited = new Set(texts.flatMap((text) => [...(text ?? '').matchAll(citation)].map((match) => match[1]!)));
+  if (cited.size === 0) return texts;
+  // Passages may have come since the turn began.
+  const matter = await store.get(snapshot.id);
+  const invented = new Set<string>();
+  for (const id of cited) {
+    if (findPassage(matter, id)) continue;
+    const found = await files.resolveHistoricalReference(matter.id, { anchorId: id }).catch(() => undefined);
+    if (!found) invented.add(id);
+  }
+  if (invented.size === 0) return texts;
+  const remark = noSource[language];
+  return texts.map((text) => text?.replace(citation, (mark, id: string) => (invented.has(id) ? remark : mark)) as Text);
+}

@@ -1,0 +1,41 @@
+import { executionPolicy } from '../../../../common/case.ts';
+import { currentDocuments } from '../current-documents.ts';
+import type { ProjectCaseContext } from '../owner-context.ts';
+import { CASE_CONTEXT_LABEL, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
+import type { GraphView } from './graph-view.ts';
+
+const mostFacts = 60;
+const mostArtifacts = 20;
+
+/** What the agent is told when it has no case to work on: the reason, so that it can tell the lawyer. */
+export function promptWithoutCase(systemPrompt: string, unavailable: string): string {
+  const state = { graph: { available: false }, unavailable };
+  return `${systemPrompt}\n${LEGAL_SYSTEM}\n${JSON.stringify(state)}`;
+}
+
+export function promptWithCase(
+  systemPrompt: string,
+  { snapshot, notice }: ProjectCaseContext,
+  graphView: GraphView | undefined,
+): string {
+  const { name, parties, position, objective } = snapshot;
+  const facts = snapshot.facts.filter(({ kind, history }) => kind === 'confirmed' || history.length > 0);
+  const state = {
+    executionPolicy: executionPolicy(snapshot),
+    name,
+    parties,
+    position,
+    objective,
+    graph: graphView?.description ?? { available: false },
+    // What can be searched, and what can't be read: a version that was replaced would be a second document.
+    documents: currentDocuments(snapshot).map(({ document, name, category }) => ({
+      name,
+      status: document.status,
+      category,
+    })),
+    facts: facts.slice(-mostFacts),
+    artifacts: snapshot.artifacts.slice(-mostArtifacts).map(({ id, kind, title }) => ({ id, kind, title })),
+    folderNotice: notice,
+  };
+  return `${systemPrompt}\n\n${LEGAL_SYSTEM}\n${EXECUTION_INSTRUCTIONS}\n${CASE_CONTEXT_LABEL}\n${JSON.stringify(state)}`;
+}
