@@ -46,7 +46,7 @@ import { readAppTestMode } from './test-mode.ts';
 import { isSessionVisibleInAnotherWindow, viewForWebContents } from './window-views.ts';
 import { createAppWindow } from './windows.ts';
 import { describeStoreError } from '../store/describe-error.ts';
-import { selectedSessionRefForView } from '../store/state-for-view.ts';
+import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
 
 /** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
 export async function startApplication(launch: Launch): Promise<void> {
@@ -107,7 +107,7 @@ async function onAppReady(
     publish(event, payload) {
       for (const window of desktop.appWindows) pages.sendMessage(window, caseEventMessages[event], payload);
     },
-    transcriptIn: (window) => store.getSelectedTranscriptForView(viewForWebContents(desktop, window.page.id)),
+    transcriptIn: (window) => getSelectedTranscriptForView(store, viewForWebContents(desktop, window.page.id)),
     restartForActivation: (assertReady) => restartForActivation(application, assertReady),
   });
   application.stops.push(followState(desktop));

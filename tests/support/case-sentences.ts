@@ -22,7 +22,7 @@ export async function caseSentences(): Promise<CaseSentence[]> {
   const names = await readdir(cases, { recursive: true });
   // What a document says stays in the document's language.
   const sources = names.filter(
-    (name) => name.endsWith('.ts') && !/\.test\.ts$|\btesting\b|readable-body\.ts$/.test(name),
+    (name) => name.endsWith('.ts') && !/\.test\.ts$|\btesting\b|(readable-body|demo-case)\.ts$/.test(name),
   );
   const found: CaseSentence[] = [];
   for (const file of sources) {

@@ -4,7 +4,7 @@ import type { CaseEvents } from '../../../common/requests/case.ts';
 import type { SelectedTranscript } from '../../../common/transcript.ts';
 import type { CorvelaneSdkDriver } from '../../../runtime-driver/src/index.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
-import type { CaseGraphOpener, CaseGraphOperations } from './graph-services.ts';
+import type { CaseGraphOpener, CaseGraphOperations } from '../files/case-graph.ts';
 import type { AccountMutationGate } from './account-mutation-gate.ts';
 import type { CaseAccount } from './case-account.ts';
 import type { FolderWatchers } from './folder-watchers.ts';

@@ -5,14 +5,7 @@ import type { ArtifactKind, ArtifactRecord, FactRecord, Matter, RunRecord } from
 import { now } from '../../../base/now.ts';
 import { parseDocument } from '../files/documents/parse-document.ts';
 import type { MatterStore } from '../files/matter-store.ts';
-
-const titles: Readonly<Record<ArtifactKind, string>> = {
-  analysis: '案情分析报告',
-  timeline: '事实时间线',
-  evidence: '证据目录',
-  questions: '待补材料清单',
-  draft: '文书初稿',
-};
+import { artifactLabels } from './tools/record-results.ts';
 
 type DemoVariant = 'complete' | 'missing' | 'conflict';
 
@@ -122,7 +115,7 @@ function resultsOf({ documents, facts, revision }: Matter, variant: DemoVariant)
   return bodies.map(([kind, paragraphs]) => ({
     id: randomUUID(),
     kind,
-    title: titles[kind],
+    title: artifactLabels[kind],
     body: paragraphs.join('\n\n'),
     createdAt: now(),
     status: 'draft',

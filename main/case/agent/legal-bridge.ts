@@ -4,7 +4,7 @@ import type { SelectedTranscript } from '../../../common/transcript.ts';
 import { now } from '../../../base/now.ts';
 import type { PromptedSession } from '../../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
-import type { CaseGraphOpener } from './graph-services.ts';
+import type { CaseGraphOpener } from '../files/case-graph.ts';
 import { AccountMutationGate } from './account-mutation-gate.ts';
 import { type CaseAccount, createLocalAccount } from './case-account.ts';
 import type { CaseSide, PublishCaseEvent } from './case-side.ts';

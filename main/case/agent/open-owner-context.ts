@@ -1,9 +1,10 @@
 import { resolve } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
 import type { TaskSessionOptions } from '../../../runtime-driver/src/task-session.ts';
+import { buildCreateSessionOptions } from '../../store/model-settings.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import { caseFiles } from '../files/case-files.ts';
-import type { CaseGraphOperations } from './graph-services.ts';
+import type { CaseGraphOperations } from '../files/case-graph.ts';
 import { MatterStore, type ReportMatter } from '../files/matter-store.ts';
 import type { CaseSide } from './case-side.ts';
 import { publishActivation } from './graph-activation.ts';
@@ -33,7 +34,7 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
     const policy = new AgentExecutionPolicyService(store, publish);
     const { account, driver } = side;
     const selection = (matter?: Matter) => modelOf(side.application, matter);
-    const workflow = new LegalWorkflow({ store, driver, account, policy, publish, selection });
+    const workflow = new LegalWorkflow({ store, graph, driver, account, policy, publish, selection });
     return { ownerId, store, files, policy, graph, workflow };
   } catch (error) {
     // The next attempt opens it anew, which it would refuse while this one is there.
@@ -59,7 +60,7 @@ async function modelOf(
 ): Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>> {
   const { workspaces, selectedWorkspaceId } = application.state;
   const own = workspaces.find(({ path }) => resolve(path) === matter?.projectPath)?.id;
-  const options = await application.buildCreateSessionOptions(own ?? selectedWorkspaceId);
+  const options = await buildCreateSessionOptions(application, own ?? selectedWorkspaceId);
   return {
     ...(options?.initialModel && { model: options.initialModel }),
     ...(options?.initialThinkingLevel && { thinkingLevel: options.initialThinkingLevel }),

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
 import type { CaseFiles } from '../files/case-files.ts';
-import type { CaseGraphOperations } from './graph-services.ts';
+import type { CaseGraphOperations } from '../files/case-graph.ts';
 import type { MatterStore, ReportMatter } from '../files/matter-store.ts';
 import type { AgentExecutionPolicyService } from './policy/execution-policy.ts';
 import type { LegalWorkflow } from './runs/legal-workflow.ts';

@@ -6,7 +6,7 @@ import { accountActions } from './account-actions.ts';
 import { caseActions } from './case-actions.ts';
 
 /** One function for each request about cases. It is given the window that asks. */
-export type CaseAnswers = Actions<typeof caseRequests, ShellWindow>;
+export type CaseAnswers = Actions<typeof caseRequests, [ShellWindow]>;
 
 type Name = keyof CaseAnswers;
 type Answer = (window: ShellWindow, ...args: unknown[]) => unknown;

@@ -14,7 +14,7 @@ import { graphActions } from './graph-actions.ts';
 import { importFiles, whileImporting } from './import-materials.ts';
 import { caseOfProject, linkProject, updateProject } from './project-actions.ts';
 
-export type CaseActions = Actions<Omit<typeof caseRequests, keyof AccountActions>, CaseRequest>;
+export type CaseActions = Actions<Omit<typeof caseRequests, keyof AccountActions>, [CaseRequest]>;
 
 /** What answers each request about the cases of one owner. */
 export function caseActions(side: CaseSide): CaseActions {
@@ -27,7 +27,7 @@ export function caseActions(side: CaseSide): CaseActions {
   }
 
   return {
-    ...graphActions(),
+    ...graphActions(side),
 
     list: ({ owner }) => owner.store.list(),
     get: ({ owner }, id) => owner.store.get(id),

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { renameWorkspace } from '../../../threads/workspaces.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
 
 test('A project has one case, which bears its name', async () => {
@@ -8,7 +9,7 @@ test('A project has one case, which bears its name', async () => {
   const [first, second] = await Promise.all([legal.project('case'), legal.project('case')]);
   expect(first).toMatchObject({ name: '张某诉王某', position: '待确认', objective: '根据对话中的律师要求办理' });
   expect(second.id).toBe(first.id);
-  await application.renameWorkspace('case', '张某诉王某（二审）');
+  await renameWorkspace(application, 'case', '张某诉王某（二审）');
   expect(await legal.project('case')).toMatchObject({ id: first.id, name: '张某诉王某（二审）' });
   expect(await legal.list()).toHaveLength(1);
   await expect(legal.project('gone')).rejects.toThrow('项目不存在');

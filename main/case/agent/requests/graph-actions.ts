@@ -1,24 +1,39 @@
+import type { CaseGraphOperations } from '../../files/case-graph.ts';
+import { type CaseRequest, type CaseSide, humanActor } from '../case-side.ts';
 import type { CaseActions } from './case-actions.ts';
 
 /** The requests about an owner's case graph. */
-export function graphActions(): Pick<CaseActions, Extract<keyof CaseActions, `graph${string}`>> {
-  const refuse = async (): Promise<never> => {
-    throw new Error('案件图暂未启用，现有案件和历史保持可用');
-  };
+export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof CaseActions, `graph${string}`>> {
+  const actor = () => humanActor(side.account);
+  /** Tells the windows how the case stands after the work. */
+  async function publishing<Result>({ owner }: CaseRequest, id: string, work: Promise<Result>): Promise<Result> {
+    const result = await work;
+    side.publish('onChanged', await owner.store.get(id));
+    return result;
+  }
+
   return {
     graphAvailable: ({ owner }) => owner.graph !== undefined,
-    graphSnapshot: refuse,
-    graphNode: refuse,
-    graphTraceSources: refuse,
-    graphHistory: refuse,
-    graphDiff: refuse,
-    graphGetLayout: refuse,
-    graphSaveLayout: refuse,
-    graphGrants: refuse,
-    graphGrant: refuse,
-    graphRevokeGrant: refuse,
-    graphChange: refuse,
-    graphRestore: refuse,
-    graphGenerateFlow: refuse,
+    graphSnapshot: (request, ...args) => graphOf(request).snapshot(...args),
+    graphNode: (request, ...args) => graphOf(request).node(...args),
+    graphTraceSources: (request, ...args) => graphOf(request).traceSources(...args),
+    graphHistory: (request, id) => graphOf(request).history(id),
+    graphDiff: (request, ...args) => graphOf(request).diff(...args),
+    graphGetLayout: (request, id) => graphOf(request).layout(id),
+    graphSaveLayout: (request, id, layout) => graphOf(request).saveLayout(id, layout),
+    graphGrants: (request, id) => graphOf(request).grants(id),
+    graphGrant: (request, id, grant) => publishing(request, id, graphOf(request).grant(id, grant, actor())),
+    graphRevokeGrant: (request, id, grantId) => publishing(request, id, graphOf(request).revoke(id, grantId, actor())),
+    graphChange: (request, id, change) => publishing(request, id, graphOf(request).change(id, change, actor())),
+    graphRestore: (request, id, restore) => publishing(request, id, graphOf(request).restore(id, restore, actor())),
+    async graphGenerateFlow(request, id, instruction) {
+      graphOf(request);
+      return request.owner.workflow.generateGraph(id, instruction, actor());
+    },
   };
+}
+
+function graphOf({ owner }: CaseRequest): CaseGraphOperations {
+  if (!owner.graph) throw new Error('案件图暂未启用，现有案件和历史保持可用');
+  return owner.graph;
 }

@@ -93,13 +93,13 @@ function openSession(
   { matter, runId, task }: CaseRun,
   saved: Set<ArtifactKind>,
 ): Promise<{ session: TaskSession }> {
-  const { store, publish, policy, account } = services;
+  const { store, graph, publish, policy, account } = services;
   const actor = { kind: 'agent', id: runId, sessionId: runId, accountId: account.ownerId } as const;
   const tools = createCaseTools(
-    async () => ({ store, snapshot: matter, publish, policy, actor }),
+    async () => ({ store, graph, snapshot: matter, publish, policy, actor }),
     () => task.isCancelled,
     (kind) => saved.add(kind),
-    { includeGraphTools: store.graph !== undefined },
+    { includeGraphTools: graph !== undefined },
   );
   return createSession(services, { runId, cwd: matter.projectPath ?? store.directory(matter.id), tools, matter });
 }

@@ -1,6 +1,8 @@
-import type { Matter } from '../../../../common/case.ts';
+import type { Actor, Matter } from '../../../../common/case.ts';
+import type { CaseGraphSnapshot } from '../../../../common/graph-records.ts';
 import { ActiveTasks } from './active-tasks.ts';
 import { startCaseRun } from './case-run.ts';
+import { generateFlow } from './generate-flow.ts';
 import { recogniseText } from './recognise-text.ts';
 import { rewritePassage } from './rewrite-passage.ts';
 import type { WorkflowServices } from './workflow-services.ts';
@@ -24,6 +26,11 @@ export class LegalWorkflow {
 
   rewrite(id: string, artifactId: string, start: number, end: number, instruction: string): Promise<Matter> {
     return rewritePassage(this.services, this.active, id, artifactId, start, end, instruction);
+  }
+
+  /** Plans the case in its graph, as the lawyer who asks. */
+  generateGraph(id: string, instruction: string, requestedBy: Actor): Promise<CaseGraphSnapshot> {
+    return generateFlow(this.services, this.active, id, instruction, requestedBy);
   }
 
   readonly ocr = (image: string, mimeType: string): Promise<string> => recogniseText(this.services, image, mimeType);

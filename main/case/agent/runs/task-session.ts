@@ -5,6 +5,7 @@ import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
 import { EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
 import { nativeCaseToolNames } from '../policy/tool-names.ts';
+import { graphCapabilityContext } from '../tools/graph-capability.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 
 interface TaskOptions {
@@ -19,7 +20,7 @@ interface TaskOptions {
 
 /** One piece of work for a model. Whoever creates it disposes of it. */
 export async function createSession(
-  { store, driver, account, policy, selection }: WorkflowServices,
+  { store, graph, driver, account, policy, selection }: WorkflowServices,
   { runId, cwd, tools, systemPrompt = LEGAL_SYSTEM, matter }: TaskOptions,
 ): Promise<{ session: TaskSession }> {
   const names = tools.map(({ name }) => name);
@@ -28,7 +29,7 @@ export async function createSession(
       ? { workspaceId: matter.id, displayName: matter.name, path: cwd }
       : { workspaceId: runId, path: cwd },
     sessionsFolder: join(matter ? store.directory(matter.id) : cwd, 'sessions'),
-    systemPrompt: matter ? withCaseRules(systemPrompt, matter, store.graph !== undefined) : systemPrompt,
+    systemPrompt: matter ? withCaseRules(systemPrompt, matter, graph !== undefined) : systemPrompt,
     extensionFactories: matter ? [policy.extension(matter.id)] : [],
     customTools: tools,
     tools: matter ? [...nativeCaseToolNames, ...names] : names,
@@ -41,7 +42,7 @@ function withCaseRules(systemPrompt: string, matter: Matter, hasGraph: boolean):
     systemPrompt,
     EXECUTION_INSTRUCTIONS,
     `宿主当前的执行策略：${JSON.stringify(executionPolicy(matter))}`,
-    `办理图当前能力：${JSON.stringify({ available: hasGraph })}`,
+    `办理图当前能力：${JSON.stringify(graphCapabilityContext(hasGraph))}`,
   ].join('\n');
 }
 

@@ -1,6 +1,7 @@
 import type { Matter } from '../../../../common/case.ts';
 import type { CorvelaneSdkDriver } from '../../../../runtime-driver/src/index.ts';
 import type { TaskSessionOptions } from '../../../../runtime-driver/src/task-session.ts';
+import type { CaseGraphOperations } from '../../files/case-graph.ts';
 import type { MatterStore, ReportMatter } from '../../files/matter-store.ts';
 import type { CaseAccount } from '../case-account.ts';
 import type { AgentExecutionPolicyService } from '../policy/execution-policy.ts';
@@ -8,6 +9,8 @@ import type { AgentExecutionPolicyService } from '../policy/execution-policy.ts'
 /** What the models' tasks need of the rest. */
 export interface WorkflowServices {
   store: MatterStore;
+  /** Absent while the owner has no case graph. */
+  graph: CaseGraphOperations | undefined;
   driver: Pick<CorvelaneSdkDriver, 'createTaskSession'>;
   account: CaseAccount;
   policy: AgentExecutionPolicyService;

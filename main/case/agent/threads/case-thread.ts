@@ -7,7 +7,7 @@ import { refusalText } from '../policy/execution-policy.ts';
 import { availableCaseToolNames, isReadOnlyCaseTool, nativeCaseToolNames } from '../policy/tool-names.ts';
 import type { CaseToolContext } from '../tools/tool-context.ts';
 import { checkCitations } from './check-citations.ts';
-import type { GraphView } from './graph-view.ts';
+import { type GraphView, readGraphView } from './graph-view.ts';
 import { linkCaseFiles } from './link-case-files.ts';
 import { promptWithCase, promptWithoutCase } from './system-prompt.ts';
 
@@ -73,6 +73,7 @@ export class CaseThread {
     turn.project = project;
     this.activateTools(project.graph !== undefined);
     turn.releasePolicyRun = project.policy.register(project.snapshot.id, context.sessionId, () => context.abort());
+    turn.graphView = await readGraphView(project);
     this.surroundings.tellNotice(project, (message) => context.ui.notify(message));
     return promptWithCase(systemPrompt, project, turn.graphView);
   }

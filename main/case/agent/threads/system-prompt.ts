@@ -2,6 +2,7 @@ import { executionPolicy } from '../../../../common/case.ts';
 import { currentDocuments } from '../current-documents.ts';
 import type { ProjectCaseContext } from '../owner-context.ts';
 import { CASE_CONTEXT_LABEL, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
+import { graphCapabilityContext } from '../tools/graph-capability.ts';
 import type { GraphView } from './graph-view.ts';
 
 const mostFacts = 60;
@@ -9,7 +10,7 @@ const mostArtifacts = 20;
 
 /** What the agent is told when it has no case to work on: the reason, so that it can tell the lawyer. */
 export function promptWithoutCase(systemPrompt: string, unavailable: string): string {
-  const state = { graph: { available: false }, unavailable };
+  const state = { graph: graphCapabilityContext(false), unavailable };
   return `${systemPrompt}\n${LEGAL_SYSTEM}\n${JSON.stringify(state)}`;
 }
 
@@ -26,7 +27,7 @@ export function promptWithCase(
     parties,
     position,
     objective,
-    graph: graphView?.description ?? { available: false },
+    graph: graphView?.description ?? graphCapabilityContext(false),
     // What can be searched, and what can't be read: a version that was replaced would be a second document.
     documents: currentDocuments(snapshot).map(({ document, name, category }) => ({
       name,

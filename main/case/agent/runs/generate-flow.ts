@@ -1,0 +1,175 @@
+import { randomUUID } from 'node:crypto';
+import type { Actor, Matter } from '../../../../common/case.ts';
+import type { CaseGraphSnapshot } from '../../../../common/graph-records.ts';
+import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
+import type { RunStatus, ToolDefinition } from '../../../../runtime-driver/src/types.ts';
+import type { CaseGraphOperations } from '../../files/case-graph.ts';
+import { currentDocuments } from '../current-documents.ts';
+import { createCaseTools } from '../tools/case-tools.ts';
+import { jsonResult } from '../tools/tool-context.ts';
+import type { ActiveTasks, CaseTask } from './active-tasks.ts';
+import { type CaseFlow, caseFlowSchema, changesOfFlow } from './case-flow.ts';
+import { RunLog } from './run-records.ts';
+import { createSession } from './task-session.ts';
+import type { WorkflowServices } from './workflow-services.ts';
+
+const systemPrompt = [
+  '你是律师的办案助手。根据办案目标、材料范围和已确认的事实，制定清楚、可由律师编辑的办理阶段和任务。',
+  '每项任务写明需要哪些材料、形成什么成果、由谁作出哪些人工判断。任务执行完毕不等于律师已经确认。',
+  '可以并行的工作不要设成先后。after 填写本次 stages 数组中所等待阶段的位置，从 0 开始。',
+  '不得把任何事项记为已经完成。必须调用一次 save_case_flow，只调用一次，然后简要说明。',
+].join('\n');
+
+/** The longest reason that the graph takes for a change. */
+const longestReason = 2000;
+
+interface FlowRun {
+  graph: CaseGraphOperations;
+  matter: Matter;
+  before: CaseGraphSnapshot;
+  runId: string;
+  instruction: string;
+  grantId: string;
+  actor: Actor;
+  task: CaseTask;
+}
+
+/** Has a model plan the case. The lawyer who asks gives it the right to add to the graph, for this run alone. */
+export async function generateFlow(
+  services: WorkflowServices,
+  active: ActiveTasks,
+  id: string,
+  instruction: string,
+  requestedBy: Actor,
+): Promise<CaseGraphSnapshot> {
+  const { store, graph, account, policy, publish } = services;
+  if (!graph) throw new Error('案件图暂未启用');
+  const task = active.claim(id);
+  const runId = randomUUID();
+  const release = policy.register(id, runId, task.cancel);
+  const actor = { kind: 'agent', id: runId, sessionId: runId, accountId: requestedBy.accountId } as Actor;
+  let status: RunStatus = 'failed';
+  let failure: string | undefined;
+  let isReserved = false;
+  let log: RunLog | undefined;
+  let grantId: string | undefined;
+  try {
+    const matter = await store.get(id);
+    const before = await graph.snapshot(id);
+    task.assertWanted();
+    await account.reserve(runId, 'analyze');
+    isReserved = true;
+    ({ log } = await RunLog.begin(store, publish, id, {
+      id: runId,
+      kind: 'analyze',
+      instruction: instruction || '生成可编辑的案件办理流程',
+      greeting: '正在根据案件目标生成办理流程，未追认历史进度。',
+    }));
+    ({ id: grantId } = await graph.grant(id, { scope: 'case', nodeIds: [], agentId: runId }, requestedBy));
+    await plan(services, log, { graph, matter, before, runId, instruction, grantId, actor, task });
+    const planned = await graph.snapshot(id);
+    status = 'completed';
+    return planned;
+  } catch (error) {
+    failure = (error instanceof Error && error.message) || '办理流程生成失败';
+    throw error;
+  } finally {
+    if (task.isCancelled) status = 'cancelled';
+    const ignored = () => undefined;
+    if (grantId !== undefined) await graph.revoke(id, grantId, requestedBy).catch(ignored);
+    await log?.end(status, failure).catch(ignored);
+    release();
+    task.free();
+    if (isReserved) await account.finish(runId, status).catch(ignored);
+  }
+}
+
+async function plan(services: WorkflowServices, log: RunLog, run: FlowRun): Promise<void> {
+  const { store, publish, policy } = services;
+  const { graph, matter, actor, task, runId } = run;
+  const saving = savingTool(services, run);
+  const caseTools = createCaseTools(
+    async () => ({ store, graph, snapshot: matter, publish, policy, actor }),
+    () => task.isCancelled,
+    undefined,
+    { includeGraphTools: true },
+  );
+  const cwd = matter.projectPath ?? store.directory(matter.id);
+  const tools = [saving.tool, ...caseTools];
+  const { session } = await createSession(services, { runId, cwd, tools, systemPrompt, matter });
+  task.session = session;
+  try {
+    const lastFailure = followSaving(session);
+    await log.keepSessionFile(session.sessionFile);
+    task.assertWanted();
+    await session.prompt(JSON.stringify(requestOf(run)));
+    task.assertWanted();
+    if (!saving.isDone()) throw new Error(lastFailure() ?? 'Agent 未保存办理流程，请调整要求后重试');
+  } finally {
+    await session.dispose();
+  }
+}
+
+/** Answers why the plan could not be saved the last time. */
+function followSaving(session: TaskSession): () => string | undefined {
+  let failure: string | undefined;
+  session.subscribe((event) => {
+    if (event.type !== 'tool_execution_end' || event.toolName !== 'save_case_flow' || !event.isError) return;
+    failure = event.result.content.map(({ text }) => text).join('\n');
+  });
+  return () => failure;
+}
+
+/** Takes the plan over, once. The graph refuses it as a whole when somebody changed the case since the run began. */
+function savingTool(
+  { store, policy, publish }: WorkflowServices,
+  { graph, matter: { id }, before, runId, instruction, grantId, actor, task }: FlowRun,
+): { tool: ToolDefinition; isDone: () => boolean } {
+  let isDone = false;
+  const tool: ToolDefinition = {
+    name: 'save_case_flow',
+    label: '保存案件办理流程',
+    description: '保存新的办理阶段和任务草稿。不会改动已有的事实、成果和确认。本轮只能成功保存一次。',
+    parameters: caseFlowSchema,
+    async execute(_callId, flow) {
+      await policy.assertTool(id, 'save_case_flow');
+      if (isDone) throw new Error('本轮流程已保存，请在案件图中继续编辑');
+      task.assertWanted();
+      const reason = instruction.trim() ? instruction.slice(0, longestReason) : '根据案件目标生成办理流程';
+      const request = {
+        expectedCaseCommit: before.commit,
+        commandId: runId,
+        reason,
+        sourceSessionId: runId,
+        grantId,
+        changes: changesOfFlow(id, flow as CaseFlow),
+      };
+      const { commit } = await graph.change(id, request, actor);
+      isDone = true;
+      publish(await store.get(id));
+      return jsonResult({ message: '阶段与任务草稿已保存，均待办理；未追认历史进度。', commit });
+    },
+  };
+  return { tool, isDone: () => isDone };
+}
+
+function requestOf({ matter, before, instruction }: FlowRun): object {
+  const { name, parties, position, objective, facts } = matter;
+  return {
+    name,
+    parties,
+    position,
+    objective,
+    instruction: (instruction.trim() ? instruction : '请为本案制定办理流程。').slice(0, 10_000),
+    materials: currentDocuments(matter)
+      .slice(0, 100)
+      .map(({ document: { status }, name, category }) => ({ name, status, category })),
+    confirmedFacts: facts
+      .filter(({ kind }) => kind === 'confirmed')
+      .slice(-60)
+      .map(({ text }) => text),
+    existingStages: before.nodes
+      .filter(({ kind }) => kind === 'stage' || kind === 'task')
+      .map(({ revision }) => revision.data.title),
+  };
+}
