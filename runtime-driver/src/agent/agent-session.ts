@@ -16,7 +16,7 @@ import type {
   SessionResources,
 } from '../internal.ts';
 import { textOf } from '../sessions/entries.ts';
-import type { AssistantMessage, AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
+import type { AssistantMessage, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';
 import type { SessionFile } from '../sessions/session-file.ts';
 import { nativeTools } from '../tools/native-tools.ts';
@@ -28,7 +28,8 @@ import type {
   ToolDefinition,
   WorkspaceRef,
 } from '../types.ts';
-import { completeParts, emptyAnswer, keptText, receiveAnswer } from './answer.ts';
+import { AnswerLog } from './answer-log.ts';
+import { emptyAnswer, receiveAnswer } from './answer.ts';
 import type { ArrivingAnswer } from './answer.ts';
 import { contextOf, picturesIn, promptOf } from './conversation.ts';
 import { ConversationRoom } from './room.ts';
@@ -102,6 +103,7 @@ export class AgentSession {
   private arriving: ArrivingAnswer | undefined;
   private readonly options: AgentSessionOptions;
   private readonly room: ConversationRoom;
+  private readonly log: AnswerLog;
   private activeTools: readonly string[];
   private systemPrompt = '';
   private readonly current: { controller?: AbortController | undefined } = {};
@@ -110,6 +112,7 @@ export class AgentSession {
   private constructor(options: AgentSessionOptions) {
     this.options = options;
     this.room = new ConversationRoom(options.file, (message) => this.notify(message));
+    this.log = new AnswerLog(options.file, options.emit);
     this.selection = options.selection;
     this.thinkingLevel = options.thinkingLevel;
     this.activeTools = options.activeTools ?? [...nativeTools, ...(options.customTools ?? [])].map((tool) => tool.name);
@@ -163,7 +166,9 @@ export class AgentSession {
       return { status: 'completed' };
     } catch (error) {
       const failure = error instanceof Error ? error : new Error(String(error));
-      this.keepEnd(signal.aborted ? undefined : failure.message);
+      const { arriving } = this;
+      this.arriving = undefined;
+      this.log.keepEnd(arriving, this.lastModel, signal.aborted ? undefined : failure.message);
       return signal.aborted ? { status: 'cancelled' } : { status: 'failed', error: failure };
     } finally {
       // Handlers tell by the run's signal whether it was cancelled.
@@ -210,7 +215,11 @@ export class AgentSession {
           shown += text;
           emit({ type: 'text', text });
         });
-        return await this.keepAnswer(arriving, shown, model, signal);
+        const answer = await this.log.keep(arriving, shown, model.info, (message) =>
+          orAborted(this.extensions.messageEnd(message), signal),
+        );
+        this.arriving = undefined;
+        return answer;
       } catch (error) {
         if (signal.aborted || !(error instanceof ModelError)) throw error;
         if (error.kind === 'tooLong') {
@@ -255,55 +264,6 @@ export class AgentSession {
     const last = context.at(-1);
     if (last?.type === 'message' && last.message.role === 'user' && picturesIn([last]).length > 0)
       this.notify(`The model "${model.info.modelId}" can't see pictures. Choose one that can.`);
-  }
-
-  private async keepAnswer(
-    arriving: ArrivingAnswer,
-    shown: string,
-    model: ResolvedModel,
-    signal: AbortSignal,
-  ): Promise<AssistantMessage> {
-    const known = this.knownCallIds();
-    const content = completeParts(arriving).map((part) => (part.type === 'toolCall' ? uniqueCall(part, known) : part));
-    const message = messageOfModel(model.info, {
-      content,
-      stopReason: arriving.stopReason,
-      ...(arriving.usage ? { usage: arriving.usage } : {}),
-    });
-    const announced = { role: 'assistant', content: message.content };
-    const answer = await orAborted(this.extensions.messageEnd(announced), signal);
-    const final = answer === announced ? message : { ...message, content: answer.content.filter(isAssistantPart) };
-    this.options.file.append({ type: 'message', message: final });
-    this.arriving = undefined;
-    const text = textOf(final);
-    if (text !== shown) this.options.emit({ type: 'textReplaced', text });
-    this.options.emit({ type: 'messageEnd', message: final });
-    return final;
-  }
-
-  /** How a run ended that gave no whole answer, with what there is of one: a thread opened days later still says why. */
-  private keepEnd(errorMessage: string | undefined): void {
-    const reason =
-      errorMessage === undefined ? { stopReason: 'aborted' as const } : { stopReason: 'error' as const, errorMessage };
-    const content = this.arriving ? keptText(this.arriving) : [];
-    this.arriving = undefined;
-    const message = messageOfModel(this.lastModel, { content, ...reason });
-    try {
-      this.options.file.append({ type: 'message', message });
-    } catch {
-      // The file can't be written: that is most likely why the run ended, and is being told.
-    }
-    this.options.emit({ type: 'messageEnd', message });
-  }
-
-  /** Some servers count their calls from zero in every answer; rows, results and retries are found by the id. */
-  private knownCallIds(): Set<string> {
-    const ids = new Set<string>();
-    for (const entry of this.options.file.entries) {
-      if (entry.type !== 'message' || entry.message.role !== 'assistant') continue;
-      for (const part of entry.message.content) if (part.type === 'toolCall') ids.add(part.id);
-    }
-    return ids;
   }
 
   private async carryOut(calls: readonly ToolCall[], isCutOff: boolean, signal: AbortSignal): Promise<OutcomeOfCalls> {
@@ -420,27 +380,7 @@ export class AgentSession {
   }
 }
 
-function messageOfModel(
-  model: ModelInfo | undefined,
-  rest: Omit<AssistantMessage, 'role' | 'provider' | 'modelId'>,
-): AssistantMessage {
-  return { role: 'assistant', provider: model?.providerId ?? '', modelId: model?.modelId ?? '', ...rest };
-}
-
 function durationOf(ms: number): string {
   const minutes = Math.ceil(ms / 60_000);
   return minutes < 120 ? `${minutes} minutes` : `${Math.ceil(minutes / 60)} hours`;
-}
-
-function uniqueCall(call: ToolCall, known: Set<string>): ToolCall {
-  let id = call.id || 'call';
-  for (let count = 2; known.has(id); count++) id = `${call.id || 'call'}_${count}`;
-  known.add(id);
-  return id === call.id ? call : { ...call, id };
-}
-
-function isAssistantPart(part: { type: string; [key: string]: unknown }): part is AssistantPart {
-  if (part.type === 'toolCall')
-    return typeof part['id'] === 'string' && typeof part['name'] === 'string' && typeof part['arguments'] === 'string';
-  return (part.type === 'text' || part.type === 'reasoning') && typeof part['text'] === 'string';
 }
