@@ -35,7 +35,11 @@ async function start() {
       return { status: 400, error: `This model's maximum context length is ${limit} tokens.` };
     if (request.tools.length === 0) return `Minutes: ${/Clause 7[^.]*\./.exec(request.messages[0]?.text ?? '')?.[0]}`;
     const given = answer(request);
-    return { ...(typeof given === 'string' ? { pieces: [given] } : given), usage: { input: size, output: 20 } };
+    return {
+      ...(typeof given === 'string' ? { pieces: [given] } : {}),
+      usage: { input: size, output: 20 },
+      ...(typeof given === 'string' ? {} : given),
+    };
   });
   const sourceInfo = { source: 'user', scope: 'user', origin: 'top-level' } as const;
   const prompts = [{ name: 'review', filePath: '/review.md', text: 'Name the weakest clause first. $@', sourceInfo }];
@@ -103,6 +107,13 @@ test('whatever is pasted and however small the model: an answer rests on what wa
   const minutes = server.requests.filter((request) => request.tools.length === 0);
   for (const part of ['Clause 1:', 'Clause 450:', 'Clause 900:', 'Name the weakest clause first.'])
     expect(minutes.some((request) => request.messages[0]?.text.includes(part))).toBe(true);
+});
+
+test('a model that reads more than it is said to is not refused for it', async () => {
+  const { server, ask, answerWith } = await start();
+  answerWith(({ messages }) => ({ pieces: [`Answer ${messages.length}`], usage: { input: 30_000, output: 10 } }));
+  for (const length of [1, 3, 5]) expect(await ask('And then?')).toBe(`Answer ${length}`);
+  expect(server.requests).toHaveLength(3);
 });
 
 test('a question outlives the work on it, however much is read for its answer', async () => {

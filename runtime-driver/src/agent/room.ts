@@ -1,7 +1,7 @@
 import { contextOf } from './conversation.ts';
 import { planShortening, unansweredIn } from './shortening.ts';
 import { summarize } from './summary.ts';
-import { contextTokens, estimateEntry, estimateTokens } from './tokens.ts';
+import { contextTokens, estimateEntry, estimateRequest, estimateTokens } from './tokens.ts';
 import type { ModelError, ModelInfo, ResolvedModel } from '../internal.ts';
 import type { SessionFile } from '../sessions/session-file.ts';
 
@@ -35,14 +35,15 @@ export class ConversationRoom {
    */
   async make(model: ResolvedModel, fixed: string, signal: AbortSignal): Promise<number> {
     const { contextWindow } = model.info;
-    const size = () => contextTokens(this.file.branch(), fixed, contextWindow);
-    const before = size();
-    if (before <= contextWindow * FULL_WINDOW) return before;
+    const counted = contextTokens(this.file.branch(), fixed, contextWindow);
+    if (counted <= contextWindow * FULL_WINDOW) return counted;
+    // The count may be another model's, or show that the window is larger than it is said to be.
+    const estimate = () => estimateRequest(this.file.branch(), fixed, contextWindow);
     const most = contextWindow * SURELY_TOO_LONG;
     // Before the rest is summed up in vain, which may take a hundred requests.
     if (this.leastSize(model.info, fixed) > most) throw new Error(this.describeTooLong(model.info));
-    const least = before > contextWindow ? 0 : contextWindow / 20;
-    const tokens = (await this.shorten(model, fixed, signal, { least })) ? size() : before;
+    await this.shorten(model, fixed, signal, { least: estimate() > contextWindow ? 0 : contextWindow / 20 });
+    const tokens = estimate();
     if (tokens > most) throw new Error(this.describeTooLong(model.info));
     return tokens;
   }

@@ -52,11 +52,17 @@ export function contextTokens(branch: readonly SessionEntry[], fixed: string, co
   const compaction = branch.findLastIndex((entry) => entry.type === 'compaction');
   const answer = branch.findLastIndex((entry) => usageOf(entry) !== undefined);
   const counted = answer > compaction ? usageOf(branch[answer]) : undefined;
-  const estimated = counted ? branch.slice(answer + 1) : contextOf(branch);
-  return (
-    (counted ? counted.input + counted.output : estimateTokens(fixed)) +
-    estimated.reduce((sum, entry) => sum + estimateEntry(entry, contextWindow), 0)
-  );
+  if (!counted) return estimateRequest(branch, fixed, contextWindow);
+  return counted.input + counted.output + sizeOf(branch.slice(answer + 1), contextWindow);
+}
+
+/** The same without anybody's count. */
+export function estimateRequest(branch: readonly SessionEntry[], fixed: string, contextWindow: number): number {
+  return estimateTokens(fixed) + sizeOf(contextOf(branch), contextWindow);
+}
+
+function sizeOf(entries: readonly SessionEntry[], contextWindow: number): number {
+  return entries.reduce((sum, entry) => sum + estimateEntry(entry, contextWindow), 0);
 }
 
 function usageOf(entry: SessionEntry | undefined): AssistantMessage['usage'] {
