@@ -1,13 +1,19 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, test } from 'vitest';
+import type { LanguageModelV3Prompt } from '@ai-sdk/provider';
+import { expect, test, vi } from 'vitest';
 import type { ModelError } from '../internal.ts';
 import { streamAnswer } from './answer-stream.ts';
 import { unknownModel } from './provider.ts';
 
 /** What the services really answer, each in its own form. */
 
-async function ask(answer: { status?: number; body: string }): Promise<string[] | ModelError> {
+const question: LanguageModelV3Prompt = [{ role: 'user', content: [{ type: 'text', text: 'Who pays?' }] }];
+
+async function ask(
+  answer: { status?: number; body: string },
+  prompt: LanguageModelV3Prompt = question,
+): Promise<string[] | ModelError> {
   const server = createServer((incoming, response) => {
     incoming.resume().on('end', () => {
       const type = answer.status ? 'application/json' : 'text/event-stream';
@@ -21,7 +27,7 @@ async function ask(answer: { status?: number; body: string }): Promise<string[] 
     ...{ baseUrl, connected: true, key: 'sk-key', models: [] },
   };
   const request = {
-    prompt: [{ role: 'user' as const, content: [{ type: 'text' as const, text: 'Who pays?' }] }],
+    prompt,
     ...{ tools: [], sessionId: 's', signal: new AbortController().signal },
   };
   const said: string[] = [];
@@ -147,4 +153,15 @@ test.each(streams)('a stream with %s', async (_name, body, expected) => {
   const answer = await ask({ body });
   if (Array.isArray(expected)) expect(answer).toEqual(expected);
   else expect(answer).toMatchObject(expected as object);
+});
+
+test('a fault of this program is not put into the mouth of the service', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const broken = [{ role: 'user', content: null }] as unknown as LanguageModelV3Prompt;
+  expect(await ask({ body: '' }, broken)).toMatchObject({
+    kind: 'refused',
+    message: 'The question could not be sent to Office: something is wrong in this program.',
+  });
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('TypeError'));
+  log.mockRestore();
 });
