@@ -2,13 +2,22 @@ import type { EndOfRun, PromptedSession } from '../../runtime-driver/src/types.t
 import type { LegalBridge } from '../case/agent/legal-bridge.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 
+/** With a new folder of many papers the answer is a while in coming. */
+const READING = 'Reading the papers of this folder. Your question will be answered when that is done.';
+const TOLD_AFTER_MS = 1000;
+
 /** Runs before each prompt of an agent. Whatever fails here refuses the prompt. */
 export async function beforePrompt(
   bridge: LegalBridge | undefined,
   session: PromptedSession,
 ): Promise<EndOfRun | undefined> {
   if (!bridge) throw new Error('案件服务尚未就绪');
-  await bridge.forPath(session.cwd);
+  const telling = setTimeout(() => session.notify(READING), TOLD_AFTER_MS);
+  try {
+    await bridge.forPath(session.cwd);
+  } finally {
+    clearTimeout(telling);
+  }
   if (!isManagedMode()) return undefined;
   await bridge.prepareSession(session);
   // The service ends a run by itself in the end; a lawyer's answer must not fail over it.

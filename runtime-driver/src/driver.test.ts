@@ -512,6 +512,43 @@ test('a tool may end the turn, and a prompt may be refused before it begins', as
   );
 });
 
+test('a thread is at work while its prompt is being prepared, and can be stopped in that time', async () => {
+  const ended: string[] = [];
+  const prepared: (() => void)[] = [];
+  let refuse = false;
+  const { driver, server, startThread } = await start({
+    beforePrompt: async (session) => {
+      session.notify('Reading the case.');
+      await new Promise<void>((resolve) => void prepared.push(resolve));
+      if (refuse) throw new Error('The folder is gone.');
+      return (status) => void ended.push(status);
+    },
+  });
+  const { ref, events } = await startThread();
+  const sending = driver.sendUserMessage(ref, { text: 'One' });
+  await until(() => story(events).includes('sessionUpdated running'));
+  const before = performance.now();
+  await driver.cancelCurrentRun(ref);
+  await sending;
+  expect(performance.now() - before).toBeLessThan(200);
+  expect(story(events).at(-1)).toBe('runCompleted idle');
+  expect((await driver.getTranscript(ref)).map((item) => (item.kind === 'message' ? item.text : item.kind))).toEqual([
+    'One',
+    'activity',
+  ]);
+  expect(server.requests).toHaveLength(0);
+  prepared[0]?.();
+  await until(() => ended.length === 1);
+  expect(ended).toEqual(['cancelled']);
+
+  refuse = true;
+  const refused = driver.sendUserMessage(ref, { text: 'Two' });
+  await until(() => story(events).at(-1) === 'sessionUpdated running');
+  prepared[1]?.();
+  await expect(refused).rejects.toThrow('The folder is gone.');
+  expect(story(events).at(-1)).toBe('sessionUpdated idle');
+});
+
 test('questions of extensions are answered once, expire, and never keep a run waiting', async () => {
   const answers: unknown[] = [];
   const asking: ExtensionFactory = (api) => {

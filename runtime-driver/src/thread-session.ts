@@ -3,6 +3,7 @@ import { AgentSession } from './agent/agent-session.ts';
 import type { AgentEvent, RunOutcome } from './agent/agent-session.ts';
 import { navigate } from './agent/navigation.ts';
 import type { NavigationOptions } from './agent/navigation.ts';
+import { orAborted } from './agent/tool-calls.ts';
 import { messageOf } from './caught-errors.ts';
 import type { KeyGuard } from './config/key-guard.ts';
 import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
@@ -68,6 +69,9 @@ interface Latecomer {
 }
 
 const CLOSED = 'The thread was closed.';
+
+/** Reading a new case folder takes a while. From then on the thread shows that it is at work, and can be stopped. */
+const SHOWN_AFTER_MS = 300;
 
 /** So much of an answer may be lost when the program is killed. */
 const NOTE_EVERY_MS = 1000;
@@ -197,8 +201,7 @@ export class ThreadSession {
       write();
       this.file.flush();
     });
-    this.tellChange();
-    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+    this.tellState();
   }
 
   async selectModel(model: ModelSelection): Promise<void> {
@@ -249,6 +252,8 @@ export class ThreadSession {
     if (!run) return;
     run.controller.abort();
     await run.completion.catch(() => {});
+    // One that was still being prepared ends only now.
+    if (this.run === run) await run.completion.catch(() => {});
   }
 
   answerDialog(response: Parameters<Dialogs['answer']>[0]): void {
@@ -351,14 +356,16 @@ export class ThreadSession {
       completion: Promise.resolve(),
     };
     this.run = run;
+    const { hasFailed } = this;
     let endOfRun: EndOfRun | undefined;
     let agent: AgentSession;
     try {
       await this.hold.take();
       try {
         ({ agent } = await this.load());
-        await agent.started;
-        endOfRun = (await this.surroundings.beforePrompt(this.describe(agent))) ?? undefined;
+        const preparing = this.prepare(run, agent);
+        run.completion = observed(preparing.then(() => {}));
+        endOfRun = await preparing;
         if (run.unwanted) throw new Error(CLOSED);
         this.keepConfig(agent);
         say();
@@ -370,15 +377,41 @@ export class ThreadSession {
       }
     } catch (error) {
       this.run = undefined;
+      this.hasFailed = hasFailed;
+      if (run.announced && !run.unwanted) this.tellState();
       this.latecomers.splice(0).forEach(({ refuse }) => refuse(error));
       throw error;
     }
-    run.announced = true;
-    this.hasFailed = false;
-    this.tellChange();
-    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+    this.announce(run);
     run.completion = observed(this.carryOn(run, agent, endOfRun));
     return { completion: run.completion };
+  }
+
+  /** What the application does before a prompt. Stopping ends the wait, and that work hears of it when it is done. */
+  private async prepare(run: Run, agent: AgentSession): Promise<EndOfRun | undefined> {
+    const { signal } = run.controller;
+    const work = agent.started.then(() => this.surroundings.beforePrompt(this.describe(run, agent)));
+    const showing = setTimeout(() => this.announce(run), SHOWN_AFTER_MS);
+    try {
+      return (await orAborted(work, signal)) ?? undefined;
+    } catch (error) {
+      if (!signal.aborted) throw error;
+      work.then((end) => end?.('cancelled')).catch(() => {});
+      return undefined;
+    } finally {
+      clearTimeout(showing);
+    }
+  }
+
+  private announce(run: Run): void {
+    run.announced = true;
+    this.hasFailed = false;
+    this.tellState();
+  }
+
+  private tellState(): void {
+    this.tellChange();
+    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
   }
 
   private async carryOn(run: Run, agent: AgentSession, endOfRun: EndOfRun | undefined): Promise<void> {
@@ -471,8 +504,7 @@ export class ThreadSession {
       throw controller.signal.aborted ? new Error('Stopped.') : error;
     } finally {
       this.run = undefined;
-      this.tellChange();
-      this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
+      this.tellState();
       void this.goOn({ status: run.hasNewQueue ? 'completed' : 'cancelled' }).catch((error: unknown) =>
         this.notify(messageOf(error)),
       );
@@ -501,13 +533,16 @@ export class ThreadSession {
     }
   }
 
-  private describe(agent: AgentSession): PromptedSession {
+  private describe(run: Run, agent: AgentSession): PromptedSession {
     return {
       sessionId: this.ref.sessionId,
       cwd: this.workspace.path,
       registerProvider: (name, config) => void agent.providers.set(name, config),
       setModel: async (model) => agent.selectModel(model),
       setThinkingLevel: (level) => agent.selectThinkingLevel(level),
+      notify: (message) => {
+        if (this.run === run) this.notify(message);
+      },
     };
   }
 

@@ -439,6 +439,8 @@ export interface PromptedSession {
   registerProvider(name: string, config: ProviderConfig): void;
   setModel(model: { provider: string; modelId: string }): Promise<boolean>;
   setThinkingLevel(level: string): void;
+  /** Tells the user what the prompt is waiting for. */
+  notify(message: string): void;
 }
 
 export interface BuiltinSkill {
