@@ -1,14 +1,11 @@
-import { randomUUID } from 'node:crypto';
 import { AgentSession } from './agent/agent-session.ts';
-import type { AgentEvent, RunOutcome } from './agent/agent-session.ts';
+import type { AgentEvent } from './agent/agent-session.ts';
 import { navigate } from './agent/navigation.ts';
 import type { NavigationOptions } from './agent/navigation.ts';
-import { orAborted } from './agent/tool-calls.ts';
 import { messageOf } from './caught-errors.ts';
 import type { KeyGuard } from './config/key-guard.ts';
 import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
 import { Dialogs } from './extensions/dialogs.ts';
-import { withinTime } from './extensions/within-time.ts';
 import type { ModelSelection, ModelSource, ResourceSource, SessionResources } from './internal.ts';
 import { FileHold } from './sessions/file-hold.ts';
 import { checkLease, holderElsewhere } from './sessions/lease.ts';
@@ -19,6 +16,7 @@ import { previewOf, sayWhatIsMissing, transcriptOf } from './sessions/transcript
 import { toThreadEvent } from './thread-events.ts';
 import type { ThreadEvent } from './thread-events.ts';
 import { ThreadMessages } from './thread-messages.ts';
+import { observed, ThreadRuns } from './thread-runs.ts';
 import type {
   DriverTranscriptItem,
   EndOfRun,
@@ -49,33 +47,6 @@ export interface ThreadSurroundings {
   onChange(thread: ThreadSession): void;
 }
 
-interface Run {
-  id: string;
-  controller: AbortController;
-  /** False while the run is prepared, and for upkeep that is no answer to anybody. */
-  announced: boolean;
-  /** The thread was closed while the run was prepared: it must not begin. */
-  unwanted?: true;
-  /** Messages were queued during upkeep: no answer will come to an end that they could wait for. */
-  hasNewQueue?: true;
-  completion: Promise<void>;
-}
-
-interface Latecomer {
-  /** Puts the message into the conversation. */
-  say: () => void;
-  accept: (begun: { completion: Promise<void> }) => void;
-  refuse: (error: unknown) => void;
-}
-
-const CLOSED = 'The thread was closed.';
-
-/** Reading a new case folder takes a while. From then on the thread shows that it is at work, and can be stopped. */
-const SHOWN_AFTER_MS = 300;
-
-/** So much of an answer may be lost when the program is killed. */
-const NOTE_EVERY_MS = 1000;
-
 /**
  * One thread while this process has it open: its file, its agent, its queue and everybody who listens. At most one
  * run goes on at a time; whatever arrives meanwhile joins it or waits for its end.
@@ -84,7 +55,6 @@ export class ThreadSession {
   ref: SessionRef;
   workspace: WorkspaceRef;
   readonly file: SessionFile;
-  hasFailed: boolean;
   private readonly surroundings: ThreadSurroundings;
   private readonly listeners = new Set<SessionEventListener>();
   private readonly dialogs: Dialogs;
@@ -92,8 +62,7 @@ export class ThreadSession {
   private readonly messages: ThreadMessages;
   private loading: Promise<{ agent: AgentSession; resources: SessionResources }> | undefined;
   private agent: AgentSession | undefined;
-  private run: Run | undefined;
-  private latecomers: Latecomer[] = [];
+  private readonly runs: ThreadRuns;
   private reloadWaits = false;
 
   constructor(
@@ -107,9 +76,8 @@ export class ThreadSession {
     this.ref = ref;
     this.workspace = workspace;
     this.file = file;
-    this.hasFailed = hasFailed;
     const onLost = () => {
-      this.run?.controller.abort();
+      this.cancel().catch(() => {});
       this.notify('Another process has taken over this thread, so the work here was stopped.');
     };
     const onNews = () => this.emit({ type: 'sessionUpdated', snapshot: this.snapshot(), changedElsewhere: true });
@@ -119,10 +87,33 @@ export class ThreadSession {
       (request) => this.emit({ type: 'hostUiRequest', request }),
       () => this.surroundings.hasWindow && this.listeners.size > 0,
     );
+    this.runs = new ThreadRuns(
+      {
+        file,
+        hold: this.hold,
+        messages: this.messages,
+        sessionId: ref.sessionId,
+        cwd: () => this.workspace.path,
+        agent: async () => (await this.load()).agent,
+        beforePrompt: (session) => surroundings.beforePrompt(session),
+        snapshot: () => this.snapshot(),
+        emit: (event) => this.emit(event),
+        notify: (message) => this.notify(message),
+        tellList: () => this.tellList(),
+        betweenRuns: async () => {
+          if (this.reloadWaits) await this.reload();
+        },
+      },
+      hasFailed,
+    );
   }
 
   get isRunning(): boolean {
-    return this.run?.announced === true;
+    return this.runs.runningId !== undefined;
+  }
+
+  get hasFailed(): boolean {
+    return this.runs.hasFailed;
   }
 
   /** The conversation as it stands, with what is being said at this moment. */
@@ -130,12 +121,18 @@ export class ThreadSession {
     await this.catchUp();
     this.hold.noteTold();
     const items = transcriptOf(this.file.branch(), this.surroundings.pictures, this.agent?.runningCalls);
-    if (!this.run) return holderElsewhere(this.file.path) ? items : sayWhatIsMissing(items);
+    if (!this.runs.isBusy) return holderElsewhere(this.file.path) ? items : sayWhatIsMissing(items);
     const text = this.agent?.arrivingText;
     if (!text?.trim()) return items;
     return [
       ...items,
-      { kind: 'message', id: `${this.run?.id}:arriving`, role: 'assistant', text, createdAt: new Date().toISOString() },
+      {
+        kind: 'message',
+        id: `${this.runs.runningId}:arriving`,
+        role: 'assistant',
+        text,
+        createdAt: new Date().toISOString(),
+      },
     ];
   }
 
@@ -149,12 +146,13 @@ export class ThreadSession {
   }
 
   snapshot(): SessionSnapshot {
-    const { file, run } = this;
+    const { file } = this;
+    const { runningId } = this.runs;
     const preview = previewOf(file.branch());
     return {
       ref: this.ref,
-      status: this.isRunning ? 'running' : this.hasFailed ? 'failed' : 'idle',
-      ...(run?.announced ? { runningRunId: run.id } : {}),
+      status: runningId ? 'running' : this.hasFailed ? 'failed' : 'idle',
+      ...(runningId ? { runningRunId: runningId } : {}),
       updatedAt: file.updatedAt,
       title: file.title,
       ...(file.archivedAt ? { archivedAt: file.archivedAt } : {}),
@@ -167,7 +165,7 @@ export class ThreadSession {
   /** While nothing runs there is nothing to steer. */
   private get queue(): SessionQueuedMessage[] {
     const { queue } = this.messages;
-    return this.run ? queue : queue.map(asFollowUp);
+    return this.runs.isBusy ? queue : queue.map(asFollowUp);
   }
 
   subscribe(listener: SessionEventListener): () => void {
@@ -201,7 +199,8 @@ export class ThreadSession {
       write();
       this.file.flush();
     });
-    this.tellState();
+    this.tellList();
+    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
   }
 
   async selectModel(model: ModelSelection): Promise<void> {
@@ -213,7 +212,7 @@ export class ThreadSession {
     }
     await this.change(() => {
       agent.selection = model;
-      this.keepConfig(agent);
+      agent.keepConfig();
     });
   }
 
@@ -221,7 +220,7 @@ export class ThreadSession {
     const { agent } = await this.load();
     await this.change(() => {
       agent.thinkingLevel = level;
-      this.keepConfig(agent);
+      agent.keepConfig();
     });
   }
 
@@ -231,29 +230,17 @@ export class ThreadSession {
     const extensionCommand = command && agent.extensions.commands.get(command.name);
     if (extensionCommand) return { completion: observed(extensionCommand.run(command.args)) };
     const expanded = await expandCommand(message.text, resources);
-    const say = () => this.messages.say(message, expanded);
-    if (this.run) return new Promise((accept, refuse) => this.latecomers.push({ say, accept, refuse }));
-    return this.start(say);
+    return this.runs.begin(() => this.messages.say(message, expanded));
   }
 
   async replaceQueue(messages: readonly SessionQueuedMessage[]): Promise<void> {
     const before = new Map(this.queue.map((message) => [message.id, message.mode]));
     await this.change(() => this.messages.replaceQueue(messages));
-    // The run that these were meant for may have ended while they were on their way.
-    const isNew = (message: SessionQueuedMessage) => before.get(message.id) !== message.mode;
-    if (!messages.some(isNew)) return;
-    if (this.run) this.run.hasNewQueue = true;
-    else this.startQueued();
+    if (messages.some((message) => before.get(message.id) !== message.mode)) this.runs.takeQueue();
   }
 
-  /** Ends what is going on; comes back when it has ended. */
-  async cancel(): Promise<void> {
-    const { run } = this;
-    if (!run) return;
-    run.controller.abort();
-    await run.completion.catch(() => {});
-    // One that was still being prepared ends only now.
-    if (this.run === run) await run.completion.catch(() => {});
+  cancel(): Promise<void> {
+    return this.runs.cancel();
   }
 
   answerDialog(response: Parameters<Dialogs['answer']>[0]): void {
@@ -262,10 +249,8 @@ export class ThreadSession {
 
   /** Takes skills, prompts and extensions anew; during a run, as soon as it has ended. */
   async reload(): Promise<void> {
-    if (this.run) {
-      this.reloadWaits = true;
-      return;
-    }
+    this.reloadWaits = this.runs.isBusy;
+    if (this.reloadWaits) return;
     await this.unload();
     this.emit({ type: 'hostUiRequest', request: { kind: 'reset' } });
     await this.load();
@@ -273,22 +258,20 @@ export class ThreadSession {
   }
 
   async compact(customInstructions?: string): Promise<void> {
-    await this.upkeep(async (agent, signal) => {
+    await this.runs.upkeep(async (agent, signal) => {
       const done = await agent.shorten(signal, customInstructions);
       if (!done) throw new Error('This thread is still too short to be summed up.');
     });
   }
 
   async navigate(targetId: string, options: NavigationOptions): Promise<SessionTreeNavigationResult> {
-    return this.upkeep((agent, signal) => navigate(this.file, targetId, options, agent, signal));
+    return this.runs.upkeep((agent, signal) => navigate(this.file, targetId, options, agent, signal));
   }
 
   /** Ends the run, the extensions and every subscription's flow of events. */
   async close(reason?: string): Promise<void> {
-    this.latecomers.splice(0).forEach(({ refuse }) => refuse(new Error(CLOSED)));
-    if (this.run) this.run.unwanted = true;
     this.reloadWaits = false;
-    await this.cancel();
+    await this.runs.close();
     await this.unload();
     this.file.release();
     this.emit({ type: 'sessionClosed', ...(reason === undefined ? {} : { reason }) });
@@ -296,7 +279,7 @@ export class ThreadSession {
 
   /** The thread goes on in another workspace; whoever listens hears of it under its new name. */
   async relocate(move: () => Promise<{ ref: SessionRef; workspace: WorkspaceRef; path: string }>): Promise<void> {
-    if (this.run) throw new Error('Wait until the agent has finished before moving this thread.');
+    if (this.runs.isBusy) throw new Error('Wait until the agent has finished before moving this thread.');
     checkLease(this.file.path);
     await this.unload();
     this.file.release();
@@ -331,7 +314,7 @@ export class ThreadSession {
       retries: 4,
       hasWindow,
       emit: (event) => this.pass(event),
-      hasPendingMessages: () => this.file.queue.length > 0 || this.latecomers.length > 0,
+      hasPendingMessages: () => this.file.queue.length > 0 || this.runs.hasLatecomers,
       compact: (customInstructions) => this.compact(customInstructions),
       close: () => void this.close().catch((error: unknown) => this.notify(messageOf(error))),
     });
@@ -347,170 +330,6 @@ export class ThreadSession {
     await loaded?.agent.extensions.shutdown();
   }
 
-  /** `say` puts the message that is to be answered into the file. */
-  private async start(say: () => void): Promise<{ completion: Promise<void> }> {
-    const run: Run = {
-      id: randomUUID(),
-      controller: new AbortController(),
-      announced: false,
-      completion: Promise.resolve(),
-    };
-    this.run = run;
-    const { hasFailed } = this;
-    let endOfRun: EndOfRun | undefined;
-    let agent: AgentSession;
-    try {
-      await this.hold.take();
-      try {
-        ({ agent } = await this.load());
-        const preparing = this.prepare(run, agent);
-        run.completion = observed(preparing.then(() => {}));
-        endOfRun = await preparing;
-        if (run.unwanted) throw new Error(CLOSED);
-        this.keepConfig(agent);
-        say();
-        this.file.flush();
-      } catch (error) {
-        this.hold.letGo();
-        await endOfRun?.('failed');
-        throw error;
-      }
-    } catch (error) {
-      this.run = undefined;
-      this.hasFailed = hasFailed;
-      if (run.announced && !run.unwanted) this.tellState();
-      this.latecomers.splice(0).forEach(({ refuse }) => refuse(error));
-      throw error;
-    }
-    this.announce(run);
-    run.completion = observed(this.carryOn(run, agent, endOfRun));
-    return { completion: run.completion };
-  }
-
-  /** What the application does before a prompt. Stopping ends the wait, and that work hears of it when it is done. */
-  private async prepare(run: Run, agent: AgentSession): Promise<EndOfRun | undefined> {
-    const { signal } = run.controller;
-    const work = agent.started.then(() => this.surroundings.beforePrompt(this.describe(run, agent)));
-    const showing = setTimeout(() => this.announce(run), SHOWN_AFTER_MS);
-    try {
-      return (await orAborted(work, signal)) ?? undefined;
-    } catch (error) {
-      if (!signal.aborted) throw error;
-      work.then((end) => end?.('cancelled')).catch(() => {});
-      return undefined;
-    } finally {
-      clearTimeout(showing);
-    }
-  }
-
-  private announce(run: Run): void {
-    run.announced = true;
-    this.hasFailed = false;
-    this.tellState();
-  }
-
-  private tellState(): void {
-    this.tellChange();
-    this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
-  }
-
-  private async carryOn(run: Run, agent: AgentSession, endOfRun: EndOfRun | undefined): Promise<void> {
-    const noting = setInterval(() => this.noteArriving(agent), NOTE_EVERY_MS);
-    const outcome = await agent.run(() => this.takeMessages(run), run.controller).finally(() => clearInterval(noting));
-    // Called at once, before anybody can start the next run; its own end needs no waiting for.
-    const reported = withinTime((async () => endOfRun?.(outcome.status))(), 10, 'finish').catch((error: unknown) =>
-      console.warn(`[runtime-driver] the end of a run could not be reported: ${messageOf(error)}`),
-    );
-    this.run = undefined;
-    this.hasFailed = outcome.status === 'failed';
-    try {
-      this.hold.letGo();
-    } catch (error) {
-      // A full disk must not keep the end of the run from those who wait for it.
-      this.notify(messageOf(error));
-    }
-    this.tellChange();
-    if (outcome.status === 'failed') this.emit({ type: 'runFailed', error: { message: outcome.error.message } });
-    else {
-      const isCancelled = outcome.status === 'cancelled';
-      this.emit({
-        type: 'runCompleted',
-        snapshot: this.snapshot(),
-        runId: run.id,
-        ...(isCancelled && { isCancelled }),
-      });
-    }
-    void reported.then(() => this.goOn(outcome)).catch((error: unknown) => this.notify(messageOf(error)));
-    if (outcome.status === 'failed') throw outcome.error;
-  }
-
-  private noteArriving(agent: AgentSession): void {
-    try {
-      this.file.noteArriving(agent.arrivingText);
-    } catch {
-      // The answer itself can't be saved then either, and its end will tell.
-    }
-  }
-
-  /** After a run: what had to wait for its end. A stopped or failed run leaves the queue to the user. */
-  private async goOn(outcome: RunOutcome): Promise<void> {
-    if (this.reloadWaits && !this.run) {
-      this.reloadWaits = false;
-      await this.reload();
-    }
-    if (this.run) return;
-    const latecomer = this.latecomers.shift();
-    if (latecomer) await this.start(latecomer.say).then(latecomer.accept, latecomer.refuse);
-    else if (outcome.status === 'completed') this.startQueued();
-  }
-
-  private startQueued(): void {
-    const { next } = this.messages;
-    if (!next) return;
-    this.start(() => this.messages.deliver(next)).catch((error: unknown) => {
-      this.hasFailed = true;
-      this.tellChange();
-      this.emit({ type: 'runFailed', error: { message: messageOf(error) } });
-    });
-  }
-
-  /** Puts into the conversation what the user said during the run. */
-  private takeMessages(run: Run): boolean {
-    const latecomers = this.latecomers.splice(0);
-    for (const { say, accept, refuse } of latecomers) {
-      try {
-        say();
-        accept({ completion: run.completion });
-      } catch (error) {
-        refuse(error);
-      }
-    }
-    const hasSteering = this.messages.deliverSteering();
-    if (hasSteering) this.emit({ type: 'sessionUpdated', snapshot: this.snapshot() });
-    return hasSteering || latecomers.length > 0;
-  }
-
-  /** Work on the file that needs the model but answers nobody: no run for those who listen. */
-  private async upkeep<Result>(work: (agent: AgentSession, signal: AbortSignal) => Promise<Result>): Promise<Result> {
-    const { agent } = await this.load();
-    if (this.run) throw new Error('Wait until the agent has finished, or stop it first.');
-    const controller = new AbortController();
-    const done = this.hold.during(() => work(agent, controller.signal));
-    const run: Run = { id: randomUUID(), controller, announced: false, completion: observed(done.then(() => {})) };
-    this.run = run;
-    try {
-      return await done;
-    } catch (error) {
-      throw controller.signal.aborted ? new Error('Stopped.') : error;
-    } finally {
-      this.run = undefined;
-      this.tellState();
-      void this.goOn({ status: run.hasNewQueue ? 'completed' : 'cancelled' }).catch((error: unknown) =>
-        this.notify(messageOf(error)),
-      );
-    }
-  }
-
   /** Takes over what other processes wrote, and what one that was killed had been saying. */
   private async catchUp(): Promise<void> {
     await this.file.refresh();
@@ -518,42 +337,18 @@ export class ThreadSession {
     try {
       // Taking hold of the file is what keeps the answer.
       await this.hold.during(() => {});
-      this.tellChange();
+      this.tellList();
     } catch {
       // On a full disk, or when another process was faster: the thread can still be read, and this is tried again.
     }
   }
 
   /** The list of threads only repeats what their files say: a failure to write it ends nothing. */
-  private tellChange(): void {
+  private tellList(): void {
     try {
       this.surroundings.onChange(this);
     } catch (error) {
       this.notify(messageOf(error));
-    }
-  }
-
-  private describe(run: Run, agent: AgentSession): PromptedSession {
-    return {
-      sessionId: this.ref.sessionId,
-      cwd: this.workspace.path,
-      registerProvider: (name, config) => void agent.providers.set(name, config),
-      setModel: async (model) => agent.selectModel(model),
-      setThinkingLevel: (level) => agent.selectThinkingLevel(level),
-      notify: (message) => {
-        if (this.run === run) this.notify(message);
-      },
-    };
-  }
-
-  private keepConfig(agent: AgentSession): void {
-    const { file } = this;
-    const { selection, thinkingLevel } = agent;
-    if (selection && (selection.provider !== file.model?.provider || selection.modelId !== file.model.modelId)) {
-      file.append({ type: 'model_change', provider: selection.provider, modelId: selection.modelId });
-    }
-    if (thinkingLevel !== undefined && thinkingLevel !== file.thinkingLevel) {
-      file.append({ type: 'thinking_level_change', level: thinkingLevel });
     }
   }
 
@@ -577,10 +372,4 @@ export class ThreadSession {
       }
     }
   }
-}
-
-/** A failure that nobody waits for has been reported as an event already. */
-function observed<T>(work: Promise<T>): Promise<T> {
-  work.catch(() => {});
-  return work;
 }

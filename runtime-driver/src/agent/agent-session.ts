@@ -151,6 +151,18 @@ export class AgentSession {
     this.options.emit({ type: 'configChanged' });
   }
 
+  /** Puts into the file which model and thinking level the conversation goes on with. */
+  keepConfig(): void {
+    const { selection, thinkingLevel } = this;
+    const { file } = this.options;
+    if (selection && (selection.provider !== file.model?.provider || selection.modelId !== file.model.modelId)) {
+      file.append({ type: 'model_change', provider: selection.provider, modelId: selection.modelId });
+    }
+    if (thinkingLevel !== undefined && thinkingLevel !== file.thinkingLevel) {
+      file.append({ type: 'thinking_level_change', level: thinkingLevel });
+    }
+  }
+
   /**
    * Answers what stands at the end of the conversation. `takeMessages` appends what the user said meanwhile and tells
    * whether there was anything.
