@@ -15,7 +15,7 @@ test('a window closes when the words typed last are saved', async () => {
   window.close();
   expect(window.isDestroyed()).toBe(false);
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
-  expect(desktop.store.sessionState.composerDraftsBySession.get('case:one')).toBe('last words');
+  expect(desktop.store.sessions.at('case:one').draft).toBe('last words');
   expect(desktop.appWindows.size).toBe(1);
 });
 

@@ -1,9 +1,9 @@
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
 import type { RuntimeSnapshot, SessionCommand } from '../../common/runtime.ts';
-import { sessionKey, type SessionRef } from '../../common/state.ts';
+import type { SessionRef } from '../../common/state.ts';
 import type { ExtensionCompatibilityIssue } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from './store.ts';
-import type { PendingRuntimeCommand } from './session-state.ts';
+import type { PendingRuntimeCommand } from './session-memory.ts';
 
 /** What was learned about commands, by workspace and command. */
 type LearnedCompatibility = Map<string, Map<string, CommandCompatibilityRecord>>;
@@ -28,9 +28,9 @@ export function finishRuntimeCommandExecution(
   outcome: 'completed' | 'failed',
   timestamp: string = new Date().toISOString(),
 ): PendingRuntimeCommand | undefined {
-  const key = sessionKey(session);
-  const pending = store.pendingRuntimeCommandsBySession.get(key);
-  store.pendingRuntimeCommandsBySession.delete(key);
+  const { live } = store.sessions.of(session);
+  const pending = live.pendingCommand;
+  live.pendingCommand = undefined;
   if (pending && !pending.blockedMessage && outcome === 'completed') {
     learn(store, session.workspaceId, {
       commandName: pending.command.name,
@@ -51,15 +51,14 @@ export function reportExtensionCompatibilityIssue(
   issue: ExtensionCompatibilityIssue,
   timestamp: string,
 ): void {
-  const key = sessionKey(session);
-  const errors = store.sessionState.sessionErrorsBySession;
-  const pending = store.pendingRuntimeCommandsBySession.get(key);
+  const memory = store.sessions.of(session);
+  const { pendingCommand: pending, reportedIssues } = memory.live;
   if (pending) {
     const { name, sourceInfo } = pending.command;
     const label = formatCapabilityLabel(issue.capability);
     const message = `/${name} requires terminal-only ${label} and is not supported in Corvelane yet. Use the agent CLI in the terminal for this command.`;
-    store.pendingRuntimeCommandsBySession.set(key, { ...pending, blockedMessage: message });
-    errors.set(key, message);
+    memory.live.pendingCommand = { ...pending, blockedMessage: message };
+    memory.error = message;
     learn(store, session.workspaceId, {
       commandName: name,
       extensionPath: sourceInfo.path,
@@ -72,10 +71,9 @@ export function reportExtensionCompatibilityIssue(
   }
   const { extensionPath = '<unknown>', eventName = '<unknown>', capability } = issue;
   const fingerprint = `${extensionPath}:${eventName}:${capability}`;
-  const reported = store.reportedCompatibilityIssuesBySession.get(key) ?? new Set();
-  if (reported.has(fingerprint)) return;
-  store.reportedCompatibilityIssuesBySession.set(key, reported.add(fingerprint));
-  errors.set(key, issue.message);
+  if (reportedIssues.has(fingerprint)) return;
+  reportedIssues.add(fingerprint);
+  memory.error = issue.message;
 }
 
 function learn(store: DesktopAppStore, workspaceId: string, record: CommandCompatibilityRecord): void {

@@ -1,5 +1,9 @@
 import type { ComposerAttachment, ComposerDraftSyncSource, QueuedComposerMessage } from '../../common/composer.ts';
-import { sessionKey } from '../../common/state.ts';
+import type { SessionRef } from '../../common/state.ts';
+import type { SessionQueuedMessage } from '../../runtime-driver/src/types.ts';
+import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
+import { mergeQueuedComposerMessages } from './composer-conversions.ts';
+import type { SessionMemory } from './session-memory.ts';
 import type { DesktopAppStore } from './store.ts';
 
 /**
@@ -23,11 +27,9 @@ export function resolveComposerDraft(
   sessionId: string,
   draft?: string,
 ): string {
-  const key = selectionKey(workspaceId, sessionId);
-  const drafts = store.sessionState.composerDraftsBySession;
-  if (draft === undefined) return (key && drafts.get(key)) || '';
-  if (key && draft) drafts.set(key, draft);
-  else if (key) drafts.delete(key);
+  const memory = memoryOf(store, workspaceId, sessionId);
+  if (draft === undefined) return memory?.draft ?? '';
+  if (memory) memory.draft = draft;
   return draft;
 }
 
@@ -49,8 +51,7 @@ export function resolveComposerAttachments(
   workspaceId: string,
   sessionId: string,
 ): readonly ComposerAttachment[] {
-  const key = selectionKey(workspaceId, sessionId);
-  return (key && store.sessionState.composerAttachmentsBySession.get(key)) || none;
+  return memoryOf(store, workspaceId, sessionId)?.attachments ?? none;
 }
 
 /** Follow-ups only: a steering message shows as a row of the transcript. */
@@ -59,8 +60,7 @@ export function resolveQueuedComposerMessages(
   workspaceId: string,
   sessionId: string,
 ): readonly QueuedComposerMessage[] {
-  const key = selectionKey(workspaceId, sessionId);
-  const queue = key && store.sessionState.queuedComposerMessagesBySession.get(key);
+  const queue = memoryOf(store, workspaceId, sessionId)?.live.queue;
   return queue ? followUpsOf(queue) : none;
 }
 
@@ -79,8 +79,7 @@ export function resolveEditingQueuedMessageId(
   workspaceId: string,
   sessionId: string,
 ): string | undefined {
-  const key = selectionKey(workspaceId, sessionId);
-  return key ? store.sessionState.queuedComposerEditsBySession.get(key)?.messageId : undefined;
+  return memoryOf(store, workspaceId, sessionId)?.live.queuedEdit?.messageId;
 }
 
 export function resolveSelectedSessionError(
@@ -89,12 +88,22 @@ export function resolveSelectedSessionError(
   sessionId: string,
   clear = false,
 ): string | undefined {
-  const key = selectionKey(workspaceId, sessionId);
-  if (!key) return undefined;
-  if (clear) store.sessionState.sessionErrorsBySession.delete(key);
-  return store.sessionState.sessionErrorsBySession.get(key);
+  const memory = memoryOf(store, workspaceId, sessionId);
+  if (memory && clear) memory.error = undefined;
+  return memory?.error;
 }
 
-function selectionKey(workspaceId: string, sessionId: string): string | undefined {
-  return workspaceId && sessionId ? sessionKey({ workspaceId, sessionId }) : undefined;
+function memoryOf(store: DesktopAppStore, workspaceId: string, sessionId: string): SessionMemory | undefined {
+  return workspaceId && sessionId ? store.sessions.of({ workspaceId, sessionId }) : undefined;
+}
+
+/** Takes over the queue as the driver reports it: a report without a queue says that it is empty. */
+export function updateQueuedComposerMessages(
+  store: DesktopAppStore,
+  session: SessionRef,
+  reported: readonly SessionQueuedMessage[] | undefined,
+): void {
+  const { live } = store.sessions.of(session);
+  live.queue = reuseUnchanged(live.queue, mergeQueuedComposerMessages(live.queue, reported));
+  if (!live.queue.some((message) => message.id === live.queuedEdit?.messageId)) live.queuedEdit = undefined;
 }

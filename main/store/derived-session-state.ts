@@ -15,25 +15,14 @@ export function syncDerivedSessionState(
   state: DesktopAppState,
   session: SessionRef,
 ): DesktopAppState {
-  const { sessionState, extensionCommandCompatibilityByWorkspace: learned } = store;
+  const { extensionCommandCompatibilityByWorkspace: learned } = store;
+  const { live, lastViewedAt } = store.sessions.of(session);
   const { selectedWorkspaceId, selectedSessionId } = state;
   const key = sessionKey(session);
   return changed(state, {
-    sessionCommandsBySession: updateRecordValue(
-      state.sessionCommandsBySession,
-      key,
-      sessionState.sessionCommandsBySession.get(key),
-    ),
-    sessionExtensionUiBySession: updateRecordValue(
-      state.sessionExtensionUiBySession,
-      key,
-      sessionState.extensionUiBySession.get(key),
-    ),
-    lastViewedAtBySession: updateRecordValue(
-      state.lastViewedAtBySession,
-      key,
-      sessionState.lastViewedAtBySession.get(key),
-    ),
+    sessionCommandsBySession: updateRecordValue(state.sessionCommandsBySession, key, live.commands),
+    sessionExtensionUiBySession: updateRecordValue(state.sessionExtensionUiBySession, key, live.extensionUi),
+    lastViewedAtBySession: updateRecordValue(state.lastViewedAtBySession, key, lastViewedAt),
     extensionCommandCompatibilityByWorkspace: reuseUnchanged(
       state.extensionCommandCompatibilityByWorkspace,
       serializeCompatibilityByWorkspace(learned),

@@ -1,4 +1,4 @@
-import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
+import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
 import { describeStoreError } from './describe-error.ts';
 import { persistUiState } from './persistence.ts';
@@ -12,7 +12,7 @@ export async function withError(store: DesktopAppStore, error: unknown): Promise
 
 /** Keeps the error with its session, which shows it when the user comes there. */
 export function recordSessionError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
-  store.sessionState.sessionErrorsBySession.set(sessionKey(session), describeStoreError(error));
+  store.sessions.of(session).error = describeStoreError(error);
 }
 
 /** Shows the error with its own session, which the user may not be looking at. */

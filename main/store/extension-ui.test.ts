@@ -78,7 +78,7 @@ test('questions of a thread that another window shows stay open; an answer reach
     throw new Error('closed');
   };
   expect((await respondToHostUiRequest(store, session, { requestId: '2', value: 'b' })).lastError).toBeUndefined();
-  expect(store.sessionState.sessionErrorsBySession).toEqual(new Map([['w:s', 'closed']]));
+  expect(store.sessions.collect((memory) => memory.error)).toEqual({ 'w:s': 'closed' });
 });
 
 test('a burst of reports during a command read causes one more read', async () => {
@@ -101,7 +101,7 @@ test('a burst of reports during a command read causes one more read', async () =
   finish();
   await vi.waitFor(() => expect(reads).toBe(2));
   finish();
-  await vi.waitFor(() => expect(store.sessionCommandRefreshers.size).toBe(0));
+  await vi.waitFor(() => expect(store.sessions.of(session).commandRefresher).toBeUndefined());
   expect(reads).toBe(2);
 });
 
@@ -123,7 +123,7 @@ test('a command is learned as unusable here, as working, or, when it failed, not
   ];
   await reloadConfiguration(store);
 
-  store.beginRuntimeCommandExecution(session, command('footer:1'));
+  store.sessions.of(session).live.pendingCommand = { command: command('footer:1') };
   const issue = { capability: 'setFooter', message: 'No footer' };
   await emitTestSessionEvent(store, { type: 'extensionCompatibilityIssue', sessionRef: session, timestamp: '', issue });
   const message =
@@ -131,7 +131,7 @@ test('a command is learned as unusable here, as working, or, when it failed, not
   expect(store.state.lastError).toBe(message);
   expect(finishRuntimeCommandExecution(store, session, 'completed')?.blockedMessage).toBe(message);
   for (const name of ['ok', 'gone', 'broken']) {
-    store.beginRuntimeCommandExecution(session, command(name));
+    store.sessions.of(session).live.pendingCommand = { command: command(name) };
     finishRuntimeCommandExecution(store, session, name === 'broken' ? 'failed' : 'completed');
   }
   await refreshState(store);

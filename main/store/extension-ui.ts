@@ -1,5 +1,5 @@
 import type { ExtensionDialogRequest, ExtensionUiState } from '../../common/extension-ui.ts';
-import { sessionKey, type SessionRef } from '../../common/state.ts';
+import type { SessionRef } from '../../common/state.ts';
 import type { HostUiRequest } from '../../runtime-driver/src/types.ts';
 import { changed } from './changed.ts';
 import { longestTimeoutMs } from './longest-timeout.ts';
@@ -9,14 +9,13 @@ import { allocateComposerDraftSyncNonce, resolveComposerDraft } from './composer
 
 /** Applies what an extension asks of the window that shows its session; the caller publishes. */
 export function applyHostUiRequest(store: DesktopAppStore, session: SessionRef, request: HostUiRequest): void {
-  const key = sessionKey(session);
-  const states = store.sessionState.extensionUiBySession;
+  const { live } = store.sessions.of(session);
   if (request.kind === 'reset') {
     clearDialogTimeouts(store, session);
-    states.delete(key);
+    live.extensionUi = undefined;
     return;
   }
-  states.set(key, withRequest(states.get(key) ?? emptyState, request));
+  live.extensionUi = withRequest(live.extensionUi ?? emptyState, request);
   if (request.kind === 'editorText') setDraft(store, session, request.text);
   if ('requestId' in request) scheduleDialogTimeout(store, session, request);
 }
@@ -83,10 +82,10 @@ export async function cancelPendingDialogsForSession(
   options: { force?: boolean } = {},
 ): Promise<void> {
   if (!options.force && store.shouldKeepSessionDialogs(session)) return;
-  const states = store.sessionState.extensionUiBySession;
-  const state = states.get(sessionKey(session));
+  const { live } = store.sessions.of(session);
+  const state = live.extensionUi;
   if (!state || state.pendingDialogs.length === 0) return;
-  states.set(sessionKey(session), { ...state, pendingDialogs: [] });
+  live.extensionUi = { ...state, pendingDialogs: [] };
   clearDialogTimeouts(store, session);
   publishExtensionUi(store, session);
   await Promise.all(
@@ -110,23 +109,25 @@ export async function cancelPendingDialogsWithoutVisibleWindow(
 }
 
 export function hasPendingDialogs(store: DesktopAppStore, session: SessionRef): boolean {
-  return Boolean(store.sessionState.extensionUiBySession.get(sessionKey(session))?.pendingDialogs.length);
+  return Boolean(store.sessions.find(session)?.live.extensionUi?.pendingDialogs.length);
 }
 
 /** Before the session's extensions start anew; the driver settles their questions itself. */
 export function clearExtensionUiForSession(store: DesktopAppStore, session: SessionRef): void {
-  if (!store.sessionState.extensionUiBySession.delete(sessionKey(session))) return;
+  const { live } = store.sessions.of(session);
+  if (!live.extensionUi) return;
+  live.extensionUi = undefined;
   clearDialogTimeouts(store, session);
   store.state = syncDerivedSessionState(store, store.state, session);
 }
 
 export function removePendingDialog(store: DesktopAppStore, session: SessionRef, requestId: string): void {
-  clearDialogTimeout(store, dialogTimeoutKey(session, requestId));
-  const states = store.sessionState.extensionUiBySession;
-  const state = states.get(sessionKey(session));
+  clearDialogTimeout(store, session, requestId);
+  const { live } = store.sessions.of(session);
+  const state = live.extensionUi;
   const pendingDialogs = withoutDialog(state?.pendingDialogs ?? [], requestId);
   if (!state || pendingDialogs.length === state.pendingDialogs.length) return;
-  states.set(sessionKey(session), { ...state, pendingDialogs });
+  live.extensionUi = { ...state, pendingDialogs };
   publishExtensionUi(store, session);
 }
 
@@ -138,28 +139,21 @@ function publishExtensionUi(store: DesktopAppStore, session: SessionRef): void {
 
 /** The driver keeps the same limit and answers the extension itself; here only the question disappears. */
 function scheduleDialogTimeout(store: DesktopAppStore, session: SessionRef, request: ExtensionDialogRequest): void {
-  const key = dialogTimeoutKey(session, request.requestId);
-  clearDialogTimeout(store, key);
-  if (request.timeoutMs === undefined) return;
-  const timer = setTimeout(
-    () => removePendingDialog(store, session, request.requestId),
-    Math.min(request.timeoutMs, longestTimeoutMs),
-  );
-  store.extensionDialogTimeoutTimers.set(key, timer.unref());
+  const { requestId, timeoutMs } = request;
+  clearDialogTimeout(store, session, requestId);
+  if (timeoutMs === undefined) return;
+  const timer = setTimeout(() => removePendingDialog(store, session, requestId), Math.min(timeoutMs, longestTimeoutMs));
+  store.sessions.of(session).live.dialogTimers.set(requestId, timer.unref());
 }
 
 export function clearDialogTimeouts(store: DesktopAppStore, session: SessionRef): void {
-  const prefix = dialogTimeoutKey(session, '');
-  for (const key of store.extensionDialogTimeoutTimers.keys()) {
-    if (key.startsWith(prefix)) clearDialogTimeout(store, key);
+  for (const requestId of store.sessions.of(session).live.dialogTimers.keys()) {
+    clearDialogTimeout(store, session, requestId);
   }
 }
 
-function clearDialogTimeout(store: DesktopAppStore, key: string): void {
-  clearTimeout(store.extensionDialogTimeoutTimers.get(key));
-  store.extensionDialogTimeoutTimers.delete(key);
-}
-
-function dialogTimeoutKey(session: SessionRef, requestId: string): string {
-  return `${sessionKey(session)}:${requestId}`;
+function clearDialogTimeout(store: DesktopAppStore, session: SessionRef, requestId: string): void {
+  const { dialogTimers } = store.sessions.of(session).live;
+  clearTimeout(dialogTimers.get(requestId));
+  dialogTimers.delete(requestId);
 }

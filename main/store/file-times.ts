@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { sessionKey, type SessionRef } from '../../common/state.ts';
+import type { SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
 
 /** Runs the work after all earlier work of the same id. Returns at once; the work may fail. */
@@ -37,9 +37,7 @@ export async function modificationTime(path: string): Promise<number> {
 }
 
 export async function recordSelectedTranscriptFileStat(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  const current = await transcriptFileStat(store, session);
-  if (current) store.selectedTranscriptFileStats.set(sessionKey(session), current);
-  else store.selectedTranscriptFileStats.delete(sessionKey(session));
+  store.sessions.of(session).file.stat = await transcriptFileStat(store, session);
 }
 
 export async function transcriptFileStat(

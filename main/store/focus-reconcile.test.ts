@@ -54,7 +54,7 @@ test('a thread that another program continued is read anew, unless it runs here'
   await writeFile(file, 'one two');
   counts.push((await activate()).transcript, (await activate()).transcript);
   await driver.beginUserMessage(session, { text: 'Go' });
-  await vi.waitFor(() => expect(store.sessionState.runningSinceBySession.size).toBe(1));
+  await vi.waitFor(() => expect(store.sessions.of(session).run.since).toBeDefined());
   await writeFile(file, 'one two three');
   counts.push((await activate()).transcript);
   driver.endRun(session);

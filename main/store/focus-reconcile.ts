@@ -1,4 +1,3 @@
-import { sessionKey } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
 import { enqueueWorkspaceReconcile, modificationTime, settingsFiles, transcriptFileStat } from './file-times.ts';
 import { reloadTranscriptFromDriver } from './session-loading.ts';
@@ -12,9 +11,7 @@ export function reconcileWorkspaceOnFocus(store: DesktopAppStore, workspaceId: s
 
 async function reconcileWorkspaceFromDisk(store: DesktopAppStore, workspaceId: string): Promise<void> {
   await store.driver.reconcileWorkspace(workspaceId);
-  for (const key of store.sessionSchemaInfoCache.keys()) {
-    if (key.startsWith(`${workspaceId}:`)) store.sessionSchemaInfoCache.delete(key);
-  }
+  store.sessions.askAgainForSchemas(workspaceId);
   await reloadConfigurationIfChanged(store, workspaceId);
   await refreshState(store, { persistState: false });
   await reloadSelectedTranscriptIfChanged(store, workspaceId);
@@ -37,9 +34,9 @@ async function reloadConfigurationIfChanged(store: DesktopAppStore, workspaceId:
 async function reloadSelectedTranscriptIfChanged(store: DesktopAppStore, workspaceId: string): Promise<void> {
   const selected = store.selectedSessionRef();
   if (selected?.workspaceId !== workspaceId) return;
-  const key = sessionKey(selected);
-  if (store.sessionState.runningSinceBySession.has(key)) return;
-  const known = store.selectedTranscriptFileStats.get(key);
+  const { run, file } = store.sessions.of(selected);
+  if (run.since !== undefined) return;
+  const known = file.stat;
   const current = await transcriptFileStat(store, selected);
   if (!current || (known?.mtimeMs === current.mtimeMs && known.size === current.size)) return;
   await reloadTranscriptFromDriver(store, selected);

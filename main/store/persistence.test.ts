@@ -98,7 +98,7 @@ test('what is saved is what the next start begins with', async () => {
   await setSessionPinned(first.store, session, true);
   await setActiveView(first.store, 'skills');
   await setSidebarCollapsed(first.store, true);
-  first.store.sessionState.composerDraftsBySession.set('w:s', 'Dear');
+  first.store.sessions.at('w:s').draft = 'Dear';
   const file = { id: 'a', kind: 'file', name: 'a', mimeType: 'm', fsPath: '/a' } as const;
   await persistComposerAttachments(first.store, 'w:s', [file]);
   first.store.changeState({
@@ -135,7 +135,7 @@ test('attachments of an early file move into files of their own', async () => {
 test('a draft is saved although another thread streams without pause', async () => {
   const { store, folder } = await createTestStore();
   await store.initialize();
-  store.sessionState.composerDraftsBySession.set('w:s', 'Dear');
+  store.sessions.at('w:s').draft = 'Dear';
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   for (let elapsed = 0; elapsed < 2500; elapsed += 100) {
     schedulePersistUiState(store);

@@ -1,11 +1,11 @@
 import type { ComposerAttachment } from '../../common/composer.ts';
-import { type DesktopAppState, sessionKey } from '../../common/state.ts';
+import type { DesktopAppState } from '../../common/state.ts';
 import { toPersistedOrchestrationChildren } from './child-threads/persisted-children.ts';
 import { changed, type Changes } from './changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
-import type { SessionStateMap } from './session-state.ts';
+import type { SessionMemories } from './session-memory.ts';
 import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, serializeUiState, type UiStatePayload } from './ui-state-file.ts';
 import { present } from './value-readers.ts';
@@ -40,19 +40,19 @@ export async function persistComposerAttachments(
 }
 
 function uiStatePayload(store: DesktopAppStore): UiStatePayload {
-  const { state, sessionState } = store;
+  const { state, sessions } = store;
   return present({
     selectedWorkspaceId: state.selectedWorkspaceId || undefined,
     selectedSessionId: state.selectedSessionId || undefined,
     activeView: state.activeView,
     composerDraft: state.composerDraft || undefined,
-    composerDraftsBySession: savedDrafts(sessionState),
+    composerDraftsBySession: savedDrafts(sessions),
     extensionCommandCompatibilityByWorkspace: serializeCompatibilityByWorkspace(
       store.extensionCommandCompatibilityByWorkspace,
     ),
-    lastViewedAtBySession: Object.fromEntries(sessionState.lastViewedAtBySession),
-    pinnedAtBySession: Object.fromEntries(sessionState.pinnedAtBySession),
-    pinnedSessionOrder: filled(sessionState.pinnedSessionOrder),
+    lastViewedAtBySession: sessions.collect((memory) => memory.lastViewedAt),
+    pinnedAtBySession: sessions.collect((memory) => memory.pinnedAt),
+    pinnedSessionOrder: filled(sessions.pinnedOrder),
     workspaceOrder: filled(state.workspaceOrder),
     sidebarCollapsed: state.sidebarCollapsed || undefined,
     orchestrationChildren: toPersistedOrchestrationChildren(state.orchestrationChildren),
@@ -60,14 +60,14 @@ function uiStatePayload(store: DesktopAppStore): UiStatePayload {
 }
 
 /** The drafts by session, each with what was sent before it and may still be lost. */
-function savedDrafts({ unacceptedMessages, composerDraftsBySession }: SessionStateMap): Record<string, string> {
-  const drafts = new Map(composerDraftsBySession);
-  for (const { key, text } of [...unacceptedMessages].reverse()) {
-    const draft = drafts.get(key);
+function savedDrafts(sessions: SessionMemories): Record<string, string> {
+  const drafts = sessions.collect((memory) => memory.draft || undefined);
+  for (const { key, text } of [...sessions.unacceptedMessages].reverse()) {
+    const draft = drafts[key];
     // Until the request is answered, the composer itself still holds the text.
-    if (text && draft !== text) drafts.set(key, draft ? `${text}\n\n${draft}` : text);
+    if (text && draft !== text) drafts[key] = draft ? `${text}\n\n${draft}` : text;
   }
-  return Object.fromEntries(drafts);
+  return drafts;
 }
 
 function filled<Entry>(list: readonly Entry[]): readonly Entry[] | undefined {
@@ -76,21 +76,19 @@ function filled<Entry>(list: readonly Entry[]): readonly Entry[] | undefined {
 
 /** Puts what was remembered into the state and the tables, before the first rebuild. */
 export function restorePersistedUiState(store: DesktopAppStore, persisted: PersistedUiState): void {
-  const { state, sessionState } = store;
-  const drafts = new Map(Object.entries(persisted.composerDraftsBySession ?? {}));
+  const { state, sessions } = store;
+  const pinnedAtBySession = persisted.pinnedAtBySession ?? {};
+  const lastViewedAtBySession = persisted.lastViewedAtBySession ?? {};
+  for (const [key, draft] of Object.entries(persisted.composerDraftsBySession ?? {})) sessions.at(key).draft = draft;
+  for (const [key, viewedAt] of Object.entries(lastViewedAtBySession)) sessions.at(key).lastViewedAt = viewedAt;
+  for (const [key, pinnedAt] of Object.entries(pinnedAtBySession)) sessions.at(key).pinnedAt = pinnedAt;
   const { selectedWorkspaceId, selectedSessionId, composerDraft } = persisted;
   if (selectedWorkspaceId && selectedSessionId && composerDraft) {
     // The draft of the thread that was selected, and of no other: it may be gone by now.
-    const key = sessionKey({ workspaceId: selectedWorkspaceId, sessionId: selectedSessionId });
-    if (!drafts.has(key)) drafts.set(key, composerDraft);
+    const memory = sessions.of({ workspaceId: selectedWorkspaceId, sessionId: selectedSessionId });
+    memory.draft ||= composerDraft;
   }
-  refill(sessionState.composerDraftsBySession, drafts);
-  refill(sessionState.lastViewedAtBySession, Object.entries(persisted.lastViewedAtBySession ?? {}));
-  refill(sessionState.pinnedAtBySession, Object.entries(persisted.pinnedAtBySession ?? {}));
-  sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(
-    sessionState.pinnedAtBySession,
-    persisted.pinnedSessionOrder ?? [],
-  );
+  sessions.pinnedOrder = reconcilePinnedSessionOrder(pinnedAtBySession, persisted.pinnedSessionOrder ?? []);
   refill(
     store.extensionCommandCompatibilityByWorkspace,
     restoreCompatibilityByWorkspace(persisted.extensionCommandCompatibilityByWorkspace ?? {}),
@@ -101,9 +99,9 @@ export function restorePersistedUiState(store: DesktopAppStore, persisted: Persi
     activeView: persisted.activeView ?? state.activeView,
     composerDraft: composerDraft ?? state.composerDraft,
     sidebarCollapsed: persisted.sidebarCollapsed ?? state.sidebarCollapsed,
-    lastViewedAtBySession: persisted.lastViewedAtBySession ?? {},
-    pinnedAtBySession: persisted.pinnedAtBySession ?? {},
-    pinnedSessionOrder: sessionState.pinnedSessionOrder,
+    lastViewedAtBySession,
+    pinnedAtBySession,
+    pinnedSessionOrder: sessions.pinnedOrder,
     workspaceOrder: persisted.workspaceOrder ?? [],
     orchestrationChildren: persisted.orchestrationChildren ?? [],
   });
@@ -121,7 +119,7 @@ export async function migrateLegacyPersistence(store: DesktopAppStore, persisted
     entries.map(async ([key, stored]) => {
       const attachments = cloneComposerAttachments(stored);
       if (attachments.length === 0) return;
-      store.sessionState.composerAttachmentsBySession.set(key, attachments);
+      store.sessions.at(key).attachments = attachments;
       await store.attachmentStore.write(key, attachments);
     }),
   );

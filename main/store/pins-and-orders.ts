@@ -17,18 +17,18 @@ export async function setSessionPinned(
   if (!record) return withError(store, new Error(`Unknown session: ${key}`));
   if (pinned && record.archivedAt) return withError(store, new Error(`Cannot pin archived session: ${key}`));
 
-  const { sessionState } = store;
-  const pins = sessionState.pinnedAtBySession;
-  const pinnedAt = pinned ? (pins.get(key) ?? new Date().toISOString()) : undefined;
-  if (pins.get(key) === pinnedAt && record.pinnedAt === pinnedAt) return store.state;
-  if (pinnedAt) pins.set(key, pinnedAt);
-  else pins.delete(key);
-  const order = sessionState.pinnedSessionOrder.filter((other) => other !== key);
-  sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(pins, [key, ...order]);
+  const { sessions } = store;
+  const memory = sessions.of(target);
+  const pinnedAt = pinned ? (memory.pinnedAt ?? new Date().toISOString()) : undefined;
+  if (memory.pinnedAt === pinnedAt && record.pinnedAt === pinnedAt) return store.state;
+  memory.pinnedAt = pinnedAt;
+  const pinnedAtBySession = sessions.collect((other) => other.pinnedAt);
+  const order = sessions.pinnedOrder.filter((other) => other !== key);
+  sessions.pinnedOrder = reconcilePinnedSessionOrder(pinnedAtBySession, [key, ...order]);
   return saveAndEmit(store, {
     workspaces: replaceSessionRecord(store.state.workspaces, target, (session) => changed(session, { pinnedAt })),
-    pinnedAtBySession: Object.fromEntries(pins),
-    pinnedSessionOrder: sessionState.pinnedSessionOrder,
+    pinnedAtBySession,
+    pinnedSessionOrder: sessions.pinnedOrder,
     lastError: undefined,
   });
 }
@@ -38,9 +38,10 @@ export async function reorderPinnedSessions(
   order: readonly string[],
 ): Promise<DesktopAppState> {
   await store.initialize();
-  const { sessionState } = store;
-  sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(sessionState.pinnedAtBySession, order);
-  return saveAndEmit(store, { pinnedSessionOrder: sessionState.pinnedSessionOrder, lastError: undefined });
+  const { sessions } = store;
+  const pinnedAtBySession = sessions.collect((memory) => memory.pinnedAt);
+  sessions.pinnedOrder = reconcilePinnedSessionOrder(pinnedAtBySession, order);
+  return saveAndEmit(store, { pinnedSessionOrder: sessions.pinnedOrder, lastError: undefined });
 }
 
 /** Worktrees follow their project, so only projects have a place of their own. */

@@ -46,29 +46,28 @@ export function publishSelectedTranscriptFor(store: DesktopAppStore, session: Se
 
 export function buildSelectedTranscriptRecord(store: DesktopAppStore, session: SessionRef): SelectedTranscript {
   ensureSessionSchemaInfo(store, session);
-  const key = sessionKey(session);
-  const schemaInfo = store.sessionSchemaInfoCache.get(key);
+  const { file, transcript } = store.sessions.of(session);
   return {
     workspaceId: session.workspaceId,
     sessionId: session.sessionId,
-    transcript: store.sessionState.transcriptCache.get(key) ?? [],
-    ...(schemaInfo ? { schemaInfo } : {}),
+    transcript,
+    ...(file.schema ? { schemaInfo: file.schema } : {}),
   };
 }
 
 /** Asks once for each session whether a newer runtime wrote it, and tells the window when it did. */
 function ensureSessionSchemaInfo(store: DesktopAppStore, session: SessionRef): void {
-  const key = sessionKey(session);
-  if (store.sessionSchemaInfoCache.has(key) || store.sessionSchemaInfoInFlight.has(key)) return;
-  store.sessionSchemaInfoInFlight.add(key);
+  const { file } = store.sessions.of(session);
+  if (file.schema || file.isSchemaAsked) return;
+  file.isSchemaAsked = true;
   store.driver
     .getSessionSchemaInfo(session)
-    .finally(() => store.sessionSchemaInfoInFlight.delete(key))
+    .finally(() => (file.isSchemaAsked = false))
     .then((schemaInfo) => {
-      store.sessionSchemaInfoCache.set(key, schemaInfo);
+      file.schema = schemaInfo;
       if (schemaInfo.writtenByNewerRuntime) publishSelectedTranscriptFor(store, session);
     })
     .catch((error: unknown) => {
-      console.error(`[app-store] failed to read session schema info for ${key}`, error);
+      console.error(`[app-store] failed to read session schema info for ${sessionKey(session)}`, error);
     });
 }

@@ -18,7 +18,7 @@ export function markSelectedSessionViewedIfVisible(store: DesktopAppStore): bool
   return (
     selected !== undefined &&
     isSessionVisibleInWindow(store.state, selected, store.getWindow()) &&
-    !store.restoredSelectedSessionKeysAwaitingSelection.has(sessionKey(selected)) &&
+    !store.sessions.of(selected).awaitsSelection &&
     markSessionViewed(store, selected)
   );
 }
@@ -34,11 +34,10 @@ export function markSessionViewed(
   session: SessionRef,
   viewedAt: string = new Date().toISOString(),
 ): boolean {
-  const key = sessionKey(session);
-  const marks = store.sessionState.lastViewedAtBySession;
+  const memory = store.sessions.of(session);
   const lastViewedAt = resolveViewedAt(store, session, viewedAt);
-  if ((marks.get(key) ?? '') >= lastViewedAt) return false;
-  marks.set(key, lastViewedAt);
+  if ((memory.lastViewedAt ?? '') >= lastViewedAt) return false;
+  memory.lastViewedAt = lastViewedAt;
   store.state = {
     ...store.state,
     workspaces: replaceSessionRecord(store.state.workspaces, session, (record) => ({
@@ -46,7 +45,7 @@ export function markSessionViewed(
       lastViewedAt,
       hasUnseenUpdate: false,
     })),
-    lastViewedAtBySession: { ...store.state.lastViewedAtBySession, [key]: lastViewedAt },
+    lastViewedAtBySession: { ...store.state.lastViewedAtBySession, [sessionKey(session)]: lastViewedAt },
   };
   return true;
 }
@@ -55,7 +54,7 @@ export function markSessionViewed(
 function resolveViewedAt(store: DesktopAppStore, session: SessionRef, viewedAt: string): string {
   const record = store.findSessionRecord(session);
   if (!record) return viewedAt;
-  const transcript = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+  const transcript = store.sessions.of(session).transcript;
   const activityAt = latestSessionActivityAt(record.updatedAt, transcript);
   return activityAt > viewedAt ? activityAt : viewedAt;
 }

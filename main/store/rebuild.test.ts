@@ -53,10 +53,9 @@ test('what is kept for a thread that is created or moved during a rebuild stays'
   const moving = driver.addSession(source.workspaceId);
   const gone = driver.addSession(source.workspaceId);
   await store.initialize();
-  const { composerDraftsBySession: drafts, composerAttachmentsBySession: attachments } = store.sessionState;
   const file = { id: 'a', kind: 'file', name: 'a.pdf', mimeType: 'application/pdf', fsPath: '/a.pdf' } as const;
   for (const session of [moving, gone]) {
-    drafts.set(sessionKey(session), 'Dear');
+    store.sessions.of(session).draft = 'Dear';
     await persistComposerAttachments(store, sessionKey(session), [file]);
   }
   driver.sessions.delete(sessionKey(gone));
@@ -66,15 +65,17 @@ test('what is kept for a thread that is created or moved during a rebuild stays'
   const rebuild = refreshState(store);
   await vi.waitFor(() => expect(store.refreshStateDepth).toBe(1));
   const created = driver.addSession(source.workspaceId);
-  drafts.set(sessionKey(created), 'New');
-  attachments.set(sessionKey(created), [file]);
+  Object.assign(store.sessions.of(created), { draft: 'New', attachments: [file] });
   await persistComposerAttachments(store, sessionKey(created), [file]);
   release();
   await rebuild;
   await migrateMovedSessionState(store, moving, moved);
   await refreshState(store);
 
-  expect(Object.fromEntries(drafts)).toEqual({ [sessionKey(moved)]: 'Dear', [sessionKey(created)]: 'New' });
+  expect(store.sessions.collect((memory) => memory.draft || undefined)).toEqual({
+    [sessionKey(moved)]: 'Dear',
+    [sessionKey(created)]: 'New',
+  });
   expect((await store.attachmentStore.listKeys()).toSorted()).toEqual(
     [sessionKey(moved), sessionKey(created)].toSorted(),
   );

@@ -107,7 +107,7 @@ async function prepareRebuild(
   followPreferences(store);
   await loadUserRuntime(store).catch((error: unknown) => problems.push(error));
 
-  const heldKeys = store.sessionState.allSessionKeys();
+  const heldKeys = store.sessions.keys();
   const { workspaces, sessions } = await listCatalog(store);
   const worktrees = options.refreshWorktrees
     ? await syncAndListWorktrees(store, workspaces)
@@ -151,28 +151,26 @@ function builtState(
   options: RefreshStateOptions,
   problem: string | undefined,
 ): DesktopAppState {
-  const { state, sessionState } = store;
+  const { state, sessions } = store;
   const { workspaceId, sessionId } = resolveSelection(store, options, catalog.workspaces, catalog.sessions);
   const sync = resolveComposerDraftSync(store, workspaceId, sessionId, options.composerDraftSyncSource);
-  sessionState.pinnedSessionOrder = reconcilePinnedSessionOrder(
-    sessionState.pinnedAtBySession,
-    sessionState.pinnedSessionOrder,
-  );
-  const workspaces = buildWorkspaceRecords(catalog, sessionState);
+  const pinnedAtBySession = sessions.collect((memory) => memory.pinnedAt);
+  sessions.pinnedOrder = reconcilePinnedSessionOrder(pinnedAtBySession, sessions.pinnedOrder);
+  const workspaces = buildWorkspaceRecords(catalog, sessions);
   const runtimeByWorkspace = serializeEffectiveRuntimeState(store, workspaces, settingsByOwner);
   return changed(state, {
     ...reuseUnchanged(state, {
       workspaces,
       worktreesByWorkspace: buildWorktreeRecords(catalog.workspaces, catalog.worktrees),
       runtimeByWorkspace,
-      sessionCommandsBySession: Object.fromEntries(sessionState.sessionCommandsBySession),
-      sessionExtensionUiBySession: Object.fromEntries(sessionState.extensionUiBySession),
+      sessionCommandsBySession: sessions.collect((memory) => memory.live.commands),
+      sessionExtensionUiBySession: sessions.collect((memory) => memory.live.extensionUi),
       extensionCommandCompatibilityByWorkspace: serializeCompatibilityByWorkspace(
         store.extensionCommandCompatibilityByWorkspace,
       ),
-      lastViewedAtBySession: Object.fromEntries(sessionState.lastViewedAtBySession),
-      pinnedAtBySession: Object.fromEntries(sessionState.pinnedAtBySession),
-      pinnedSessionOrder: sessionState.pinnedSessionOrder,
+      lastViewedAtBySession: sessions.collect((memory) => memory.lastViewedAt),
+      pinnedAtBySession,
+      pinnedSessionOrder: sessions.pinnedOrder,
       globalModelSettings,
     }),
     selectedWorkspaceId: workspaceId,
@@ -203,20 +201,20 @@ async function loadUserRuntime(store: DesktopAppStore): Promise<void> {
 async function pruneSessions(
   store: DesktopAppStore,
   sessions: readonly CatalogSession[],
-  heldKeys: ReadonlySet<string>,
+  heldKeys: readonly string[],
 ): Promise<void> {
-  const { sessionState, attachmentStore, sessionSchemaInfoCache } = store;
+  const { sessions: memories, attachmentStore } = store;
   const activeKeys = new Set(sessions.map((session) => sessionKey(session.sessionRef)));
   const activeIds = new Set(sessions.map((session) => session.sessionRef.sessionId));
   const isGone = (key: string) => !activeKeys.has(key) && !activeIds.has(key.slice(key.lastIndexOf(':') + 1));
 
-  const hasDroppedSaved = sessionState.prune([...heldKeys].filter(isGone));
-  if (hasDroppedSaved) schedulePersistUiState(store);
-  for (const key of sessionSchemaInfoCache.keys()) if (isGone(key)) sessionSchemaInfoCache.delete(key);
+  const staleKeys = heldKeys.filter(isGone);
+  for (const key of staleKeys) memories.forget(key);
+  // Writes only when something that is saved was among it.
+  if (staleKeys.length > 0) schedulePersistUiState(store);
 
   const storedKeys = await attachmentStore.listKeys(activeKeys);
-  const keptKeys = sessionState.allSessionKeys();
-  const leftovers = storedKeys.filter((key) => isGone(key) && !keptKeys.has(key));
+  const leftovers = storedKeys.filter((key) => isGone(key) && !memories.has(key));
   await Promise.all(leftovers.map((key) => attachmentStore.remove(key)));
 }
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { SessionTreeNavigationResult } from '../../common/session-tree.ts';
-import { type DesktopAppState, sessionKey } from '../../common/state.ts';
+import type { DesktopAppState } from '../../common/state.ts';
 import { createTestStore } from './testing/start-store.ts';
 import { applySessionTreeMove, moveInSessionTree } from './session-tree.ts';
 import { reorderPinnedSessions, setSessionPinned } from './pins-and-orders.ts';
@@ -22,7 +22,7 @@ async function startWithThreads() {
 test('a thread is shown before it is loaded, and one that loads late changes nothing', async () => {
   const { store, driver, first, second } = await startWithThreads();
   await selectSessionFast(store, first);
-  store.sessionState.loadedTranscriptKeys.delete(sessionKey(second));
+  store.sessions.of(second).isTranscriptLoaded = false;
   const read = driver.getTranscript.bind(driver);
   let finish: () => void = () => undefined;
   const slow = new Promise<void>((resolve) => (finish = resolve));
@@ -45,7 +45,7 @@ test('a thread is shown before it is loaded, and one that loads late changes not
   expect(reads).toBe(1);
   expect((await selecting).selectedSessionId).toBe('a');
   expect(store.state.revision).toBe(revision);
-  expect(store.sessionState.loadedTranscriptKeys.has(sessionKey(second))).toBe(true);
+  expect(store.sessions.of(second).isTranscriptLoaded).toBe(true);
 });
 
 test('a thread that can’t be opened shows its timeline and the reason', async () => {
@@ -61,8 +61,8 @@ test('a thread that can’t be opened shows its timeline and the reason', async 
 test('a window sees its own thread’s draft, queue and error, and falls back when its thread is gone', async () => {
   const { store, driver, first, second } = await startWithThreads();
   await selectSessionFast(store, first);
-  store.sessionState.composerDraftsBySession.set('w:b', 'Dear');
-  store.sessionState.sessionErrorsBySession.set('w:b', 'failed');
+  store.sessions.at('w:b').draft = 'Dear';
+  store.sessions.at('w:b').error = 'failed';
   const view = { selectedWorkspaceId: 'w', selectedSessionId: 'b' };
   const shown = projectStateForView(store, view, store.state, { ...view, selectedSessionId: 'a' });
   expect(shown).toMatchObject({

@@ -1,4 +1,4 @@
-import { type AppView, type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
+import type { AppView, DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import { reconcileWorkspaceOnFocus } from './focus-reconcile.ts';
 import { serializeRuntimeStateForCurrentWorkspaces } from './model-settings.ts';
@@ -47,7 +47,7 @@ export async function selectSessionFast(store: DesktopAppStore, target: SessionR
 /** What is known of the session is shown before anything is loaded. */
 export function applyFastSessionSelection(store: DesktopAppStore, session: SessionRef): DesktopAppState {
   const { workspaceId, sessionId } = session;
-  store.restoredSelectedSessionKeysAwaitingSelection.delete(sessionKey(session));
+  store.sessions.of(session).awaitsSelection = false;
   store.changeState({
     selectedWorkspaceId: workspaceId,
     selectedSessionId: sessionId,
@@ -61,7 +61,7 @@ export function applyFastSessionSelection(store: DesktopAppStore, session: Sessi
   markSessionViewed(store, session);
   schedulePersistUiState(store);
   const state = store.emit();
-  if (store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) publishSelectedTranscript(store);
+  if (store.sessions.of(session).isTranscriptLoaded) publishSelectedTranscript(store);
   return state;
 }
 
@@ -117,7 +117,7 @@ async function reportHydrationError(
 /** The user looks elsewhere by now: the error waits with its session. */
 function recordError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
   const message = error instanceof Error ? error.message : String(error);
-  store.sessionState.sessionErrorsBySession.set(sessionKey(session), message);
+  store.sessions.of(session).error = message;
   schedulePersistUiState(store);
 }
 
@@ -131,18 +131,17 @@ function withHydratedSession(
   session: SessionRef,
   runtimeByWorkspace: Readonly<Record<string, RuntimeSnapshot>> | undefined,
 ): DesktopAppState {
-  const { state, sessionState } = store;
-  const key = sessionKey(session);
-  const config = sessionState.sessionConfigBySession.get(key);
+  const { state } = store;
+  const { config, transcript, run, lastViewedAt } = store.sessions.of(session);
   const hydrated: DesktopAppState = {
     ...state,
     ...(runtimeByWorkspace ? { runtimeByWorkspace } : {}),
     workspaces: replaceSessionRecord(state.workspaces, session, (record) =>
       updateSessionRecord(record, {
         ...(config ? { snapshot: { config } } : {}),
-        transcript: sessionState.transcriptCache.get(key) ?? [],
-        runningSince: sessionState.runningSinceBySession.get(key),
-        lastViewedAt: sessionState.lastViewedAtBySession.get(key),
+        transcript,
+        runningSince: run.since,
+        lastViewedAt,
       }),
     ),
     composerAttachments: resolveComposerAttachments(store, state.selectedWorkspaceId, state.selectedSessionId),

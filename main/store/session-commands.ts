@@ -8,8 +8,8 @@ import { syncDerivedSessionState } from './derived-session-state.ts';
 /** Reads the session's slash commands anew; the caller publishes. */
 export async function refreshSessionCommands(store: DesktopAppStore, session: SessionRef): Promise<void> {
   const commands = await store.driver.getSessionCommands(session);
-  const table = store.sessionState.sessionCommandsBySession;
-  table.set(sessionKey(session), reuseUnchanged(table.get(sessionKey(session)), commands));
+  const { live } = store.sessions.of(session);
+  live.commands = reuseUnchanged(live.commands, commands);
 }
 
 /**
@@ -17,16 +17,16 @@ export async function refreshSessionCommands(store: DesktopAppStore, session: Se
  * more for all that was asked meanwhile. Returns at once.
  */
 export function refreshSessionCommandsCoalesced(store: DesktopAppStore, session: SessionRef): void {
-  const key = sessionKey(session);
-  const running = store.sessionCommandRefreshers.get(key);
+  const memory = store.sessions.of(session);
+  const running = memory.commandRefresher;
   if (running) {
     running.dirty = true;
     return;
   }
   const refresher = { dirty: false };
-  store.sessionCommandRefreshers.set(key, refresher);
+  memory.commandRefresher = refresher;
   refreshWhileAsked(store, session, refresher).catch((error: unknown) => {
-    console.error(`[app-store] failed to publish the commands of ${key}`, error);
+    console.error(`[app-store] failed to publish the commands of ${sessionKey(session)}`, error);
   });
 }
 
@@ -35,22 +35,21 @@ async function refreshWhileAsked(
   session: SessionRef,
   refresher: { dirty: boolean },
 ): Promise<void> {
-  const key = sessionKey(session);
-  const { sessionSubscriptions, sessionCommandsBySession } = store.sessionState;
+  const memory = store.sessions.of(session);
   let hasRefreshed = false;
   do {
     refresher.dirty = false;
-    if (!sessionSubscriptions.has(key)) break;
+    if (!memory.live.unsubscribe) break;
     try {
       await refreshSessionCommands(store, session);
       hasRefreshed = true;
     } catch (error) {
-      console.error(`[app-store] coalesced session command refresh failed for ${key}`, error);
+      console.error(`[app-store] coalesced session command refresh failed for ${sessionKey(session)}`, error);
     }
   } while (refresher.dirty);
-  store.sessionCommandRefreshers.delete(key);
-  if (!sessionSubscriptions.has(key)) {
-    sessionCommandsBySession.delete(key);
+  memory.commandRefresher = undefined;
+  if (!memory.live.unsubscribe) {
+    memory.live.commands = undefined;
   } else if (hasRefreshed) {
     store.state = syncDerivedSessionState(store, store.state, session);
     store.emit();
@@ -80,12 +79,11 @@ async function forEachSession(
 
 /** The sessions that are in use: selected, subscribed, or with commands read before. */
 function liveSessionsOf(store: DesktopAppStore, workspaceId: string): SessionRef[] {
-  const { sessionSubscriptions, sessionCommandsBySession } = store.sessionState;
   const sessions = store.state.workspaces.find((workspace) => workspace.id === workspaceId)?.sessions ?? [];
   return sessions
     .map((session) => ({ workspaceId, sessionId: session.id }))
     .filter((session) => {
-      const key = sessionKey(session);
-      return store.isSelectedSession(session) || sessionSubscriptions.has(key) || sessionCommandsBySession.has(key);
+      const live = store.sessions.find(session)?.live;
+      return store.isSelectedSession(session) || live?.unsubscribe !== undefined || live?.commands !== undefined;
     });
 }

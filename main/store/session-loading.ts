@@ -1,8 +1,10 @@
+import { updateQueuedComposerMessages } from './composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import type { CatalogWorkspace } from '../../runtime-driver/src/types.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
+import type { SessionMemory } from './session-memory.ts';
 import type { DesktopAppStore } from './store.ts';
 import { timelineFromDriverTranscript } from './timeline.ts';
 import { recordSelectedTranscriptFileStat, seedSettingsMtimeBaseline } from './file-times.ts';
@@ -20,26 +22,22 @@ export async function ensureSessionReady(store: DesktopAppStore, session: Sessio
 
 /** Opens and follows a session, without showing it. */
 export async function ensureSessionSubscription(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  const { sessionSubscriptions } = store.sessionState;
-  if (sessionSubscriptions.has(sessionKey(session))) return;
+  const isFollowed = () => store.sessions.of(session).live.unsubscribe !== undefined;
+  if (isFollowed()) return;
   const snapshot = await store.driver.openSession(session);
   // Another caller may have been faster, and events have told more since.
-  if (sessionSubscriptions.has(sessionKey(session))) return;
+  if (isFollowed()) return;
   store.updateSessionConfig(session, snapshot.config);
-  store.updateQueuedComposerMessages(session, snapshot.queuedMessages);
+  updateQueuedComposerMessages(store, session, snapshot.queuedMessages);
   ensureSessionSubscribed(store, session);
 }
 
 /** Events keep a loaded timeline current, so it is read once, however many windows and states ask meanwhile. */
 export async function ensureTranscriptLoaded(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  const key = sessionKey(session);
-  if (store.sessionState.loadedTranscriptKeys.has(key)) return;
-  let load = store.transcriptLoads.get(key);
-  if (!load) {
-    load = loadTranscript(store, session).finally(() => store.transcriptLoads.delete(key));
-    store.transcriptLoads.set(key, load);
-  }
-  await load;
+  const memory = store.sessions.of(session);
+  if (memory.isTranscriptLoaded) return;
+  memory.transcriptLoad ??= loadTranscript(store, session).finally(() => (memory.transcriptLoad = undefined));
+  await memory.transcriptLoad;
 }
 
 export async function reloadTranscriptFromDriver(store: DesktopAppStore, session: SessionRef): Promise<void> {
@@ -48,44 +46,37 @@ export async function reloadTranscriptFromDriver(store: DesktopAppStore, session
 }
 
 async function loadTranscript(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  const { loadedTranscriptKeys, transcriptCache } = store.sessionState;
-  const key = sessionKey(session);
-  const before = transcriptCache.get(key) ?? [];
-  const rowsBefore = new Set(before.map((row) => row.id));
-  for (const id of liveRowIds(store, key)) rowsBefore.delete(id);
+  const memory = store.sessions.of(session);
+  const { assistantRow, workingRow } = memory.run;
+  // The rows of the run that lasts may still change here.
+  const rowsBefore = new Set(
+    memory.transcript.map((row) => row.id).filter((id) => id !== assistantRow && id !== workingRow),
+  );
   const stored = timelineFromDriverTranscript(await store.driver.getTranscript(session));
 
   // The message being written is known to both; the row here grows with the events. What was said meanwhile is only here.
-  const current = transcriptCache.get(key) ?? [];
-  if (isBeingWritten(store, key, stored.at(-1))) stored.pop();
+  const current = memory.transcript;
+  if (isBeingWritten(memory, stored.at(-1))) stored.pop();
   const storedRows = new Set(stored.map((row) => row.id));
   const newest = current.filter((row) => !rowsBefore.has(row.id) && !storedRows.has(row.id));
-  transcriptCache.set(key, reuseUnchanged(current, [...stored, ...newest]));
-  loadedTranscriptKeys.add(key);
+  memory.transcript = reuseUnchanged(current, [...stored, ...newest]);
+  memory.isTranscriptLoaded = true;
   await recordSelectedTranscriptFileStat(store, session);
 }
 
-function liveRowIds({ sessionState }: DesktopAppStore, key: string): string[] {
-  const { activeAssistantMessageBySession, activeWorkingActivityBySession } = sessionState;
-  const ids = [activeAssistantMessageBySession.get(key), activeWorkingActivityBySession.get(key)];
-  return ids.filter((id) => id !== undefined);
-}
-
 /** True for the driver's version of the row that is being streamed, one of which may be a few words ahead. */
-function isBeingWritten({ sessionState }: DesktopAppStore, key: string, last: TranscriptItem | undefined): boolean {
-  const id = sessionState.activeAssistantMessageBySession.get(key);
-  const row = id && sessionState.transcriptCache.get(key)?.findLast((item) => item.id === id);
+function isBeingWritten({ run, transcript }: SessionMemory, last: TranscriptItem | undefined): boolean {
+  const row = run.assistantRow && transcript.findLast((item) => item.id === run.assistantRow);
   if (!row || row.kind !== 'message' || last?.kind !== 'message' || last.role !== 'assistant') return false;
   return last.text.startsWith(row.text) || row.text.startsWith(last.text);
 }
 
 /** Before attachments are added to a session, or the stored ones would be overwritten. */
 export async function ensureComposerAttachmentsLoaded(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  const table = store.sessionState.composerAttachmentsBySession;
-  const key = sessionKey(session);
-  if (table.has(key)) return;
-  const stored = await store.attachmentStore.read(key);
-  if (!table.has(key)) table.set(key, Array.isArray(stored) ? cloneComposerAttachments(stored) : []);
+  const memory = store.sessions.of(session);
+  if (memory.attachments) return;
+  const stored = await store.attachmentStore.read(sessionKey(session));
+  memory.attachments ??= Array.isArray(stored) ? cloneComposerAttachments(stored) : [];
 }
 
 export async function ensureRuntimeLoaded(

@@ -20,21 +20,16 @@ export async function migrateMovedSessionState(
   source: SessionRef,
   target: SessionRef,
 ): Promise<void> {
-  const { sessionState } = store;
   const sourceKey = sessionKey(source);
   const targetKey = sessionKey(target);
   await ensureComposerAttachmentsLoaded(store, source);
-  const attachments = sessionState.composerAttachmentsBySession.get(sourceKey);
+  const attachments = store.sessions.at(sourceKey).attachments;
   if (attachments?.length) {
     // In memory first: a rebuild that runs meanwhile takes files of unknown sessions for leftovers.
-    sessionState.composerAttachmentsBySession.set(targetKey, attachments);
+    store.sessions.at(targetKey).attachments = attachments;
     await store.attachmentStore.write(targetKey, attachments);
   }
-  sessionState.moveSession(sourceKey, targetKey);
-  store.selectedTranscriptFileStats.delete(sourceKey);
-  store.sessionSchemaInfoCache.delete(sourceKey);
-  store.restoredSelectedSessionKeysAwaitingSelection.delete(sourceKey);
-  store.reportedCompatibilityIssuesBySession.delete(sourceKey);
+  store.sessions.move(sourceKey, targetKey);
   const selection = store.isSelectedSession(source)
     ? { selectedWorkspaceId: target.workspaceId, selectedSessionId: target.sessionId }
     : {};

@@ -1,23 +1,13 @@
-import type { SessionConfig } from '../../common/runtime.ts';
 import type { SessionRecord, SessionRef, SessionStatus, WorkspaceRecord } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE, type TranscriptItem } from '../../common/transcript.ts';
 import type { CatalogSession, SessionSnapshot } from '../../runtime-driver/src/types.ts';
+import { SessionMemory } from './session-memory.ts';
 import { changed } from './changed.ts';
 
-/** What the application itself knows of sessions, by session key. */
-export interface SessionFacts {
-  readonly transcriptCache: ReadonlyMap<string, readonly TranscriptItem[]>;
-  readonly runningSinceBySession: ReadonlyMap<string, string>;
-  readonly sessionConfigBySession: ReadonlyMap<string, SessionConfig>;
-  readonly lastViewedAtBySession: ReadonlyMap<string, string>;
-  readonly pinnedAtBySession: ReadonlyMap<string, string>;
-}
+const nothing = new SessionMemory();
 
-export function buildSessionRecord(session: CatalogSession, facts: SessionFacts): SessionRecord {
-  const key = sessionKey(session.sessionRef);
-  const transcript = facts.transcriptCache.get(key) ?? [];
-  const lastViewedAt = facts.lastViewedAtBySession.get(key);
+export function buildSessionRecord(session: CatalogSession, memory: SessionMemory = nothing): SessionRecord {
+  const { transcript, lastViewedAt, pinnedAt, config, run } = memory;
   const record: SessionRecord = {
     id: session.sessionRef.sessionId,
     title: session.title,
@@ -26,13 +16,7 @@ export function buildSessionRecord(session: CatalogSession, facts: SessionFacts)
     status: session.status,
     hasUnseenUpdate: hasUnseenSessionUpdate(session.status, session.updatedAt, lastViewedAt, transcript),
   };
-  return changed(record, {
-    archivedAt: session.archivedAt,
-    pinnedAt: facts.pinnedAtBySession.get(key),
-    lastViewedAt,
-    runningSince: facts.runningSinceBySession.get(key),
-    config: facts.sessionConfigBySession.get(key),
-  });
+  return changed(record, { archivedAt: session.archivedAt, pinnedAt, lastViewedAt, runningSince: run.since, config });
 }
 
 interface SessionRecordUpdate {

@@ -4,14 +4,13 @@ import type { DesktopAppStore } from './store.ts';
 
 /** The session was opened before: the driver reports on open sessions only. */
 export function ensureSessionSubscribed(store: DesktopAppStore, session: SessionRef): void {
-  const { sessionSubscriptions } = store.sessionState;
+  const { live } = store.sessions.of(session);
+  if (live.unsubscribe) return;
   const key = sessionKey(session);
-  if (sessionSubscriptions.has(key)) return;
-  const unsubscribe = store.driver.subscribe(session, (event) => {
-    if ('snapshot' in event) store.waitingSnapshots.set(sessionKey(event.sessionRef), event.snapshot);
+  live.unsubscribe = store.driver.subscribe(session, (event) => {
+    if ('snapshot' in event) store.sessions.of(event.sessionRef).waitingSnapshot = event.snapshot;
     enqueueSessionEvent(store, event, key);
   });
-  sessionSubscriptions.set(key, unsubscribe);
 }
 
 /**

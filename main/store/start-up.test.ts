@@ -35,7 +35,7 @@ test('the draft of a thread that is gone is given to no other thread', async () 
   await writeFile(join(folder, 'ui-state.json'), JSON.stringify(remembered(folder)));
   const { store } = await createTestStore({ userDataDir: folder, driver });
   expect(await store.getState()).toMatchObject({ selectedSessionId: 'kept', composerDraft: 'to the kept one' });
-  expect(Object.fromEntries(store.sessionState.composerDraftsBySession)).toEqual({
+  expect(store.sessions.collect((memory) => memory.draft || undefined)).toEqual({
     [`${folder}:kept`]: 'to the kept one',
   });
 });

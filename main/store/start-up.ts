@@ -63,7 +63,7 @@ async function showFirstState(
   enqueueWorkspaceReconcile(store, '__worktrees__', () => refreshWorktrees(store));
   const selected = store.selectedSessionRef();
   if (selected && persisted.selectedWorkspaceId && persisted.selectedSessionId) {
-    store.restoredSelectedSessionKeysAwaitingSelection.add(sessionKey(selected));
+    store.sessions.of(selected).awaitsSelection = true;
   }
   startSelectedSessionHydration(store, selected, { markViewed: false });
   if (diagnostics.length > 0) {

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
-import type { QueuedComposerMessage } from '../../common/composer.ts';
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
-import type { RuntimeSnapshot, SessionCommand, SessionConfig } from '../../common/runtime.ts';
+import type { RuntimeSnapshot, SessionConfig } from '../../common/runtime.ts';
 import {
   type AppLanguage,
   createEmptyDesktopAppState,
@@ -10,25 +9,14 @@ import {
   type SessionRecord,
   type SessionRef,
 } from '../../common/state.ts';
-import type { SelectedTranscript, SessionSchemaInfo } from '../../common/transcript.ts';
+import type { SelectedTranscript } from '../../common/transcript.ts';
 import { SerialQueues } from '../../base/serial-queues.ts';
-import type {
-  RuntimeDriver,
-  SessionEvent,
-  SessionQueuedMessage,
-  SessionSnapshot,
-  WorkspaceRef,
-} from '../../runtime-driver/src/types.ts';
+import type { RuntimeDriver, SessionEvent, WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { changed, type Changes } from './changed.ts';
 import { GitWorktreeManager } from './git-worktree-manager.ts';
 import { JsonFileStore } from './json-file-store.ts';
 import { tell } from './listeners.ts';
-import {
-  type PendingAutoTitle,
-  type PendingRuntimeCommand,
-  type QueuedComposerEditState,
-  SessionStateMap,
-} from './session-state.ts';
+import { type PendingAutoTitle, SessionMemories } from './session-memory.ts';
 import { UiStateWriter } from './ui-state-writer.ts';
 
 /** What the store asks of a window: whether the user can see it, and is looking at it. */
@@ -103,19 +91,11 @@ export class DesktopAppStore {
   /** How many rebuilds run now: an event of an unknown session starts none of its own meanwhile. */
   refreshStateDepth = 0;
 
-  readonly sessionState = new SessionStateMap();
+  readonly sessions = new SessionMemories();
   /** Session events, by the key under which the session was subscribed. */
   readonly sessionEventQueues = new SerialQueues();
   /** Changes of what waits in a session's queue of messages, by session key. */
   readonly queuedMessageChanges = new SerialQueues();
-  /** The driver's last word on a session, by session key, while its event waits for its turn. */
-  readonly waitingSnapshots = new Map<string, SessionSnapshot>();
-  /** First readings of timelines that are under way. */
-  readonly transcriptLoads = new Map<string, Promise<void>>();
-  readonly sessionCommandRefreshers = new Map<string, { dirty: boolean }>();
-  readonly sessionSchemaInfoCache = new Map<string, SessionSchemaInfo>();
-  readonly sessionSchemaInfoInFlight = new Set<string>();
-  readonly selectedTranscriptFileStats = new Map<string, { mtimeMs: number; size: number }>();
 
   /** Reconciles, by workspace id or a pseudo id. */
   readonly externalChangeQueues = new SerialQueues();
@@ -127,9 +107,6 @@ export class DesktopAppStore {
 
   readonly runtimeByWorkspace = new Map<string, RuntimeSnapshot>();
   readonly extensionCommandCompatibilityByWorkspace = new Map<string, Map<string, CommandCompatibilityRecord>>();
-  readonly pendingRuntimeCommandsBySession = new Map<string, PendingRuntimeCommand>();
-  readonly reportedCompatibilityIssuesBySession = new Map<string, Set<string>>();
-  readonly extensionDialogTimeoutTimers = new Map<string, NodeJS.Timeout>();
 
   readonly defaultLanguage: AppLanguage;
   readonly defaultServiceUrl: string;
@@ -151,8 +128,6 @@ export class DesktopAppStore {
   readonly uiStateWriter = new UiStateWriter();
   orchestrationSupervisionTimer: NodeJS.Timeout | undefined;
   scheduledOrchestrationSupervisionRunAt: string | undefined;
-  /** The selection restored at start-up: being shown does not make it viewed until the user selects it. */
-  readonly restoredSelectedSessionKeysAwaitingSelection = new Set<string>();
   /** Rises with every selection; a load that began under an older one changes nothing. */
   selectionEpoch = 0;
 
@@ -255,50 +230,24 @@ export class DesktopAppStore {
   // What is remembered of a session
 
   clearSessionError(session: SessionRef): void {
-    this.sessionState.sessionErrorsBySession.delete(sessionKey(session));
-  }
-
-  updateQueuedComposerMessages(session: SessionRef, messages: readonly SessionQueuedMessage[] | undefined): void {
-    this.sessionState.updateQueuedComposerMessages(sessionKey(session), messages);
-  }
-
-  getQueuedComposerMessages(session: SessionRef): readonly QueuedComposerMessage[] {
-    return this.sessionState.queuedComposerMessagesBySession.get(sessionKey(session)) ?? [];
-  }
-
-  setQueuedComposerEditState(session: SessionRef, edit: QueuedComposerEditState | undefined): void {
-    const edits = this.sessionState.queuedComposerEditsBySession;
-    if (edit) edits.set(sessionKey(session), edit);
-    else edits.delete(sessionKey(session));
-  }
-
-  getQueuedComposerEditState(session: SessionRef): QueuedComposerEditState | undefined {
-    return this.sessionState.queuedComposerEditsBySession.get(sessionKey(session));
+    this.sessions.of(session).error = undefined;
   }
 
   /** Keeps only a configuration that says something. */
   updateSessionConfig(session: SessionRef, config: SessionConfig | undefined): void {
-    const configs = this.sessionState.sessionConfigBySession;
-    if (config?.provider || config?.modelId || config?.thinkingLevel) configs.set(sessionKey(session), config);
-    else configs.delete(sessionKey(session));
+    const saysSomething = config?.provider || config?.modelId || config?.thinkingLevel;
+    this.sessions.of(session).config = saysSomething ? config : undefined;
   }
 
   setPendingAutoTitle(session: SessionRef, title: PendingAutoTitle): void {
     this.clearPendingAutoTitle(session);
-    this.sessionState.pendingAutoTitleBySession.set(sessionKey(session), title);
-  }
-
-  getPendingAutoTitle(session: SessionRef): PendingAutoTitle | undefined {
-    return this.sessionState.pendingAutoTitleBySession.get(sessionKey(session));
+    this.sessions.of(session).live.autoTitle = title;
   }
 
   clearPendingAutoTitle(session: SessionRef): void {
-    const pending = this.getPendingAutoTitle(session);
-    this.sessionState.pendingAutoTitleBySession.delete(sessionKey(session));
+    const { live } = this.sessions.of(session);
+    const pending = live.autoTitle;
+    live.autoTitle = undefined;
     pending?.cancel();
-  }
-
-  beginRuntimeCommandExecution(session: SessionRef, command: SessionCommand): void {
-    this.pendingRuntimeCommandsBySession.set(sessionKey(session), { command });
   }
 }

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import type { SessionRef } from '../../common/state.ts';
-import { sessionKey } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
 import { updateSessionRecord } from './session-records.ts';
-import { SessionStateMap } from './session-state.ts';
+import { SessionMemory } from './session-memory.ts';
 import { appendAssistantDelta, appendQueuedUserMessage, applyTimelineEvent } from './timeline.ts';
 
 const session: SessionRef = { workspaceId: 'w', sessionId: 's' };
@@ -12,12 +11,12 @@ type Given = SessionEvent extends infer Event ? (Event extends unknown ? Omit<Ev
 
 /** The rows after the events, each in a few words. */
 function rowsAfter(...events: (Given | string)[]): string[] {
-  const timelines = new SessionStateMap();
+  const memory = new SessionMemory();
   for (const event of events) {
-    if (typeof event === 'string') appendAssistantDelta(timelines, session, event);
-    else applyTimelineEvent(timelines, { ...event, sessionRef: session } as SessionEvent);
+    if (typeof event === 'string') appendAssistantDelta(memory, event);
+    else applyTimelineEvent(memory, { ...event, sessionRef: session } as SessionEvent);
   }
-  return (timelines.transcriptCache.get(sessionKey(session)) ?? []).map((item) => {
+  return memory.transcript.map((item) => {
     if (item.kind === 'message') return `${item.role}: ${item.text}`;
     if (item.kind === 'tool') return `${item.toolName} ${item.status}: ${item.label} (${item.detail})`;
     return item.label;
@@ -67,17 +66,17 @@ test.each<[string, (Given | string)[], string[]]>([
 });
 
 test('a steering message that is delivered stays one row, and handed-out lists stay as they are', () => {
-  const timelines = new SessionStateMap();
+  const memory = new SessionMemory();
   const message = { id: 'm', text: 'Stop', createdAt: at(0) };
-  appendQueuedUserMessage(timelines, session, message);
-  const before = timelines.transcriptCache.get(sessionKey(session));
-  applyTimelineEvent(timelines, {
+  appendQueuedUserMessage(memory, message);
+  const before = memory.transcript;
+  applyTimelineEvent(memory, {
     type: 'queuedMessageStarted',
     sessionRef: session,
     timestamp: at(1),
     message: { ...message, text: 'Stop!' },
   });
-  expect(timelines.transcriptCache.get(sessionKey(session))).toMatchObject([{ id: 'm', text: 'Stop!' }]);
+  expect(memory.transcript).toMatchObject([{ id: 'm', text: 'Stop!' }]);
   expect(before).toMatchObject([{ text: 'Stop' }]);
 });
 

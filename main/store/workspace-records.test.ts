@@ -77,11 +77,6 @@ test.each([
 });
 
 test('pinned sessions keep the user’s order and new pins come first among the rest', () => {
-  const pins = new Map([
-    ['k1', '1'],
-    ['k2', '2'],
-    ['k3', '3'],
-    ['k4', '4'],
-  ]);
+  const pins = { k1: '1', k2: '2', k3: '3', k4: '4' };
   expect(reconcilePinnedSessionOrder(pins, ['k2', 'k1', 'k2', 'x'])).toEqual(['k2', 'k1', 'k4', 'k3']);
 });

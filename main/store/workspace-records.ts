@@ -2,7 +2,8 @@ import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { changed } from './changed.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
-import { buildSessionRecord, type SessionFacts } from './session-records.ts';
+import type { SessionMemories } from './session-memory.ts';
+import { buildSessionRecord } from './session-records.ts';
 
 export interface Catalog {
   workspaces: readonly CatalogWorkspace[];
@@ -10,7 +11,7 @@ export interface Catalog {
   worktrees: readonly WorktreeCatalogEntry[];
 }
 
-export function buildWorkspaceRecords(catalog: Catalog, facts: SessionFacts): WorkspaceRecord[] {
+export function buildWorkspaceRecords(catalog: Catalog, sessions: SessionMemories): WorkspaceRecord[] {
   const roots = resolveWorkspaceRoots(catalog.workspaces, catalog.worktrees);
   const sessionsByWorkspace = groupBy(catalog.sessions, (session) => session.workspaceId);
   return catalog.workspaces.map((workspace) => {
@@ -22,7 +23,7 @@ export function buildWorkspaceRecords(catalog: Catalog, facts: SessionFacts): Wo
       lastOpenedAt: workspace.lastOpenedAt,
       kind: rootWorkspaceId ? 'worktree' : 'primary',
       sessions: (sessionsByWorkspace.get(workspace.workspaceId) ?? []).map((session) =>
-        buildSessionRecord(session, facts),
+        buildSessionRecord(session, sessions.find(session.sessionRef)),
       ),
     };
     if (!rootWorkspaceId) return record;

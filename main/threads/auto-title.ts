@@ -28,7 +28,7 @@ async function generateAndApplyAutoTitle(
   { requestToken, ...options }: TitleOptions & { requestToken: string },
 ): Promise<void> {
   const name = sessionKey(session);
-  const isAwaited = () => store.getPendingAutoTitle(session)?.requestToken === requestToken;
+  const isAwaited = () => store.sessions.of(session).live.autoTitle?.requestToken === requestToken;
   try {
     const title = await store.driver.generateThreadTitle(workspace, options);
     if (!title) {
@@ -38,7 +38,7 @@ async function generateAndApplyAutoTitle(
     }
     const currentTitle = store.findSessionRecord(session)?.title;
     if (!isAwaited() || currentTitle !== NEW_THREAD_PLACEHOLDER_TITLE) {
-      const pending = store.getPendingAutoTitle(session) !== undefined;
+      const pending = store.sessions.of(session).live.autoTitle !== undefined;
       console.warn(
         `[app-store] auto-title skipped for ${name}: pending=${pending} tokenMatch=${isAwaited()} title=${JSON.stringify(currentTitle)}`,
       );

@@ -15,7 +15,7 @@ export async function cancelCurrentRun(
   await cancelChildRunsForParent(store, session);
   return withErrorHandling(store, async () => {
     await store.driver.cancelCurrentRun(session);
-    clearActiveAssistantMessage(store.sessionState, session);
+    clearActiveAssistantMessage(store.sessions.of(session));
     store.clearSessionError(session);
     store.changeState({ lastError: undefined });
     schedulePersistUiState(store);

@@ -87,12 +87,12 @@ function initialPromptDeliveryStatus(
 ): InitialPromptDeliveryStatus | undefined {
   const session = childSessionOf(child);
   const key = sessionKey(session);
-  const error = store.sessionState.sessionErrorsBySession.get(key);
+  const error = store.sessions.at(key).error;
   if (error) throw startFailure(error);
   const record = store.findSessionRecord(session);
   if (record?.status === 'failed') throw startFailure(record.preview || 'the child session failed.');
 
-  const transcript = store.sessionState.transcriptCache.get(key) ?? [];
+  const transcript = store.sessions.at(key).transcript;
   const prompt = transcript.findIndex(
     (item) => item.kind === 'message' && item.role === 'user' && item.text === child.goal,
   );

@@ -50,7 +50,7 @@ async function runCommand(
     case 'thinking':
       return changeThinkingLevel(store, session, command.thinkingLevel);
     case 'status':
-      return formatSessionConfigStatus(store.sessionState.sessionConfigBySession.get(sessionKey(session)));
+      return formatSessionConfigStatus(store.sessions.of(session).config);
     case 'session':
       return describeSession(store, session);
     case 'name':
@@ -111,12 +111,12 @@ function finishInTimeline(
   const key = sessionKey(session);
   appendLocalActivity(store, session, label);
   store.clearSessionError(session);
-  const preview = previewFromTranscript(store.sessionState.transcriptCache.get(key) ?? []);
+  const preview = previewFromTranscript(store.sessions.at(key).transcript);
   const workspaces = replaceSessionRecord(store.state.workspaces, session, (record) =>
     changed(record, {
       title: options.title ?? record.title,
       preview: preview ?? record.preview,
-      config: store.sessionState.sessionConfigBySession.get(key),
+      config: store.sessions.at(key).config,
     }),
   );
   store.changeState({ workspaces, ...(store.isSelectedSession(session) && { lastError: undefined }) });
@@ -128,9 +128,8 @@ function finishInTimeline(
 
 /** A row of the application's own: it is gone when the timeline is read from the driver again. */
 function appendLocalActivity(store: DesktopAppStore, session: SessionRef, label: string): void {
-  const { transcriptCache } = store.sessionState;
-  const key = sessionKey(session);
-  transcriptCache.set(key, [...(transcriptCache.get(key) ?? []), makeActivityItem(label)]);
+  const memory = store.sessions.of(session);
+  memory.transcript = [...memory.transcript, makeActivityItem(label)];
 }
 
 /** Chosen in the window's menu. A message that is being written stays; a half-typed command has done its work. */
@@ -172,7 +171,7 @@ export function findRuntimeSlashCommand(
   session: SessionRef,
   text: string,
 ): SessionCommand | undefined {
-  const commands = store.sessionState.sessionCommandsBySession.get(sessionKey(session)) ?? [];
+  const commands = store.sessions.of(session).live.commands ?? [];
   return resolveRuntimeSlashCommand(text, store.runtimeByWorkspace.get(session.workspaceId), commands);
 }
 
@@ -198,7 +197,7 @@ async function changeThinkingLevel(
 }
 
 function mergeSessionConfig(store: DesktopAppStore, session: SessionRef, config: SessionConfig): void {
-  const known = store.sessionState.sessionConfigBySession.get(sessionKey(session));
+  const known = store.sessions.of(session).config;
   store.updateSessionConfig(session, { ...known, ...config });
 }
 

@@ -22,8 +22,8 @@ export function isEmptyComposer({ draft, attachments }: ComposerContents): boole
 export function composerContentsOf(store: DesktopAppStore, session: SessionRef): ComposerContents {
   const key = sessionKey(session);
   return {
-    draft: store.sessionState.composerDraftsBySession.get(key) ?? '',
-    attachments: store.sessionState.composerAttachmentsBySession.get(key) ?? [],
+    draft: store.sessions.at(key).draft ?? '',
+    attachments: store.sessions.at(key).attachments ?? [],
   };
 }
 
@@ -47,7 +47,7 @@ export function setComposerContents(
 ): void {
   const attachments = cloneComposerAttachments(contents.attachments);
   resolveComposerDraft(store, session.workspaceId, session.sessionId, contents.draft);
-  store.sessionState.composerAttachmentsBySession.set(sessionKey(session), attachments);
+  store.sessions.of(session).attachments = attachments;
   if (!store.isSelectedSession(session)) return;
   store.changeState({
     composerDraft: contents.draft,
@@ -68,7 +68,7 @@ export async function saveUntilAccepted<Result>(
   text: string,
   delivery: Promise<Result>,
 ): Promise<Result> {
-  const { unacceptedMessages } = store.sessionState;
+  const { unacceptedMessages } = store.sessions;
   const message = { key: sessionKey(session), text };
   unacceptedMessages.add(message);
   schedulePersistUiState(store);
@@ -154,7 +154,7 @@ async function changeAttachments(
   // Attachments of an earlier run may still lie on disk only: a list that doesn't know them would replace them there.
   await ensureComposerAttachmentsLoaded(store, session);
   const attachments = cloneComposerAttachments(change(composerContentsOf(store, session).attachments));
-  store.sessionState.composerAttachmentsBySession.set(sessionKey(session), attachments);
+  store.sessions.of(session).attachments = attachments;
   if (store.isSelectedSession(session)) store.changeState({ composerAttachments: attachments });
   await saveAttachments(store, session);
   return store.emit();

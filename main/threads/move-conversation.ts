@@ -27,8 +27,7 @@ export async function moveConversation(store: DesktopAppStore, input: MoveConver
       throw new Error('Wait for this conversation to finish before moving it to another project.');
     }
     const hasWorkAhead =
-      store.getQueuedComposerMessages(source).length > 0 ||
-      store.pendingRuntimeCommandsBySession.has(sessionKey(source));
+      store.sessions.of(source).live.queue.length > 0 || store.sessions.of(source).live.pendingCommand !== undefined;
     if (hasWorkAhead) {
       throw new Error('Wait for this conversation and its queued messages to finish before moving it.');
     }

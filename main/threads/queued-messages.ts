@@ -5,7 +5,7 @@ import {
   mergeQueuedComposerMessages,
   toSessionQueuedMessages,
 } from '../store/composer-conversions.ts';
-import type { QueuedComposerEditState } from '../store/session-state.ts';
+import type { QueuedComposerEditState } from '../store/session-memory.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { appendQueuedUserMessage } from '../store/timeline.ts';
 import { type ComposerContents, composerContentsOf, replaceComposerContents } from './composer-drafts.ts';
@@ -61,8 +61,8 @@ export function changeQueue<Result>(
 
 /** Also what the driver has reported and no window shows yet: it would be lost, or said twice. */
 function newestQueue(store: DesktopAppStore, session: SessionRef): readonly QueuedComposerMessage[] {
-  const shown = store.getQueuedComposerMessages(session);
-  const reported = store.waitingSnapshots.get(sessionKey(session));
+  const shown = store.sessions.of(session).live.queue;
+  const reported = store.sessions.of(session).waitingSnapshot;
   return reported ? mergeQueuedComposerMessages(shown, reported.queuedMessages) : shown;
 }
 
@@ -76,7 +76,7 @@ export async function replaceQueue(
   const messages = toSessionQueuedMessages(queue);
   const shown = messages.find((message) => message.id === steered?.id);
   if (shown) {
-    appendQueuedUserMessage(store.sessionState, session, shown);
+    appendQueuedUserMessage(store.sessions.of(session), shown);
     publishSelectedTranscriptFor(store, session);
   }
   try {
@@ -93,12 +93,8 @@ export function removeOptimisticQueuedUserMessage(
   session: SessionRef,
   messageId: string,
 ): void {
-  const { transcriptCache } = store.sessionState;
-  const key = sessionKey(session);
-  transcriptCache.set(
-    key,
-    (transcriptCache.get(key) ?? []).filter((item) => item.id !== messageId),
-  );
+  const memory = store.sessions.of(session);
+  memory.transcript = memory.transcript.filter((item) => item.id !== messageId);
   publishSelectedTranscriptFor(store, session);
 }
 
@@ -110,15 +106,15 @@ export async function editQueuedComposerMessage(
   currentDraft = '',
 ): Promise<DesktopAppState> {
   await store.initialize();
-  const message = session && store.getQueuedComposerMessages(session).find((queued) => queued.id === messageId);
+  const message = session && store.sessions.of(session).live.queue.find((queued) => queued.id === messageId);
   if (!session || !message) return store.emit();
   await ensureComposerAttachmentsLoaded(store, session);
   const before = composerContentsOf(store, session);
-  store.setQueuedComposerEditState(session, {
+  store.sessions.of(session).live.queuedEdit = {
     messageId,
     restoreDraft: currentDraft || before.draft,
     restoreAttachments: cloneComposerAttachments(before.attachments),
-  });
+  };
   return showInComposer(store, session, { draft: message.text, attachments: message.attachments });
 }
 
@@ -127,9 +123,9 @@ export async function cancelQueuedComposerEdit(
   session: SessionRef | undefined,
 ): Promise<DesktopAppState> {
   await store.initialize();
-  const edit = session && store.getQueuedComposerEditState(session);
+  const edit = session && store.sessions.of(session).live.queuedEdit;
   if (!session || !edit) return store.emit();
-  store.setQueuedComposerEditState(session, undefined);
+  store.sessions.of(session).live.queuedEdit = undefined;
   return showInComposer(store, session, contentsBefore(edit));
 }
 
@@ -155,7 +151,7 @@ export async function removeQueuedComposerMessage(
   await store.initialize();
   if (!session) return store.emit();
   // Read first: the driver's report of the new queue ends an edit whose message is gone, and forgets what was before.
-  const edit = store.getQueuedComposerEditState(session);
+  const edit = store.sessions.of(session).live.queuedEdit;
   await changeQueue(store, session, (queue) =>
     replaceQueue(
       store,
@@ -166,7 +162,7 @@ export async function removeQueuedComposerMessage(
   if (edit?.messageId !== messageId) {
     return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
   }
-  store.setQueuedComposerEditState(session, undefined);
+  store.sessions.of(session).live.queuedEdit = undefined;
   return showInComposer(store, session, contentsBefore(edit));
 }
 

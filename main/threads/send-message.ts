@@ -27,7 +27,7 @@ interface OutgoingMessage {
 /** Puts a message into the session's timeline; answers the row's id. */
 export function showUserMessage(store: DesktopAppStore, session: SessionRef, message: OutgoingMessage): string {
   const { text, attachments } = message;
-  const rowId = appendUserMessage(store.sessionState, session, text, toSessionAttachments(attachments));
+  const rowId = appendUserMessage(store.sessions.of(session), text, toSessionAttachments(attachments));
   publishSelectedTranscriptFor(store, session);
   return rowId;
 }
@@ -39,14 +39,14 @@ export async function sendMessageToSession(
   message: OutgoingMessage,
   options: { keepsRowOnError?: boolean } = {},
 ): Promise<StartedRun> {
-  if (!store.sessionState.loadedTranscriptKeys.has(sessionKey(session))) await ensureSessionReady(store, session);
+  if (!store.sessions.of(session).isTranscriptLoaded) await ensureSessionReady(store, session);
   // A window may have read the timeline of a thread that nobody has opened yet.
   else await ensureSessionSubscription(store, session);
   if (store.findSessionRecord(session)?.archivedAt) await store.driver.unarchiveSession(session);
 
   const sentAt = new Date().toISOString();
   const isRunning = store.findSessionRecord(session)?.status === 'running';
-  if (!isRunning) clearActiveAssistantMessage(store.sessionState, session);
+  if (!isRunning) clearActiveAssistantMessage(store.sessions.of(session));
   store.clearSessionError(session);
   const rowId = showUserMessage(store, session, message);
   try {
@@ -55,12 +55,14 @@ export async function sendMessageToSession(
     if (isRunning) {
       // Only what the agent says from here on is an answer to this message.
       await store.sessionEventQueues.settled(sessionKey(session));
-      clearActiveAssistantMessage(store.sessionState, session);
+      clearActiveAssistantMessage(store.sessions.of(session));
     }
     // The timeline may have been read anew before the driver knew of the message.
-    const isShown = (store.sessionState.transcriptCache.get(sessionKey(session)) ?? []).some(
-      (item) => item.id === rowId || (item.kind === 'message' && item.role === 'user' && item.createdAt >= sentAt),
-    );
+    const isShown = store.sessions
+      .of(session)
+      .transcript.some(
+        (item) => item.id === rowId || (item.kind === 'message' && item.role === 'user' && item.createdAt >= sentAt),
+      );
     if (!isShown) showUserMessage(store, session, message);
     return run;
   } catch (error) {
@@ -85,7 +87,7 @@ export async function sendThreadMessage(
   session: SessionRef,
   text: string,
 ): Promise<{ queuedMessages: readonly QueuedComposerMessage[] }> {
-  let queuedMessages = store.getQueuedComposerMessages(session);
+  let queuedMessages = store.sessions.of(session).live.queue;
   try {
     if (store.findSessionRecord(session)?.status === 'running') {
       const message = buildQueuedComposerMessage({ text, mode: 'followUp', attachments: [] });

@@ -28,9 +28,9 @@ async function startWithTwoThreads() {
   await selectSessionFast(store, other);
   await selectSessionFast(store, shown);
   const rows = (session: SessionRef) =>
-    (store.sessionState.transcriptCache.get(sessionKey(session)) ?? []).map((row) =>
-      row.kind === 'message' ? row.text : 'label' in row ? row.label : '',
-    );
+    store.sessions
+      .of(session)
+      .transcript.map((row) => (row.kind === 'message' ? row.text : 'label' in row ? row.label : ''));
   return { store, driver, folder, shown, other, rows };
 }
 
@@ -80,7 +80,7 @@ test('the end of a run is applied and saved although its commands can’t be rea
   const { store, driver, folder, shown, rows } = await startWithTwoThreads();
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   await driver.beginUserMessage(shown, { text: 'Go' });
-  store.sessionState.composerDraftsBySession.set(sessionKey(shown), 'Next');
+  store.sessions.of(shown).draft = 'Next';
   driver.getSessionCommands = async () => {
     throw new Error('no commands');
   };
@@ -114,11 +114,11 @@ test('a closed thread keeps its timeline and loses what lived with the driver’
   const message = { id: 'q', mode: 'followUp', text: 'Then', createdAt: timestamp, updatedAt: timestamp } as const;
   await driver.replaceQueuedMessages(shown, [message]);
   await vi.waitFor(() => expect(store.state.queuedComposerMessages).toHaveLength(1));
-  store.setQueuedComposerEditState(shown, { messageId: 'q', restoreDraft: '', restoreAttachments: [] });
+  store.sessions.of(shown).live.queuedEdit = { messageId: 'q', restoreDraft: '', restoreAttachments: [] };
   driver.emit({ type: 'sessionClosed', sessionRef: shown, timestamp });
   await vi.waitFor(() => expect(store.state.queuedComposerMessages).toEqual([]));
   expect(store.state.editingQueuedMessageId).toBeUndefined();
-  expect(store.sessionState.sessionSubscriptions.has(sessionKey(shown))).toBe(false);
+  expect(store.sessions.of(shown).live.unsubscribe !== undefined).toBe(false);
   expect(store.state.sessionCommandsBySession).not.toHaveProperty(sessionKey(shown));
 });
 
@@ -142,7 +142,7 @@ test('a thread that another program started appears; a tool of an unknown thread
 test('the selection follows a thread whose events arrive under a new key', async () => {
   const { store, driver, folder, shown } = await startWithTwoThreads();
   const target = driver.addWorkspace(`${folder}/target`);
-  const unsubscribe = store.sessionState.sessionSubscriptions.get(sessionKey(shown));
+  const unsubscribe = store.sessions.of(shown).live.unsubscribe;
   const { ref: moved } = await driver.moveSession(shown, target);
   // The driver reports under the listener it was given.
   const oldKey = sessionKey(shown);
@@ -152,7 +152,7 @@ test('the selection follows a thread whose events arrive under a new key', async
     listener({ type: 'sessionUpdated', sessionRef: moved, timestamp, snapshot });
   }
   await vi.waitFor(() => expect(store.selectedSessionRef()).toEqual(moved));
-  expect(store.sessionState.sessionSubscriptions.get(sessionKey(moved))).toBe(unsubscribe);
+  expect(store.sessions.of(moved).live.unsubscribe).toBe(unsubscribe);
 });
 
 test('a running thread that is shown for the first time keeps the answer that is being written', async () => {

@@ -1,10 +1,11 @@
+import { updateQueuedComposerMessages } from '../store/composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
 import { handleOrchestrationThreadToolResult } from './thread-tool-rows.ts';
 import { hasOrchestrationChildSession, hasOrchestrationParentSession } from '../store/child-threads/child-records.ts';
 import { projectOrchestrationChildrenForSession } from '../store/child-threads/child-projection.ts';
 import { reportExtensionCompatibilityIssue } from '../store/command-compatibility.ts';
-import { applyHostUiRequest, clearDialogTimeouts } from '../store/extension-ui.ts';
+import { applyHostUiRequest } from '../store/extension-ui.ts';
 import { markSessionViewedIfActivelyViewed } from '../store/read-marks.ts';
 import { applyFastSessionSelection, startSelectedSessionHydration } from '../store/selection.ts';
 import { refreshSessionCommands, refreshSessionCommandsCoalesced } from '../store/session-commands.ts';
@@ -43,14 +44,14 @@ export async function emitTestSessionEvent(store: DesktopAppStore, event: Sessio
 
 async function applySessionEvent(store: DesktopAppStore, event: SessionEvent, subscriptionKey: string): Promise<void> {
   const { sessionRef: session } = event;
-  const { sessionState } = store;
   // The user is looking at a session that has just moved: the selection goes with it.
   const isFollowed = subscriptionKey !== sessionKey(session) && store.currentSelectedSessionKey() === subscriptionKey;
   const isRebuilt = !store.findSessionRecord(session) && (await showUnknownSession(store, event, isFollowed));
 
   await applyByType(store, event);
-  applyTimelineEvent(sessionState, event);
-  store.state = applySessionEventState(store.state, event, sessionState, sessionState.lastViewedAtBySession);
+  const memory = store.sessions.of(session);
+  applyTimelineEvent(memory, event);
+  store.state = applySessionEventState(store.state, event, memory);
   if (event.type === 'toolFinished') await handleOrchestrationThreadToolResult(store, event);
   markSessionViewedIfActivelyViewed(store, session);
   store.state = syncDerivedSessionState(store, store.state, session);
@@ -90,15 +91,14 @@ async function showUnknownSession(store: DesktopAppStore, event: SessionEvent, i
 
 async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise<void> {
   const { sessionRef: session } = event;
-  const { sessionState } = store;
-  const key = sessionKey(session);
+  const memory = store.sessions.of(session);
   switch (event.type) {
     case 'sessionOpened':
     case 'sessionUpdated':
     case 'runCompleted': {
       const { config, status, queuedMessages } = event.snapshot;
-      if (store.waitingSnapshots.get(key) === event.snapshot) store.waitingSnapshots.delete(key);
-      store.updateQueuedComposerMessages(session, queuedMessages);
+      if (memory.waitingSnapshot === event.snapshot) memory.waitingSnapshot = undefined;
+      updateQueuedComposerMessages(store, session, queuedMessages);
       store.updateSessionConfig(session, config);
       if (event.type === 'runCompleted') store.clearSessionError(session);
       if (event.type !== 'sessionUpdated') await refreshCommands(store, session);
@@ -106,14 +106,15 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
       break;
     }
     case 'assistantDelta':
-      appendAssistantDelta(sessionState, session, event.text);
+      appendAssistantDelta(memory, event.text);
       break;
     case 'runFailed':
-      sessionState.sessionErrorsBySession.set(key, event.error.message);
+      memory.error = event.error.message;
       await refreshCommands(store, session);
       break;
     case 'sessionClosed':
-      forgetLiveState(store, session);
+      memory.error = undefined;
+      memory.endLive();
       break;
     case 'hostUiRequest':
       applyHostUiRequest(store, session, event.request);
@@ -135,23 +136,6 @@ async function refreshCommands(store: DesktopAppStore, session: SessionRef): Pro
   await refreshSessionCommands(store, session).catch((error: unknown) => {
     console.error(`[app-store] failed to read the commands of ${sessionKey(session)}`, error);
   });
-}
-
-/** What a session has only while the driver holds it open. */
-function forgetLiveState(store: DesktopAppStore, session: SessionRef): void {
-  const { sessionState } = store;
-  const key = sessionKey(session);
-  clearDialogTimeouts(store, session);
-  store.clearPendingAutoTitle(session);
-  store.clearSessionError(session);
-  sessionState.extensionUiBySession.delete(key);
-  sessionState.sessionCommandsBySession.delete(key);
-  sessionState.queuedComposerMessagesBySession.delete(key);
-  sessionState.queuedComposerEditsBySession.delete(key);
-  store.pendingRuntimeCommandsBySession.delete(key);
-  store.reportedCompatibilityIssuesBySession.delete(key);
-  sessionState.sessionSubscriptions.get(key)?.();
-  sessionState.sessionSubscriptions.delete(key);
 }
 
 function updateOrchestration(store: DesktopAppStore, session: SessionRef): void {
@@ -177,10 +161,9 @@ async function saveAfter(store: DesktopAppStore, event: SessionEvent): Promise<v
 
 /** The driver goes on reporting under the listener it was given, whatever the session's key is by now. */
 function migrateSubscriptionKey(store: DesktopAppStore, sourceKey: string, targetKey: string): void {
-  const { sessionSubscriptions } = store.sessionState;
-  const unsubscribe = sessionSubscriptions.get(sourceKey);
-  if (sourceKey === targetKey || !unsubscribe) return;
-  sessionSubscriptions.delete(sourceKey);
-  if (sessionSubscriptions.has(targetKey)) unsubscribe();
-  else sessionSubscriptions.set(targetKey, unsubscribe);
+  if (sourceKey === targetKey || !store.sessions.has(sourceKey)) return;
+  const [source, target] = [store.sessions.at(sourceKey).live, store.sessions.at(targetKey).live];
+  if (target.unsubscribe) source.unsubscribe?.();
+  else target.unsubscribe = source.unsubscribe;
+  source.unsubscribe = undefined;
 }

@@ -134,7 +134,7 @@ test('a thread moves to another project with everything that belongs to it', asy
   });
   expect(saved.slice(0, saved.indexOf('finished')).at(-1)).toBe('saved target');
   expect(messagesOf(store, { workspaceId: home, sessionId: session.sessionId })).toEqual(['user: hello']);
-  expect(store.sessionState.allSessionKeys()).not.toContain(sessionKey(session));
+  expect(store.sessions.keys()).not.toContain(sessionKey(session));
 
   const refusals: [Partial<typeof target>, string | undefined][] = [
     [{}, `Unknown conversation: ${project.workspaceId}:${session.sessionId}`],

@@ -44,8 +44,8 @@ export async function showNewSession(
 
 /** The timeline of a new session grows from its events; the driver has nothing to tell about it yet. */
 export function rememberNewSession(store: DesktopAppStore, session: SessionRef): void {
-  store.sessionState.transcriptCache.set(sessionKey(session), []);
-  store.sessionState.loadedTranscriptKeys.add(sessionKey(session));
+  store.sessions.of(session).transcript = [];
+  store.sessions.of(session).isTranscriptLoaded = true;
 }
 
 export async function selectSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
@@ -77,11 +77,10 @@ export async function renameSession(
 export async function archiveSession(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
   await store.initialize();
   return withErrorHandling(store, async () => {
-    const { sessionState } = store;
     const key = sessionKey(target);
     store.clearPendingAutoTitle(target);
-    sessionState.pinnedAtBySession.delete(key);
-    sessionState.pinnedSessionOrder = sessionState.pinnedSessionOrder.filter((pinned) => pinned !== key);
+    store.sessions.at(key).pinnedAt = undefined;
+    store.sessions.pinnedOrder = store.sessions.pinnedOrder.filter((pinned) => pinned !== key);
     await store.driver.archiveSession(target);
     return refreshState(store, selectionAfterArchiving(store.state, target));
   });

@@ -124,7 +124,7 @@ test('a run that fails later is told with its own thread', async () => {
   driver.endRun(session, 'Model overloaded');
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('failed'));
   expect(store.state.lastError).toBeUndefined();
-  expect(store.sessionState.sessionErrorsBySession).toEqual(new Map([[sessionKey(session), 'Model overloaded']]));
+  expect(store.sessions.collect((memory) => memory.error)).toEqual({ [sessionKey(session)]: 'Model overloaded' });
 });
 
 test('while the agent runs, messages wait in a queue or redirect the run', async () => {
@@ -220,7 +220,7 @@ test("an agent's command is answered when it has started, and learned from when 
   await submitComposer(store, session, '/broken');
   driver.endRun(session, 'it broke');
   await vi.waitFor(() => expect(store.state.lastError).toBe('it broke'));
-  await vi.waitFor(() => expect(store.pendingRuntimeCommandsBySession.size).toBe(0));
+  await vi.waitFor(() => expect(store.sessions.of(session).live.pendingCommand).toBeUndefined());
   expect(learned()).toHaveLength(2);
 });
 

@@ -131,7 +131,7 @@ async function deliverMessage(
 ): Promise<ComposerContents> {
   // Whether the agent runs is told by its events: those that wait are applied first.
   await store.sessionEventQueues.settled(sessionKey(session));
-  const edit = store.getQueuedComposerEditState(session);
+  const edit = store.sessions.of(session).live.queuedEdit;
   const isQueued = await changeQueue(store, session, async (queue) => {
     const existing = queue.find((queued) => queued.id === edit?.messageId);
     if (store.findSessionRecord(session)?.status !== 'running') {
@@ -145,7 +145,7 @@ async function deliverMessage(
     return true;
   });
   if (!isQueued) reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments }));
-  store.setQueuedComposerEditState(session, undefined);
+  store.sessions.of(session).live.queuedEdit = undefined;
   return edit ? contentsBefore(edit) : EMPTY_COMPOSER;
 }
 
@@ -162,7 +162,7 @@ async function submitRuntimeCommand(
     return withError(store, new Error(learned.message));
   }
   return submitWith(store, session, typed, async () => {
-    store.beginRuntimeCommandExecution(session, command);
+    store.sessions.of(session).live.pendingCommand = { command };
     try {
       const message = { text: typed.draft.trim(), attachments: typed.attachments };
       const run = await sendMessageToSession(store, session, message);
@@ -189,7 +189,7 @@ async function finishRuntimeCommand(
     (error: unknown) => ({ error }),
   );
   // Another command may have been sent since: then its own end tells about it.
-  const isLatest = store.pendingRuntimeCommandsBySession.get(sessionKey(session))?.command === command;
+  const isLatest = store.sessions.of(session).live.pendingCommand?.command === command;
   const finished = isLatest
     ? finishRuntimeCommandExecution(store, session, failure ? 'failed' : 'completed')
     : undefined;

@@ -103,7 +103,7 @@ export async function readThreadToolResult(
 
 async function readMessages(store: DesktopAppStore, session: SessionRef): Promise<ChildTranscriptMessage[]> {
   await ensureSessionReady(store, session);
-  const transcript = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+  const transcript = store.sessions.of(session).transcript;
   return toChildTranscript(transcript, MAX_READ_THREAD_MESSAGES);
 }
 

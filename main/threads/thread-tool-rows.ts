@@ -1,4 +1,4 @@
-import { sessionKey, type SessionRef } from '../../common/state.ts';
+import type { SessionRef } from '../../common/state.ts';
 import type { ToolItem } from '../../common/transcript.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
@@ -154,14 +154,14 @@ function describeDetails(details: Record<string, unknown>): string {
 }
 
 function findToolRow(store: DesktopAppStore, session: SessionRef, callId: string): ToolItem | undefined {
-  const transcript = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+  const transcript = store.sessions.of(session).transcript;
   return transcript.findLast((item): item is ToolItem => item.kind === 'tool' && item.callId === callId);
 }
 
 /** The event's handler publishes the timeline afterwards. */
 function rewriteRow(store: DesktopAppStore, session: SessionRef, callId: string, result: FinalResult): void {
   const { text, details } = result;
-  upsertToolRow(store.sessionState, session, callId, {
+  upsertToolRow(store.sessions.of(session), callId, {
     status: typeof details['error'] === 'string' ? 'error' : undefined,
     detail: describeDetails(details),
     output: { content: [{ type: 'text', text }], details },

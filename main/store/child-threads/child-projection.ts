@@ -1,5 +1,5 @@
 import type { ChildTranscriptMessage, OrchestrationChild, OrchestrationStatus } from '../../../common/orchestration.ts';
-import { sessionKey, type SessionRef, type SessionStatus } from '../../../common/state.ts';
+import type { SessionRef, SessionStatus } from '../../../common/state.ts';
 import type { TranscriptItem } from '../../../common/transcript.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
 import { latestSessionActivityAt, previewFromTranscript } from '../session-records.ts';
@@ -27,7 +27,7 @@ export function projectOrchestrationChildren(
     if (isLegacyChild(child)) return child;
     const session = childSessionOf(child);
     const record = store.findSessionRecord(session);
-    const cached = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+    const cached = store.sessions.of(session).transcript;
     const items = cached.slice(-MAX_CHILD_TRANSCRIPT_MESSAGES);
     const status = record ? toOrchestrationStatus(record.status, session, store) : child.status;
     const updatedAt = latestSessionActivityAt(record?.updatedAt ?? child.updatedAt, items);
@@ -70,10 +70,10 @@ export function toOrchestrationStatus(
   session: SessionRef,
   store: DesktopAppStore,
 ): OrchestrationStatus {
-  if (store.getQueuedComposerMessages(session).length > 0) return 'waiting';
+  if (store.sessions.of(session).live.queue.length > 0) return 'waiting';
   if (status === 'failed') return 'failed';
   if (status === 'running') return 'running';
-  const transcript = store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+  const transcript = store.sessions.of(session).transcript;
   return transcript.some(isResponse) ? 'complete' : 'queued';
 }
 

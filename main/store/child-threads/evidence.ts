@@ -98,7 +98,7 @@ export function parentEvidenceIndex(
   );
   const index = new Map<string, OrchestrationEvidenceRecord[]>();
   for (const parent of parents) {
-    const transcript = store.sessionState.transcriptCache.get(parent) ?? [];
+    const transcript = store.sessions.at(parent).transcript;
     for (const record of evidenceFromParentTranscript(childrenById, transcript)) {
       const records = index.get(record.childThreadId);
       if (records) records.push(record);

@@ -15,7 +15,7 @@ export async function hydrateOrchestrationChildren(store: DesktopAppStore): Prom
       isChildOf(child, selected) &&
       !isLegacyChild(child) &&
       store.findSessionRecord(session) &&
-      !store.sessionState.loadedTranscriptKeys.has(sessionKey(session));
+      !store.sessions.of(session).isTranscriptLoaded;
     if (isMissing) missing.set(sessionKey(session), session);
   }
   await Promise.all(

@@ -3,7 +3,7 @@ import { createStore } from '../create-store.ts';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { sessionKey, type SessionRef } from '../../../common/state.ts';
+import type { SessionRef } from '../../../common/state.ts';
 import type { TranscriptItem } from '../../../common/transcript.ts';
 import type { WorkspaceRef } from '../../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
@@ -41,7 +41,7 @@ export async function openStore(prepare?: (driver: FakeDriver, home: string) => 
 }
 
 export function timelineOf(store: DesktopAppStore, session: SessionRef): readonly TranscriptItem[] {
-  return store.sessionState.transcriptCache.get(sessionKey(session)) ?? [];
+  return store.sessions.of(session).transcript;
 }
 
 /** The messages of a thread as `role: text`. */

@@ -1,0 +1,168 @@
+import type { ComposerAttachment, QueuedComposerMessage } from '../../common/composer.ts';
+import type { ExtensionUiState } from '../../common/extension-ui.ts';
+import type { SessionCommand, SessionConfig } from '../../common/runtime.ts';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
+import type { SessionSchemaInfo, TranscriptItem } from '../../common/transcript.ts';
+import type { SessionSnapshot } from '../../runtime-driver/src/types.ts';
+import type { RunMetrics } from './tool-labels.ts';
+
+/** A queued message that is being edited, and what the composer held before. */
+export interface QueuedComposerEditState {
+  messageId: string;
+  restoreDraft: string;
+  restoreAttachments: readonly ComposerAttachment[];
+}
+
+/** A title that is being made for a new thread. */
+export interface PendingAutoTitle {
+  requestToken: string;
+  cancel(): void;
+}
+
+/** A slash command of an extension while it runs. */
+export interface PendingRuntimeCommand {
+  command: SessionCommand;
+  /** Why the command can't work here, once it asked for something only a terminal has. */
+  blockedMessage?: string;
+}
+
+/** What is known of a run while it lasts. */
+export class RunMemory {
+  since: string | undefined;
+  metrics: RunMetrics | undefined;
+  /** The row that streamed text goes to. */
+  assistantRow: string | undefined;
+  /** The row that says "Working…". */
+  workingRow: string | undefined;
+}
+
+/** What was read of the session's own file, which another program may write too. */
+class FileMemory {
+  stat: { mtimeMs: number; size: number } | undefined;
+  /** Whether a newer runtime wrote it, which is asked once. */
+  schema: SessionSchemaInfo | undefined;
+  isSchemaAsked = false;
+}
+
+/** What a session has only while the driver holds it open. */
+export class LiveMemory {
+  /** Ends the subscription to the driver's events. */
+  unsubscribe: (() => void) | undefined;
+  commands: readonly SessionCommand[] | undefined;
+  extensionUi: ExtensionUiState | undefined;
+  /** By the id of the question that disappears then. */
+  readonly dialogTimers = new Map<string, NodeJS.Timeout>();
+  /** Messages of both modes, in their order. */
+  queue: readonly QueuedComposerMessage[] = noMessages;
+  queuedEdit: QueuedComposerEditState | undefined;
+  autoTitle: PendingAutoTitle | undefined;
+  pendingCommand: PendingRuntimeCommand | undefined;
+  readonly reportedIssues = new Set<string>();
+
+  end(): void {
+    this.unsubscribe?.();
+    this.autoTitle?.cancel();
+    for (const timer of this.dialogTimers.values()) clearTimeout(timer);
+  }
+}
+
+const noMessages: readonly QueuedComposerMessage[] = [];
+const noRows: readonly TranscriptItem[] = [];
+
+/**
+ * What the store remembers of one session; the state itself shows the composer of one session only. Lists are replaced,
+ * never changed in place.
+ */
+export class SessionMemory {
+  transcript: readonly TranscriptItem[] = noRows;
+  /** The driver has told the timeline; from then on events keep it current. */
+  isTranscriptLoaded = false;
+  draft = '';
+  /** Absent while they lie on disk only. */
+  attachments: readonly ComposerAttachment[] | undefined;
+  config: SessionConfig | undefined;
+  lastViewedAt: string | undefined;
+  pinnedAt: string | undefined;
+  error: string | undefined;
+
+  run = new RunMemory();
+  file = new FileMemory();
+  live = new LiveMemory();
+
+  /** The first reading of the timeline, while it is under way. */
+  transcriptLoad: Promise<void> | undefined;
+  /** The driver's last word on the session, while its event waits for its turn. */
+  waitingSnapshot: SessionSnapshot | undefined;
+  commandRefresher: { dirty: boolean } | undefined;
+  /** Restored as the selection at start-up: being shown does not make it viewed until the user selects it. */
+  awaitsSelection = false;
+
+  /** The driver has closed the session. */
+  endLive(): void {
+    this.live.end();
+    this.live = new LiveMemory();
+  }
+}
+
+/** One memory for each session, by session key. */
+export class SessionMemories {
+  private readonly memories = new Map<string, SessionMemory>();
+  pinnedOrder: readonly string[] = [];
+  /** What was sent and the driver has not taken yet: on disk it stays the session's draft. */
+  readonly unacceptedMessages = new Set<{ readonly key: string; readonly text: string }>();
+
+  of(session: SessionRef): SessionMemory {
+    return this.at(sessionKey(session));
+  }
+
+  at(key: string): SessionMemory {
+    let memory = this.memories.get(key);
+    if (!memory) this.memories.set(key, (memory = new SessionMemory()));
+    return memory;
+  }
+
+  /** For what only looks: thousands of threads are listed that nobody has opened. */
+  find(session: SessionRef): SessionMemory | undefined {
+    return this.memories.get(sessionKey(session));
+  }
+
+  keys(): string[] {
+    return [...this.memories.keys()];
+  }
+
+  has(key: string): boolean {
+    return this.memories.has(key);
+  }
+
+  /** One thing that is remembered of the sessions, as a record of those that have it. */
+  collect<Value>(pick: (memory: SessionMemory) => Value | undefined): Record<string, Value> {
+    const found: Record<string, Value> = {};
+    for (const [key, memory] of this.memories) {
+      const value = pick(memory);
+      if (value !== undefined) found[key] = value;
+    }
+    return found;
+  }
+
+  /** Another program may have written to the workspace's threads since. */
+  askAgainForSchemas(workspaceId: string): void {
+    for (const [key, { file }] of this.memories) if (key.startsWith(`${workspaceId}:`)) file.schema = undefined;
+  }
+
+  forget(key: string): void {
+    this.memories.get(key)?.live.end();
+    this.memories.delete(key);
+    if (this.pinnedOrder.includes(key)) this.pinnedOrder = this.pinnedOrder.filter((other) => other !== key);
+  }
+
+  /** Takes what belongs to the user along when a session gets a new key; it runs nothing and has no queue then. */
+  move(sourceKey: string, targetKey: string): void {
+    if (sourceKey === targetKey) return;
+    const { transcript, isTranscriptLoaded, draft, attachments, config, lastViewedAt, pinnedAt, error } =
+      this.at(sourceKey);
+    const kept = { transcript, isTranscriptLoaded, draft, attachments, config, lastViewedAt, pinnedAt, error };
+    this.pinnedOrder = this.pinnedOrder.map((key) => (key === sourceKey ? targetKey : key));
+    this.forget(sourceKey);
+    Object.assign(this.at(targetKey), kept);
+  }
+}
