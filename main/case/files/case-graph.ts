@@ -27,8 +27,9 @@ export interface CaseGraph {
   listMatters(): Promise<readonly CaseEntry[]>;
   saveMatter(matter: Matter): Promise<void>;
   /**
-   * Writes the case's pending publications into its folder and gives back the case as it then stands. With `notePublished`
-   * a file that was written is known to the next scan, which then needn't read it.
+   * Writes the case's pending publications into its folder and gives back the case as it then stands. What
+   * `publishWorkingVersion` tells as `written` is put into the file's record as `observed`, so that the next scan needn't
+   * read it.
    */
   publishPendingForCase(id: string, cancelled?: () => boolean): Promise<Matter>;
   /** Answers the number of the graph's commit that the change of the files belongs to. */

@@ -7,6 +7,8 @@ import type { CaseFiles } from './case-files.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { decodeText } from './documents/read-blocks.ts';
 import { safeName } from './file-identity.ts';
+import { takeBack } from './folder-entries.ts';
+import { fileStamp } from './json-file-cache.ts';
 import type { LocatedFile } from './file-references.ts';
 import type { VersionOptions } from './register-version.ts';
 
@@ -66,7 +68,14 @@ async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edi
     return files.publishedEdit(id, ref, cancelled);
   }
   await files.commitWorking(path, bytes, undefined, cancelled);
-  return saved(await files.snapshot(id, copy, bytes, 'agent', options));
+  const stamp = await fileStamp(path);
+  try {
+    return saved(await files.snapshot(id, copy, bytes, 'agent', options));
+  } catch (error) {
+    // The next scan would take it for a material that came from outside.
+    await takeBack(path, stamp);
+    throw error;
+  }
 }
 
 async function editInPlace(

@@ -1,9 +1,10 @@
 import { constants } from 'node:fs';
-import { chmod, copyFile, link, open, stat } from 'node:fs/promises';
+import { chmod, copyFile, link, open, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { hasCode } from '../../../base/has-code.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, type FileIdentity, fileIdentity, refusesLinks, same } from './file-identity.ts';
+import { fileStamp } from './json-file-cache.ts';
 
 /** The files of a case folder, looked at before and while they change places. Paths are relative to the folder. */
 
@@ -105,6 +106,24 @@ export async function linkOrCopy(source: string, target: string): Promise<void> 
     if (!refusesLinks(error)) throw error;
     await copyFlushed(source, target);
   }
+}
+
+/**
+ * Removes the hidden name under which a file waited, once it is only a second name of the file at its place: whoever gets
+ * the folder would find it there, and later an older text than the file's own.
+ */
+export async function removeSecondName(hidden: string, path: string): Promise<void> {
+  try {
+    const [one, other] = [await exists(hidden), await exists(path)];
+    if (one && other && same(fileIdentity(one), fileIdentity(other))) await unlink(hidden);
+  } catch {
+    // The file is where it belongs; a name that can't be removed now does no harm.
+  }
+}
+
+/** Removes a file that was put into the case folder and couldn't be registered, unless somebody wrote to it since. */
+export async function takeBack(path: string, stamp: string | undefined): Promise<void> {
+  if (stamp !== undefined && (await fileStamp(path)) === stamp) await unlink(path).catch(console.error);
 }
 
 /** What a person can do about a file error. */

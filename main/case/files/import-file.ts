@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { realpath, rm, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { basename, posix, relative } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { maxFileBytes, observationOf, portable, safeName } from './file-identity.ts';
+import { takeBack } from './folder-entries.ts';
 import { fileStamp } from './json-file-cache.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { currentVersion, filesByPath } from './registered-files.ts';
@@ -82,8 +83,7 @@ async function takeBackCopies({ files, matter, copies }: Intake): Promise<void> 
   if (copies.size === 0) return;
   const byPath = filesByPath((await files.store.get(matter.id)).files);
   for (const [relativePath, { path, stamp }] of copies) {
-    const isRegistered = byPath.get(relativePath)?.observed !== undefined;
-    if (!isRegistered && (await fileStamp(path)) === stamp) await rm(path, { force: true }).catch(console.error);
+    if (byPath.get(relativePath)?.observed === undefined) await takeBack(path, stamp);
   }
 }
 

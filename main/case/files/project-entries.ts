@@ -7,7 +7,7 @@ import { writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, type FileIdentity, fileIdentity, portable, refusesLinks, same } from './file-identity.ts';
-import { flushFile, isPlainName } from './folder-entries.ts';
+import { flushFile, isPlainName, removeSecondName } from './folder-entries.ts';
 import { readLatestJson } from './json-file-cache.ts';
 import type { MatterStore, ReportMatter } from './matter-store.ts';
 import { systemActor } from './system-actor.ts';
@@ -131,6 +131,9 @@ export class ProjectEntryOperations {
       }),
     );
     await this.save(id, { ...journal, state: 'completed' });
+    if (journal.stagingPath !== undefined) {
+      await removeSecondName(join(journal.root, journal.stagingPath), join(journal.root, journal.toPath));
+    }
     this.publish(matter);
     this.moved(matter, journal.fromPath, journal.toPath);
   }

@@ -9,8 +9,8 @@ import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, resolveExistingWorkspacePath, writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import type { CaseFiles } from './case-files.ts';
 import { isFolder } from './available-path.ts';
-import { exists, fileIdentity, hash, observationOf, refusesLinks, same } from './file-identity.ts';
-import { copyFlushed, linkOrCopy } from './folder-entries.ts';
+import { exists, hash, observationOf, refusesLinks } from './file-identity.ts';
+import { copyFlushed, linkOrCopy, removeSecondName } from './folder-entries.ts';
 import { fileStamp, stampOf } from './json-file-cache.ts';
 import { filesByPath } from './registered-files.ts';
 
@@ -92,7 +92,7 @@ export async function publish(
       if (!hasCode(error, 'EEXIST')) throw error;
       return (await actualHash(path)) === desired ? 'published' : 'conflict';
     }
-    await removeTwin(staging, path, desired);
+    await removeSecondName(staging, path);
   }
   await syncDirectory(path);
   const theirs = await stat(path).catch(() => undefined);
@@ -100,17 +100,6 @@ export async function publish(
   const isOurs = theirs?.ino === ours.ino && theirs.mtimeMs === ours.mtimeMs && theirs.size === ours.size;
   if (isOurs) written?.(observationOf(theirs));
   return 'published';
-}
-
-/** The second name would be seen by whoever gets the folder. It stays when it isn't what lies under the first one. */
-async function removeTwin(staging: string, path: string, hash: string): Promise<void> {
-  try {
-    const [one, other] = [await exists(staging), await exists(path)];
-    const isSameFile = one && other && same(fileIdentity(one), fileIdentity(other));
-    if (isSameFile || (await actualHash(path)) === hash) await rm(staging, { force: true });
-  } catch {
-    // The version is published; a name that can't be removed now does no harm.
-  }
 }
 
 /**

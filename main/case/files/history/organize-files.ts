@@ -13,6 +13,7 @@ import {
   flushFile,
   linkOrCopy,
   present,
+  removeSecondName,
   validateRelative,
 } from '../folder-entries.ts';
 import { currentVersion } from '../registered-files.ts';
@@ -230,6 +231,7 @@ async function move(
   await history.update(id, (state) => changeMove(state, change.id, { published: true }));
   await finishMove(history, id, change);
   await history.update(id, (state) => changeMove(state, change.id, { status: 'completed' }));
+  await removeSecondName(staged, target);
 }
 
 /** The folders on the way to `folder` that don't exist yet, the outermost first. */
