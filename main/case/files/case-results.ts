@@ -56,6 +56,18 @@ export async function saveArtifact(
   });
 }
 
+/** The identity that all versions of a result share. */
+export function artifactRootIdentity(matter: Matter, artifact: ArtifactRecord): string {
+  const visited = new Set<ArtifactRecord>();
+  let current = artifact;
+  while (!visited.has(current)) {
+    visited.add(current);
+    const { parentId } = current;
+    current = matter.artifacts.find(({ id }) => id === parentId) ?? current;
+  }
+  return current.fileId ?? current.id;
+}
+
 /** `[[<anchor id>]]` in the text of a result. */
 export const citation = /\[\[([^\]]+)\]\]/g;
 

@@ -1,3 +1,5 @@
+import { type TakeTurns, turnTaker } from '../../../base/turn-taker.ts';
+
 /**
  * Records that grow for years and are saved at every change. What lies in their lists is never changed in place, so the
  * text of each item is made once. Nothing here holds up the program: a single document may have 200,000 passages.
@@ -68,24 +70,6 @@ async function* encodeGroups(list: readonly unknown[], takeTurns: TakeTurns): As
   }
   encodedItems.set(list, groups);
   yield* groups;
-}
-
-const maxTurnMs = 8;
-
-type TakeTurns = () => Promise<void> | undefined;
-
-/** Lets everybody else have a turn whenever the work between two calls has added up to a while. */
-function turnTaker(): TakeTurns {
-  let start = performance.now();
-  return () => {
-    if (performance.now() - start < maxTurnMs) return undefined;
-    return new Promise((resolve) =>
-      setImmediate(() => {
-        start = performance.now();
-        resolve();
-      }),
-    );
-  };
 }
 
 const quote = 0x22;

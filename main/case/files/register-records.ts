@@ -5,7 +5,7 @@ import type { ArtifactRecord, CaseFile, DocumentRecord, Matter } from '../../../
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
 import type { CaseFiles } from './case-files.ts';
-import { citedIds } from './case-results.ts';
+import { artifactRootIdentity, citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';
 import { exists, portable, safeName } from './file-identity.ts';
 import { currentVersion } from './registered-files.ts';
@@ -238,16 +238,4 @@ async function workingPathOf(
   if (matter.projectPath === undefined) return undefined;
   // A file that somebody took away has changed too. The scan, which may find it elsewhere, is still to come.
   return (await exists(path)) ? resolveExistingWorkspacePath(root, path) : path;
-}
-
-/** The identity that all versions of a result share. */
-export function artifactRootIdentity(matter: Matter, artifact: ArtifactRecord): string {
-  const visited = new Set<ArtifactRecord>();
-  let current = artifact;
-  while (!visited.has(current)) {
-    visited.add(current);
-    const { parentId } = current;
-    current = matter.artifacts.find(({ id }) => id === parentId) ?? current;
-  }
-  return current.fileId ?? current.id;
 }

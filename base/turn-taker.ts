@@ -1,0 +1,36 @@
+const maxTurnMs = 8;
+
+export type TakeTurns = () => Promise<void> | undefined;
+
+/** Lets everybody else have a turn whenever the work between two calls has added up to a while. */
+export function turnTaker(): TakeTurns {
+  let start = performance.now();
+  return () => {
+    if (performance.now() - start < maxTurnMs) return undefined;
+    return new Promise((resolve) =>
+      setImmediate(() => {
+        start = performance.now();
+        resolve();
+      }),
+    );
+  };
+}
+
+/** Work that stops after every small step, so that others can have a turn in between. */
+export type Steps<Result> = Generator<undefined, Result>;
+
+export async function inTurns<Result>(steps: Steps<Result>): Promise<Result> {
+  const takeTurns = turnTaker();
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    await takeTurns();
+  }
+}
+
+export function atOnce<Result>(steps: Steps<Result>): Result {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
