@@ -34,7 +34,8 @@ export const milestones = ['delivered', 'filed', 'exported', 'completed'] as con
 export type Milestone = (typeof milestones)[number];
 
 export type CompletionCriterion =
-  | { readonly kind: 'taskDone' | 'reviewConfirmed'; readonly nodeId: string }
+  | { readonly kind: 'taskDone'; readonly nodeId: string }
+  | { readonly kind: 'reviewConfirmed'; readonly nodeId: string }
   | { readonly kind: 'milestone'; readonly nodeId: string; readonly milestone: Milestone };
 
 export interface ProgressOverride {
