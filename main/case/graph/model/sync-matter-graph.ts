@@ -1,0 +1,263 @@
+import type {
+  ArtifactRecord,
+  DocumentRecord,
+  FactRecord,
+  FileVersion,
+  Matter,
+  WorkpaperRecord,
+} from '../../../../common/case.ts';
+import type {
+  CaseGraphState,
+  GraphNodeKind,
+  NodeData,
+  NodeReview,
+  NodeRevision,
+} from '../../../../common/graph-records.ts';
+import { addRelation } from './add-relation.ts';
+import { currentNode, headOf, relationHeadOf } from './current-node.ts';
+import { requireValue } from './errors.ts';
+import {
+  addNode,
+  appendAudit,
+  appendNodeRevision,
+  appendRelationRevision,
+  type GraphDraft,
+  withoutEmpty,
+} from './graph-draft.ts';
+import { findById } from './growing-lists.ts';
+import { finishChange, nextCommit } from './one-change.ts';
+import { relationsOf } from './relations-of.ts';
+import { sameValue } from './same-value.ts';
+import { deliveryEvent } from './seed-from-matter.ts';
+import { seedItems } from './seed-items.ts';
+import {
+  baselineId,
+  type NodeSeed,
+  type RevisionSeed,
+  type SeedData,
+  seededRelationId,
+  type SeedItem,
+  type Seeds,
+  writeSeeds,
+} from './seeds.ts';
+import { trustedContext, type TrustedContext } from './trusted-context.ts';
+
+const reason = '同步案件材料、事实与成果的可信变更';
+
+/**
+ * Carries into the graph what a saved record has brought: as one commit, or none when the graph says all of it already.
+ * `previous` is the record that the graph agrees with; only what differs from it is looked at.
+ */
+export function syncMatterGraph(
+  state: CaseGraphState,
+  matter: Matter,
+  context: TrustedContext,
+  previous?: Matter,
+): CaseGraphState {
+  trustedContext(context);
+  requireValue(matter.id === state.caseId, '旧案件数据不能同步到其他案件图。');
+  const items = changedItems(state, matter, previous);
+  if (items.length === 0) return state;
+  const sync: Sync = { state, draft: nextCommit(state), matter, context, seeds: writeSeeds(matter, items) };
+
+  const touched = new Set<string>();
+  const confirmed = new Map<string, NodeReview>();
+  for (const seed of sync.seeds.nodes.values()) {
+    if (findById(state.nodes, seed.id) && !hasNews(state, seed)) continue;
+    touched.add(seed.id);
+    const review = writeNode(sync, seed);
+    if (review?.status === 'confirmed' && !review.legacy) confirmed.set(seed.id, review);
+  }
+  addSeededRelations(sync, touched);
+  archiveDroppedCitations(sync, touched);
+  addDeliveries(sync);
+  for (const [nodeId, review] of confirmed) {
+    const { revision } = currentNode(sync.draft, nodeId);
+    // New citations of the same save took the confirmation back.
+    if (revision.review.status !== 'confirmed') {
+      appendNodeRevision(sync.draft, nodeId, revision.data, context, { review });
+    }
+    appendAudit(sync.draft, context, {
+      kind: 'confirmed',
+      nodeId,
+      nodeRevisionId: currentNode(sync.draft, nodeId).currentRevisionId,
+      detail: '律师通过案件事实、底稿或文件复核操作确认本版本及其依据。',
+    });
+  }
+  const { relationRevisions, audit } = sync.draft;
+  const hasWritten =
+    touched.size > 0 || relationRevisions.length > state.relationRevisions.length || audit.length > state.audit.length;
+  if (!hasWritten) return state;
+  const request = { expectedCaseCommit: state.currentCommit, reason, changes: [] };
+  return finishChange(state, sync.draft, request, context);
+}
+
+interface Sync {
+  readonly state: CaseGraphState;
+  readonly draft: GraphDraft;
+  readonly matter: Matter;
+  readonly context: TrustedContext;
+  readonly seeds: Seeds;
+}
+
+/** The parts of a record are never changed in place, so looking whether they are the same objects is enough. */
+function changedItems(state: CaseGraphState, matter: Matter, previous: Matter | undefined): readonly SeedItem[] {
+  const items = seedItems(matter);
+  if (!previous) return items;
+  const partsOf = (items: readonly SeedItem[]) => {
+    const parts = new Map<string, unknown[]>();
+    for (const item of items) parts.set(item.key, [...(parts.get(item.key) ?? []), ...item.parts]);
+    return parts;
+  };
+  const old = partsOf(seedItems(previous));
+  const changed = new Set<string>();
+  for (const [key, parts] of partsOf(items)) {
+    const before = old.get(key);
+    if (before?.length !== parts.length || parts.some((part, index) => part !== before[index])) changed.add(key);
+  }
+  if (changed.size === 0) return [];
+  // A passage may have been cited before it was there.
+  const passages = new Set(
+    items.flatMap(({ key, passages }) => (changed.has(key) ? passages.map(({ id }) => id) : [])),
+  );
+  const isNew = (id: string) => passages.has(id) && !findById(state.nodes, id);
+  return items.filter(({ key, cited }) => changed.has(key) || (passages.size > 0 && cited().some(isNew)));
+}
+
+/** Only what the record says is compared: tags, conditions and progress that were set in the graph are its own. */
+function hasNews(state: CaseGraphState, { id, kind, current }: NodeSeed): boolean {
+  const ignored = kind === 'case' ? ['revision'] : [];
+  return !sameValue(headOf(state, id)!.data.legacyData ?? {}, current.data.legacyData ?? {}, ignored);
+}
+
+/** Answers the review when this save of the record has brought one. */
+function writeNode(
+  { state, draft, context }: Sync,
+  { id, kind, revisions, current }: NodeSeed,
+): NodeReview | undefined {
+  const node = findById(state.nodes, id);
+  if (!node) {
+    const written = revisions.map((revision) => seededRevision(draft, revision, context));
+    const last = written.at(-1)!;
+    draft.nodeRevisions.push(...written.slice(0, -1));
+    addNode(draft, { id, caseId: state.caseId, kind, currentRevisionId: last.id, createdAt: context.at }, last);
+    return last.review;
+  }
+  const old = headOf(state, id)!;
+  for (const revision of revisions) {
+    if (!findById(state.nodeRevisions, revision.id)) draft.nodeRevisions.push(seededRevision(draft, revision, context));
+  }
+  const keepsReview = sameValue(judged(old.data), judged(current.data));
+  const review = keepsReview ? keptReview(old.review, context) : reviewFor(current.review, old, context);
+  appendNodeRevision(draft, id, mergedData(node.kind, old.data, current.data), context, { review });
+  return keepsReview ? undefined : review;
+}
+
+function seededRevision(draft: GraphDraft, seed: RevisionSeed, context: TrustedContext): NodeRevision {
+  const { actor, at, id } = context;
+  return {
+    id: findById(draft.nodeRevisions, seed.id) ? id() : seed.id,
+    nodeId: seed.nodeId,
+    commit: draft.currentCommit,
+    at,
+    actor,
+    data: withoutEmpty(seed.data),
+    archived: false,
+    review: reviewFor(seed.review, undefined, context),
+  };
+}
+
+/** What the record knows replaces what the graph says, and what only the graph knows stays. */
+function mergedData(kind: GraphNodeKind, old: NodeData, fresh: SeedData): SeedData {
+  const isUnknown = fresh.origin === undefined || fresh.origin === 'legacyUnknown';
+  // A fact that is confirmed in the record no longer tells there where it came from.
+  const origin = isUnknown ? (old.origin ?? 'legacyUnknown') : fresh.origin;
+  return { ...old, ...fresh, origin: kind === 'fact' ? origin : undefined };
+}
+
+interface LegacyData {
+  readonly version?: FileVersion;
+  readonly document?: DocumentRecord;
+  readonly artifact?: ArtifactRecord;
+  readonly workpaper?: WorkpaperRecord;
+}
+
+/**
+ * What somebody who confirms a node has judged, and what the record itself says of a confirmation. Names, places and
+ * categories of files aren't part of it, nor whether the folder can be reached.
+ */
+function judged({ file, legacyData }: SeedData): unknown {
+  const { version, document, artifact, workpaper, ...rest } = (legacyData ?? {}) as LegacyData;
+  const { text, kind, date, sources } = rest as Partial<FactRecord>;
+  return [
+    file,
+    version && [version.sources, version.reviewedAt],
+    document && [document.hash, document.anchors],
+    artifact && [artifact.title, artifact.body, artifact.status, artifact.reviewedAt],
+    workpaper && [workpaper.text, workpaper.notes, workpaper.status, workpaper.sources],
+    [text, kind, date, sources],
+  ];
+}
+
+/**
+ * The review that goes with a revision which the record brings. A lawyer confirms by saying so in the record; an agent
+ * never does. What was confirmed before and has changed has to be looked at again.
+ */
+export function reviewFor(
+  seeded: NodeReview,
+  prior: NodeRevision | undefined,
+  { actor, at }: TrustedContext,
+): NodeReview {
+  const pending = { status: 'pending' } as const;
+  if (seeded.status === 'pending' || actor.kind === 'agent') return pending;
+  if (actor.kind === 'system') return prior ? pending : seeded;
+  const known = prior?.review.status === 'confirmed' ? prior.review : undefined;
+  const isKnown = known !== undefined && (seeded.at === undefined || seeded.at === known.at);
+  return isKnown ? pending : { status: 'confirmed', actorId: actor.id, at: seeded.at ?? at };
+}
+
+/** Only who confirmed can have written a confirmation. What others carry on says that it was taken over. */
+function keptReview(review: NodeReview, { actor }: TrustedContext): NodeReview {
+  if (review.status === 'pending' || (actor.kind === 'human' && actor.id === review.actorId)) return review;
+  return { ...review, legacy: true };
+}
+
+function addSeededRelations({ state, draft, context, seeds }: Sync, touched: ReadonlySet<string>): void {
+  for (const { id, kind, from, to } of seeds.relations.values()) {
+    const isWanted = !findById(state.nodes, to) || (kind !== 'contains' && touched.has(from));
+    if (!isWanted) continue;
+    if (!findById(state.relations, id)) addRelation(draft, { id, kind, from, to }, context, { underArchived: true });
+    else if (wasDroppedByRecord(state, id)) {
+      const { currentRevisionId } = currentNode(draft, to);
+      appendRelationRevision(draft, id, context, { archived: false, targetRevisionId: currentRevisionId });
+    }
+  }
+}
+
+/** What somebody archived in the graph stays archived, whatever the record cites. */
+function wasDroppedByRecord(state: CaseGraphState, relationId: string): boolean {
+  const { archived, commit } = relationHeadOf(state, relationId)!;
+  const written = state.commits.findLast(({ number }) => number === commit);
+  return archived && written?.reason === reason && written.commandId === undefined;
+}
+
+function archiveDroppedCitations({ state, draft, matter, context, seeds }: Sync, touched: ReadonlySet<string>): void {
+  for (const nodeId of touched) {
+    for (const { id, kind, to } of relationsOf(state, 'from', nodeId)) {
+      if (kind !== 'cites' || seeds.relations.has(id) || relationHeadOf(state, id)!.archived) continue;
+      // One that was drawn in the graph has an identifier of another kind.
+      const isSeeded = id === seededRelationId(matter, 'cites', nodeId, to, baselineId(matter, to));
+      if (isSeeded) appendRelationRevision(draft, id, context, { archived: true });
+    }
+  }
+}
+
+function addDeliveries({ state, draft, context, seeds }: Sync): void {
+  for (const delivery of seeds.deliveries) {
+    if (state.audit.some(({ id }) => id === delivery.id)) continue;
+    const { currentRevisionId, revision } = currentNode(draft, delivery.nodeId);
+    const isCurrent = revision.data.file?.versionId === delivery.nodeRevisionId;
+    const nodeRevisionId = isCurrent ? currentRevisionId : delivery.nodeRevisionId;
+    draft.audit.push(deliveryEvent({ ...delivery, nodeRevisionId }, draft.currentCommit, context.actor));
+  }
+}
