@@ -1,0 +1,177 @@
+import {
+  type CaseGraphNode,
+  type CaseGraphRelation,
+  type CaseGraphSnapshot,
+  type CaseGraphState,
+  type GraphNode,
+  type GraphRelation,
+  type Milestone,
+  type NodeData,
+  type NodeRevision,
+  provenanceKinds,
+  type RelationRevision,
+} from '../../../../common/graph-records.ts';
+import { computeProgress } from './compute-progress.ts';
+import { requireValue } from './errors.ts';
+import { alignList, findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
+import { relationsOf } from './relations-of.ts';
+
+const views = new WeakMap<CaseGraphState, Map<number, CaseGraphSnapshot>>();
+/** The current one, and those that a comparison looks at. */
+const maxViews = 3;
+
+/** The graph as it stood at a commit. It is worked out once; the revisions in it are the graph's own. */
+export function graphAt(state: CaseGraphState, commit = state.currentCommit): CaseGraphSnapshot {
+  let known = views.get(state);
+  if (!known) views.set(state, (known = new Map()));
+  const view = known.get(commit) ?? viewAt(state, commit);
+  known.delete(commit);
+  known.set(commit, view);
+  const [oldest] = known.keys();
+  if (known.size > maxViews) known.delete(oldest!);
+  return view;
+}
+
+type View = Pick<CaseGraphSnapshot, 'nodes' | 'relations'>;
+
+function viewAt(state: CaseGraphState, commit: number): CaseGraphSnapshot {
+  const isKnown = Number.isInteger(commit) && state.commits.some(({ number }) => number === commit);
+  requireValue(isKnown, '该历史提交不存在；迁移前全案状态不可重建。');
+  const { caseId, baselineAt, currentCommit } = state;
+  const view = commit === currentCommit ? currentView(state) : historicalView(state, commit);
+  const stale = staleNodes(state, view);
+  let { nodes } = view;
+  if (stale.size > 0) {
+    const marked = [...nodes];
+    for (const id of stale) {
+      const position = positionById(nodes, id)!;
+      marked[position] = { ...nodes[position]!, needsReview: true };
+    }
+    alignList(nodes, marked);
+    nodes = marked;
+  }
+  const snapshot = {
+    caseId,
+    commit,
+    baselineAt,
+    readonly: commit !== currentCommit,
+    nodes,
+    relations: view.relations,
+    ...milestonesAt(state, commit, nodes),
+  };
+  return { ...snapshot, progress: computeProgress(snapshot) };
+}
+
+const currentNodes = new ListForm<GraphNode, CaseGraphNode>();
+const currentRelations = new ListForm<GraphRelation, CaseGraphRelation>();
+
+function currentView({ nodes, nodeRevisions, relations, relationRevisions }: CaseGraphState): View {
+  return {
+    nodes: currentNodes.of(nodes, (node) => ({ ...node, revision: findById(nodeRevisions, node.currentRevisionId)! })),
+    relations: currentRelations.of(relations, (relation) => ({
+      ...relation,
+      revision: findById(relationRevisions, relation.currentRevisionId)!,
+    })),
+  };
+}
+
+/** The last revision in the order of the list counts, whatever the numbers of the commits. */
+function historicalView(state: CaseGraphState, commit: number): View {
+  const nodeHeads = new Map<string, NodeRevision>();
+  for (const revision of state.nodeRevisions) if (revision.commit <= commit) nodeHeads.set(revision.nodeId, revision);
+  const relationHeads = new Map<string, RelationRevision>();
+  for (const revision of state.relationRevisions) {
+    if (revision.commit <= commit) relationHeads.set(revision.relationId, revision);
+  }
+  const nodes = state.nodes.flatMap((node) => viewed(node, nodeHeads.get(node.id)));
+  const relations = state.relations.flatMap((relation) => viewed(relation, relationHeads.get(relation.id)));
+  // What came later stands behind, so the places are the same.
+  alignList(state.nodes, nodes);
+  alignList(state.relations, relations);
+  return { nodes, relations };
+}
+
+function viewed<Item extends object, Revision extends { readonly id: string }>(item: Item, revision?: Revision) {
+  return revision ? [{ ...item, currentRevisionId: revision.id, revision }] : [];
+}
+
+function milestonesAt(
+  state: CaseGraphState,
+  commit: number,
+  nodes: readonly CaseGraphNode[],
+): Pick<CaseGraphSnapshot, 'milestones' | 'historicalMilestones'> {
+  const current = new Map<string, Milestone[]>();
+  const historical = new Map<string, Milestone[]>();
+  const add = (lists: Map<string, Milestone[]>, nodeId: string, milestone: Milestone) => {
+    const known = lists.get(nodeId) ?? [];
+    if (!known.includes(milestone)) lists.set(nodeId, [...known, milestone]);
+  };
+  for (const { kind, caseCommit, nodeId, milestone, nodeRevisionId } of state.audit) {
+    if (kind !== 'milestone' || caseCommit > commit || !nodeId || !milestone) continue;
+    add(historical, nodeId, milestone);
+    const head = findById(nodes, nodeId)?.revision;
+    if (!head) continue;
+    const named = findById(state.nodeRevisions, nodeRevisionId ?? '');
+    const isSameVersion = head.data.file !== undefined && isSameFile(head.data, named?.data);
+    if (head.id === nodeRevisionId || isSameVersion) add(current, nodeId, milestone);
+  }
+  return { milestones: Object.fromEntries(current), historicalMilestones: Object.fromEntries(historical) };
+}
+
+/** The nodes whose evidence isn't any more what it was when they were written, and all that rests on them. */
+function staleNodes(state: CaseGraphState, view: View): ReadonlySet<string> {
+  const { nodes, relations } = view;
+  const stale = new Set(outdatedPassages(nodes));
+  for (const { from, to, revision } of ofKinds(relations, ...provenanceKinds)) {
+    if (revision.archived) continue;
+    const target = findById(nodes, to)?.revision;
+    if (target && target.id === revision.targetRevisionId && !target.archived) continue;
+    const pinned = findById(state.nodeRevisions, revision.targetRevisionId ?? '');
+    if (!target || !pinned || target.archived || !isSameBasis(target.data, pinned.data)) stale.add(from);
+  }
+  // A set goes on with what is added on the way.
+  for (const id of stale) {
+    for (const { kind, from, revision } of relationsOf(view, 'to', id)) {
+      if (provenanceKinds.has(kind) && !revision.archived) stale.add(from);
+    }
+  }
+  return stale;
+}
+
+/** The passages whose file has another version by now, with other contents. */
+function outdatedPassages(nodes: readonly CaseGraphNode[]): string[] {
+  const outdated: string[] = [];
+  let fileId: string | undefined;
+  let holder: NodeData | undefined;
+  for (const { id, revision } of ofKinds(nodes, 'source')) {
+    const { file } = revision.data;
+    if (!file) continue;
+    // Passages of one file follow each other.
+    if (file.fileId !== fileId) {
+      ({ fileId } = file);
+      holder = findById(nodes, fileId)?.revision.data;
+    }
+    if (holder?.file?.versionId !== file.versionId && !isSameDocument(revision.data, holder)) outdated.push(id);
+  }
+  return outdated;
+}
+
+function isSameDocument(passage: NodeData, holder: NodeData | undefined): boolean {
+  const { documentHash } = (passage.legacyData ?? {}) as { documentHash?: string };
+  const { document } = (holder?.legacyData ?? {}) as { document?: { hash?: string } };
+  return documentHash !== undefined && documentHash === document?.hash;
+}
+
+function isSameBasis(one: NodeData, other: NodeData): boolean {
+  return (
+    (one.body ?? one.title) === (other.body ?? other.title) &&
+    one.origin === other.origin &&
+    one.anchorId === other.anchorId &&
+    one.date === other.date &&
+    isSameFile(one, other)
+  );
+}
+
+function isSameFile(one: NodeData, other: NodeData | undefined): boolean {
+  return one.file?.fileId === other?.file?.fileId && one.file?.versionId === other?.file?.versionId;
+}
