@@ -22,6 +22,8 @@ export function createSentenceReader(sentences: Sentences): (text: string) => st
   const known = new Map<string, string | undefined>();
 
   const read = (text: string): string | undefined => {
+    // A whole sentence is surer than one whose blank takes any word.
+    if (Object.hasOwn(sentences, text)) return sentences[text];
     patterns ??= Object.entries(sentences).map(([sentence, translation]) => toPattern(sentence, translation));
     for (const { expression, names, translation, isBare } of patterns) {
       const found = expression.exec(text);

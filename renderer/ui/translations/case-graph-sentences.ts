@@ -19,7 +19,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '节点版本不存在。': "This version doesn't exist.",
   选中节点不属于当前案件: "The selected item doesn't belong to the case.",
   选中节点版本不属于当前案件: "The selected version doesn't belong to the case.",
-  选择的关系不属于当前案件: "The selected relation doesn't belong to the case.",
+  '选择的关系不属于当前案件。': "The selected relation doesn't belong to the case.",
   关联节点不属于当前案件版本: 'The related item is not in this version of the case.',
   节点位置无效: "The item can't be placed there.",
   图布局无效: "The layout can't be saved.",
