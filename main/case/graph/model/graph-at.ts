@@ -11,6 +11,7 @@ import {
   provenanceKinds,
   type RelationRevision,
 } from '../../../../common/graph-records.ts';
+import { inTurns, type Steps } from '../../../../base/turn-taker.ts';
 import { computeProgress } from './compute-progress.ts';
 import { requireValue } from './errors.ts';
 import { alignList, findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
@@ -30,6 +31,30 @@ export function graphAt(state: CaseGraphState, commit = state.currentCommit): Ca
   const [oldest] = known.keys();
   if (known.size > maxViews) known.delete(oldest!);
   return view;
+}
+
+/**
+ * The current graph, for the first time after it was read: all that is remembered of its records from then on is worked
+ * out without holding anybody else up.
+ */
+export function firstView(state: CaseGraphState): Promise<CaseGraphSnapshot> {
+  return inTurns(firstViewStepwise(state));
+}
+
+function* firstViewStepwise(state: CaseGraphState): Steps<CaseGraphSnapshot> {
+  const { nodes, nodeRevisions, relations, relationRevisions } = state;
+  for (const list of [nodes, nodeRevisions, relations, relationRevisions] satisfies (readonly { id: string }[])[]) {
+    findById<{ id: string }>(list, '');
+    yield;
+  }
+  relationsOf(state, 'from', '');
+  yield;
+  ofKinds(state.nodes);
+  ofKinds(state.relations);
+  yield;
+  currentView(state);
+  yield;
+  return graphAt(state);
 }
 
 type View = Pick<CaseGraphSnapshot, 'nodes' | 'relations'>;

@@ -11,7 +11,7 @@ import {
 } from '../../../../common/graph-records.ts';
 import { currentNode, relationHeadOf } from './current-node.ts';
 import { requireValue } from './errors.ts';
-import { continueList, findById, positionById } from './growing-lists.ts';
+import { findById, growList, positionById, ungrowList } from './growing-lists.ts';
 import type { TrustedContext } from './trusted-context.ts';
 import { validateData } from './validate-data.ts';
 
@@ -23,21 +23,32 @@ export type GraphDraft = { -readonly [Field in keyof CaseGraphState]: Changeable
 type Changeable<Value> = Value extends readonly (infer Item)[] ? Item[] : Value;
 
 export function draftGraph(state: CaseGraphState): GraphDraft {
-  const copy = <Item>(list: readonly Item[]): Item[] => {
-    const copied = [...list];
-    continueList(list, copied);
-    return copied;
-  };
   return {
     ...state,
-    nodes: copy(state.nodes),
-    nodeRevisions: copy(state.nodeRevisions),
-    relations: copy(state.relations),
-    relationRevisions: copy(state.relationRevisions),
+    nodes: growList(state.nodes),
+    nodeRevisions: growList(state.nodeRevisions),
+    relations: growList(state.relations),
+    relationRevisions: growList(state.relationRevisions),
     commits: [...state.commits],
     audit: [...state.audit],
     grants: [...state.grants],
   };
+}
+
+const indexedLists = ['nodes', 'nodeRevisions', 'relations', 'relationRevisions'] as const;
+
+/**
+ * The state that a draft has become. A list in which nothing is new stays the same one, and whoever stores or compares it
+ * has nothing to do.
+ */
+export function stateOf(before: CaseGraphState, draft: GraphDraft): CaseGraphState {
+  const unchanged: Partial<CaseGraphState> = Object.fromEntries(
+    indexedLists
+      .filter((name) => draft[name].every((item, position) => item === before[name][position]))
+      .map((name) => [name, before[name]]),
+  );
+  for (const name of indexedLists) if (unchanged[name]) ungrowList(before[name], draft[name]);
+  return { ...draft, ...unchanged };
 }
 
 export interface RevisionOptions {

@@ -14,10 +14,7 @@ export class ListIndex<Item, Known> {
 
   /** May tell also of positions behind the end of the list: those of records that came later. */
   of(list: readonly Item[]): Known {
-    const lineage = lineageOf(list);
-    // The list of a draft grows in place.
-    lineage.length = Math.max(lineage.length, list.length);
-    const { indexes } = lineage;
+    const { indexes } = lineageOf(list);
     let entry = indexes.get(this) as { known: Known; length: number } | undefined;
     if (!entry) indexes.set(this, (entry = { known: this.create(), length: 0 }));
     for (; entry.length < list.length; entry.length++) this.learn(entry.known, list[entry.length]!, entry.length);
@@ -27,25 +24,35 @@ export class ListIndex<Item, Known> {
 
 /** Lists that grew one out of the other, without a fork: a position means the same record in all that reach so far. */
 interface Lineage {
-  length: number;
-  indexes: Map<unknown, unknown>;
+  /** The only one that may still grow. */
+  last: object;
+  readonly indexes: Map<unknown, unknown>;
 }
 
 const lineages = new WeakMap<object, Lineage>();
 
 function lineageOf(list: readonly unknown[]): Lineage {
   let lineage = lineages.get(list);
-  if (!lineage) lineages.set(list, (lineage = { length: list.length, indexes: new Map() }));
+  if (!lineage) lineages.set(list, (lineage = { last: list, indexes: new Map() }));
   return lineage;
 }
 
-/** Says that `after` begins with the records of `before`. What is indexed of them must not differ. */
-export function continueList(before: readonly unknown[], after: readonly unknown[]): void {
-  const lineage = lineageOf(before);
-  // Somebody went on from the same list already, with other records.
-  if (lineage.length !== before.length) return;
-  lineage.length = after.length;
-  lineages.set(after, lineage);
+/** A copy of the list that may grow and replace its records by others with the same identity. */
+export function growList<Item>(list: readonly Item[]): Item[] {
+  const copy = [...list];
+  const lineage = lineageOf(list);
+  // Where somebody went on from the same list already, with other records, a new line begins.
+  if (lineage.last === list) {
+    lineage.last = copy;
+    lineages.set(copy, lineage);
+  }
+  return copy;
+}
+
+/** Lets `list` be gone on from again, when its copy stayed as it was. */
+export function ungrowList(list: readonly unknown[], copy: readonly unknown[]): void {
+  const lineage = lineageOf(list);
+  if (lineage.last === copy && copy.length === list.length) lineage.last = list;
 }
 
 /** Says that `other` has the same records at the same places as the beginning of `list`, in another form. */

@@ -4,9 +4,10 @@ import type {
   CaseGraphRestoreRequest,
   CaseGraphState,
 } from '../../../../common/graph-records.ts';
+import { atOnce, type Steps } from '../../../../base/turn-taker.ts';
 import { GraphConflictError, text } from './errors.ts';
 import { grantedScope } from './grants.ts';
-import { appendAudit, draftGraph, type GraphDraft } from './graph-draft.ts';
+import { appendAudit, draftGraph, type GraphDraft, stateOf } from './graph-draft.ts';
 import { trustedContext, type TrustedContext } from './trusted-context.ts';
 import { checkRecords } from './validate-graph.ts';
 import { mayHaveCycle, validateTopology } from './validate-topology.ts';
@@ -44,6 +45,15 @@ export function finishChange(
   request: Request,
   context: TrustedContext,
 ): CaseGraphState {
+  return atOnce(finishStepwise(before, draft, request, context));
+}
+
+export function* finishStepwise(
+  before: CaseGraphState,
+  draft: GraphDraft,
+  request: Request,
+  context: TrustedContext,
+): Steps<CaseGraphState> {
   const { actor, at, id } = context;
   const commandId = 'commandId' in request && request.commandId;
   const sourceSessionId = 'sourceSessionId' in request && request.sourceSessionId;
@@ -63,7 +73,7 @@ export function finishChange(
     ...(request.grantId !== undefined && { grantId: request.grantId }),
     detail: request.reason,
   });
-  return checkedSince(before, draft);
+  return yield* checkedSince(before, draft);
 }
 
 /** Writes more into a commit that isn't stored yet. `before` is the state that the commit was begun from. */
@@ -75,7 +85,7 @@ export function amendChange(
   const draft = draftGraph(state);
   write(draft);
   draft.commits.push({ ...draft.commits.pop()!, ...writtenSince(before, draft) });
-  return checkedSince(before, draft);
+  return atOnce(checkedSince(before, draft));
 }
 
 function writtenSince(
@@ -89,7 +99,7 @@ function writtenSince(
 }
 
 /** Everything older was checked when it was written. */
-function checkedSince(before: CaseGraphState, draft: GraphDraft): CaseGraphState {
+function* checkedSince(before: CaseGraphState, draft: GraphDraft): Steps<CaseGraphState> {
   const changed = <Item>(list: readonly Item[], old: readonly Item[]) =>
     list.filter((item, position) => item !== old[position]);
   const records = {
@@ -98,14 +108,7 @@ function checkedSince(before: CaseGraphState, draft: GraphDraft): CaseGraphState
     relations: changed(draft.relations, before.relations),
     relationRevisions: draft.relationRevisions.slice(before.relationRevisions.length),
   };
-  checkRecords(draft, records);
+  yield* checkRecords(draft, records);
   if (mayHaveCycle(before, draft, records)) validateTopology(draft);
-  // A list without news stays the same one, and whoever stores or compares it has nothing to do.
-  return {
-    ...draft,
-    ...(records.nodes.length === 0 && { nodes: before.nodes }),
-    ...(records.nodeRevisions.length === 0 && { nodeRevisions: before.nodeRevisions }),
-    ...(records.relations.length === 0 && { relations: before.relations }),
-    ...(records.relationRevisions.length === 0 && { relationRevisions: before.relationRevisions }),
-  };
+  return stateOf(before, draft);
 }

@@ -13,6 +13,7 @@ import type {
   NodeReview,
   NodeRevision,
 } from '../../../../common/graph-records.ts';
+import { atOnce, inTurns, type Steps } from '../../../../base/turn-taker.ts';
 import { addRelation } from './add-relation.ts';
 import { currentNode, headOf, relationHeadOf } from './current-node.ts';
 import { requireValue } from './errors.ts';
@@ -22,10 +23,12 @@ import {
   appendNodeRevision,
   appendRelationRevision,
   type GraphDraft,
+  replaceNodeRevision,
+  stateOf,
   withoutEmpty,
 } from './graph-draft.ts';
 import { findById } from './growing-lists.ts';
-import { finishChange, nextCommit } from './one-change.ts';
+import { finishStepwise, nextCommit } from './one-change.ts';
 import { relationsOf } from './relations-of.ts';
 import { sameValue } from './same-value.ts';
 import { deliveryEvent } from './seed-from-matter.ts';
@@ -38,7 +41,7 @@ import {
   seededRelationId,
   type SeedItem,
   type Seeds,
-  writeSeeds,
+  writeStepwise,
 } from './seeds.ts';
 import { trustedContext, type TrustedContext } from './trusted-context.ts';
 
@@ -54,43 +57,73 @@ export function syncMatterGraph(
   context: TrustedContext,
   previous?: Matter,
 ): CaseGraphState {
+  return atOnce(syncStepwise(state, matter, context, previous));
+}
+
+/** The same without holding anybody else up: one import can bring thousands of passages. */
+export function syncInTurns(
+  state: CaseGraphState,
+  matter: Matter,
+  context: TrustedContext,
+  previous?: Matter,
+): Promise<CaseGraphState> {
+  return inTurns(syncStepwise(state, matter, context, previous));
+}
+
+function* syncStepwise(
+  state: CaseGraphState,
+  matter: Matter,
+  context: TrustedContext,
+  previous: Matter | undefined,
+): Steps<CaseGraphState> {
   trustedContext(context);
   requireValue(matter.id === state.caseId, '旧案件数据不能同步到其他案件图。');
   const items = changedItems(state, matter, previous);
   if (items.length === 0) return state;
-  const sync: Sync = { state, draft: nextCommit(state), matter, context, seeds: writeSeeds(matter, items) };
+  const seeds = yield* writeStepwise(matter, items);
+  const sync: Sync = { state, draft: nextCommit(state), matter, context, seeds };
+  const { draft } = sync;
 
-  const touched = new Set<string>();
-  const confirmed = new Map<string, NodeReview>();
-  for (const seed of sync.seeds.nodes.values()) {
-    if (findById(state.nodes, seed.id) && !hasNews(state, seed)) continue;
-    touched.add(seed.id);
-    const review = writeNode(sync, seed);
-    if (review?.status === 'confirmed' && !review.legacy) confirmed.set(seed.id, review);
+  const touched = new Map<string, WrittenReview>();
+  for (const seed of seeds.nodes.values()) {
+    if (!findById(state.nodes, seed.id) || hasNews(state, seed)) touched.set(seed.id, writeNode(sync, seed));
+    if (touched.size % stepLength === 0) yield;
   }
-  addSeededRelations(sync, touched);
+  yield;
+  yield* addSeededRelations(sync, touched);
   archiveDroppedCitations(sync, touched);
+  yield;
   addDeliveries(sync);
-  for (const [nodeId, review] of confirmed) {
-    const { revision } = currentNode(sync.draft, nodeId);
-    // New citations of the same save took the confirmation back.
-    if (revision.review.status !== 'confirmed') {
-      appendNodeRevision(sync.draft, nodeId, revision.data, context, { review });
-    }
-    appendAudit(sync.draft, context, {
-      kind: 'confirmed',
-      nodeId,
-      nodeRevisionId: currentNode(sync.draft, nodeId).currentRevisionId,
-      detail: '律师通过案件事实、底稿或文件复核操作确认本版本及其依据。',
-    });
+  for (const [nodeId, { review, isNew }] of touched) {
+    if (review.status !== 'confirmed') continue;
+    const { revision } = currentNode(draft, nodeId);
+    // Citations that only catch up with the record took the confirmation back.
+    if (revision.review.status !== 'confirmed') replaceNodeRevision(draft, { ...revision, review });
+    if (!isNew || review.legacy) continue;
+    const detail = '律师通过案件事实、底稿或文件复核操作确认本版本及其依据。';
+    appendAudit(draft, context, { kind: 'confirmed', nodeId, nodeRevisionId: revision.id, detail });
   }
-  const { relationRevisions, audit } = sync.draft;
-  const hasWritten =
-    touched.size > 0 || relationRevisions.length > state.relationRevisions.length || audit.length > state.audit.length;
-  if (!hasWritten) return state;
+  const hasNothing =
+    touched.size === 0 &&
+    draft.relationRevisions.length === state.relationRevisions.length &&
+    draft.audit.length === state.audit.length;
+  if (hasNothing) {
+    stateOf(state, draft);
+    return state;
+  }
   const request = { expectedCaseCommit: state.currentCommit, reason, changes: [] };
-  return finishChange(state, sync.draft, request, context);
+  return yield* finishStepwise(state, draft, request, context);
 }
+
+const stepLength = 200;
+
+interface WrittenReview {
+  readonly review: NodeReview;
+  /** This save of the record has brought it. */
+  readonly isNew: boolean;
+}
+
+type Touched = ReadonlyMap<string, WrittenReview>;
 
 interface Sync {
   readonly state: CaseGraphState;
@@ -130,27 +163,31 @@ function hasNews(state: CaseGraphState, { id, kind, current }: NodeSeed): boolea
   return !sameValue(headOf(state, id)!.data.legacyData ?? {}, current.data.legacyData ?? {}, ignored);
 }
 
-/** Answers the review when this save of the record has brought one. */
-function writeNode(
-  { state, draft, context }: Sync,
-  { id, kind, revisions, current }: NodeSeed,
-): NodeReview | undefined {
+function writeNode({ state, draft, context }: Sync, { id, kind, revisions, current }: NodeSeed): WrittenReview {
   const node = findById(state.nodes, id);
   if (!node) {
     const written = revisions.map((revision) => seededRevision(draft, revision, context));
     const last = written.at(-1)!;
     draft.nodeRevisions.push(...written.slice(0, -1));
     addNode(draft, { id, caseId: state.caseId, kind, currentRevisionId: last.id, createdAt: context.at }, last);
-    return last.review;
+    return { review: last.review, isNew: true };
   }
   const old = headOf(state, id)!;
   for (const revision of revisions) {
-    if (!findById(state.nodeRevisions, revision.id)) draft.nodeRevisions.push(seededRevision(draft, revision, context));
+    if (!isSeen(state, revision)) draft.nodeRevisions.push(seededRevision(draft, revision, context));
   }
   const keepsReview = sameValue(judged(old.data), judged(current.data));
   const review = keepsReview ? keptReview(old.review, context) : reviewFor(current.review, old, context);
   appendNodeRevision(draft, id, mergedData(node.kind, old.data, current.data), context, { review });
-  return keepsReview ? undefined : review;
+  return { review, isNew: !keepsReview };
+}
+
+/** A version of a file that was made from the graph has a revision of another name there. */
+function isSeen({ nodeRevisions }: CaseGraphState, { id, nodeId, data: { file } }: RevisionSeed): boolean {
+  if (findById(nodeRevisions, id)) return true;
+  const isSame = (revision: NodeRevision) =>
+    revision.nodeId === nodeId && revision.data.file?.versionId === file!.versionId;
+  return file !== undefined && nodeRevisions.some(isSame);
 }
 
 function seededRevision(draft: GraphDraft, seed: RevisionSeed, context: TrustedContext): NodeRevision {
@@ -222,8 +259,9 @@ function keptReview(review: NodeReview, { actor }: TrustedContext): NodeReview {
   return { ...review, legacy: true };
 }
 
-function addSeededRelations({ state, draft, context, seeds }: Sync, touched: ReadonlySet<string>): void {
-  for (const { id, kind, from, to } of seeds.relations.values()) {
+function* addSeededRelations({ state, draft, context, seeds }: Sync, touched: Touched): Steps<void> {
+  for (const [index, { id, kind, from, to }] of [...seeds.relations.values()].entries()) {
+    if (index % stepLength === 0) yield;
     const isWanted = !findById(state.nodes, to) || (kind !== 'contains' && touched.has(from));
     if (!isWanted) continue;
     if (!findById(state.relations, id)) addRelation(draft, { id, kind, from, to }, context, { underArchived: true });
@@ -241,8 +279,8 @@ function wasDroppedByRecord(state: CaseGraphState, relationId: string): boolean 
   return archived && written?.reason === reason && written.commandId === undefined;
 }
 
-function archiveDroppedCitations({ state, draft, matter, context, seeds }: Sync, touched: ReadonlySet<string>): void {
-  for (const nodeId of touched) {
+function archiveDroppedCitations({ state, draft, matter, context, seeds }: Sync, touched: Touched): void {
+  for (const nodeId of touched.keys()) {
     for (const { id, kind, to } of relationsOf(state, 'from', nodeId)) {
       if (kind !== 'cites' || seeds.relations.has(id) || relationHeadOf(state, id)!.archived) continue;
       // One that was drawn in the graph has an identifier of another kind.

@@ -30,7 +30,7 @@ export function normalizeGraph(state: CaseGraphState): CaseGraphState {
 export function* checkStepwise(state: CaseGraphState): Steps<CaseGraphState> {
   requireValue(state.schemaVersion === 1 && typeof state.caseId === 'string', '案件图格式不受支持。');
   requireValue(Number.isInteger(state.currentCommit) && state.currentCommit >= 0, '案件提交号无效。');
-  yield* checkRecordsStepwise(state, state);
+  yield* checkRecords(state, state);
   requireValue(
     state.commits.some(({ number }) => number === state.currentCommit),
     '案件当前提交不存在。',
@@ -41,11 +41,7 @@ export function* checkStepwise(state: CaseGraphState): Steps<CaseGraphState> {
 }
 
 /** Checks records against the graph that they are part of. The first broken rule is told. */
-export function checkRecords(state: CaseGraphState, records: GraphRecords): void {
-  atOnce(checkRecordsStepwise(state, records));
-}
-
-function* checkRecordsStepwise(state: CaseGraphState, records: GraphRecords): Steps<void> {
+export function* checkRecords(state: CaseGraphState, records: GraphRecords): Steps<void> {
   const { nodes, nodeRevisions, relations, relationRevisions } = records;
   const single = (list: readonly { id: string }[], message: string) => (item: { id: string }) =>
     requireValue(findById(list, item.id) === item, message);
