@@ -27,7 +27,6 @@ export const threadRequests = {
   removeWorkspace: reply<(workspaceId: string) => DesktopAppState>(),
   syncCurrentWorkspace: reply<() => DesktopAppState>(),
   createWorktree: reply<(input: CreateWorktreeInput) => DesktopAppState>(),
-  removeWorktree: reply<(input: RemoveWorktreeInput) => DesktopAppState>(),
   selectSession: reply<(ref: SessionRef) => DesktopAppState>(),
   renameSession: reply<(ref: SessionRef, title: string) => DesktopAppState>(),
   archiveSession: reply<(ref: SessionRef) => DesktopAppState>(),

@@ -6,7 +6,7 @@ import type { SessionTree, SessionTreeNavigationOptions, SessionTreeNavigationRe
 import type { AppLanguage, DesktopAppState, ResolvedTheme, SessionRef, ThemeMode } from '../state.ts';
 import type { SelectedTranscript } from '../transcript.ts';
 import { reply, sync } from './request.ts';
-import type { MoveConversationInput } from './threads.ts';
+import type { MoveConversationInput, RemoveWorktreeInput } from './threads.ts';
 
 /** What needs the asking window itself: what it shows, its dialogs and its look; and what may not wait in the queue. */
 export const windowRequests = {
@@ -19,6 +19,7 @@ export const windowRequests = {
   setEnableTransparency: reply<(enabled: boolean) => DesktopAppState>(),
   setLanguage: reply<(language: AppLanguage) => DesktopAppState>(),
   pickWorkspace: reply<() => DesktopAppState>(),
+  removeWorktree: reply<(input: RemoveWorktreeInput) => DesktopAppState>(),
   moveConversation: reply<(input: MoveConversationInput) => DesktopAppState>(),
   getSessionTree: reply<(ref: SessionRef) => SessionTree>(),
   navigateSessionTree:

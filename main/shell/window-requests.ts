@@ -20,6 +20,7 @@ import {
 } from './request-runner.ts';
 import { viewForWebContents } from './window-views.ts';
 import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
+import { filesLostWithWorktree, removeWorktree } from '../threads/worktrees.ts';
 import { respondToHostUiRequest } from '../threads/answer-extension.ts';
 import { applySessionTreeMove, moveInSessionTree } from '../store/session-tree.ts';
 import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
@@ -29,6 +30,24 @@ import type { Actions } from '../../common/requests/request.ts';
 
 const viewOf = (desktop: Desktop, window: ShellWindow) => viewForWebContents(desktop, window.page.id);
 const queued = runWindowScopedForWindow;
+
+const MOST_NAMED_FILES = 10;
+
+/** Asked outside the queue: while the user thinks, the other windows go on working. */
+async function confirmLoss(desktop: Desktop, parent: ShellWindow, files: readonly string[]): Promise<boolean> {
+  const inChinese = desktop.store.state.language === 'zh-CN';
+  const more = files.length - MOST_NAMED_FILES;
+  const rest = more > 0 ? [inChinese ? `……以及另外 ${more} 项` : `… and ${more} more`] : [];
+  const answer = await desktop.shell.showMessage({
+    parent,
+    message: inChinese
+      ? '以下文件仅存于该工作副本中，将随之删除：'
+      : 'These files lie in this worktree only and are deleted with it:',
+    detail: [...files.slice(0, MOST_NAMED_FILES), ...rest].join('\n'),
+    buttons: inChinese ? ['全部删除', '保留工作副本'] : ['Delete them', 'Keep the worktree'],
+  });
+  return answer === 0;
+}
 
 /** All but the session tree: that one travels in a form of its own. */
 export const windowActions = {
@@ -57,6 +76,11 @@ export const windowActions = {
   },
 
   pickWorkspace: (desktop, window) => pickWorkspaceViaDialog(desktop, window),
+  async removeWorktree(desktop, window, input) {
+    const lost = await filesLostWithWorktree(desktop.store, input);
+    if (lost.length > 0 && !(await confirmLoss(desktop, window, lost))) return stateForWindow(desktop, window);
+    return queued(desktop, window, () => removeWorktree(desktop.store, input));
+  },
   moveConversation: (desktop, window, input) =>
     queued(desktop, window, () => moveConversationWithWindows(desktop, input)),
 

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { GitWorktreeManager } from './git-worktree-manager.ts';
+import { listWorkspaceFiles } from '../threads/workspace-files.ts';
 import { nameWorktree } from '../threads/worktree-names.ts';
 
 let home: string;
@@ -130,10 +131,13 @@ test('the start-up prune removes only merged, clean checkouts of earlier runs th
     referenced: await make('referenced'),
     unmerged: await make('unmerged'),
     changed: await make('changed'),
+    finished: await make('finished'),
   };
   const orphan = await make('orphan');
   commit(kept.unmerged, 'work');
   await writeFile(join(kept.changed, 'note.txt'), 'x');
+  await writeFile(join(project.path, '.git', 'info', 'exclude'), '*.pdf');
+  await writeFile(join(kept.finished, '起诉状.pdf'), 'x');
   const users = join(worktreeRoot, basename(orphan), 'users');
   git(project.path, 'worktree', 'add', '-q', '-b', 'feature', users);
 
@@ -148,6 +152,35 @@ test('the start-up prune removes only merged, clean checkouts of earlier runs th
   expect(await exists(orphan)).toBe(false);
   for (const path of [...Object.values(kept), users, madeMeanwhile]) expect(await exists(path), path).toBe(true);
   warn.mockRestore();
+});
+
+test('a received folder runs no program that its git settings name, until it is trusted', async () => {
+  const ran = join(home, 'ran');
+  const program = join(home, 'program.sh');
+  await writeFile(program, `#!/bin/sh\necho "$0" >> '${ran}'\n`, { mode: 0o755 });
+  await writeFile(join(project.path, '.gitattributes'), '* filter=a=b\n');
+  await writeFile(join(project.path, '证据.txt'), 'x');
+  git(project.path, 'add', '.');
+  commit(project.path, 'files');
+  const hooks = join(project.path, '.git', 'hooks');
+  for (const hook of ['post-checkout', 'post-index-change']) await copyFile(program, join(hooks, hook));
+  git(project.path, 'config', 'core.fsmonitor', program);
+  git(project.path, 'config', 'filter.a=b.smudge', `'${program}' && cat`);
+  git(project.path, 'config', 'filter.a=b.clean', `'${program}' && cat`);
+
+  await listWorkspaceFiles(project.path, { force: true });
+  await manager.refreshWorktrees(project);
+  const first = nameWorktree(worktreeRoot, project.path, 'first');
+  await manager.createWorktree(project, first);
+  expect(await manager.listIgnored(first.path)).toEqual([]);
+  await manager.removeWorktree(project, first.path);
+  expect(await exists(first.path)).toBe(false);
+  expect(await readFile(ran, 'utf8').catch(() => '')).toBe('');
+
+  // It names its filters for a reason: trusted, they convert what is checked out.
+  const trusting = new GitWorktreeManager(memoryCatalog(), { isTrusted: () => true });
+  await trusting.createWorktree(project, nameWorktree(worktreeRoot, project.path, 'second'));
+  expect((await readFile(ran, 'utf8')).trim().split('\n')).toEqual(Array(2).fill(program));
 });
 
 test.each([

@@ -27,17 +27,25 @@ export async function canonicalPath(path: string): Promise<string> {
   return realpath(absolute).catch(() => absolute);
 }
 
+interface GitWorktreeManagerOptions {
+  /** Name the branches that earlier releases made. */
+  oldBranchPrefixes?: readonly string[];
+  /** Whether the repository's own settings may name programs that convert its files. */
+  isTrusted?: (workspace: WorkspaceRef) => boolean;
+}
+
 /** Keeps the catalog's list of git checkouts in step with what git says, and makes and removes checkouts. */
 export class GitWorktreeManager {
   private readonly catalog: WorktreeCatalog;
   /** Made since the application started: never an orphan, whatever the catalog says at that moment. */
   private readonly created = new Set<string>();
   private readonly branchPrefixes: readonly string[];
+  private readonly isTrusted: (workspace: WorkspaceRef) => boolean;
 
-  /** `oldBranchPrefixes` name the branches that earlier releases made. */
-  constructor(catalog: WorktreeCatalog, oldBranchPrefixes: readonly string[] = []) {
+  constructor(catalog: WorktreeCatalog, options: GitWorktreeManagerOptions = {}) {
     this.catalog = catalog;
-    this.branchPrefixes = [APP_BRANCH_PREFIX, ...oldBranchPrefixes];
+    this.branchPrefixes = [APP_BRANCH_PREFIX, ...(options.oldBranchPrefixes ?? [])];
+    this.isTrusted = options.isTrusted ?? (() => false);
   }
 
   /** Reads the checkouts of the workspace's repository anew and makes them the workspace's catalog entries. */
@@ -75,7 +83,8 @@ export class GitWorktreeManager {
     const path = resolve(options.path.trim());
     await mkdir(dirname(path), { recursive: true });
     this.created.add(join(await canonicalPath(dirname(path)), basename(path)));
-    await runGit(root, ['worktree', 'add', '-b', options.branchName, path, options.startPoint.trim() || 'HEAD']);
+    const add = ['worktree', 'add', '-b', options.branchName, path, options.startPoint.trim() || 'HEAD'];
+    await runGit(root, add, { withoutFilters: !this.isTrusted(workspace) });
 
     const worktreeId = await canonicalPath(path);
     const { worktrees } = await this.refreshWorktrees(workspace);
@@ -88,7 +97,14 @@ export class GitWorktreeManager {
     return named;
   }
 
-  /** Git refuses a checkout that holds changes, and so does this. */
+  /** What git ignores in the checkout and deletes with it: finished work often lies there, as `*.pdf`. */
+  async listIgnored(path: string): Promise<string[]> {
+    const options = { withoutFilters: true };
+    const status = await runGit(path, ['status', '--porcelain', '-z', '--ignored'], options);
+    return status.split('\0').flatMap((entry) => (entry.startsWith('!! ') ? [entry.slice(3)] : []));
+  }
+
+  /** Git refuses a checkout that holds changes, and so does this; files that git ignores go with it. */
   async removeWorktree(workspace: WorkspaceRef, worktreeId: string): Promise<void> {
     const root = await repositoryRoot(workspace.path);
     const id = await canonicalPath(worktreeId);
@@ -98,7 +114,7 @@ export class GitWorktreeManager {
     if (isPrimary) throw new Error('The primary workspace cannot be removed as a git worktree.');
 
     try {
-      await runGit(root, ['worktree', 'remove', target]);
+      await runGit(root, ['worktree', 'remove', target], { withoutFilters: !this.isTrusted(workspace) });
     } catch (error) {
       // Someone may have removed it meanwhile: then the user has what was asked for.
       const { worktrees } = await this.refreshWorktrees(workspace).catch(() => ({ worktrees: undefined }));
@@ -115,7 +131,8 @@ export class GitWorktreeManager {
     const root = await repositoryRoot(workspace.path).catch(() => undefined);
     if (root === undefined) return;
     const ignore = () => undefined;
-    await runGit(root, ['worktree', 'remove', '--force', await canonicalPath(made.path)]).catch(ignore);
+    const remove = ['worktree', 'remove', '--force', await canonicalPath(made.path)];
+    await runGit(root, remove, { withoutFilters: true }).catch(ignore);
     if (made.branchName) await runGit(root, ['branch', '-D', made.branchName]).catch(ignore);
     await this.refreshWorktrees(workspace).catch(ignore);
   }
@@ -147,7 +164,9 @@ export class GitWorktreeManager {
     );
     if (!isMerged) return;
     try {
-      await runGit(root, ['worktree', 'remove', path]);
+      // Nobody asked for this: whatever lies there stays, also what git ignores.
+      if ((await this.listIgnored(path)).length > 0) return;
+      await runGit(root, ['worktree', 'remove', path], { withoutFilters: true });
     } catch (error) {
       console.warn(`corvelane: kept orphaned worktree ${path}: ${describeStoreError(error)}`);
       return;

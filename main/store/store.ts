@@ -142,7 +142,10 @@ export class DesktopAppStore {
     this.state = createEmptyDesktopAppState(options.defaultLanguage);
     this.defaultLanguage = this.state.language;
     this.defaultServiceUrl = options.defaultServiceUrl ?? '';
-    this.worktreeManager = new GitWorktreeManager(options.driver.worktrees, options.oldBranchPrefixes);
+    this.worktreeManager = new GitWorktreeManager(options.driver.worktrees, {
+      oldBranchPrefixes: options.oldBranchPrefixes ?? [],
+      isTrusted: (workspace) => options.driver.runtimeSupervisor.getProjectTrust(workspace).trusted,
+    });
     this.worktreeRoot = join(options.userDataDir, 'worktrees');
     this.uiStateFilePath = join(options.userDataDir, 'ui-state.json');
     this.attachmentStore = new JsonFileStore(options.userDataDir, 'attachments');

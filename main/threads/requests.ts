@@ -18,7 +18,7 @@ import { archiveSession, createSession, renameSession, selectSession, unarchiveS
 import { startThread } from './start-thread.ts';
 import { submitComposer } from './submit-composer.ts';
 import { addWorkspace, removeWorkspace, renameWorkspace, selectWorkspace, syncCurrentWorkspace } from './workspaces.ts';
-import { createWorktree, removeWorktree } from './worktrees.ts';
+import { createWorktree } from './worktrees.ts';
 
 export const threadActions = {
   addWorkspacePath: addWorkspace,
@@ -27,7 +27,6 @@ export const threadActions = {
   removeWorkspace,
   syncCurrentWorkspace,
   createWorktree,
-  removeWorktree,
   selectSession,
   renameSession,
   archiveSession,

@@ -74,6 +74,15 @@ export async function createWorktree(store: DesktopAppStore, input: CreateWorktr
   });
 }
 
+/** What would be deleted with a checkout without a word: for all other files that lie there alone, git refuses. */
+export async function filesLostWithWorktree(
+  store: DesktopAppStore,
+  { worktreeId }: RemoveWorktreeInput,
+): Promise<readonly string[]> {
+  const entry = await store.driver.worktrees.getWorktree(worktreeId);
+  return entry ? store.worktreeManager.listIgnored(entry.path).catch(() => []) : [];
+}
+
 export async function removeWorktree(store: DesktopAppStore, input: RemoveWorktreeInput): Promise<DesktopAppState> {
   await store.initialize();
   return withErrorHandling(store, async () => {
