@@ -1,6 +1,6 @@
 import type { FileApplication } from '../../common/workspace-files.ts';
 import type { Shell } from '@corvelane/desktop-shell';
-import { openPath } from './open-path.ts';
+import { openDocument } from './open-document.ts';
 
 const defaultApplication: FileApplication = { id: 'default', name: 'Default application', isDefault: true };
 
@@ -15,5 +15,5 @@ export async function openFileApplication(
   file: string,
   applicationId = defaultApplication.id,
 ): Promise<void> {
-  if (applicationId === defaultApplication.id) await openPath(shell, file);
+  if (applicationId === defaultApplication.id) await openDocument(shell, file);
 }

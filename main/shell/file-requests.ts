@@ -4,6 +4,7 @@ import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { fileRequests } from '../../common/requests/files.ts';
 import type { Actions } from '../../common/requests/request.ts';
 import { listFileApplications, openFileApplication } from '../services/file-applications.ts';
+import { openDocument } from '../services/open-document.ts';
 import { openPath } from '../services/open-path.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import {
@@ -19,7 +20,8 @@ import { gitChanges } from './running-services.ts';
 
 /** Requests about what lies on disk: the files of a project, its changes in git, and where settings and skills are. */
 export const fileActions = {
-  openWorkspaceInFinder: async (desktop, workspaceId) => openPath(desktop.shell, workspaceFolder(desktop, workspaceId)),
+  openWorkspaceInFinder: async (desktop, workspaceId) =>
+    openDocument(desktop.shell, workspaceFolder(desktop, workspaceId)),
   async listWorkspaceFiles(desktop, workspaceId, options) {
     const folder = desktop.store.getWorkspacePath(workspaceId);
     return folder === undefined ? [] : listWorkspaceFiles(folder, options);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { SessionTreeNode } from '../../common/session-tree.ts';
+import { pack } from '../../bridge/values.ts';
 import { loadPage, openDesktop } from './testing/open-desktop.ts';
 
 test('a request from a frame, from a foreign page or from a closed window changes nothing', async () => {
@@ -20,6 +21,11 @@ test('a request from a frame, from a foreign page or from a closed window change
   await desktop.windowScopedActionQueue;
   expect(desktop.store.state.sidebarCollapsed).toBe(false);
   expect(desktop.store.state.workspaces).toBe(before.workspaces);
+  // Only what is declared so is answered while the page stands still.
+  const asked = JSON.stringify({ request: 'corvelane:set-sidebar-collapsed', value: [true] });
+  const page = { window: a.window, frameAddress: a.window.page.address, isMainFrame: true };
+  expect(await desktop.pages.receiveSync(page, asked)).toBe(JSON.stringify(pack(undefined)));
+  expect(desktop.store.state.sidebarCollapsed).toBe(false);
   // The page itself goes on as if nothing had been.
   expect((await a.app.setSidebarCollapsed(true)).sidebarCollapsed).toBe(true);
 

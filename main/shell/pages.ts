@@ -1,6 +1,6 @@
-import { desktopEventMessages, type PageMessage } from '../../bridge/messages.ts';
+import { desktopEventMessages, desktopRequestMessages, type PageMessage } from '../../bridge/messages.ts';
 import { pack, unpack } from '../../bridge/values.ts';
-import type { DesktopEvents } from '../../common/desktop-requests.ts';
+import { type DesktopEvents, type DesktopRequests, desktopRequests } from '../../common/desktop-requests.ts';
 import type { Sender, Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { PageConnection } from './page-connection.ts';
 
@@ -96,8 +96,9 @@ export class Pages {
   async receiveSync(sender: Sender, text: string): Promise<string> {
     if (!this.mayAsk(sender)) return JSON.stringify(pack(null));
     const message = JSON.parse(text) as Extract<PageMessage, { request: string }>;
-    const answer = await this.handlers.get(message.request)?.handler(sender.window, ...argumentsOf(message));
-    return JSON.stringify(pack(answer));
+    // The page stands still meanwhile: no other request is answered on this road.
+    const handler = isAnsweredAtOnce(message.request) ? this.handlers.get(message.request)?.handler : undefined;
+    return JSON.stringify(pack(await handler?.(sender.window, ...argumentsOf(message))));
   }
 
   private mayAsk({ window, frameAddress, isMainFrame }: Sender): boolean {
@@ -128,6 +129,11 @@ export class Pages {
     this.connections.get(window.page.id)?.refuse(id, refusal);
   }
 }
+
+const isAnsweredAtOnce = (message: string) =>
+  (Object.keys(desktopRequests) as (keyof DesktopRequests)[]).some(
+    (name) => desktopRequests[name].travels === 'sync' && desktopRequestMessages[name] === message,
+  );
 
 function argumentsOf(message: Extract<PageMessage, { request: string }>): unknown[] {
   return unpack(message) as unknown[];

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import {
@@ -24,6 +24,11 @@ test('a project is added, renamed and removed, and nobody else loses a word', as
   expect(added.workspaces).toHaveLength(2);
   expect(added).toMatchObject({ selectedWorkspaceId: path, selectedSessionId: '', composerDraft: '' });
   expect((await addWorkspace(store, path)).workspaces).toHaveLength(2);
+  await writeFile(join(home, 'a.pdf'), '');
+  for (const wrong of [join(home, 'nowhere'), join(home, 'a.pdf'), '第二个案件']) {
+    const refused = await addWorkspace(store, wrong);
+    expect([refused.workspaces.length, refused.lastError]).toEqual([2, expect.stringContaining(wrong)]);
+  }
   expect((await renameWorkspace(store, path, ' 李某案 ')).workspaces[1]).toMatchObject({ name: '李某案' });
   expect((await renameWorkspace(store, path, '  ')).lastError).toBe('Workspace name cannot be empty.');
 

@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute, resolve } from 'node:path';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { refreshState, type RefreshStateOptions } from '../store/rebuild.ts';
@@ -15,17 +17,17 @@ export function requireWorkspace(store: DesktopAppStore, workspaceId: string): W
 /** Opens a folder as a project; one that is open already is read anew. */
 export async function addWorkspace(store: DesktopAppStore, path: string): Promise<DesktopAppState> {
   await store.initialize();
-  const folder = path.trim();
-  if (!folder) return store.emit();
-  const known = store.state.workspaces.find((workspace) => workspace.path === folder);
-  if (known) {
-    return syncWorkspace(store, known.id, {
-      selectedWorkspaceId: known.id,
-      clearLastError: true,
-      refreshWorktrees: true,
-    });
-  }
+  if (!path.trim()) return store.emit();
   return withErrorHandling(store, async () => {
+    const folder = await resolveFolder(path.trim());
+    const known = store.state.workspaces.find((workspace) => workspace.path === folder);
+    if (known) {
+      return syncWorkspace(store, known.id, {
+        selectedWorkspaceId: known.id,
+        clearLastError: true,
+        refreshWorktrees: true,
+      });
+    }
     const { workspace, sessions } = await store.driver.syncWorkspace(folder);
     const first = sessions[0]?.sessionRef;
     return refreshState(store, {
@@ -35,6 +37,14 @@ export async function addWorkspace(store: DesktopAppStore, path: string): Promis
       refreshWorktrees: true,
     });
   });
+}
+
+/** Only a folder that is there counts, by its whole path: the settings of a project create what is missing. */
+async function resolveFolder(path: string): Promise<string> {
+  if (!isAbsolute(path)) throw new Error(`A project is named by its whole path: ${path}`);
+  const folder = await stat(path).catch(() => undefined);
+  if (!folder?.isDirectory()) throw new Error(`There is no folder at ${path}.`);
+  return resolve(path);
 }
 
 export async function renameWorkspace(

@@ -14,6 +14,9 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{message} Raise the context length in its settings to 32,000 or more.':
     '{message}请在其设置中将上下文长度调到 32,000 以上。',
 
+  'There is no folder at {path}.': '{path} 处没有文件夹。',
+  'A project is named by its whole path: {path}': '请填写项目文件夹的完整路径：{path}',
+
   // Models and providers
   "{name} doesn't accept the key. Check it in the settings under Providers.":
     '{name}不接受此密钥。请在“设置 > 服务商”中检查。',
