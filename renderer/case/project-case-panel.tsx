@@ -20,12 +20,21 @@ export function ProjectCasePanel({ workspace }: ProjectCasePanelProps) {
 
   useEffect(() => {
     let isShown = true;
+    let caseId: string | undefined;
+    // The agent changes the case too: it may ask for the release of a stage.
+    const unsubscribe = legal.onChanged((matter) => {
+      if (matter.id === caseId) reportMatter(workspace.id, matter);
+    });
     legal.project(workspace.id).then(
-      (matter) => isShown && reportMatter(workspace.id, matter),
+      (matter) => {
+        caseId = matter.id;
+        if (isShown) reportMatter(workspace.id, matter);
+      },
       (error: unknown) => console.error('corvelane: the case could not be read', error),
     );
     return () => {
       isShown = false;
+      unsubscribe();
       reportMatter(workspace.id, undefined);
     };
   }, [workspace.id, legal, reportMatter]);

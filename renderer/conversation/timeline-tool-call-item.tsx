@@ -136,15 +136,17 @@ function DiffStats({ added, removed }: { added: number; removed: number }) {
 
 function ToolContent({ item }: { item: ToolItem }) {
   const { t } = useI18n();
+  const ofCase = useMemo(() => caseToolText(item, t), [item, t]);
   const content = useMemo(() => {
+    if (ofCase) return ofCase;
     // What was looked for and where stands in the row already.
     const input = /^(?:read|grep|find|ls)$/.test(item.toolName) ? undefined : item.input;
-    return caseToolText(item, t) || formatToolContent(input, item.output);
-  }, [item, t]);
+    return formatToolContent(input, item.output);
+  }, [item, ofCase]);
   return (
     <>
       <ToolBar copyText={content} />
-      <pre className="tool-content">{content}</pre>
+      <pre className={`tool-content${ofCase ? ' is-prose' : ''}`}>{content}</pre>
     </>
   );
 }

@@ -38,7 +38,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
   const { t } = useI18n();
   const pinned = Boolean(session.pinnedAt);
   // Of a failed run it is the program's own sentence.
-  const preview = plainPreview(session.status === 'failed' ? t(session.preview) : session.preview);
+  const preview = plainPreview(t(session.preview));
   const context = showContext ? ` in ${contextLabel}` : '';
   const menu = props.overlay ? undefined : props.threadMenu;
 
