@@ -37,7 +37,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
   const { session, environment, contextLabel } = thread;
   const { t } = useI18n();
   const pinned = Boolean(session.pinnedAt);
-  // Of a failed run it is the program's own sentence.
+  // Of a run without an answer it is the program's own sentence.
   const preview = plainPreview(t(session.preview));
   const context = showContext ? ` in ${contextLabel}` : '';
   const menu = props.overlay ? undefined : props.threadMenu;
