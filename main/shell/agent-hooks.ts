@@ -4,7 +4,7 @@ import { isManagedMode } from '../store/managed-mode.ts';
 
 /** With a new folder of many papers the answer is a while in coming. */
 const READING = 'Reading the papers of this folder. Your question will be answered when that is done.';
-const TOLD_AFTER_MS = 1000;
+const TOLD_AFTER_MS = 3000;
 
 /** Runs before each prompt of an agent. Whatever fails here refuses the prompt. */
 export async function beforePrompt(
