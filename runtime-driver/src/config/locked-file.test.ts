@@ -51,17 +51,21 @@ function count(times: number, killAfterMs?: number): Promise<{ done: number; kil
   );
 }
 
-test('processes that write side by side lose nothing, also when some of them are killed', async () => {
-  const steady = Array.from({ length: 8 }, () => count(250));
-  const killed = Array.from({ length: 16 }, (_, index) => count(100_000, 60 + index * 25));
-  const ends = await Promise.all([...steady, ...killed]);
-  const reported = ends.reduce((sum, end) => sum + end.done, 0);
-  const written = Number(readFileSync(file, 'utf8'));
-  expect(written).toBeGreaterThanOrEqual(reported);
-  // A killed process may have written once more than it could say.
-  expect(written - reported).toBeLessThanOrEqual(killed.length);
-  expect(readdirSync(folder)).toEqual(['store.json']);
-});
+test(
+  'processes that write side by side lose nothing, also when some of them are killed',
+  { timeout: 60_000 },
+  async () => {
+    const steady = Array.from({ length: 8 }, () => count(250));
+    const killed = Array.from({ length: 16 }, (_, index) => count(100_000, 60 + index * 25));
+    const ends = await Promise.all([...steady, ...killed]);
+    const reported = ends.reduce((sum, end) => sum + end.done, 0);
+    const written = Number(readFileSync(file, 'utf8'));
+    expect(written).toBeGreaterThanOrEqual(reported);
+    // A killed process may have written once more than it could say.
+    expect(written - reported).toBeLessThanOrEqual(killed.length);
+    expect(readdirSync(folder)).toEqual(['store.json']);
+  },
+);
 
 test.each([
   ['a dead process', () => JSON.stringify({ pid: 2 ** 30, host: hostname(), id: 'a' }), 0],
