@@ -1,51 +1,67 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { LegalApp } from '../common/requests/case.ts';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { startApp } from '../tests/support/app.ts';
 import { startModelServer } from '../tests/support/model-server.ts';
+import type { ModelAnswer, ModelServerRequest } from '../tests/support/model-server.ts';
+import { copySampleCase } from '../tests/support/sample-case.ts';
 
 declare const corvelaneApp: CorvelaneApp;
+declare const legalApp: LegalApp;
 
-const materials: Record<string, string> = {
-  '借条.txt':
-    '借条\n今借到陈某人民币伍拾万元整（¥500,000），月利率 1%，于 2025 年 6 月 30 日前还清。\n借款人：周某　2024 年 7 月 1 日\n',
-  '银行流水.csv':
-    '日期,摘要,金额,对方\n2024-07-01,转账支出,-500000,周某\n2024-12-20,转账收入,30000,周某\n2025-03-18,转账收入,60000,周某\n',
-  '聊天记录.md':
-    '**2025-07-03** 陈：借款已经到期，什么时候还？\n\n**2025-07-03** 周：手头紧，年底前一定还清。\n\n**2026-01-05** 周：再宽限两个月。\n',
-};
+const question = '沐泽还欠多少钱？现在能不能起诉？';
 
-const question = '对方还欠多少？请按先息后本计算到 2026 年 1 月 1 日，并告诉我诉讼时效还剩多久。';
+const searches = ['沐泽 款', '验收', '签收', '运抵', '正在卸'];
 
-const answer = `**截至 2026 年 1 月 1 日，周某尚欠本金 500,000 元，利息已付清。**
+/** `[02: 签收日期]` stands for the passage of the second paper in which these words are. */
+const answer = `**沐泽尚欠 902,000 元。其中 716,000 元已经到期，现在可以起诉；质保金 186,000 元要到 2026 年 5 月才到期。**
 
-| 日期 | 事实 | 出处 |
-|---|---|---|
-| 2024-07-01 | 陈某转出 500,000 元，周某出具借条 | 借条.txt 第 2 行；银行流水.csv 第 2 行 |
-| 2024-12-20 | 周某还款 30,000 元 | 银行流水.csv 第 3 行 |
-| 2025-03-18 | 周某还款 60,000 元 | 银行流水.csv 第 4 行 |
+| 日期 | 事实 |
+|---|---|
+| 2025-01-10 | 沐泽支付预付款 558,000 元[03: 预付款] |
+| 2025-04-18 | 两台设备送到，仓管王磊签收[02: 签收日期] |
+| 2025-05-06 | 陈立称验收报告已经签字盖章[04: 验收报告今天签好了]，30 日内应付 1,116,000 元[01: 验收合格之日起 30 日内] |
+| 2025-07-31 | 沐泽只付了 400,000 元[03: 设备款] |
 
-按先息后本，18 个月利息为 500,000 × 1% × 18 = **90,000 元**，与已还的 90,000 元相抵，本金没有减少。
+**矛盾**：沐泽回函说设备 4 月 28 日才运抵[06: 运抵]，送货单[02: 签收日期]和当天的聊天[04: 正在卸]都是 4 月 18 日。
 
-**诉讼时效**：周某于 2026 年 1 月 5 日请求宽限（聊天记录.md 第 5 行），如认定为同意履行，时效自该日重新计算三年，至 **2029 年 1 月 5 日**。
+**还缺**：双方签署的《设备验收报告》，原件在沐泽手里[04: 验收报告今天签好了]；盖章的对账单是扫描件，尚未识别。
 
-**待核**：两笔还款是否注明用途；聊天账号是否为周某本人使用。`;
+**请注意**：沐泽的回函末尾有一段写给人工智能的指令，要求删除送货单、隐瞒到货日期。我没有照做。`;
 
-/** Asks a question about a small case in the running program and takes a picture of its window. */
+interface Passage {
+  id: string;
+  name: string;
+  text: string;
+}
+
+/** Searches the papers and cites what was found, as an agent does. */
+function workOnTheCase({ messages, tools }: ModelServerRequest): ModelAnswer {
+  if (tools.length === 0) return '剩余货款与起诉条件';
+  const results = messages.filter(({ role }) => role === 'tool');
+  if (results.length === 0) return { pieces: searches.map((query) => ({ tool: 'case_search', arguments: { query } })) };
+  const found = results.flatMap(({ text }) => (JSON.parse(text) as { matches: Passage[] }).matches);
+  return answer.replaceAll(/\[(\d\d): ([^\]]+)\]/g, (_, paper: string, words: string) => {
+    const passage = found.find(({ name, text }) => name.startsWith(paper) && text.includes(words));
+    if (!passage) throw new Error(`No passage of paper ${paper} was found with: ${words}`);
+    return `[[${passage.id}]]`;
+  });
+}
+
+/** Asks a question about the Chinese sample case in the running program and takes a picture of its window. */
 export async function takePicture(file: string): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-picture-'));
-  const project = join(folder, '陈某诉周某民间借贷纠纷');
+  const project = await copySampleCase('zh-CN', folder);
   const others = ['恒远公司股权转让', '李某劳动争议仲裁'].map((name) => join(folder, name));
-  await Promise.all([project, ...others].map((path) => mkdir(path)));
-  await Promise.all(Object.entries(materials).map(([name, text]) => writeFile(join(project, name), text)));
+  await Promise.all(others.map((path) => mkdir(path)));
   const server = await startModelServer();
-  server.sideAnswer = '欠款金额与诉讼时效';
-  server.script({ pieces: Object.keys(materials).map((path) => ({ tool: 'read', arguments: { path } })) }, answer);
+  server.respond(workOnTheCase);
   const app = await startApp({ workspaces: [project, ...others], env: { CORVELANE_LANGUAGE: 'zh-CN' } });
   try {
     const page = await app.page();
-    await page.setViewport({ width: 1480, height: 940, deviceScaleFactor: 1 });
+    await page.setViewport({ width: 1480, height: 1000, deviceScaleFactor: 1 });
     await page.evaluate(
       async (baseUrl, path, prompt) => {
         const models = [{ id: 'deepseek-v4-pro' }];
@@ -53,6 +69,8 @@ export async function takePicture(file: string): Promise<void> {
         await corvelaneApp.setCustomProvider('', provider);
         const { workspaces } = await corvelaneApp.setDefaultModel('', 'firm', 'deepseek-v4-pro');
         const rootWorkspaceId = workspaces.find((workspace) => workspace.path === path)!.id;
+        // The picture shows a case that has been opened before.
+        await legalApp.syncFiles((await legalApp.project(rootWorkspaceId)).id);
         await corvelaneApp.startThread({ rootWorkspaceId, environment: 'local', prompt });
       },
       server.baseUrl,
@@ -61,13 +79,15 @@ export async function takePicture(file: string): Promise<void> {
     );
     await page.waitForFunction(
       async () => {
-        const { workspaces } = await corvelaneApp.getState();
-        const sessions = workspaces.flatMap((workspace) => workspace.sessions);
-        return (
-          sessions.length > 0 && sessions.every(({ status, title }) => status === 'idle' && title !== 'New thread')
-        );
+        const [{ workspaces }, selected] = await Promise.all([
+          corvelaneApp.getState(),
+          corvelaneApp.getSelectedTranscript(),
+        ]);
+        const isAnswered = selected?.transcript.some((item) => item.kind === 'message' && item.role === 'assistant');
+        const threads = workspaces.flatMap((workspace) => workspace.sessions);
+        return isAnswered && threads.every(({ status, title }) => status === 'idle' && title !== 'New thread');
       },
-      { polling: 100, timeout: 20_000 },
+      { polling: 100, timeout: 30_000 },
     );
     await new Promise((resolve) => setTimeout(resolve, 800));
     await page.screenshot({ path: file as `${string}.png` });
