@@ -102,6 +102,37 @@ test('extensions: the order of their moments, and what their answers do', async 
   expect(story(events).at(-1)).toBe('sessionClosed');
 });
 
+test('an answer that was stopped is revised like a whole one, and not for long', async () => {
+  let isSlow = false;
+  const checker: ExtensionFactory = (api) => {
+    api.on('message_end', async ({ message }) => {
+      if (isSlow) await new Promise(() => {});
+      const content = message.content.map((part) => ({
+        ...part,
+        text: String(part['text']).replace('[[made-up]]', '?'),
+      }));
+      return { message: { ...message, content } };
+    });
+  };
+  const { driver, server, startThread } = await startDriver({ resources: { extensions: [extension(checker)] } });
+  server.respond(() => ({ pieces: ['It is due[[made-up]]'], endless: '.' }));
+  const { ref, events } = await startThread();
+  const stopAnswer = async () => {
+    const before = events.length;
+    const { completion } = await driver.beginUserMessage(ref, { text: 'When?' });
+    await until(() => events.length > before + 3);
+    await driver.cancelCurrentRun(ref);
+    await completion;
+    return (await driver.getTranscript(ref)).at(-2);
+  };
+  expect(await stopAnswer()).toMatchObject({ text: expect.stringMatching(/^It is due\?\.+$/) });
+  expect(events.findLast((event) => event.type === 'assistantReplaced')).toMatchObject({
+    text: expect.stringMatching(/due\?/),
+  });
+  isSlow = true;
+  expect(await stopAnswer()).toMatchObject({ text: expect.stringContaining('[[made-up]]') });
+});
+
 test('a tool may end the turn, and a prompt may be refused before it begins', async () => {
   const pause: ExtensionFactory = (api) => {
     api.registerTool({

@@ -4,6 +4,7 @@ import type { KeyGuard } from '../config/key-guard.ts';
 import type { Dialogs } from '../extensions/dialogs.ts';
 import { SessionExtensions } from '../extensions/session-extensions.ts';
 import type { ExtensionHost } from '../extensions/session-extensions.ts';
+import { withinTime } from '../extensions/within-time.ts';
 import { ModelError } from '../internal.ts';
 import type {
   ExtensionResource,
@@ -85,6 +86,9 @@ const ONLY_THOUGHTS =
 /** Each attempt may be a long answer that is paid for. */
 const MOST_MISTAKES = 4;
 const SAME_MISTAKE = `The agent made the same mistake ${MOST_MISTAKES} times in a row, so it was stopped. Ask for the work in smaller parts, or choose another model.`;
+
+/** Whoever stopped an answer wants it to end now. */
+const LONGEST_REVISION_S = 1;
 
 /** Whoever is asked to come back later than this is better told so. */
 const LONGEST_WAIT_MS = 120_000;
@@ -178,9 +182,11 @@ export class AgentSession {
       return { status: 'completed' };
     } catch (error) {
       const failure = error instanceof Error ? error : new Error(String(error));
-      const { arriving } = this;
+      const reason = signal.aborted ? undefined : failure.message;
+      await this.log.keepEnd(this.arriving, this.lastModel, reason, (message) =>
+        withinTime(this.extensions.messageEnd(message), LONGEST_REVISION_S, 'finish').catch(() => message),
+      );
       this.arriving = undefined;
-      this.log.keepEnd(arriving, this.lastModel, signal.aborted ? undefined : failure.message);
       return signal.aborted ? { status: 'cancelled' } : { status: 'failed', error: failure };
     } finally {
       // Handlers tell by the run's signal whether it was cancelled.

@@ -8,6 +8,8 @@ import { completeParts, keptText } from './answer.ts';
 import type { ArrivingAnswer } from './answer.ts';
 import type { ToolCall } from './tool-calls.ts';
 
+type Revise = (message: AgentMessage) => Promise<AgentMessage>;
+
 /** Puts the answers of a session's models into its file, whole or broken off. */
 export class AnswerLog {
   private readonly file: SessionFile;
@@ -19,12 +21,7 @@ export class AnswerLog {
   }
 
   /** `revise` is what extensions make of the answer; `shown` is what was streamed of it. */
-  async keep(
-    arriving: ArrivingAnswer,
-    shown: string,
-    model: ModelInfo,
-    revise: (message: AgentMessage) => Promise<AgentMessage>,
-  ): Promise<AssistantMessage> {
+  async keep(arriving: ArrivingAnswer, shown: string, model: ModelInfo, revise: Revise): Promise<AssistantMessage> {
     const known = this.knownCallIds();
     const content = completeParts(arriving).map((part) => (part.type === 'toolCall' ? uniqueCall(part, known) : part));
     const message = messageOfModel(model, {
@@ -32,9 +29,7 @@ export class AnswerLog {
       stopReason: arriving.stopReason,
       ...(arriving.usage ? { usage: arriving.usage } : {}),
     });
-    const announced = { role: 'assistant', content: message.content };
-    const answer = await revise(announced);
-    const final = answer === announced ? message : { ...message, content: answer.content.filter(isAssistantPart) };
+    const final = await revised(message, revise);
     this.file.append({ type: 'message', message: final });
     const text = textOf(final);
     if (text !== shown) this.emit({ type: 'textReplaced', text });
@@ -43,10 +38,18 @@ export class AnswerLog {
   }
 
   /** How a run ended that gave no whole answer, with what there is of one: a thread opened days later still says why. */
-  keepEnd(arriving: ArrivingAnswer | undefined, model: ModelInfo | undefined, errorMessage: string | undefined): void {
+  async keepEnd(
+    arriving: ArrivingAnswer | undefined,
+    model: ModelInfo | undefined,
+    errorMessage: string | undefined,
+    revise: Revise,
+  ): Promise<void> {
     const reason =
       errorMessage === undefined ? { stopReason: 'aborted' as const } : { stopReason: 'error' as const, errorMessage };
-    const message = messageOfModel(model, { content: arriving ? keptText(arriving) : [], ...reason });
+    const said = messageOfModel(model, { content: arriving ? keptText(arriving) : [], ...reason });
+    // Half an answer is read and cited too.
+    const message = said.content.length > 0 ? await revised(said, revise) : said;
+    if (textOf(message) !== textOf(said)) this.emit({ type: 'textReplaced', text: textOf(message) });
     try {
       this.file.append({ type: 'message', message });
     } catch {
@@ -64,6 +67,12 @@ export class AnswerLog {
     }
     return ids;
   }
+}
+
+async function revised(message: AssistantMessage, revise: Revise): Promise<AssistantMessage> {
+  const announced = { role: 'assistant', content: message.content };
+  const answer = await revise(announced);
+  return answer === announced ? message : { ...message, content: answer.content.filter(isAssistantPart) };
 }
 
 function messageOfModel(
