@@ -1,6 +1,8 @@
 /** Texts of the window's panes that the general table lacks. */
 export const shellChinese: Readonly<Record<string, string>> = {
   'File tree': '文件树',
+  'Footnote {number}': '脚注 {number}',
+  'Endnote {number}': '尾注 {number}',
   'Set up': '启用',
 
   'New session': '新会话',
