@@ -4,8 +4,10 @@ import type { DocumentJobs } from './documents/document-jobs.ts';
 import { hashFile } from './documents/hash-file.ts';
 import { type Block, readBlocks } from './documents/read-blocks.ts';
 
-/** Honest documents take up to 400 MB. */
-limitMemory(800e6);
+/** Honest documents take up to 500 MB, and some of it stays in use after them. */
+limitMemory(1e9);
+// Ctrl+C in a terminal reaches this process too. The program ends it when everything is saved.
+process.on('SIGINT', () => undefined);
 
 const maxBlocksAtOnce = 2000;
 
