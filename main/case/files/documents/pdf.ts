@@ -171,8 +171,8 @@ function isBlank(canvas: Canvas): boolean {
   const { data } = canvas.getContext('2d').getImageData(left, top, width - 2 * left, height - 2 * top);
   const paper = data.filter((_, index) => index % 4 === 1).toSorted();
   const brightness = paper[paper.length >> 1] ?? 255;
-  // A few specks of dust, less than a word takes.
-  return paper.findIndex((value) => value > brightness - 50) < 200;
+  // A few specks of dust, less than a sign takes.
+  return paper.findIndex((value) => value > brightness - 50) < 80;
 }
 
 function describePdfError(error: unknown): Error {

@@ -2,12 +2,7 @@
 export type PdfPage =
   | readonly string[]
   | { jpeg: Uint8Array; width: number; height: number }
-  | { drawing: string | Packed; annotations?: readonly string[] };
-
-/** What a drawing unpacks to may be much longer. */
-export interface Packed {
-  deflated: Uint8Array;
-}
+  | { drawing: string; annotations?: readonly string[] };
 
 /** A text as a drawing shows it: `BT /F 12 Tf 50 780 Td ${pdfText('甲方')} Tj ET`. The font /V is a vertical one. */
 export const pdfText = (text: string) => `<${Buffer.from(text, 'utf16le').swap16().toString('hex')}>`;
@@ -44,8 +39,7 @@ export function makePdf(pages: readonly PdfPage[], size = [595, 842]): Buffer {
       add(...stream('', `q ${size[0]} 0 0 ${size[1]} 0 0 cm /P Do Q`));
       add(...stream(`/Type /XObject /Subtype /Image ${look} /Filter /DCTDecode`, page.jpeg));
     } else if ('drawing' in page) {
-      if (typeof page.drawing === 'string') add(...stream('', page.drawing));
-      else add(...stream('/Filter /FlateDecode', page.drawing.deflated));
+      add(...stream('', page.drawing));
       add('null');
     } else {
       const lines = page.map((line) => `${pdfText(line)} Tj T*`);
