@@ -147,6 +147,8 @@ export class ProjectEntryOperations {
     if (journal.version !== 1) throw new Error('文件移动恢复记录格式不受支持。');
     const { projectPath } = await this.store.get(id);
     const root = projectPath === undefined ? undefined : await realpath(projectPath).catch(() => undefined);
+    // The drive may not be connected now. Everything else about the case goes on.
+    if (root === undefined) return;
     if (root !== journal.root) throw new Error('项目目录已变化，未修改文件移动恢复记录。');
 
     const { fromPath, toPath, stagingPath } = journal;

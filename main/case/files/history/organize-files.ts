@@ -273,9 +273,9 @@ export async function recover(history: FileVersionHistory, id: string): Promise<
     return;
   }
 
-  const { root } = await projectFolder(history, id);
+  const { projectPath: root } = await history.store.get(id);
   // The folder may lie on a drive that isn't there now; the files wait on it under their hidden names.
-  if (!(await exists(root))) return;
+  if (root === undefined || !(await exists(root))) return;
   let settled = state;
   for (const change of interrupted.flatMap((task) => task.changes).filter(isPending)) {
     settled = changeMove(settled, change.id, await settle(history, id, root, change));
