@@ -123,6 +123,12 @@ export class GraphDatabase {
     }
   }
 
+  /** Reads ahead what a write of this case will be judged by. */
+  async prepareWrite(caseId: string): Promise<void> {
+    const known = this.recall(await this.open(), caseId);
+    if (known) this.remember(caseId, known);
+  }
+
   private write(database: Database, write: CaseWrite, pieces: readonly Piece[]): WriteAnswer {
     const { caseId, commandId, signature, currentCommit, baselineAt } = write;
     const receipt = this.findReceipt(database, caseId, commandId);

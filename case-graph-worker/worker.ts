@@ -38,6 +38,8 @@ async function answer({ id, method, args }: Extract<GraphWorkerMessage, { method
     const request = Object.hasOwn(requests, method) ? requests[method] : undefined;
     if (!request) throw new Error('无效的案件图命令');
     await post({ id, result: await request() });
+    // Whoever reads a case is likely to save it soon.
+    if (method === 'readCase') await database.prepareWrite(first);
     if (method === 'close') setTimeout(() => process.exit(), endDelayMs);
   } catch (error) {
     await post({ id, error: failureText(error) });

@@ -8,6 +8,7 @@ import type { CaseGraph } from './case-graph.ts';
 import { hash } from './file-identity.ts';
 import type { MatterStore } from './matter-store.ts';
 import { openCase, temporaryFolder } from './testing/open-case.ts';
+import { publishThroughGraph } from './testing/publish-through-graph.ts';
 import { commitWorking, publishWorkingVersion } from './working-copies.ts';
 
 const bytes = (text: string) => Buffer.from(text);
@@ -79,7 +80,6 @@ test('A working file that a crash caught being replaced is there again, and a de
 /** A case graph that keeps the records in memory and publishes versions as the real one does. */
 class GraphInMemory implements CaseGraph {
   readonly commits: object[] = [];
-  saves = 0;
   private readonly matters = new Map<string, Matter>();
   private store!: MatterStore;
 
@@ -93,7 +93,6 @@ class GraphInMemory implements CaseGraph {
     return [...this.matters.values()].map(caseEntry);
   }
   async saveMatter(matter: Matter) {
-    this.saves++;
     this.matters.set(matter.id, matter);
   }
   async recordFileHistory(_: string, change: object) {
@@ -122,54 +121,5 @@ class GraphInMemory implements CaseGraph {
   }
 }
 
-test('With a case graph, new versions reach the folder through its publications', async () => {
-  const graph = new GraphInMemory();
-  const { id, files, write, read, file, store } = await openCase(graph);
-  const outside = await temporaryFolder();
-  for (const name of ['a', 'b']) await writeFile(join(outside, `${name}.txt`), `${name} 租金五千`);
-  const sources = ['a', 'b', 'a'].map((name) => ({ path: join(outside, `${name}.txt`) }));
-  const saves = graph.saves;
-  expect((await files.receiveAll(id, sources, '')).failures).toEqual([]);
-  expect(await read('材料/a (1).txt')).toBe('a 租金五千');
-  // All three at once, and the next scan has nothing to read.
-  expect(graph.saves - saves).toBe(2);
-  expect(await files.sync(id)).toBe(await graph.readMatter(id));
-  expect(graph.saves - saves).toBe(2);
-
-  const material = await file('材料/a.txt');
-  const edited = await files.edit(id, { fileId: material.id, versionId: material.currentVersionId }, '五千', '六千');
-  expect(edited).toMatchObject({ conflict: false, message: '已保存文件，供律师复核。' });
-  expect(await read('文书/a-工作稿.txt')).toBe('a 租金六千');
-  const draft = await file('文书/a-工作稿.txt');
-  await files.sync(id);
-  const saving = files.edit(id, { fileId: draft.id, versionId: edited.versionId }, '六千', '七千');
-  const publishPending = graph.publishPendingForCase.bind(graph);
-  graph.publishPendingForCase = async (id) => {
-    await write('文书/a-工作稿.txt', '律师所写');
-    return publishPending(id);
-  };
-  expect(await saving).toMatchObject({
-    conflict: true,
-    message: '工作文件已有变化；新版本候选已保留，未覆盖工作文件。',
-  });
-  await files.sync(id);
-  expect((await file('文书/a-工作稿.txt')).versions.map(({ origin, conflict }) => [origin, conflict])).toEqual([
-    ['agent', undefined],
-    ['agent', true],
-    ['external', undefined],
-  ]);
-  expect((await files.history(id)).entries.every(({ graphCaseCommit }) => graphCaseCommit !== undefined)).toBe(true);
-
-  const artifact = {
-    kind: 'draft',
-    title: '起诉状',
-    body: '请求',
-    status: 'draft',
-    createdAt: '',
-    basedOnRevision: 0,
-  } as const;
-  await store.mutate(id, (matter) => matter.artifacts.push({ ...artifact, id: randomUUID() }));
-  const matter = await files.sync(id);
-  expect(matter.files!.at(-1)).toMatchObject({ id: matter.artifacts[0]!.id, relativePath: '文书/起诉状.docx' });
-  expect(matter.graphPublications!.at(-1)!.status).toBe('synced');
-});
+test('With a case graph, new versions reach the folder through its publications', () =>
+  publishThroughGraph(new GraphInMemory()));

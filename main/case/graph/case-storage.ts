@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Matter } from '../../../common/case.ts';
+import type { GraphPublication, Matter } from '../../../common/case.ts';
 import type { CaseGraphState } from '../../../common/graph-records.ts';
 import { compareTexts } from '../../../base/compare-texts.ts';
 import {
@@ -14,9 +14,16 @@ import {
 } from '../../../case-graph-worker/messages.ts';
 import { type CaseEntry, caseEntry } from '../files/case-entry.ts';
 import { encodeRecord, parseRecord } from '../files/record-encoding.ts';
-import { inTurns, newRecords, parseLines, recordLines, signatureOf, wholeGraph } from './graph-pieces.ts';
+import { inTurns, newRecords, recordLines, signatureOf, wholeGraph } from './graph-pieces.ts';
 import type { GraphWorkerClient } from './graph-worker-client.ts';
+import { damaged, parseLines } from './record-lines.ts';
 import { placesOf, placesWithin, recordPieces, type TextPlaces } from './record-pieces.ts';
+
+/** What is known of a case without reading it. */
+export interface StoredEntry extends CaseEntry {
+  /** Versions of files are still to be written into the case folder, or couldn't be. */
+  hasOrders: boolean;
+}
 
 export interface PutCaseInput extends StoredCase {
   commandId: string;
@@ -49,14 +56,14 @@ export class CaseStorage {
   private readonly reading = new Map<string, Promise<unknown>>();
   /** How often each case was written or forgotten: a reading that was overtaken isn't remembered. */
   private readonly changes = new Map<string, number>();
-  private entries: Promise<Map<string, CaseEntry>> | undefined;
+  private entries: Promise<Map<string, StoredEntry>> | undefined;
 
   constructor(database: GraphWorkerClient) {
     this.database = database;
   }
 
   /** All cases, the last changed first. One whose entry is damaged is missing. */
-  async list(): Promise<CaseEntry[]> {
+  async list(): Promise<StoredEntry[]> {
     this.entries ??= this.readEntries().catch((error: unknown) => {
       this.entries = undefined;
       throw error;
@@ -86,7 +93,7 @@ export class CaseStorage {
       if (answer === 'stale') throw new Error(outdated);
       this.forget(matter.id);
       this.remember(matter.id, { command: commandId, matter, places: placesOf(texts), stored: { matter, graph } });
-      (await this.entries)?.set(matter.id, caseEntry(matter));
+      (await this.entries)?.set(matter.id, entryOf(matter));
       return answer;
     } catch (error) {
       this.forget(matter.id);
@@ -101,7 +108,7 @@ export class CaseStorage {
    * Changes what agents were granted. The rest of the case isn't read, so this is quick, and one whose record is damaged
    * doesn't keep an account from being changed. `revise` is given a graph without nodes and relations.
    */
-  async changeGrants(entry: CaseEntry, revise: (graph: CaseGraphState) => CaseGraphState): Promise<void> {
+  async changeGrants(entry: StoredEntry, revise: (graph: CaseGraphState) => CaseGraphState): Promise<void> {
     const { id } = entry;
     const lists = emptyLists();
     const head = await this.database.call('readCase', [id, undefined, ['grants']], { onPieces: collectLists(lists) });
@@ -147,18 +154,18 @@ export class CaseStorage {
       signature: input.signature,
       ...(expectedCommit !== undefined && { expectedCommit }),
       ...(changes && { after: before!.command }),
-      entry: caseEntry(input.matter),
+      entry: entryOf(input.matter),
       currentCommit: graph.currentCommit,
       baselineAt: graph.baselineAt,
     };
     return this.database.call('putCase', [write], { pieces: inTurns(pieces) });
   }
 
-  private async readEntries(): Promise<Map<string, CaseEntry>> {
+  private async readEntries(): Promise<Map<string, StoredEntry>> {
     const { entries, damaged } = await this.database.call('listMatters', []);
     if (damaged.length > 0)
       console.error(`[case-graph] damaged cases are missing from the list: ${damaged.join(', ')}`);
-    return new Map(entries.map((text) => JSON.parse(text) as CaseEntry).map((entry) => [entry.id, entry]));
+    return new Map(entries.map((text) => JSON.parse(text) as StoredEntry).map((entry) => [entry.id, entry]));
   }
 
   private async readRecord(id: string): Promise<Matter | undefined> {
@@ -221,6 +228,11 @@ export class CaseStorage {
   }
 }
 
+function entryOf(matter: Matter): StoredEntry {
+  const isOpen = ({ status }: GraphPublication) => status === 'pending' || status === 'failed';
+  return { ...caseEntry(matter), hasOrders: matter.graphPublications?.some(isOpen) ?? false };
+}
+
 type Lists = Record<GraphList, GraphRecord[]>;
 
 const emptyLists = () => Object.fromEntries(graphLists.map((list) => [list, [] as GraphRecord[]])) as Lists;
@@ -232,7 +244,8 @@ function graphOf(caseId: string, { currentCommit, baselineAt }: CaseHead, lists:
 function collectLists(lists: Lists): (pieces: readonly Piece[]) => void {
   return (pieces) => {
     for (const piece of pieces) {
-      if (piece.list !== 'matter') for (const record of parseStored(piece.text)) lists[piece.list].push(record);
+      if (piece.list !== 'matter')
+        for (const record of parseLines(piece.list, piece.text)) lists[piece.list].push(record);
     }
   };
 }
@@ -244,21 +257,12 @@ function collectRecord(texts: Uint8Array[]): (pieces: readonly Piece[]) => void 
 }
 
 const outdated = '案件图已更新，请刷新后重试';
-const damaged = '案件记录已损坏，无法打开。请保留全部案件数据并联系支持；其他案件不受影响。';
 
 async function parseText(texts: readonly Uint8Array[]): Promise<Pick<Remembered, 'matter' | 'places'>> {
   const text = Buffer.concat(texts);
   try {
     const matter = (await parseRecord(text)) as Matter;
     return { matter, places: placesWithin(text, await encodeRecord(matter)) };
-  } catch (error) {
-    throw new Error(damaged, { cause: error });
-  }
-}
-
-function parseStored(text: Uint8Array): GraphRecord[] {
-  try {
-    return parseLines(text);
   } catch (error) {
     throw new Error(damaged, { cause: error });
   }

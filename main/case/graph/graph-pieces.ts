@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import type { CaseGraphState } from '../../../common/graph-records.ts';
 import { type GraphList, graphLists, type GraphRecord, type Piece } from '../../../case-graph-worker/messages.ts';
+import { lineOf } from './record-lines.ts';
 
-export const pieceBytes = 512 * 1024;
+const pieceBytes = 512 * 1024;
 const lineBreak = Buffer.from('\n');
 
 /**
@@ -18,11 +19,14 @@ export function newRecords(
     const known: readonly GraphRecord[] = before[list];
     const records: readonly GraphRecord[] = graph[list];
     if (known === records) continue;
-    if (known.some(({ id }, index) => records[index]?.id !== id)) return undefined;
-    changes.set(
-      list,
-      records.filter((record, index) => record !== known[index]),
-    );
+    const changed: GraphRecord[] = [];
+    for (let index = 0; index < known.length; index++) {
+      const record = records[index];
+      if (record === known[index]) continue;
+      if (record?.id !== known[index]!.id) return undefined;
+      changed.push(record);
+    }
+    changes.set(list, [...changed, ...records.slice(known.length)]);
   }
   return changes;
 }
@@ -34,7 +38,7 @@ export async function recordLines(lists: ReadonlyMap<GraphList, readonly GraphRe
     let lines: Buffer[] = [];
     let bytes = 0;
     for (const [index, record] of records.entries()) {
-      const line = Buffer.from(JSON.stringify(record));
+      const line = lineOf(record);
       lines.push(line, lineBreak);
       bytes += line.length;
       if (bytes < pieceBytes && index < records.length - 1) continue;
@@ -77,12 +81,6 @@ export async function signatureOf(pieces: readonly Piece[]): Promise<string> {
     if (bytes >= pieceBytes) bytes = 0;
   }
   return hash.digest('hex');
-}
-
-/** The records of a piece that the process sent. */
-export function parseLines(text: Uint8Array): GraphRecord[] {
-  const lines = Buffer.from(text.buffer, text.byteOffset, text.byteLength).toString().trimEnd().split('\n');
-  return lines.map((line) => JSON.parse(line) as GraphRecord);
 }
 
 function turn(): Promise<void> {

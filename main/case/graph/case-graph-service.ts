@@ -1,0 +1,234 @@
+import { randomUUID } from 'node:crypto';
+import type { Actor, Matter } from '../../../common/case.ts';
+import type {
+  CaseCommit,
+  CaseGraphDiff,
+  CaseGraphLayout,
+  CaseGraphNode,
+  CaseGraphQuery,
+  CaseGraphSnapshot,
+  CaseGraphState,
+  CaseGraphTrace,
+  Grant,
+} from '../../../common/graph-records.ts';
+import { now } from '../../../base/now.ts';
+import type { Receipt, StoredCase } from '../../../case-graph-worker/messages.ts';
+import type { CaseGraph, FileHistoryChange } from '../files/case-graph.ts';
+import type { MatterStore } from '../files/matter-store.ts';
+import { CaseStorage, type PutCaseInput, type StoredEntry } from './case-storage.ts';
+import { databasePath } from './database-path.ts';
+import { digest } from './digest.ts';
+import { checkMigration } from './first-save.ts';
+import { GraphWorkerClient } from './graph-worker-client.ts';
+import { requireAgentSave, type Stage, stageInSnapshot } from './host-policy.ts';
+import { checkLayout, emptyLayout } from './layout.ts';
+import { graphAt } from './model/graph-at.ts';
+import { invalidateGrantsForAccount } from './model/grants.ts';
+import { seedInTurns } from './model/seed-from-matter.ts';
+import { syncMatterGraph } from './model/sync-matter-graph.ts';
+import type { TrustedContext } from './model/trusted-context.ts';
+import * as publications from './publications.ts';
+import * as reading from './read-graph.ts';
+import { traceSources } from './trace-sources.ts';
+
+/**
+ * The case graph of one owner. Every save of a case becomes one write of its record and its graph; whatever windows and
+ * agents ask goes through here, to functions in files of their subject.
+ */
+export class CaseGraphService implements CaseGraph {
+  readonly root: string;
+  readonly ownerId: string;
+  store!: MatterStore;
+  private readonly active: () => boolean;
+  private readonly database: GraphWorkerClient;
+  private readonly storage: CaseStorage;
+  private readonly firstSaves = new Map<string, Promise<void>>();
+  private readonly loading = new Map<string, Promise<StoredCase>>();
+  private isClosed = false;
+  private closing: Promise<void> | undefined;
+
+  /** `active` tells whether the owner is still the one who works here. */
+  constructor(root: string, ownerId: string, active: () => boolean = () => true) {
+    this.root = root;
+    this.ownerId = ownerId;
+    this.active = active;
+    this.database = new GraphWorkerClient(databasePath(root));
+    this.storage = new CaseStorage(this.database);
+  }
+
+  bind(store: MatterStore): void {
+    this.store = store;
+  }
+
+  assertActive(): void {
+    if (this.isClosed || !this.active()) throw new Error('案件账号已切换，请重新打开当前案件');
+  }
+
+  context(actor: Actor = this.store.actor ?? this.systemActor('case-service')): TrustedContext {
+    this.assertActive();
+    return { actor, at: now(), id: randomUUID };
+  }
+
+  readMatter(id: string): Promise<Matter | undefined> {
+    return this.whileActive(() => this.storage.readMatter(id));
+  }
+
+  listMatters(): Promise<readonly StoredEntry[]> {
+    return this.whileActive(() => this.storage.list());
+  }
+
+  /** The case as it is stored. One that isn't in the graph yet comes in now. */
+  state(id: string): Promise<StoredCase> {
+    return this.whileActive(() => {
+      const loading = this.loading.get(id) ?? this.load(id).finally(() => this.loading.delete(id));
+      this.loading.set(id, loading);
+      return loading;
+    });
+  }
+
+  private async load(id: string): Promise<StoredCase> {
+    const known = await this.storage.readState(id);
+    if (known) return known;
+    await this.saveMatter(await this.store.get(id));
+    const stored = await this.storage.readState(id);
+    if (!stored) throw new Error('案件图不存在');
+    return stored;
+  }
+
+  async put(input: PutCaseInput): Promise<{ commit: number }> {
+    this.assertActive();
+    return this.storage.write(input);
+  }
+
+  /** Stores a record and its graph under a command of its own. `payload` is what the operation was asked for. */
+  async persist(matter: Matter, graph: CaseGraphState, expectedCommit: number, payload: unknown): Promise<void> {
+    await this.put({ matter, graph, commandId: randomUUID(), signature: digest(payload), expectedCommit });
+  }
+
+  async saveMatter(matter: Matter): Promise<void> {
+    const context = this.context();
+    let previous = await this.storage.readState(matter.id);
+    if (!previous) {
+      const running = this.firstSaves.get(matter.id);
+      if (!running) return this.saveFirst(matter, context);
+      await running;
+      previous = await this.storage.readState(matter.id);
+    }
+    if (!previous) throw new Error('案件图初始化失败');
+    const graph = syncMatterGraph(previous.graph, matter, context, previous.matter);
+    if (context.actor.kind === 'agent') requireAgentSave(previous, graph);
+    await this.put({ matter, graph, commandId: randomUUID(), expectedCommit: previous.graph.currentCommit });
+  }
+
+  /** Others who save the same case meanwhile wait for it. */
+  private saveFirst(matter: Matter, context: TrustedContext): Promise<void> {
+    const save = async () => {
+      await checkMigration(this.store, matter);
+      const graph = await seedInTurns(matter, context);
+      await this.put({ matter, graph, commandId: randomUUID() });
+    };
+    const saving = save().finally(() => this.firstSaves.delete(matter.id));
+    this.firstSaves.set(matter.id, saving);
+    return saving;
+  }
+
+  async receipt(id: string, commandId: string): Promise<Receipt | undefined> {
+    return this.whileActive(() => this.database.call('receipt', [id, commandId]));
+  }
+
+  snapshot(id: string, commit?: number, rootNodeId?: string, query?: CaseGraphQuery): Promise<CaseGraphSnapshot> {
+    return reading.snapshot(this, id, commit, rootNodeId, query);
+  }
+
+  node(id: string, nodeId: string, revisionId?: string): Promise<CaseGraphNode> {
+    return reading.node(this, id, nodeId, revisionId);
+  }
+
+  revisionForFile(id: string, fileId: string, versionId: string): Promise<CaseGraphNode> {
+    return reading.revisionForFile(this, id, fileId, versionId);
+  }
+
+  traceSources(id: string, nodeId: string, revisionId?: string): Promise<CaseGraphTrace> {
+    return traceSources(this, id, nodeId, revisionId);
+  }
+
+  history(id: string): Promise<readonly CaseCommit[]> {
+    return reading.history(this, id);
+  }
+
+  diff(id: string, from: number, to: number): Promise<CaseGraphDiff> {
+    return reading.diff(this, id, from, to);
+  }
+
+  grants(id: string): Promise<readonly Grant[]> {
+    return reading.grants(this, id);
+  }
+
+  async layout(id: string): Promise<CaseGraphLayout> {
+    await this.state(id);
+    const stored = await this.whileActive(() => this.database.call('getLayout', [id]));
+    return (stored as CaseGraphLayout | undefined) ?? emptyLayout;
+  }
+
+  async saveLayout(id: string, layout: CaseGraphLayout): Promise<void> {
+    checkLayout(layout, (await this.state(id)).graph);
+    await this.whileActive(() => this.database.call('saveLayout', [id, layout]));
+  }
+
+  publishPendingForCase(id: string, cancelled?: () => boolean): Promise<Matter> {
+    return publications.publishPendingForCase(this, id, cancelled);
+  }
+
+  recoverPublications(): Promise<void> {
+    return publications.recoverPublications(this);
+  }
+
+  recordFileHistory(id: string, change: FileHistoryChange): Promise<number> {
+    return publications.recordFileHistory(this, id, change);
+  }
+
+  async stageForNode(id: string, nodeId: string): Promise<Stage | undefined> {
+    const { graph } = await this.state(id);
+    return stageInSnapshot(graphAt(graph, graph.currentCommit), nodeId);
+  }
+
+  /** With `revoke`, agents lose first what they were granted. When that fails, the graph stays open. */
+  close(revoke = false): Promise<void> {
+    if (this.closing) return this.closing;
+    if (this.isClosed) return Promise.resolve();
+    this.isClosed = true;
+    const close = async () => {
+      try {
+        if (revoke) await this.revokeGrants();
+        await this.database.close();
+      } catch (error) {
+        this.isClosed = false;
+        throw error;
+      } finally {
+        this.closing = undefined;
+      }
+    };
+    return (this.closing = close());
+  }
+
+  private async revokeGrants(): Promise<void> {
+    const context = { actor: this.systemActor('account-switch'), at: now(), id: randomUUID };
+    for (const entry of await this.storage.list()) {
+      await this.store.serial(entry.id, () =>
+        this.storage.changeGrants(entry, (graph) => invalidateGrantsForAccount(graph, this.ownerId, context)),
+      );
+    }
+  }
+
+  private systemActor(id: string): Actor {
+    return { kind: 'system', id, accountId: this.ownerId };
+  }
+
+  /** An answer that comes after a change of account is nobody's any more. */
+  private async whileActive<Result>(operation: () => Promise<Result>): Promise<Result> {
+    this.assertActive();
+    const result = await operation();
+    this.assertActive();
+    return result;
+  }
+}

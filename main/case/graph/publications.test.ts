@@ -1,0 +1,57 @@
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openCase, temporaryFolder } from '../files/testing/open-case.ts';
+import { publishThroughGraph } from '../files/testing/publish-through-graph.ts';
+import { CaseGraphService } from './case-graph-service.ts';
+
+async function openGraph(): Promise<CaseGraphService> {
+  const graph = new CaseGraphService(await temporaryFolder(), 'local');
+  onTestFinished(() => graph.close());
+  return graph;
+}
+
+test('New versions reach the case folder through the graph', async () => publishThroughGraph(await openGraph()));
+
+test('What can’t be written says why, keeps no other case shut, and is written at the next start', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const graph = await openGraph();
+  const { id, files, folder, write, read, file, store } = await openCase(graph);
+  await write('a.txt', '租金五千');
+  await files.sync(id);
+  const { id: fileId, currentVersionId: versionId } = await file('a.txt');
+  // Somebody put a folder where the edited copy belongs.
+  const publish = graph.publishPendingForCase.bind(graph);
+  graph.publishPendingForCase = async (id) => {
+    await mkdir(join(folder, '文书', 'a-工作稿.txt'), { recursive: true });
+    return publish(id);
+  };
+  const edited = await files.edit(id, { fileId, versionId }, '五千', '六千');
+  expect(edited.message).toBe('文件版本已保存，工作副本尚未同步；请预览登记的准确版本。');
+  expect((await graph.snapshot(id)).warnings).toEqual(['目标位置被同名文件或目录占用，新版本已保留']);
+
+  // While the drive is away, nothing is made in its place.
+  await rename(folder, `${folder} away`);
+  await graph.recoverPublications();
+  expect((await store.get(id)).graphPublications).toMatchObject([{ status: 'failed' }]);
+  await expect(rm(folder)).rejects.toThrow('ENOENT');
+  await rename(`${folder} away`, folder);
+  await rm(join(folder, '文书'), { recursive: true });
+  await graph.recoverPublications();
+  expect(await read('文书/a-工作稿.txt')).toBe('租金六千');
+  expect((await graph.snapshot(id)).warnings).toEqual([]);
+  expect(log).toHaveBeenCalled();
+});
+
+test('Each commit of the file history belongs to one commit of the case', async () => {
+  const graph = await openGraph();
+  const { id } = await openCase(graph);
+  const change = { gitCommit: 'f00', fileIds: ['a'], restored: false };
+  const commit = await graph.recordFileHistory(id, change);
+  expect(await graph.recordFileHistory(id, { ...change, restored: true })).toBe(commit);
+  const { audit, currentCommit } = (await graph.state(id)).graph;
+  expect([commit, audit.filter(({ gitCommit }) => gitCommit === 'f00')]).toMatchObject([
+    currentCommit,
+    [{ kind: 'change' }],
+  ]);
+});

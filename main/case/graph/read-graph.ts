@@ -1,0 +1,168 @@
+import type {
+  CaseCommit,
+  CaseGraphDiff,
+  CaseGraphNode,
+  CaseGraphQuery,
+  CaseGraphSnapshot,
+  GraphNodeKind,
+  Grant,
+  NodeRevision,
+} from '../../../common/graph-records.ts';
+import { provenanceKinds } from '../../../common/graph-records.ts';
+import type { Matter } from '../../../common/case.ts';
+import type { CaseGraphService } from './case-graph-service.ts';
+import { diffGraph } from './model/diff-graph.ts';
+import { graphAt } from './model/graph-at.ts';
+import { queryGraphSnapshot } from './model/query-graph.ts';
+
+/** What windows and agents read of a case graph. */
+
+const maxNodes = 200;
+const maxRelations = 1000;
+
+export async function snapshot(
+  service: CaseGraphService,
+  id: string,
+  commit?: number,
+  rootNodeId?: string,
+  query?: CaseGraphQuery,
+): Promise<CaseGraphSnapshot> {
+  const { matter, graph } = await service.state(id);
+  const view = graphAt(graph, commit ?? graph.currentCommit);
+  const readonly = commit !== undefined || view.readonly;
+  if (query) {
+    const answer = queryGraphSnapshot(view, query);
+    return { ...answer, readonly, nodes: answer.nodes.map(forReaders) };
+  }
+  const selected = rootNodeId === undefined ? mostImportant(view) : neighbourhood(view, rootNodeId);
+  const nodes = view.nodes.filter((node) => selected.has(node.id));
+  const relations = view.relations.filter(({ from, to }) => selected.has(from) && selected.has(to));
+  const all = rootNodeId === undefined ? view.nodes.filter(isActive) : view.nodes;
+  return {
+    ...view,
+    readonly,
+    nodes: nodes.map(forReaders),
+    relations: relations.slice(0, maxRelations),
+    truncated: nodes.length < all.length || relations.length > maxRelations,
+    warnings: publicationWarnings(matter),
+  };
+}
+
+const isActive = ({ revision }: CaseGraphNode) => !revision.archived;
+
+const importance = [
+  'case',
+  'stage',
+  'task',
+  'artifact',
+  'issue',
+  'fact',
+  'material',
+  'source',
+] as const satisfies readonly GraphNodeKind[];
+
+function mostImportant({ nodes }: CaseGraphSnapshot): ReadonlySet<string> {
+  const chosen = new Set<string>();
+  const active = nodes.filter(isActive);
+  for (const kind of importance) {
+    for (const node of active) if (node.kind === kind && chosen.size < maxNodes) chosen.add(node.id);
+  }
+  return chosen;
+}
+
+/** What a node rests on and what it belongs to, two steps far and no detour over the case, which leads everywhere. */
+function neighbourhood({ caseId, nodes, relations }: CaseGraphSnapshot, root: string): ReadonlySet<string> {
+  if (!nodes.some(({ id }) => id === root)) throw new Error('节点不属于当前案件版本');
+  const isDetour = ({ kind, from, to }: (typeof relations)[number]) =>
+    root !== caseId && kind === 'contains' && (from === caseId || to === caseId);
+  const ways = relations.filter((relation) => !isDetour(relation));
+  const isBasis = ({ kind }: (typeof relations)[number]) => provenanceKinds.has(kind);
+  const ordered = [...ways.filter(isBasis), ...ways.filter((relation) => !isBasis(relation))];
+  const selected = new Set([root]);
+  for (let round = 0; round < 2; round++) {
+    const frontier = new Set(selected);
+    for (const { from, to } of ordered) {
+      if (frontier.has(from) && selected.size < maxNodes) selected.add(to);
+      if (frontier.has(to) && selected.size < maxNodes) selected.add(from);
+    }
+  }
+  return selected;
+}
+
+function publicationWarnings(matter: Matter): string[] {
+  const open = (matter.graphPublications ?? []).filter(({ status }) => status !== 'synced');
+  return open.map(({ status, error }) => {
+    if (error) return error;
+    return status === 'cancelled' ? '工作文件同步已取消，成果版本仍可查看' : '工作文件尚未同步，成果版本已保留';
+  });
+}
+
+export async function node(
+  service: CaseGraphService,
+  id: string,
+  nodeId: string,
+  revisionId?: string,
+): Promise<CaseGraphNode> {
+  const { graph } = await service.state(id);
+  const stored = graph.nodes.find((node) => node.id === nodeId);
+  const wanted = revisionId ?? stored?.currentRevisionId;
+  const revision = graph.nodeRevisions.find((revision) => revision.id === wanted && revision.nodeId === nodeId);
+  if (!stored || !revision) throw new Error('节点版本不属于当前案件');
+  const view = graphAt(graph, revisionId === undefined ? graph.currentCommit : revision.commit);
+  const then = view.nodes.find((node) => node.id === nodeId) ?? stored;
+  return forReaders({ ...then, revision });
+}
+
+/** The result or material that holds exactly this version of a file. */
+export async function revisionForFile(
+  service: CaseGraphService,
+  id: string,
+  fileId: string,
+  versionId: string,
+): Promise<CaseGraphNode> {
+  const { graph } = await service.state(id);
+  const files = new Map(
+    graph.nodes.filter(({ kind }) => kind === 'artifact' || kind === 'material').map((node) => [node.id, node]),
+  );
+  const revision = graph.nodeRevisions.findLast(
+    ({ nodeId, archived, data: { file } }) =>
+      !archived && file?.fileId === fileId && file.versionId === versionId && files.has(nodeId),
+  );
+  if (!revision) throw new Error('成果的准确文件版本不属于当前案件图，未关联任务。');
+  return forReaders({ ...files.get(revision.nodeId)!, currentRevisionId: revision.id, revision });
+}
+
+/** The newest first, without the lists of revisions: the first one names everything that the case began with. */
+export async function history(service: CaseGraphService, id: string): Promise<readonly CaseCommit[]> {
+  const { graph } = await service.state(id);
+  return graph.commits.toReversed().map((commit) => ({ ...commit, nodeRevisionIds: [], relationRevisionIds: [] }));
+}
+
+export async function diff(service: CaseGraphService, id: string, from: number, to: number): Promise<CaseGraphDiff> {
+  const { graph } = await service.state(id);
+  const { nodes, ...rest } = diffGraph(graph, from, to);
+  return {
+    ...rest,
+    nodes: nodes.map(({ nodeId, before, after }) => ({
+      nodeId,
+      ...(before && { before: withoutRecord(before) }),
+      ...(after && { after: withoutRecord(after) }),
+    })),
+  };
+}
+
+/** Those that are still in force. */
+export async function grants(service: CaseGraphService, id: string): Promise<readonly Grant[]> {
+  const { graph } = await service.state(id);
+  return graph.grants.filter(({ revokedAt }) => revokedAt === undefined);
+}
+
+function forReaders(node: CaseGraphNode): CaseGraphNode {
+  return { ...node, revision: withoutRecord(node.revision) };
+}
+
+/** Nobody outside reads what the case record says of a node, and a material's holds its whole text. */
+function withoutRecord(revision: NodeRevision): NodeRevision {
+  const { legacyData: _, ...data } = revision.data;
+  return { ...revision, data };
+}

@@ -1,0 +1,75 @@
+import type { NodeData, NodeRevision } from '../../../common/graph-records.ts';
+import type { GraphList, GraphRecord } from '../../../case-graph-worker/messages.ts';
+
+/** The records of a graph as JSON texts, one on each line. */
+
+const lineEnd = 0x0a;
+const mark = Buffer.from('"legacyData":');
+/** Closes the content of a revision, and the revision. */
+const closing = '}}';
+
+/** What the case record says of a node comes last, so that a reader can leave it for later. */
+export function lineOf(record: GraphRecord): Buffer {
+  return Buffer.from(JSON.stringify('data' in record ? withRecordLast(record) : record));
+}
+
+function withRecordLast({ data, ...revision }: NodeRevision): object {
+  const { legacyData, ...content } = data;
+  return { ...revision, data: { ...content, legacyData } };
+}
+
+export function parseLines(list: GraphList, piece: Uint8Array): GraphRecord[] {
+  const bytes = Buffer.from(piece.buffer, piece.byteOffset, piece.byteLength);
+  const records: GraphRecord[] = [];
+  let nextMark = -1;
+  for (let start = 0; start < bytes.length;) {
+    const found = bytes.indexOf(lineEnd, start);
+    const end = found < 0 ? bytes.length : found;
+    if (list === 'nodeRevisions' && nextMark < start) {
+      nextMark = bytes.indexOf(mark, start);
+      if (nextMark < 0) nextMark = bytes.length;
+    }
+    const hasRecord = list === 'nodeRevisions' && nextMark < end;
+    records.push(
+      hasRecord
+        ? parseRevision(bytes, start, nextMark, end)
+        : (parseText(bytes.toString('utf8', start, end)) as GraphRecord),
+    );
+    start = end + 1;
+  }
+  return records;
+}
+
+/**
+ * Leaves what the case record says unread until somebody asks: it is half of all bytes, nearly nobody does, and a passage
+ * of it repeats what the node says.
+ */
+function parseRevision(bytes: Buffer, start: number, markAt: number, end: number): NodeRevision {
+  // Before the mark lies a comma.
+  const revision = parseText(bytes.toString('utf8', start, markAt - 1) + closing) as NodeRevision;
+  unread.set(revision.data, bytes.subarray(markAt + mark.length, end - closing.length));
+  Object.defineProperty(revision.data, 'legacyData', later);
+  return revision;
+}
+
+const unread = new WeakMap<NodeData, Buffer>();
+
+const later: PropertyDescriptor & ThisType<NodeData> = {
+  enumerable: true,
+  configurable: true,
+  get() {
+    const value = parseText(unread.get(this)!.toString());
+    Object.defineProperty(this, 'legacyData', { value, enumerable: true, configurable: true });
+    return value;
+  },
+};
+
+export const damaged = '案件记录已损坏，无法打开。请保留全部案件数据并联系支持；其他案件不受影响。';
+
+function parseText(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new Error(damaged, { cause: error });
+  }
+}
