@@ -36,6 +36,7 @@ const nodeEntries = Object.fromEntries(
     main: 'main/main.ts',
     'document-parser.worker': 'main/case/files/document-parser.worker.ts',
     'case-graph-worker': 'case-graph-worker/worker.ts',
+    'graph-migration.worker': 'main/case/graph/graph-migration.worker.ts',
     'git-history.worker': 'main/case/files/git-history.worker.ts',
   }).flatMap(([name, path]) => (existsSync(at(path)) ? [[name, at(path)]] : [])),
 );
