@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { CaseFiles } from '../main/case/files/case-files.ts';
 import { MatterStore } from '../main/case/files/matter-store.ts';
+import { CaseGraphService } from '../main/case/graph/case-graph-service.ts';
 import { writeCaseDocuments } from './case-documents.ts';
 
 export interface ImportTimes {
@@ -24,20 +25,48 @@ export function importTimes(): Promise<ImportTimes> {
   return (measured ??= measureRounds());
 }
 
+export interface GraphImportTimes {
+  /** Importing into a case without a graph. */
+  plain: number;
+  withGraph: number;
+}
+
+/** The shortest times of three rounds. */
+export async function graphImportTimes(): Promise<GraphImportTimes> {
+  const rounds = await inRounds(async (folder, paths) => ({
+    plain: (await importInto(join(folder, 'plain'), paths)).first,
+    withGraph: (await importInto(join(folder, 'graph'), paths, true)).first,
+  }));
+  return {
+    plain: Math.min(...rounds.map(({ plain }) => plain)),
+    withGraph: Math.min(...rounds.map(({ withGraph }) => withGraph)),
+  };
+}
+
 async function measureRounds(): Promise<ImportTimes> {
+  const rounds = await inRounds(async (folder, paths) => ({
+    plain: await copyPlainly(paths, join(folder, 'plain')),
+    ...(await importInto(folder, paths)),
+  }));
+  const shortest = (part: keyof ImportTimes) => Math.min(...rounds.map((times) => times[part]));
+  return { plain: shortest('plain'), first: shortest('first'), again: shortest('again') };
+}
+
+async function inRounds<Times>(
+  measure: (folder: string, paths: readonly string[]) => Promise<Times>,
+): Promise<Times[]> {
   const root = await mkdtemp(join(tmpdir(), 'corvelane-bench-'));
   try {
     const sources = join(root, 'sources');
     await writeCaseDocuments(sources);
     const paths = (await readdir(sources)).map((name) => join(sources, name));
-    const rounds: ImportTimes[] = [];
+    const rounds: Times[] = [];
     for (const round of [1, 2, 3]) {
       const folder = join(root, String(round));
-      rounds.push({ plain: await copyPlainly(paths, join(folder, 'plain')), ...(await importInto(folder, paths)) });
+      rounds.push(await measure(folder, paths));
       await rm(folder, { recursive: true });
     }
-    const shortest = (part: keyof ImportTimes) => Math.min(...rounds.map((times) => times[part]));
-    return { plain: shortest('plain'), first: shortest('first'), again: shortest('again') };
+    return rounds;
   } finally {
     await rm(root, { recursive: true, force: true });
   }
@@ -57,10 +86,16 @@ async function copyPlainly(paths: readonly string[], folder: string): Promise<nu
   });
 }
 
-async function importInto(folder: string, paths: readonly string[]): Promise<Omit<ImportTimes, 'plain'>> {
+async function importInto(
+  folder: string,
+  paths: readonly string[],
+  withGraph = false,
+): Promise<Omit<ImportTimes, 'plain'>> {
   const projectPath = join(folder, 'case');
-  await mkdir(projectPath);
-  const store = new MatterStore(join(folder, 'store'));
+  await mkdir(projectPath, { recursive: true });
+  const root = join(folder, 'store');
+  const graph = withGraph ? new CaseGraphService(root, 'local') : undefined;
+  const store = new MatterStore(root, graph);
   const files = new CaseFiles(store);
   const { id } = await store.create({ name: 'Bench', position: 'Plaintiff', objective: 'Speed' });
   await store.mutate(id, (matter) => {
@@ -72,7 +107,9 @@ async function importInto(folder: string, paths: readonly string[]): Promise<Omi
     const open = matter.documents.filter(({ status }) => status !== 'ready' && status !== 'needs-ocr');
     if (failures.length + open.length > 0) throw new Error('Not every document could be imported.');
   });
-  return { first, again: await timeOf(() => files.sync(id)) };
+  const again = await timeOf(() => files.sync(id));
+  await graph?.close();
+  return { first, again };
 }
 
 async function timeOf(work: () => Promise<unknown>): Promise<number> {

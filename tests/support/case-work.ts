@@ -38,7 +38,7 @@ export async function workOnCase(root: string, id: string, seed: number, kept: (
   await files.sync(id);
   for (;;) {
     // Somebody else saves in the same folder, so any of these may be refused; nothing may be lost by that.
-    await step(files, root, id, random).catch(() => undefined);
+    await workStep(files, root, id, random).catch(() => undefined);
     for (const file of (await store.get(id)).files ?? []) {
       for (const { id: versionId, hash } of file.versions) {
         if (!told.has(versionId)) kept({ fileId: file.id, versionId, hash });
@@ -48,7 +48,8 @@ export async function workOnCase(root: string, id: string, seed: number, kept: (
   }
 }
 
-async function step(files: CaseFiles, root: string, id: string, random: () => number): Promise<unknown> {
+/** One thing that a lawyer or an agent does to the files of a case. */
+export async function workStep(files: CaseFiles, root: string, id: string, random: () => number): Promise<unknown> {
   const matter = await files.store.get(id);
   const registered = (matter.files ?? []).filter((file) => !file.missing && file.relativePath !== undefined);
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)];
