@@ -1,4 +1,4 @@
-import { copyFile, mkdtemp, open, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { copyFile, mkdtemp, open, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
@@ -245,6 +245,7 @@ test('Keeps one layout for each stored case', async () => {
 
 test.for<[string, (path: string) => Promise<unknown>]>([
   ['cut to nothing', (path) => truncate(path)],
+  ['cut in the middle', async (path) => truncate(path, Math.floor((await stat(path)).size / 2))],
   ['of something else', (path) => writeFile(path, 'PK')],
   [
     'with an overwritten first page',
@@ -293,4 +294,13 @@ test('A damaged case leaves the others usable', async () => {
   raw.close();
   expect(await database.listMatters()).toEqual({ entries: ['{"id":"other"}'], damaged: ['case'] });
   await putCase(database, changed(firstGraph('other')), { entry: { id: 'other' } });
+});
+
+test('A file that another program uses is left to it', async () => {
+  const { database, path } = await openNew();
+  await putCase(database, firstGraph());
+  const second = new GraphDatabase(path);
+  const failure = await second.listMatters().catch(failureText);
+  expect(failure).toBe('案件图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。');
+  await putCase(database, changed(firstGraph()));
 });

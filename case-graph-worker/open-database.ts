@@ -1,4 +1,14 @@
-import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from 'node:fs';
+import {
+  accessSync,
+  closeSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type DatabaseSyncInstance as Database } from '@photostructure/sqlite';
 import { syncDirectory } from '../base/atomic-json.ts';
@@ -49,6 +59,7 @@ export async function openDatabase(path: string): Promise<Database> {
   if (!existsSync(path)) await create(path);
   // A file that was cut to nothing would open as an empty database, and all cases would seem to be gone.
   if (!beginsLikeDatabase(path)) throw new Error(damaged);
+  requireWritable(path);
   const database = new DatabaseSync(path, { timeout: lockPatienceMs });
   try {
     database.exec('PRAGMA locking_mode = EXCLUSIVE');
@@ -79,6 +90,15 @@ async function create(path: string): Promise<void> {
   }
   renameSync(unfinished, path);
   await syncDirectory(path);
+}
+
+/** The database itself would speak of a broken disk. */
+function requireWritable(path: string): void {
+  try {
+    for (const place of [path, dirname(path)]) accessSync(place, constants.W_OK);
+  } catch (error) {
+    throw new Error('案件图数据库所在位置不可写，案件未打开。请检查文件和文件夹的权限。', { cause: error });
+  }
 }
 
 function beginsLikeDatabase(path: string): boolean {
