@@ -86,7 +86,7 @@ async function copyPlainly(paths: readonly string[], folder: string): Promise<nu
   });
 }
 
-async function importInto(
+export async function importInto(
   folder: string,
   paths: readonly string[],
   withGraph = false,

@@ -60,20 +60,48 @@ export async function stageVersion(path: string, bytes: Uint8Array): Promise<str
   return staging;
 }
 
+/** The same for a version that is kept in a file already: large ones needn't pass through the memory. */
+export async function publishStoredVersion(
+  path: string,
+  stored: { path: string; hash: string },
+  expectedHash?: string,
+  cancelled: () => boolean = never,
+  options: PublishOptions = {},
+): Promise<Published> {
+  const file = resolve(path);
+  const stage = async () => {
+    const staging = hiddenName(file);
+    await copyFlushed(stored.path, staging);
+    return staging;
+  };
+  return queues.run(file, () => publishStaged(file, stored.hash, stage, expectedHash, cancelled, options));
+}
+
 export async function publish(
   path: string,
   bytes: Uint8Array,
   expectedHash: string | undefined,
   cancelled: () => boolean,
-  { staged, written }: PublishOptions = {},
+  options: PublishOptions = {},
+): Promise<Published> {
+  const stage = async () => options.staged ?? stageVersion(path, bytes);
+  return publishStaged(path, await hash(bytes), stage, expectedHash, cancelled, options);
+}
+
+async function publishStaged(
+  path: string,
+  desired: string,
+  stage: () => Promise<string>,
+  expectedHash: string | undefined,
+  cancelled: () => boolean,
+  { written }: PublishOptions,
 ): Promise<Published> {
   const refuseCancelled = () => {
     if (cancelled()) throw new Error('任务已取消，工作文件未改变。');
   };
   refuseCancelled();
-  const desired = await hash(bytes);
   if ((await actualHash(path)) === desired) return 'published';
-  const staging = staged ?? (await stageVersion(path, bytes));
+  const staging = await stage();
   const ours = await stat(staging);
   refuseCancelled();
   // Only now, when nothing but one step is left to do.

@@ -1,19 +1,22 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, posix } from 'node:path';
 import type { CaseFile, GraphPublication, Matter } from '../../../common/case.ts';
 import type { AuditEvent } from '../../../common/graph-records.ts';
 import { hasCode } from '../../../base/has-code.ts';
+import { SerialQueues } from '../../../base/serial-queues.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem, workingFolder } from '../files/available-path.ts';
 import type { FileHistoryChange } from '../files/case-graph.ts';
 import type { MatterStore } from '../files/matter-store.ts';
-import { publishWorkingVersion } from '../files/working-copies.ts';
+import { publishStoredVersion } from '../files/working-copies.ts';
 import type { CaseGraphService } from './case-graph-service.ts';
 
 /** New versions of files are stored with the case first, and written into its folder afterwards. */
 
 const never = () => false;
+/** Disks write several files in the time of one. */
+const maxAtOnce = 4;
 
 /** Takes the case's queue. */
 export function publishPendingForCase(service: CaseGraphService, id: string, cancelled = never): Promise<Matter> {
@@ -46,12 +49,17 @@ export async function recoverPublications(service: CaseGraphService): Promise<vo
 export async function publishPending(service: CaseGraphService, matter: Matter, cancelled = never): Promise<Matter> {
   const orders = matter.graphPublications ?? [];
   if (!orders.some(({ status }) => status === 'pending')) return matter;
-  const graphPublications: GraphPublication[] = [];
   const written = new Map<string, CaseFile['observed']>();
-  for (const order of orders) {
-    if (order.status !== 'pending') graphPublications.push(order);
-    else graphPublications.push(await publish(service.store, matter, order, cancelled, written));
-  }
+  const lanes = new SerialQueues();
+  const laneOf = new Map(orders.map(({ relativePath }, index) => [relativePath, String(index % maxAtOnce)]));
+  const graphPublications = await Promise.all(
+    orders.map((order) => {
+      if (order.status !== 'pending') return order;
+      // Versions of one file follow each other.
+      const lane = laneOf.get(order.relativePath)!;
+      return lanes.run(lane, () => publish(service.store, matter, order, cancelled, written));
+    }),
+  );
   // The next scan needn't read what was written just now.
   const files = matter.files?.map((file) => {
     const observed = written.get(file.currentVersionId);
@@ -82,8 +90,8 @@ async function publish(
     await mkdir(dirname(destination), { recursive: true });
     await resolveExistingWorkspacePath(folder, posix.dirname(order.relativePath));
     if ((await presentHash(folder, order.relativePath)) === document.hash) return { ...order, status: 'synced' };
-    const bytes = await readFile(store.originalPath(matter.id, document));
-    const outcome = await publishWorkingVersion(destination, bytes, order.expectedHash, cancelled, {
+    const original = { path: store.originalPath(matter.id, document), hash: document.hash };
+    const outcome = await publishStoredVersion(destination, original, order.expectedHash, cancelled, {
       written: (observed) => written.set(order.versionId, observed),
     });
     if (outcome === 'published') return { ...order, status: 'synced' };
