@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseSync } from 'vite';
 
-const cases = fileURLToPath(new URL('../../main/case', import.meta.url));
+const root = fileURLToPath(new URL('../..', import.meta.url));
+const folders = ['main/case', 'case-graph-worker'];
 const chinese = /\p{Script=Han}/u;
 
 export interface CaseSentence {
@@ -19,14 +20,20 @@ interface Node {
 
 /** The Chinese sentences that the case side throws, answers as a reason, or keeps as the error of something. */
 export async function caseSentences(): Promise<CaseSentence[]> {
-  const names = await readdir(cases, { recursive: true });
+  const names = (
+    await Promise.all(
+      folders.map(async (folder) =>
+        (await readdir(join(root, folder), { recursive: true })).map((name) => join(folder, name)),
+      ),
+    )
+  ).flat();
   // What a document says stays in the document's language.
   const sources = names.filter(
     (name) => name.endsWith('.ts') && !/\.test\.ts$|\btesting\b|(readable-body|demo-case)\.ts$/.test(name),
   );
   const found: CaseSentence[] = [];
   for (const file of sources) {
-    const { program } = parseSync(file, await readFile(join(cases, file), 'utf8'));
+    const { program } = parseSync(file, await readFile(join(root, file), 'utf8'));
     collect(program as unknown as Node, false, (text) => found.push({ file, text }));
   }
   return found;

@@ -25,7 +25,7 @@ import { checkLayout, emptyLayout } from './layout.ts';
 import { graphAt } from './model/graph-at.ts';
 import { invalidateGrantsForAccount } from './model/grants.ts';
 import { seedInTurns } from './model/seed-from-matter.ts';
-import { syncMatterGraph } from './model/sync-matter-graph.ts';
+import { syncInTurns } from './model/sync-matter-graph.ts';
 import type { TrustedContext } from './model/trusted-context.ts';
 import * as publications from './publications.ts';
 import * as reading from './read-graph.ts';
@@ -115,7 +115,7 @@ export class CaseGraphService implements CaseGraph {
       previous = await this.storage.readState(matter.id);
     }
     if (!previous) throw new Error('案件图初始化失败');
-    const graph = syncMatterGraph(previous.graph, matter, context, previous.matter);
+    const graph = await syncInTurns(previous.graph, matter, context, previous.matter);
     if (context.actor.kind === 'agent') requireAgentSave(previous, graph);
     await this.put({ matter, graph, commandId: randomUUID(), expectedCommit: previous.graph.currentCommit });
   }

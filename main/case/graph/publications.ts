@@ -53,7 +53,7 @@ export async function publishPending(service: CaseGraphService, matter: Matter, 
   const lanes = new SerialQueues();
   const laneOf = new Map(orders.map(({ relativePath }, index) => [relativePath, String(index % maxAtOnce)]));
   const graphPublications = await Promise.all(
-    orders.map((order) => {
+    orders.map(async (order) => {
       if (order.status !== 'pending') return order;
       // Versions of one file follow each other.
       const lane = laneOf.get(order.relativePath)!;

@@ -149,6 +149,46 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '成果的准确文件版本不属于当前案件图，未关联任务':
     'This version of the result is not in the case, so it was not linked.',
 
+  '成果的准确文件版本不属于当前案件图，未关联任务。':
+    'This version of the result is not in the case, so it was not linked.',
+
+  // Where cases are stored
+  '案件记录已损坏，无法打开。请保留全部案件数据并联系支持；其他案件不受影响。':
+    'The record of this case is damaged. Keep all data of your cases and ask for help. The other cases are not affected.',
+  '案件图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。':
+    'The database of your cases is damaged. Nothing was changed in it. Keep the file, and restore a complete backup or ask for help.',
+  '案件图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。':
+    'Another program uses the database of your cases. Close it, then open the case again.',
+  '案件图数据库所在位置不可写，案件未打开。请检查文件和文件夹的权限。':
+    "The place where your cases are stored can't be written to, so they were not opened. Check your access to it.",
+  '案件图数据库无法写入，本次修改未保存。请检查文件权限。':
+    "The database of your cases can't be written to, so this change was not saved. Check your access to it.",
+  '案件图数据库无法打开，请检查文件和权限。':
+    "The database of your cases can't be opened. Check the file and your access to it.",
+  '磁盘空间不足，本次修改未保存；此前保存的内容不受影响。':
+    'The disk is full, so this change was not saved. Everything saved before is still there.',
+  '读写案件图数据库时磁盘出错，本次操作未完成。请检查磁盘。':
+    'The disk failed while your cases were read or saved. Have it checked.',
+  '案件图的兼容记录缺失，请保留数据库并联系支持':
+    'The record of this case is missing. Keep the database of your cases and ask for help.',
+  不支持的案件图格式: 'This case was saved by another version of Corvelane.',
+  '案件图已更新，请刷新后重试': 'The case has changed meanwhile. Look at it again, then repeat your change.',
+  提交标识已用于不同内容: 'This change was saved before with other contents.',
+  '案件记录不完整，未保存。': 'The record of the case was incomplete and was not saved.',
+  案件图提交标识无效: "This change can't be told from others, so it was not saved.",
+  案件图基线或提交序号无效: "This change doesn't follow the last one, so it was not saved.",
+  案件图关系不能跨案件或指向缺失节点: "The change relates items that aren't in the case, so it was not saved.",
+  案件图版本关联无效: 'The change names versions that are missing, so it was not saved.',
+  '案件图节点或关系只能归档，不能删除': 'Nothing in the graph of a case can be deleted, only archived.',
+  节点身份不可修改: 'What an item is can never change.',
+  关系身份不可修改: 'What a relation joins can never change.',
+  '案件图历史不得删除、重排或重复': 'The history of a case can only grow.',
+  案件图历史版本不可覆盖: 'The history of a case can never be rewritten.',
+  授权记录不得删除: 'Permissions can be taken back, but not deleted.',
+  授权身份或已撤销记录不可修改: 'A permission that was taken back can never change.',
+  无效的案件图命令: "The case graph doesn't know this request.",
+  案件图进程缺少启动参数: "The case graph couldn't be started.",
+
   // Switching the graph on
   '当前版本尚不支持办理图。': 'This version has no case graph yet.',
   '办理图暂时无法启用。': "The case graph can't be switched on at the moment.",
