@@ -51,8 +51,8 @@ const lockPatienceMs = 5000;
 const damaged = '案件图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。';
 
 /** The last setting matters at every opening: otherwise the library doesn't flush a commit. */
-const settings = `PRAGMA page_size = 16384; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;
-  PRAGMA cache_size = -131072; PRAGMA wal_autocheckpoint = 1024; PRAGMA synchronous = FULL`;
+const settings = `PRAGMA page_size = 8192; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;
+  PRAGMA cache_size = -131072; PRAGMA wal_autocheckpoint = 2048; PRAGMA synchronous = FULL`;
 
 /** Opens the file, or makes it when there is none. Whatever is there already is never completed or replaced. */
 export async function openDatabase(path: string): Promise<Database> {
