@@ -8,9 +8,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { caseFiles } from '../main/case/files/case-files.ts';
-import { MatterStore } from '../main/case/files/matter-store.ts';
-import { ending, type KeptVersion, randomNumbers } from './support/case-work.ts';
+import { ending, type KeptVersion, openCases, randomNumbers } from './support/case-work.ts';
 import { buildNodeScript } from './support/node-script.ts';
 
 /**
@@ -30,32 +28,35 @@ beforeAll(async () => {
   console.log(`${crashes} crashes, SEED=${seed}`);
   const source = `
     import { workOnCase } from ${JSON.stringify(join(repository, 'tests/support/case-work.ts'))};
-    const [root, id, seed] = process.argv.slice(2);
-    await workOnCase(root, id, Number(seed), (version) => console.log(JSON.stringify(version)));
+    const [root, storage, id, seed] = process.argv.slice(2);
+    await workOnCase(root, storage === 'a graph', id, Number(seed), (version) => console.log(JSON.stringify(version)));
   `;
   program = await buildNodeScript(source, repository);
 });
 afterAll(() => program.remove());
 
-test.concurrent.for(Array.from({ length: lanes }, (_, lane) => seed + lane))(
-  'A killed program loses no version, no file and nobody else’s text (seed %i)',
+const cases = Array.from({ length: lanes }, (_, lane) => [seed + lane, lane % 2 === 0 ? 'files' : 'a graph'] as const);
+
+test.concurrent.for(cases)(
+  'A killed program loses no version, no file and nobody else’s text (seed %i, with %s)',
   { timeout: 20_000 + crashes * 3000 },
-  async (laneSeed, { onTestFinished }) => {
+  async ([laneSeed, storage], { onTestFinished }) => {
     const random = randomNumbers(laneSeed);
     const root = await mkdtemp(join(tmpdir(), 'corvelane-crashes-'));
     onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }));
     const folder = join(root, '案件');
     await mkdir(folder);
-    const store = new MatterStore(join(root, 'store'));
+    const { store, close } = await openCases(root, storage === 'a graph');
     const { id } = await store.create({ name: '案', position: '原告', objective: '付款' });
     await store.mutate(id, (matter) => (matter.projectPath = folder));
+    await close();
 
     const kept: KeptVersion[] = [];
     const marks: string[] = [];
     let child: ChildProcess | undefined;
     onTestFinished(() => void child?.kill('SIGKILL'));
     for (let crash = 0; crash < crashes / lanes; crash++) {
-      child = spawn(process.execPath, [program.path, root, id, String(laneSeed + crash * 1000)], {
+      child = spawn(process.execPath, [program.path, root, storage, id, String(laneSeed + crash * 1000)], {
         stdio: ['ignore', 'pipe', 'inherit'],
       });
       const ended = once(child, 'close');
@@ -71,7 +72,9 @@ test.concurrent.for(Array.from({ length: lanes }, (_, lane) => seed + lane))(
       }
       child.kill('SIGKILL');
       await ended;
-      await checkCase(root, id, folder, kept, marks);
+      const opened = await openCases(root, storage === 'a graph');
+      await checkCase(opened, id, folder, kept, marks);
+      await opened.close();
     }
   },
 );
@@ -104,15 +107,12 @@ async function saveFromOutside(folder: string, random: () => number): Promise<st
 }
 
 async function checkCase(
-  root: string,
+  { store, files }: Awaited<ReturnType<typeof openCases>>,
   id: string,
   folder: string,
   kept: readonly KeptVersion[],
   marks: readonly string[],
 ): Promise<void> {
-  const store = new MatterStore(join(root, 'store'));
-  await store.initialize();
-  const files = caseFiles(store);
   const matter = await files.sync(id);
   const registered = matter.files ?? [];
   const versions = new Map(registered.flatMap((file) => file.versions.map((version) => [version.id, version])));

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { randomNumbers } from './support/case-work.ts';
-import { type Acknowledged, openGraph } from './support/graph-work.ts';
+import { openCases, randomNumbers } from './support/case-work.ts';
+import type { Acknowledged } from './support/graph-work.ts';
 import { buildNodeScript } from './support/node-script.ts';
 
 /**
@@ -44,10 +44,10 @@ test.concurrent.for(Array.from({ length: lanes }, (_, lane) => seed + lane))(
     onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }));
     const folder = join(root, '案件');
     await mkdir(folder);
-    const { store, graph } = await openGraph(root);
+    const { store, close } = await openCases(root, true);
     const { id } = await store.create({ name: '案', position: '原告', objective: '付款' });
     await store.mutate(id, (matter) => (matter.projectPath = folder));
-    await graph.close();
+    await close();
 
     const acknowledged: Acknowledged[] = [];
     let child: ChildProcess | undefined;
@@ -71,9 +71,9 @@ test.concurrent.for(Array.from({ length: lanes }, (_, lane) => seed + lane))(
 
 async function checkCase(root: string, id: string, acknowledged: readonly Acknowledged[]): Promise<void> {
   const start = performance.now();
-  const { store, graph } = await openGraph(root);
+  const { store, graph, close } = await openCases(root, true);
   try {
-    const { matter, graph: state } = await graph.state(id);
+    const { matter, graph: state } = await graph!.state(id);
     expect(performance.now() - start, 'time of the next start').toBeLessThan(4000);
     expect(state.currentCommit).toBeGreaterThanOrEqual(Math.max(...acknowledged.map(({ commit }) => commit)));
     const nodes = new Set(state.nodes.map((node) => node.id));
@@ -90,9 +90,8 @@ async function checkCase(root: string, id: string, acknowledged: readonly Acknow
     }
     // A record that says more or less than its graph would bring a commit.
     await store.mutate(id, () => undefined);
-    expect((await graph.state(id)).graph.currentCommit, 'commit of record and graph').toBe(state.currentCommit);
+    expect((await graph!.state(id)).graph.currentCommit, 'commit of record and graph').toBe(state.currentCommit);
   } finally {
-    await store.drain();
-    await graph.close();
+    await close();
   }
 }

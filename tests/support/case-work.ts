@@ -4,6 +4,7 @@ import { join, posix } from 'node:path';
 import type { CaseFile } from '../../common/case.ts';
 import { type CaseFiles, caseFiles } from '../../main/case/files/case-files.ts';
 import { MatterStore } from '../../main/case/files/matter-store.ts';
+import { CaseGraphService } from '../../main/case/graph/case-graph-service.ts';
 
 /** A reproducible sequence of numbers below 1. */
 export function randomNumbers(seed: number): () => number {
@@ -25,14 +26,38 @@ export interface KeptVersion {
   hash: string;
 }
 
+/** The cases as the program opens them when it starts, with or without a graph. */
+export async function openCases(root: string, withGraph: boolean) {
+  const folder = join(root, 'store');
+  const graph = withGraph ? new CaseGraphService(folder, 'local') : undefined;
+  const store = new MatterStore(folder, graph);
+  await store.initialize();
+  await graph?.recoverPublications();
+  const files = caseFiles(store);
+  return {
+    graph,
+    store,
+    files,
+    close: async () => {
+      await files.drain();
+      await store.drain();
+      await graph?.close();
+    },
+  };
+}
+
 /**
  * A program that works on a case until it is killed: it imports, edits, organises, restores and moves files at random.
  * `kept` hears of each version once the program may rely on it.
  */
-export async function workOnCase(root: string, id: string, seed: number, kept: (version: KeptVersion) => void) {
-  const store = new MatterStore(join(root, 'store'));
-  await store.initialize();
-  const files = caseFiles(store);
+export async function workOnCase(
+  root: string,
+  withGraph: boolean,
+  id: string,
+  seed: number,
+  kept: (version: KeptVersion) => void,
+): Promise<void> {
+  const { store, files } = await openCases(root, withGraph);
   const random = randomNumbers(seed);
   const told = new Set<string>();
   await files.sync(id);

@@ -1,14 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import type { Actor } from '../../common/case.ts';
 import type { CaseGraphState } from '../../common/graph-records.ts';
-import { caseFiles } from '../../main/case/files/case-files.ts';
-import { MatterStore } from '../../main/case/files/matter-store.ts';
-import { CaseGraphService } from '../../main/case/graph/case-graph-service.ts';
 import { applyChangeSet } from '../../main/case/graph/model/apply-change-set.ts';
 import { restoreNodes } from '../../main/case/graph/model/restore-nodes.ts';
 import type { TrustedContext } from '../../main/case/graph/model/trusted-context.ts';
-import { randomNumbers, workStep } from './case-work.ts';
+import { openCases, randomNumbers, workStep } from './case-work.ts';
 
 /** What the program may rely on from the moment it is told. */
 export interface Acknowledged {
@@ -18,14 +14,6 @@ export interface Acknowledged {
 }
 
 const lawyer: Actor = { kind: 'human', id: 'lawyer', accountId: 'local' };
-
-export async function openGraph(root: string) {
-  const graph = new CaseGraphService(join(root, 'store'), 'local');
-  const store = new MatterStore(join(root, 'store'), graph);
-  await store.initialize();
-  await graph.recoverPublications();
-  return { graph, store, files: caseFiles(store) };
-}
 
 /**
  * A program that works on a case with a graph until it is killed. Now and then it kills the graph's process itself, which
@@ -37,7 +25,8 @@ export async function workOnGraph(
   seed: number,
   acknowledge: (what: Acknowledged) => void,
 ): Promise<void> {
-  const { graph, store, files } = await openGraph(root);
+  const { graph, store, files } = await openCases(root, true);
+  if (!graph) return;
   const random = randomNumbers(seed);
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)];
   const endProcess = () => {
