@@ -2,13 +2,14 @@ import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { SourcePreview } from '../common/case.ts';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import type { LegalApp } from '../common/requests/case.ts';
 import { buildDocx } from '../main/case/files/documents/build-docx.ts';
 import { makePdf } from '../main/case/files/testing/make-pdf.ts';
-import { patience, type RunningApp, startApp } from './support/app.ts';
+import { type RunningApp, startApp } from './support/app.ts';
+import { ask, openCaseThread, readConversation } from './support/case-window.ts';
 import { type ModelServer, startModelServer } from './support/model-server.ts';
 
 declare const corvelaneApp: CorvelaneApp;
@@ -35,29 +36,6 @@ function workLikeAnAgent(server: ModelServer): void {
     const invented = '00000000-0000-4000-8000-000000000000-1';
     return `${ids.map((id, index) => `依据${index + 1}[[${id}]]`).join('；')}；臆造[[${invented}]]。`;
   });
-}
-
-async function ask(page: Page, text: string): Promise<string> {
-  const before = await lastAnswer(page);
-  await page.evaluate((text) => corvelaneApp.submitComposer(text), text);
-  await vi.waitFor(async () => {
-    const answer = await lastAnswer(page);
-    expect(answer.isRunning).toBe(false);
-    expect(answer.count).toBeGreaterThan(before.count);
-  }, patience);
-  return (await lastAnswer(page)).text;
-}
-
-async function lastAnswer(page: Page) {
-  const [state, selected] = await page.evaluate(() =>
-    Promise.all([corvelaneApp.getState(), corvelaneApp.getSelectedTranscript()]),
-  );
-  const sessions = state.workspaces.flatMap((workspace) => workspace.sessions);
-  const isRunning = sessions.some(({ status }) => status === 'running');
-  const answers = (selected?.transcript ?? []).flatMap((item) =>
-    item.kind === 'message' && item.role === 'assistant' ? [item.text] : [],
-  );
-  return { isRunning, count: answers.length, text: answers.at(-1) ?? '', error: state.lastError };
 }
 
 function openSources(page: Page, ids: readonly string[]): Promise<SourcePreview[]> {
@@ -89,14 +67,7 @@ test('every citation of an answer opens the passage it was read from, also after
     await rm(root, { recursive: true, force: true, maxRetries: 5 });
   });
   let page = await app.page();
-  await page.evaluate(async (baseUrl) => {
-    const models = [{ id: 'scripted' }];
-    const provider = { providerId: 'firm', baseUrl, apiKey: 'key', credentialAction: 'replace', models } as const;
-    await corvelaneApp.setCustomProvider('', provider);
-    await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
-    const { workspaces } = await corvelaneApp.getState();
-    await corvelaneApp.createSession({ workspaceId: workspaces[0]!.id });
-  }, server.baseUrl);
+  await openCaseThread(page, server.baseUrl, '租赁纠纷');
 
   const answer = await ask(page, '租金有哪些依据？');
   const ids = [...answer.matchAll(/\[\[([^\]]+)\]\]/g)].map((match) => match[1]!);
@@ -117,5 +88,5 @@ test('every citation of an answer opens the passage it was read from, also after
   page = await app.page();
   expect(await openSources(page, ids)).toEqual(sources);
   // What was said stands on disk without the invented source.
-  expect((await lastAnswer(page)).text).toContain('臆造 (no such source)。');
+  expect((await readConversation(page)).answers.at(-1)).toContain('臆造 (no such source)。');
 });
