@@ -16,7 +16,8 @@ export function ConversationFileCard({ path, name, onOpen }: ConversationFileCar
   const { t } = useI18n();
   const workspaceId = use(CaseFileScope);
   const title = name || path.split(/[\\/]/).at(-1)!;
-  const type = title.slice(title.lastIndexOf('.') + 1).toUpperCase();
+  // An agent may call the file by its title.
+  const [, type] = /\.(\w{1,5})$/.exec(title) ?? [];
   const resolveFile = useCallback(() => resolveCaseFile(workspaceId ?? '', path), [workspaceId, path]);
   const fallbackFile = workspaceId && !path.startsWith('corvelane-file:') ? { workspaceId, path } : undefined;
   return (
@@ -25,7 +26,8 @@ export function ConversationFileCard({ path, name, onOpen }: ConversationFileCar
         <FileIcon />
         <strong className="one-line">{title}</strong>
         <small className="one-line" aria-hidden="true">
-          {type} · {t('Open preview')}
+          {type && `${type.toUpperCase()} · `}
+          {t('Open preview')}
         </small>
       </button>
       {workspaceId && <FileActions resolveFile={resolveFile} fallbackFile={fallbackFile} />}

@@ -34,6 +34,8 @@ export interface LegalOptions {
   shell: Shell;
   /** Where the case side keeps its files. */
   root: string;
+  /** Whose cases are shown; one owner on this machine when absent. */
+  account?: CaseAccount;
   /** Absent in a version without case graphs. */
   graphs?: CaseGraphOpener;
   /** Answers the windows' requests from now on; only the application's own page is heard. */
@@ -67,7 +69,7 @@ export function registerLegalIpc(options: LegalOptions): LegalBridge {
 
 function createCaseSide(options: LegalOptions): CaseSide {
   const startupAt = now();
-  const account = createLocalAccount();
+  const { account = createLocalAccount() } = options;
   const owners = new OwnerContexts(account, (ownerId) => openOwnerContext(side, ownerId, startupAt));
   const side: CaseSide = {
     root: options.root,
