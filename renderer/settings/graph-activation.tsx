@@ -1,10 +1,11 @@
-import { useLabels } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { SettingsRow } from './settings-group.tsx';
 import { useGraphActivation } from './use-graph-activation.ts';
 
 /** Where the case graph of the account is switched on. The compact form stands under a heading of its own. */
 export function GraphActivation({ compact = false }: { compact?: boolean }) {
   const { l } = useLabels();
+  const { t } = useI18n();
   const { status, isEnabled, error, busy, enable, refresh } = useGraphActivation();
   const needsRestart = status?.needsRestart === true;
   const state = !status
@@ -62,10 +63,10 @@ export function GraphActivation({ compact = false }: { compact?: boolean }) {
             </>
           )}
         </div>
-        {status?.blockedReason && <p className="banner">{status.blockedReason}</p>}
+        {status?.blockedReason && <p className="banner">{t(status.blockedReason)}</p>}
         {error && (
           <p className="banner tone-error" role="alert">
-            {error}
+            {t(error)}
           </p>
         )}
       </div>

@@ -1,6 +1,6 @@
-import { useContext, useEffect, useRef, useState } from 'react';
+import { useContext, useEffect, useMemo, useRef, useState } from 'react';
 import type { GraphActivationStatus } from '../../common/case.ts';
-import type { DesktopAppState } from '../../common/state.ts';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { GraphRestartPreparation } from './graph-restart-preparation.ts';
@@ -11,7 +11,14 @@ const NEXT_CHECK_MS = 1000;
 
 /** Whether the account's cases have a graph, and how to switch it on without losing what is written. */
 export function useGraphActivation() {
+  const { legal } = useRequests();
   const saveDraft = useContext(GraphRestartPreparation);
+  // Every word of an agent is a new state, but the list of projects stays the same one.
+  const workspaces = useAppState((state) => state.workspaces);
+  const isRunning = useMemo(
+    () => workspaces.some(({ sessions }) => sessions.some(({ status }) => status === 'running')),
+    [workspaces],
+  );
   const [status, setStatus] = useState<GraphActivationStatus>();
   const [error, setError] = useState('');
   const [busy, setBusy] = useState<'enabling' | 'restarting'>();
@@ -29,8 +36,8 @@ export function useGraphActivation() {
   const refresh = useStableCallback(async () => {
     const own = ++held.current.newest;
     try {
-      const answer = await window.legalApp?.getGraphActivationStatus();
-      if (own !== held.current.newest || !answer) return;
+      const answer = await legal.getGraphActivationStatus();
+      if (own !== held.current.newest) return;
       show(answer);
       setError('');
     } catch (failure) {
@@ -39,42 +46,33 @@ export function useGraphActivation() {
   });
 
   useEffect(() => {
-    const { legalApp, corvelaneApp } = window;
     const panel = held.current;
     const check = () => void refresh().catch(console.error);
-    let workspaces: DesktopAppState['workspaces'] = [];
-    let isRunning = false;
     const stops = [
-      legalApp?.onGraphActivationChanged((pushed) => {
+      legal.onGraphActivationChanged((pushed) => {
         panel.newest++;
         show(pushed);
       }),
-      legalApp?.onAccountChanged(({ ownerChanged }) => {
+      legal.onAccountChanged(({ ownerChanged }) => {
         if (!ownerChanged) return;
         panel.owner = '';
         setStatus(undefined);
         setBusy(undefined);
         check();
       }),
-      // Every word of an agent comes as a new state; what runs can only have changed with the list of projects.
-      corvelaneApp?.onStateChanged((state) => {
-        if (state.workspaces === workspaces) return;
-        workspaces = state.workspaces;
-        const runs = workspaces.some(({ sessions }) => sessions.some((session) => session.status === 'running'));
-        if (runs === isRunning) return;
-        isRunning = runs;
-        check();
-      }),
     ];
     window.addEventListener('focus', check);
-    check();
     return () => {
-      for (const stop of stops) stop?.();
+      for (const stop of stops) stop();
       window.removeEventListener('focus', check);
       panel.newest++;
       panel.owner = '';
     };
-  }, [refresh]);
+  }, [legal, refresh]);
+  // At the beginning, and whenever the first agent begins or the last one ends.
+  useEffect(() => {
+    refresh().catch(console.error);
+  }, [isRunning, refresh]);
 
   const { blockedReason, error: failure } = status ?? {};
   const isEnabled = status?.enabled === true && !status.needsRestart;
@@ -107,7 +105,7 @@ export function useGraphActivation() {
       await saveDraft(ownerId, needsRestart);
       if (isAbandoned()) return;
       if (!needsRestart) {
-        const answer = await window.legalApp!.enableCaseGraph();
+        const answer = await legal.enableCaseGraph();
         if (isAbandoned()) return;
         show(answer);
         if (!answer.needsRestart) {
@@ -118,7 +116,7 @@ export function useGraphActivation() {
       await saveDraft(ownerId, true);
       if (isAbandoned()) return;
       setBusy('restarting');
-      await window.legalApp!.restartForGraphActivation();
+      await legal.restartForGraphActivation();
     } catch (problem) {
       if (isAbandoned()) return;
       setError(failureMessage(problem));

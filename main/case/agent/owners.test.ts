@@ -14,9 +14,9 @@ test('Each owner sees only the own cases, also when the account changes during a
   const { legal, shell } = await openCaseSide({ account });
   const { id } = await legal.project('case');
   let choose = (_path: undefined) => {};
-  vi.spyOn(shell, 'chooseFolder').mockReturnValue(new Promise((resolve) => (choose = resolve)));
+  const chooseFolder = vi.spyOn(shell, 'chooseFolder').mockReturnValue(new Promise((resolve) => (choose = resolve)));
   const importing = legal.importFiles(id, undefined, true);
-  await vi.waitFor(() => expect(shell.chooseFolder).toHaveBeenCalled());
+  await vi.waitFor(() => expect(chooseFolder).toHaveBeenCalled());
   account.ownerId = 'account:other';
   choose(undefined);
   await expect(importing).rejects.toThrow('案件账号已切换，请重新操作');
