@@ -19,8 +19,9 @@ export async function closeGraphs(side: CaseSide, revoke: boolean): Promise<void
   owners.lifecycle.forgetFailure();
 }
 
-/** Ends the work on cases. When writing takes too long it fails, and the writing goes on. */
+/** Ends the work on cases for good. When writing takes too long it fails, and the writing goes on. */
 export async function closeCaseSide(side: CaseSide): Promise<void> {
+  side.owners.isClosed = true;
   side.watchers.close();
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_resolve, reject) => {

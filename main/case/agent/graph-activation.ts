@@ -80,6 +80,7 @@ export async function restartForGraphActivation(side: CaseSide): Promise<void> {
     });
   } catch (error) {
     side.isRestarting = false;
+    side.owners.isClosed = false;
     void watchAgain(side).catch(() => undefined);
     await publishActivation(side);
     throw error;

@@ -8,6 +8,8 @@ import type { OwnerCaseContext } from './owner-context.ts';
  */
 export class OwnerContexts {
   readonly lifecycle = new LifecycleSteps();
+  /** Set when the program ends: what an agent still wants then must not open anything anew. */
+  isClosed = false;
   private readonly account: CaseAccount;
   private readonly open: (ownerId: string) => Promise<OwnerCaseContext>;
   private readonly opening = new Map<string, Promise<OwnerCaseContext>>();
@@ -35,6 +37,7 @@ export class OwnerContexts {
 
   /** The context of the present owner. */
   async current(): Promise<OwnerCaseContext> {
+    if (this.isClosed) throw new Error('应用正在退出，暂不能处理案件。');
     await this.lifecycle.completed();
     const { ownerId } = this.account;
     const context = await this.contextOf(ownerId);

@@ -84,7 +84,7 @@ test('The case graph is asked for when nothing runs, and the restart is given up
     },
   };
   let begin = () => {};
-  const { legal, published } = await openCaseSide({
+  const { bridge, folder, legal, published } = await openCaseSide({
     graphs,
     restartForActivation: async (assertReady) => {
       await expect(legal.list()).rejects.toThrow('正在保存草稿并重启，请稍后操作案件。');
@@ -114,5 +114,7 @@ test('The case graph is asked for when nothing runs, and the restart is given up
 
   begin = () => undefined;
   await legal.restartForGraphActivation();
+  await bridge.close();
+  await expect(bridge.forPath(folder)).rejects.toThrow('暂不能修改案件');
   await expect(legal.list()).rejects.toThrow('正在保存草稿并重启');
 });

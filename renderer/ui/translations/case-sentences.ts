@@ -4,6 +4,7 @@
  */
 export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   // Cases
+  '应用正在退出，暂不能处理案件。': 'Corvelane is closing. Cases can be worked on after the next start.',
   项目不存在: "This project isn't open any more.",
   案件不存在: "This case doesn't exist.",
   '案件记录损坏，请保留文件并联系支持。': 'The record of this case is damaged. Keep its files and contact support.',
