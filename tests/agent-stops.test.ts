@@ -42,6 +42,7 @@ test('“Read only” in the composer stops the agent and the analysis of that c
   await page.evaluate(async () => {
     const { workspaces } = await corvelaneApp.getState();
     const { id } = await legalApp.project(workspaces.find(({ name }) => name === '甲案')!.id);
+    await legalApp.syncFiles(id);
     await legalApp.run(id, 'analyze', '分析');
   });
   await vi.waitFor(() => expect(server.openAnswers()).toBe(3), patience);
@@ -68,8 +69,7 @@ test('The first question of a large folder shows what it waits for, and can be s
   await submit(page, '租金多少？');
   expect((await readConversation(page)).running).toBe(1);
   await vi.waitFor(
-    async () =>
-      expect((await readConversation(page)).notices.join()).toContain('The documents of this case are read first'),
+    async () => expect((await readConversation(page)).notices.join()).toContain('Reading the papers of this folder'),
     patience,
   );
   await click(page, 'Stop run');
