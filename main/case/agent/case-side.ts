@@ -57,3 +57,15 @@ export interface CaseRequest {
 export function humanActor({ snapshot, ownerId }: CaseAccount): Actor {
   return { kind: 'human', id: snapshot.user?.id ?? ownerId, accountId: ownerId };
 }
+
+/** Waits for work on a case and tells the windows how the case stands then. */
+export async function publishing<Result>(
+  side: CaseSide,
+  { owner }: CaseRequest,
+  id: string,
+  work: Promise<Result>,
+): Promise<Result> {
+  const result = await work;
+  side.publish('onChanged', await owner.store.get(id));
+  return result;
+}

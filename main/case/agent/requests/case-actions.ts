@@ -4,7 +4,7 @@ import { listFileApplications, openFileApplication } from '../../../services/fil
 import { parseDocument } from '../../files/documents/parse-document.ts';
 import type { DocumentParser } from '../../files/matter-store.ts';
 import { ScanNotice } from '../../files/scan-folder.ts';
-import type { CaseRequest, CaseSide } from '../case-side.ts';
+import { type CaseRequest, type CaseSide, publishing } from '../case-side.ts';
 import { createDemo } from '../demo-case.ts';
 import type { AccountActions } from './account-actions.ts';
 import { citedSource } from './cited-source.ts';
@@ -19,12 +19,8 @@ export type CaseActions = Actions<Omit<typeof caseRequests, keyof AccountActions
 /** What answers each request about the cases of one owner. */
 export function caseActions(side: CaseSide): CaseActions {
   const { shell } = side;
-  /** Tells the windows how the case stands after the work, and answers what the work gave. */
-  async function publishing<Result>({ owner }: CaseRequest, id: string, work: Promise<Result>): Promise<Result> {
-    const result = await work;
-    side.publish('onChanged', await owner.store.get(id));
-    return result;
-  }
+  const telling = <Result>(request: CaseRequest, id: string, work: Promise<Result>) =>
+    publishing(side, request, id, work);
 
   return {
     ...graphActions(side),
@@ -58,7 +54,7 @@ export function caseActions(side: CaseSide): CaseActions {
       whileImporting(side, () => {
         const { store, workflow, files } = request.owner;
         const parse: DocumentParser = (path, document) => parseDocument(path, document, workflow.ocr);
-        return publishing(request, id, store.retryDocument(id, documentId, parse, files.publish));
+        return telling(request, id, store.retryDocument(id, documentId, parse, files.publish));
       }),
 
     resolveFile: (request, ...args) => resolveConversationFile(side, request, ...args),
@@ -70,20 +66,19 @@ export function caseActions(side: CaseSide): CaseActions {
     previewFileRestore: ({ owner }, id, ref) => owner.files.previewRestore(id, ref),
     previewOrganizationUndo: ({ owner }, id, taskId) => owner.files.previewUndo(id, taskId),
     applyFileRestore: (request, id, token, fileIds) =>
-      publishing(request, id, request.owner.files.applyRestore(id, token, fileIds)),
+      telling(request, id, request.owner.files.applyRestore(id, token, fileIds)),
 
     editFile: (request, id, ref, quote, replacement) =>
-      publishing(request, id, request.owner.files.edit(id, ref, quote, replacement)),
-    updateFile: (request, id, fileId, details) =>
-      publishing(request, id, request.owner.files.update(id, fileId, details)),
-    reviewFile: (request, id, ref, action) => publishing(request, id, request.owner.files.review(id, ref, action)),
-    saveWorkpaper: (request, id, input) => publishing(request, id, request.owner.files.saveWorkpaper(id, input)),
+      telling(request, id, request.owner.files.edit(id, ref, quote, replacement)),
+    updateFile: (request, id, fileId, details) => telling(request, id, request.owner.files.update(id, fileId, details)),
+    reviewFile: (request, id, ref, action) => telling(request, id, request.owner.files.review(id, ref, action)),
+    saveWorkpaper: (request, id, input) => telling(request, id, request.owner.files.saveWorkpaper(id, input)),
     categorizeDocument: (request, id, documentId, category) =>
-      publishing(request, id, request.owner.store.categorizeDocument(id, documentId, category)),
+      telling(request, id, request.owner.store.categorizeDocument(id, documentId, category)),
     updateFact: (request, id, factId, text, kind) =>
-      publishing(request, id, request.owner.store.updateFact(id, factId, text, kind)),
+      telling(request, id, request.owner.store.updateFact(id, factId, text, kind)),
     saveArtifact: (request, id, artifactId, body, reviewed) =>
-      publishing(request, id, request.owner.store.saveArtifact(id, artifactId, body, reviewed)),
+      telling(request, id, request.owner.store.saveArtifact(id, artifactId, body, reviewed)),
 
     openFile: async ({ owner }, id, ref, applicationId) =>
       openFileApplication(shell, await owner.files.workingPath(id, ref), applicationId),

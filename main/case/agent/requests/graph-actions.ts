@@ -1,16 +1,12 @@
 import type { CaseGraphOperations } from '../../files/case-graph.ts';
-import { type CaseRequest, type CaseSide, humanActor } from '../case-side.ts';
+import { type CaseRequest, type CaseSide, humanActor, publishing } from '../case-side.ts';
 import type { CaseActions } from './case-actions.ts';
 
 /** The requests about an owner's case graph. */
 export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof CaseActions, `graph${string}`>> {
   const actor = () => humanActor(side.account);
-  /** Tells the windows how the case stands after the work. */
-  async function publishing<Result>({ owner }: CaseRequest, id: string, work: Promise<Result>): Promise<Result> {
-    const result = await work;
-    side.publish('onChanged', await owner.store.get(id));
-    return result;
-  }
+  const telling = <Result>(request: CaseRequest, id: string, work: Promise<Result>) =>
+    publishing(side, request, id, work);
 
   return {
     graphAvailable: ({ owner }) => owner.graph !== undefined,
@@ -22,10 +18,10 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
     graphGetLayout: (request, id) => graphOf(request).layout(id),
     graphSaveLayout: (request, id, layout) => graphOf(request).saveLayout(id, layout),
     graphGrants: (request, id) => graphOf(request).grants(id),
-    graphGrant: (request, id, grant) => publishing(request, id, graphOf(request).grant(id, grant, actor())),
-    graphRevokeGrant: (request, id, grantId) => publishing(request, id, graphOf(request).revoke(id, grantId, actor())),
-    graphChange: (request, id, change) => publishing(request, id, graphOf(request).change(id, change, actor())),
-    graphRestore: (request, id, restore) => publishing(request, id, graphOf(request).restore(id, restore, actor())),
+    graphGrant: (request, id, grant) => telling(request, id, graphOf(request).grant(id, grant, actor())),
+    graphRevokeGrant: (request, id, grantId) => telling(request, id, graphOf(request).revoke(id, grantId, actor())),
+    graphChange: (request, id, change) => telling(request, id, graphOf(request).change(id, change, actor())),
+    graphRestore: (request, id, restore) => telling(request, id, graphOf(request).restore(id, restore, actor())),
     async graphGenerateFlow(request, id, instruction) {
       graphOf(request);
       return request.owner.workflow.generateGraph(id, instruction, actor());
