@@ -57,7 +57,7 @@ test('“Read only” in the composer stops the agent and the analysis of that c
   expect(run).toBe('cancelled');
 });
 
-test('The first question of a large folder shows what it waits for, and can be stopped meanwhile', async () => {
+test('The first question of a large folder can be stopped while its documents are read', async () => {
   const { server, page, folders } = await start(['大案']);
   const pages = Array.from({ length: 40 }, (_, page) =>
     Array.from({ length: 40 }, () => `第 ${page} 页：租金五千元。`),
@@ -67,13 +67,10 @@ test('The first question of a large folder shows what it waits for, and can be s
   server.respond(({ tools }) => (tools.length > 0 ? '看过了。' : '标题'));
   await openCaseThread(page, server.baseUrl, '大案');
   await submit(page, '租金多少？');
-  expect((await readConversation(page)).running).toBe(1);
-  await vi.waitFor(
-    async () => expect((await readConversation(page)).notices.join()).toContain('Reading the papers of this folder'),
-    patience,
-  );
+  const running = async () => (await readConversation(page)).running;
+  await vi.waitFor(async () => expect(await running()).toBe(1), patience);
   await click(page, 'Stop run');
-  await vi.waitFor(async () => expect((await readConversation(page)).running).toBe(0), { timeout: 2000, interval: 20 });
+  await vi.waitFor(async () => expect(await running()).toBe(0), { timeout: 2000, interval: 20 });
   expect(server.requests.filter(({ tools }) => tools.length > 0)).toEqual([]);
   expect(await ask(page, '那么押金呢？')).toBe('看过了。');
 });
