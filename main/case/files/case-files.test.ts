@@ -372,9 +372,12 @@ test('Every version of a result becomes a version of its Word file, beside what 
   expect((await file('文书/定稿.docx')).id).toBe('result');
 });
 
-test('A result whose file a crash kept from being written gets it at the next start, but not after it was deleted', async () => {
+test('A result whose file a crash kept from being written gets it at the next start, but not after it was deleted', async ({
+  skip,
+}) => {
   const opened = await openCase();
   const { id, store, files, folder } = opened;
+  skip(store.graph !== undefined, 'With a graph, its orders are carried out at the next start.');
   await store.mutate(id, (matter) => matter.artifacts.push(result({ title: '意见' })));
   files.commitWorking = () => new Promise(() => undefined);
   const registered = new Promise<void>((resolve) => {

@@ -30,7 +30,15 @@ export interface OpenCase {
   reopen: () => Promise<OpenCase>;
 }
 
-export async function openCase(graph?: CaseGraph): Promise<OpenCase> {
+let makeGraph: () => Promise<CaseGraph | undefined> = async () => undefined;
+
+/** Has every case of this test file open with a graph. */
+export function openCasesWith(make: typeof makeGraph): void {
+  makeGraph = make;
+}
+
+export async function openCase(given?: CaseGraph): Promise<OpenCase> {
+  const graph = given ?? (await makeGraph());
   const root = await temporaryFolder();
   const folder = join(root, '张某诉王某');
   await mkdir(folder);
