@@ -52,7 +52,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   const home = options.home ?? join(own, 'home');
   // The browser of a killed run may still be ending: its port would answer, and show no window.
   await rm(join(userDataDir, 'browser', 'DevToolsActivePort'), { force: true });
-  const child = spawn(process.execPath, ['--enable-source-maps', '--import', hookServer, program], {
+  const child = spawn(process.execPath, ['--enable-source-maps', `--import=${hookServer}`, program], {
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: {
       ...process.env,
