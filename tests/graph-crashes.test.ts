@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { syncMatterGraph } from '../main/case/graph/model/sync-matter-graph.ts';
 import { openCases, randomNumbers } from './support/case-work.ts';
 import type { Acknowledged } from './support/graph-work.ts';
 import { buildNodeScript } from './support/node-script.ts';
@@ -89,8 +90,9 @@ async function checkCase(root: string, id: string, acknowledged: readonly Acknow
       expect(createHash('sha256').update(bytes).digest('hex'), document.name).toBe(document.hash);
     }
     // A record that says more or less than its graph would bring a commit.
-    await store.mutate(id, () => undefined);
-    expect((await graph!.state(id)).graph.currentCommit, 'commit of record and graph').toBe(state.currentCommit);
+    expect(syncMatterGraph(state, matter, graph!.context()).currentCommit, 'record and graph').toBe(
+      state.currentCommit,
+    );
   } finally {
     await close();
   }

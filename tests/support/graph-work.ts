@@ -1,9 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Actor } from '../../common/case.ts';
-import type { CaseGraphState } from '../../common/graph-records.ts';
-import { applyChangeSet } from '../../main/case/graph/model/apply-change-set.ts';
-import { restoreNodes } from '../../main/case/graph/model/restore-nodes.ts';
-import type { TrustedContext } from '../../main/case/graph/model/trusted-context.ts';
+import type { CaseGraphChange } from '../../common/graph-records.ts';
 import { openCases, randomNumbers, workStep } from './case-work.ts';
 
 /** What the program may rely on from the moment it is told. */
@@ -33,13 +30,10 @@ export async function workOnGraph(
     const pid = graph['database']['child']?.pid;
     if (pid !== undefined) process.kill(pid, 'SIGKILL');
   };
-  const changeGraph = async (change: (state: CaseGraphState, context: TrustedContext) => CaseGraphState) =>
-    store.serial(id, async () => {
-      const { matter, graph: state } = await graph.state(id);
-      const next = change(state, graph.context(lawyer));
-      await graph.persist(matter, next, state.currentCommit, randomUUID());
-      return next.currentCommit;
-    });
+  const change = async (changes: readonly CaseGraphChange[]) => {
+    const request = { expectedCaseCommit: await commit(), reason: '安排', changes };
+    return (await graph.change(id, request, lawyer)).commit;
+  };
   const commit = async () => (await graph.state(id)).graph.currentCommit;
 
   const steps: (() => Promise<Acknowledged>)[] = [
@@ -59,22 +53,26 @@ export async function workOnGraph(
     async () => {
       const nodeId = randomUUID();
       const data = { title: `任务 ${nodeId}` };
-      const changes = [{ op: 'createNode', id: nodeId, kind: 'task', data }] as const;
-      return {
-        nodeId,
-        commit: await changeGraph((state, context) =>
-          applyChangeSet(state, { expectedCaseCommit: state.currentCommit, reason: '安排', changes }, context),
-        ),
-      };
+      return { nodeId, commit: await change([{ op: 'createNode', id: nodeId, kind: 'task', data }]) };
     },
-    async () => ({
-      commit: await changeGraph((state, context) => {
-        const nodeIds = [pick(state.nodes.filter(({ kind }) => kind === 'task' || kind === 'fact'))!.id];
-        const fromCommit = Math.floor(random() * (state.currentCommit + 1));
-        const request = { expectedCaseCommit: state.currentCommit, reason: '恢复', fromCommit, nodeIds };
-        return restoreNodes(state, request, context);
-      }),
-    }),
+    async () => {
+      // A result becomes a Word file, and the next time another version of it.
+      const { nodes } = (await graph.state(id)).graph;
+      const known = pick(nodes.filter(({ kind }) => kind === 'artifact'))?.id;
+      const body = `请于三日内付款 ${randomUUID()}`;
+      if (known && random() < 0.7)
+        return { commit: await change([{ op: 'updateNode', nodeId: known, data: { body } }]) };
+      const nodeId = randomUUID();
+      const data = { title: '催款函', body };
+      return { nodeId, commit: await change([{ op: 'createNode', id: nodeId, kind: 'artifact', data }]) };
+    },
+    async () => {
+      const { nodes, currentCommit } = (await graph.state(id)).graph;
+      const { id: nodeId } = pick(nodes.filter(({ kind }) => kind !== 'case' && kind !== 'source'))!;
+      const request = { expectedCaseCommit: currentCommit, reason: '恢复', nodeIds: [nodeId] };
+      const fromCommit = Math.floor(random() * (currentCommit + 1));
+      return { commit: (await graph.restore(id, { ...request, fromCommit }, lawyer)).commit };
+    },
   ];
   for (;;) {
     if (random() < 0.05) setTimeout(endProcess, random() * 50);

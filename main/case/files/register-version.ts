@@ -52,7 +52,7 @@ export interface NewVersion {
 
 /** `content` is the bytes themselves, or the path of a file that holds them. */
 export async function storeOriginal(
-  { store }: CaseFiles,
+  { store }: Pick<CaseFiles, 'store'>,
   id: string,
   name: string,
   content: Uint8Array | string,

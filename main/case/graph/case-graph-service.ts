@@ -2,10 +2,13 @@ import { randomUUID } from 'node:crypto';
 import type { Actor, Matter } from '../../../common/case.ts';
 import type {
   CaseCommit,
+  CaseGraphChangeRequest,
   CaseGraphDiff,
+  CaseGraphGrantRequest,
   CaseGraphLayout,
   CaseGraphNode,
   CaseGraphQuery,
+  CaseGraphRestoreRequest,
   CaseGraphSnapshot,
   CaseGraphState,
   CaseGraphTrace,
@@ -13,8 +16,9 @@ import type {
 } from '../../../common/graph-records.ts';
 import { now } from '../../../base/now.ts';
 import type { Receipt, StoredCase } from '../../../case-graph-worker/messages.ts';
-import type { CaseGraph, FileHistoryChange } from '../files/case-graph.ts';
+import type { CaseGraphOperations, FileHistoryChange } from '../files/case-graph.ts';
 import type { MatterStore } from '../files/matter-store.ts';
+import * as changing from './change.ts';
 import { CaseStorage, type PutCaseInput, type StoredEntry } from './case-storage.ts';
 import { databasePath } from './database-path.ts';
 import { digest } from './digest.ts';
@@ -22,7 +26,7 @@ import { checkMigration } from './first-save.ts';
 import { GraphWorkerClient } from './graph-worker-client.ts';
 import { requireAgentSave, type Stage, stageInSnapshot } from './host-policy.ts';
 import { checkLayout, emptyLayout } from './layout.ts';
-import { graphAt } from './model/graph-at.ts';
+import { graphAt, prepareGraph } from './model/graph-at.ts';
 import { invalidateGrantsForAccount } from './model/grants.ts';
 import { seedInTurns } from './model/seed-from-matter.ts';
 import { syncInTurns } from './model/sync-matter-graph.ts';
@@ -35,7 +39,7 @@ import { traceSources } from './trace-sources.ts';
  * The case graph of one owner. Every save of a case becomes one write of its record and its graph; whatever windows and
  * agents ask goes through here, to functions in files of their subject.
  */
-export class CaseGraphService implements CaseGraph {
+export class CaseGraphService implements CaseGraphOperations {
   readonly root: string;
   readonly ownerId: string;
   store!: MatterStore;
@@ -87,11 +91,13 @@ export class CaseGraphService implements CaseGraph {
   }
 
   private async load(id: string): Promise<StoredCase> {
-    const known = await this.storage.readState(id);
-    if (known) return known;
-    await this.saveMatter(await this.store.get(id));
-    const stored = await this.storage.readState(id);
+    let stored = await this.storage.readState(id);
+    if (!stored) {
+      await this.saveMatter(await this.store.get(id));
+      stored = await this.storage.readState(id);
+    }
     if (!stored) throw new Error('案件图不存在');
+    await prepareGraph(stored.graph);
     return stored;
   }
 
@@ -185,6 +191,32 @@ export class CaseGraphService implements CaseGraph {
 
   recordFileHistory(id: string, change: FileHistoryChange): Promise<number> {
     return publications.recordFileHistory(this, id, change);
+  }
+
+  change(
+    id: string,
+    request: CaseGraphChangeRequest,
+    actor: Actor,
+    cancelled?: () => boolean,
+    hostAuthorized?: boolean,
+  ): Promise<CaseGraphSnapshot> {
+    return changing.change(this, id, request, actor, cancelled, hostAuthorized);
+  }
+
+  restore(id: string, request: CaseGraphRestoreRequest, actor: Actor): Promise<CaseGraphSnapshot> {
+    return changing.restore(this, id, request, actor);
+  }
+
+  grant(id: string, request: CaseGraphGrantRequest, actor: Actor): Promise<Grant> {
+    return changing.grant(this, id, request, actor);
+  }
+
+  revoke(id: string, grantId: string, actor: Actor): Promise<void> {
+    return changing.revoke(this, id, grantId, actor);
+  }
+
+  authorizeLegacyEdit(id: string, nodeId: string, hostAuthorized?: boolean): Promise<void> {
+    return changing.authorizeLegacyEdit(this, id, nodeId, hostAuthorized);
   }
 
   async stageForNode(id: string, nodeId: string): Promise<Stage | undefined> {

@@ -1,8 +1,18 @@
 import { executionPolicy, type Matter } from '../../../common/case.ts';
-import type { CaseGraphSnapshot, CaseGraphState, NodeData, NodeRevision } from '../../../common/graph-records.ts';
+import {
+  type CaseGraphChangeRequest,
+  type CaseGraphSnapshot,
+  type CaseGraphState,
+  type GraphRelation,
+  type NodeData,
+  type NodeRevision,
+  provenanceKinds,
+} from '../../../common/graph-records.ts';
 import type { StoredCase } from '../../../case-graph-worker/messages.ts';
 import { GraphPermissionError } from './model/errors.ts';
 import { graphAt } from './model/graph-at.ts';
+import { findById } from './model/growing-lists.ts';
+import { relationsOf } from './model/relations-of.ts';
 
 /** What the case's way of working lets agents change in its graph. */
 
@@ -21,17 +31,14 @@ export function requireHostWritePolicy(matter: Matter): void {
 
 /** The nearest stage that a node belongs to, which may be the node itself. Archived ones are passed through. */
 export function stageInSnapshot(snapshot: CaseGraphSnapshot, nodeId: string): Stage | undefined {
-  const nodes = new Map(snapshot.nodes.map((node) => [node.id, node]));
-  const owners = new Map<string, string[]>();
-  for (const { kind, from, to, revision } of snapshot.relations) {
-    if (kind === 'contains' && !revision.archived) owners.set(to, [...(owners.get(to) ?? []), from]);
-  }
   const seen = new Set([nodeId]);
   for (const id of seen) {
-    const node = nodes.get(id);
+    const node = findById(snapshot.nodes, id);
     if (node?.kind === 'stage' && !node.revision.archived) return { id, title: node.revision.data.title };
     // A set goes on with what is added on the way.
-    for (const owner of owners.get(id) ?? []) seen.add(owner);
+    for (const { kind, from, revision } of relationsOf(snapshot, 'to', id)) {
+      if (kind === 'contains' && !revision.archived) seen.add(from);
+    }
   }
   return undefined;
 }
@@ -44,14 +51,45 @@ export function requireAgentSave({ matter, graph: before }: StoredCase, after: C
   const edited = nodesEditedByAgent(before, after);
   if (edited.length === 0) return;
   requireHostWritePolicy(matter);
+  requireActiveStage(matter, graphAt(before), edited);
+}
+
+/** In collaborative mode an agent works only in the stage that the lawyer has opened, and outside of all stages. */
+function requireActiveStage(matter: Matter, snapshot: CaseGraphSnapshot, nodeIds: readonly string[]): void {
   const { mode, activeStage } = executionPolicy(matter);
   if (mode !== 'collaborative') return;
-  const snapshot = graphAt(before, before.currentCommit);
-  for (const nodeId of edited) {
+  for (const nodeId of nodeIds) {
     const stage = stageInSnapshot(snapshot, nodeId);
     if (!stage || stage.id === activeStage?.id) continue;
     throw new GraphPermissionError(`请调用 case_stage_enter 进入目标阶段“${stage.title}”并等待律师放行。`);
   }
+}
+
+/** Refuses an agent's request that touches a node of another stage than the open one. */
+export function requireHostChangeStages(
+  matter: Matter,
+  graph: CaseGraphState,
+  { changes }: Pick<CaseGraphChangeRequest, 'changes'>,
+): void {
+  const endsOf = ({ kind, from, to }: Pick<GraphRelation, 'kind' | 'from' | 'to'>) =>
+    // A node may rest on something of another stage.
+    provenanceKinds.has(kind) ? [from] : [from, to];
+  const touched = changes.flatMap((change) => {
+    switch (change.op) {
+      case 'createNode':
+        return change.parentId ? [change.parentId] : [];
+      case 'createRelation':
+        return endsOf(change);
+      case 'updateRelation':
+      case 'archiveRelation': {
+        const relation = findById(graph.relations, change.relationId);
+        return relation ? endsOf(relation) : [];
+      }
+      default:
+        return [change.nodeId];
+    }
+  });
+  requireActiveStage(matter, graphAt(graph), touched);
 }
 
 function nodesEditedByAgent(before: CaseGraphState, after: CaseGraphState): string[] {

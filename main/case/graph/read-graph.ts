@@ -12,7 +12,7 @@ import { provenanceKinds } from '../../../common/graph-records.ts';
 import type { Matter } from '../../../common/case.ts';
 import type { CaseGraphService } from './case-graph-service.ts';
 import { diffGraph } from './model/diff-graph.ts';
-import { firstView, graphAt } from './model/graph-at.ts';
+import { graphAt } from './model/graph-at.ts';
 import { queryGraphSnapshot } from './model/query-graph.ts';
 
 /** What windows and agents read of a case graph. */
@@ -28,7 +28,7 @@ export async function snapshot(
   query?: CaseGraphQuery,
 ): Promise<CaseGraphSnapshot> {
   const { matter, graph } = await service.state(id);
-  const view = await (commit === undefined ? firstView(graph) : graphAt(graph, commit));
+  const view = graphAt(graph, commit);
   const readonly = commit !== undefined || view.readonly;
   if (query) {
     const answer = queryGraphSnapshot(view, query);

@@ -133,7 +133,21 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '请选择要恢复的节点。': 'Choose what to restore.',
   请选择要恢复的节点: 'Choose what to restore.',
 
+  '准确版本提交仅用于人工操作同一个节点。': 'Only a person can change an item this way, and only one at a time.',
+  '修改已有节点需要本案有效的节点或分支授权；请先在案件图中授权。':
+    'The agent may not change this yet. Give it permission in the case graph first.',
+  已有成果不属于当前案件图: "This result doesn't belong to the case.",
+  变更命令标识已用于其他内容: 'This change was made already, with other content.',
+  '任务已取消，图变更未提交': 'The task was cancelled. Nothing was changed.',
+
   // Files of the graph's versions
+  成果正文不能为空: "A result can't be empty.",
+  成果含无效来源标识: "The text cites a passage that isn't in the case.",
+  '导入文件的正文不能从图中整体重建；请在原文预览中选区提问或要求修改':
+    "The text of an imported file can't be rewritten here. Select a passage in its preview and ask for a change.",
+  '新文书副本解析失败，未提交图修改': "The new document couldn't be read back. Nothing was changed.",
+  '历史材料副本不存在，未恢复节点': 'The earlier version of this file is missing. Nothing was restored.',
+  '历史材料副本校验失败，未恢复节点': 'The earlier version of this file is damaged. Nothing was restored.',
   '任务取消后，工作副本未发布；已提交版本保留':
     'The task was cancelled. The saved version is kept; the file is as it was.',
   '任务已取消，成果版本保留，工作副本未发布':
@@ -146,8 +160,6 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '工作文件无法写入，请关闭编辑器或检查权限；新版本已保留':
     "The file can't be written. Close the program that uses it, or check your access. The new version is kept.",
   '目标位置被同名文件或目录占用，新版本已保留': 'Something else has this name. The new version is kept.',
-  '成果的准确文件版本不属于当前案件图，未关联任务':
-    'This version of the result is not in the case, so it was not linked.',
 
   '成果的准确文件版本不属于当前案件图，未关联任务。':
     'This version of the result is not in the case, so it was not linked.',

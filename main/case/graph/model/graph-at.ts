@@ -14,7 +14,7 @@ import {
 import { inTurns, type Steps } from '../../../../base/turn-taker.ts';
 import { computeProgress } from './compute-progress.ts';
 import { requireValue } from './errors.ts';
-import { alignList, findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
+import { alignList, findById, isIndexed, ListForm, ofKinds, positionById } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
 
 const views = new WeakMap<CaseGraphState, Map<number, CaseGraphSnapshot>>();
@@ -34,14 +34,14 @@ export function graphAt(state: CaseGraphState, commit = state.currentCommit): Ca
 }
 
 /**
- * The current graph, for the first time after it was read: all that is remembered of its records from then on is worked
- * out without holding anybody else up.
+ * To be waited for after a graph was read: works out what is remembered of its records from then on, without holding
+ * anybody else up. What grew from it knows all of that already.
  */
-export function firstView(state: CaseGraphState): Promise<CaseGraphSnapshot> {
-  return inTurns(firstViewStepwise(state));
+export async function prepareGraph(state: CaseGraphState): Promise<void> {
+  if (!isIndexed(state.nodes)) await inTurns(prepareStepwise(state));
 }
 
-function* firstViewStepwise(state: CaseGraphState): Steps<CaseGraphSnapshot> {
+function* prepareStepwise(state: CaseGraphState): Steps<void> {
   const { nodes, nodeRevisions, relations, relationRevisions } = state;
   for (const list of [nodes, nodeRevisions, relations, relationRevisions] satisfies (readonly { id: string }[])[]) {
     findById<{ id: string }>(list, '');
@@ -49,12 +49,12 @@ function* firstViewStepwise(state: CaseGraphState): Steps<CaseGraphSnapshot> {
   }
   relationsOf(state, 'from', '');
   yield;
-  ofKinds(state.nodes);
-  ofKinds(state.relations);
+  ofKinds(nodes);
+  ofKinds(relations);
   yield;
   currentView(state);
   yield;
-  return graphAt(state);
+  graphAt(state);
 }
 
 type View = Pick<CaseGraphSnapshot, 'nodes' | 'relations'>;

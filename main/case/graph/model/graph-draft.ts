@@ -89,9 +89,12 @@ export function addNodeRevision(state: GraphDraft, revision: NodeRevision): void
   state.nodes[position] = { ...state.nodes[position]!, currentRevisionId: revision.id };
 }
 
-/** Only for a revision of the commit that is being made. */
+/** Only for the current revision of a node, and only while its commit is being made. */
 export function replaceNodeRevision(state: GraphDraft, revision: NodeRevision): void {
   state.nodeRevisions[positionById(state.nodeRevisions, revision.id)!] = revision;
+  // Whoever remembers something of the node as it was sees by this that it has changed.
+  const position = positionById(state.nodes, revision.nodeId)!;
+  state.nodes[position] = { ...state.nodes[position]! };
 }
 
 export function addNode(state: GraphDraft, node: GraphNode, revision: NodeRevision): void {

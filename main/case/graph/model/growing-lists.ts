@@ -37,6 +37,10 @@ function lineageOf(list: readonly unknown[]): Lineage {
   return lineage;
 }
 
+export function isIndexed(list: readonly unknown[]): boolean {
+  return (lineages.get(list)?.indexes.size ?? 0) > 0;
+}
+
 /** A copy of the list that may grow and replace its records by others with the same identity. */
 export function growList<Item>(list: readonly Item[]): Item[] {
   const copy = [...list];

@@ -1,0 +1,177 @@
+import { randomUUID } from 'node:crypto';
+import type { Actor } from '../../../common/case.ts';
+import type {
+  CaseGraphChangeRequest,
+  CaseGraphGrantRequest,
+  CaseGraphRestoreRequest,
+  CaseGraphSnapshot,
+  CaseGraphState,
+  Grant,
+} from '../../../common/graph-records.ts';
+import type { StoredCase } from '../../../case-graph-worker/messages.ts';
+import type { CaseGraphService } from './case-graph-service.ts';
+import { digest } from './digest.ts';
+import { requireHostChangeStages, requireHostWritePolicy } from './host-policy.ts';
+import { applyChangeSet } from './model/apply-change-set.ts';
+import { headOf } from './model/current-node.ts';
+import { GraphConflictError, GraphPermissionError, isRecord, requireValue } from './model/errors.ts';
+import { createGrant, matchingGrantedScope, revokeGrant } from './model/grants.ts';
+import { findById } from './model/growing-lists.ts';
+import { restoreNodes } from './model/restore-nodes.ts';
+import { projectMatter } from './project-matter.ts';
+import { publishPending } from './publications.ts';
+
+/** What lawyers and agents change in the graph of a case. Each of these takes the case's queue. */
+
+const never = () => false;
+
+export function change(
+  service: CaseGraphService,
+  id: string,
+  request: CaseGraphChangeRequest,
+  actor: Actor,
+  cancelled = never,
+  hostAuthorized = false,
+): Promise<CaseGraphSnapshot> {
+  return service.store.serial(id, async () => {
+    requireValue(isRecord(request), '图修改批次必须是对象。');
+    const stored = await service.state(id);
+    const { matter, graph } = stored;
+    const context = service.context(actor);
+    const commandId = request.commandId || randomUUID();
+    const { sourceSessionId: _, ...given } = request;
+    const accepted = {
+      ...given,
+      commandId,
+      ...(actor.sessionId !== undefined && { sourceSessionId: actor.sessionId }),
+    };
+    const signature = digest({ id, input: accepted, actor });
+    // A call that is made again, even after a restart, gets the earlier result.
+    const receipt = await service.receipt(id, commandId);
+    if (receipt && receipt.signature !== signature) throw new Error('变更命令标识已用于其他内容');
+    if (receipt) return service.snapshot(id);
+
+    const expectedCaseCommit =
+      accepted.expectedNodeRevisionId === undefined
+        ? accepted.expectedCaseCommit
+        : requireNodeRevision(graph, accepted, actor);
+    if (hostAuthorized) {
+      requireHostWritePolicy(matter);
+      if (Array.isArray(accepted.changes)) requireHostChangeStages(matter, graph, accepted);
+    }
+    const next = applyChangeSet(graph, { ...accepted, expectedCaseCommit }, context, hostAuthorized);
+    const projected = await projectMatter(service.store, stored, next, context);
+    if (cancelled()) throw new Error('任务已取消，图变更未提交');
+    await service.put({ ...projected, commandId, signature, expectedCommit: graph.currentCommit });
+    return published(service, projected, cancelled);
+  });
+}
+
+const singleNodeOps: ReadonlySet<string> = new Set([
+  'updateNode',
+  'confirmNode',
+  'archiveNode',
+  'setProgress',
+  'milestone',
+]);
+
+/**
+ * A lawyer who edits one node sees only that one: whatever else has changed in the case since is no reason to refuse.
+ * Answers the commit that the request may build on.
+ */
+function requireNodeRevision(graph: CaseGraphState, request: CaseGraphChangeRequest, actor: Actor): number {
+  const { changes, expectedNodeRevisionId, expectedCaseCommit } = request;
+  const nodeIds = (Array.isArray(changes) ? changes : []).map((change: unknown) =>
+    isRecord(change) && singleNodeOps.has(String(change['op'])) ? change['nodeId'] : undefined,
+  );
+  const [nodeId] = nodeIds;
+  const isOneNode = typeof nodeId === 'string' && nodeIds.every((id) => id === nodeId);
+  if (actor.kind !== 'human' || typeof expectedNodeRevisionId !== 'string' || !isOneNode) {
+    throw new GraphPermissionError('准确版本提交仅用于人工操作同一个节点。');
+  }
+  const head = headOf(graph, nodeId);
+  if (head?.id !== expectedNodeRevisionId || head.archived) {
+    throw new GraphConflictError(graph.currentCommit, expectedCaseCommit, request);
+  }
+  return graph.currentCommit;
+}
+
+export function restore(
+  service: CaseGraphService,
+  id: string,
+  request: CaseGraphRestoreRequest,
+  actor: Actor,
+): Promise<CaseGraphSnapshot> {
+  return service.store.serial(id, async () => {
+    const stored = await service.state(id);
+    const context = service.context(actor);
+    const next = restoreNodes(stored.graph, request, context);
+    const projected = await projectMatter(service.store, stored, next, context);
+    const payload = { kind: 'restore', input: request };
+    await service.persist(projected.matter, projected.graph, stored.graph.currentCommit, payload);
+    return published(service, projected);
+  });
+}
+
+/** The change is stored by now: what can't be written into the case folder is told with it, and tried again later. */
+async function published(
+  service: CaseGraphService,
+  { matter }: StoredCase,
+  cancelled = never,
+): Promise<CaseGraphSnapshot> {
+  try {
+    await publishPending(service, matter, cancelled);
+  } catch (error) {
+    console.error(`[case-graph] the new files of the case ${matter.id} could not be written into its folder`, error);
+  }
+  return service.snapshot(matter.id);
+}
+
+export function grant(
+  service: CaseGraphService,
+  id: string,
+  request: CaseGraphGrantRequest,
+  actor: Actor,
+): Promise<Grant> {
+  return service.store.serial(id, async () => {
+    const { matter, graph } = await service.state(id);
+    const next = createGrant(graph, request, service.context(actor));
+    await service.persist(matter, next, graph.currentCommit, { kind: 'grant', input: request });
+    return next.grants.at(-1)!;
+  });
+}
+
+export function revoke(service: CaseGraphService, id: string, grantId: string, actor: Actor): Promise<void> {
+  return service.store.serial(id, async () => {
+    const { matter, graph } = await service.state(id);
+    const next = revokeGrant(graph, grantId, service.context(actor));
+    await service.persist(matter, next, graph.currentCommit, { kind: 'revoke', grantId });
+  });
+}
+
+/** `nodeId` may be the id of a result's record, too. */
+export async function authorizeLegacyEdit(
+  service: CaseGraphService,
+  id: string,
+  nodeId: string,
+  hostAuthorized = false,
+): Promise<void> {
+  const { graph, matter } = await service.state(id);
+  const logicalId = findById(graph.nodes, nodeId)?.id ?? nodeOfArtifact(graph, nodeId);
+  if (logicalId === undefined) throw new Error('已有成果不属于当前案件图');
+  if (hostAuthorized) requireHostWritePolicy(matter);
+  else requireAgentScope(graph, logicalId, service.context().actor);
+}
+
+function nodeOfArtifact(graph: CaseGraphState, artifactId: string): string | undefined {
+  const revision = graph.nodeRevisions.find(({ data }) => {
+    const { artifact } = (data.legacyData ?? {}) as { artifact?: { id?: string } };
+    return artifact?.id === artifactId;
+  });
+  return revision?.nodeId;
+}
+
+export function requireAgentScope(graph: CaseGraphState, nodeId: string, actor: Actor): void {
+  if (actor.kind !== 'agent' || matchingGrantedScope(graph, actor).has(nodeId)) return;
+  throw new GraphPermissionError('修改已有节点需要本案有效的节点或分支授权；请先在案件图中授权。');
+}

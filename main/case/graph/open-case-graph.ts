@@ -1,0 +1,17 @@
+import type { CaseGraphOpener } from '../files/case-graph.ts';
+import { CaseGraphService } from './case-graph-service.ts';
+import {
+  caseGraphEnabled,
+  getGraphActivationState,
+  prepareGraphActivation,
+  requestGraphActivation,
+} from './graph-activation.ts';
+
+/** The case graph, as the owner of the cases opens it. */
+export const caseGraph: CaseGraphOpener = {
+  prepareGraphActivation,
+  getGraphActivationState,
+  requestGraphActivation,
+  caseGraphEnabled,
+  open: (ownerRoot, ownerId, active) => new CaseGraphService(ownerRoot, ownerId, active),
+};

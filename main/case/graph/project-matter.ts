@@ -1,0 +1,169 @@
+import type { CaseFile, FactKind, FileVersion, Matter, WorkpaperRecord } from '../../../common/case.ts';
+import {
+  type CaseGraphNode,
+  type CaseGraphSnapshot,
+  type CaseGraphState,
+  provenanceKinds,
+} from '../../../common/graph-records.ts';
+import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
+import type { StoredCase } from '../../../case-graph-worker/messages.ts';
+import type { MatterStore } from '../files/matter-store.ts';
+import { draftOf } from '../files/record-encoding.ts';
+import { agreeWithRecord } from './model/agree-with-record.ts';
+import { requireValue } from './model/errors.ts';
+import { graphAt } from './model/graph-at.ts';
+import { findById } from './model/growing-lists.ts';
+import { relationsOf } from './model/relations-of.ts';
+import type { TrustedContext } from './model/trusted-context.ts';
+import { prepareArtifact, prepareMaterial } from './prepare-versions.ts';
+
+/** What a projection works with. `matter` is its own copy of the record, to be changed. */
+export interface Projection {
+  readonly store: MatterStore;
+  readonly matter: Matter;
+  readonly context: TrustedContext;
+  /** The nodes whose file has got a new version. */
+  readonly renewed: Set<string>;
+}
+
+/**
+ * Carries a change of the graph into the case record, which everything else reads. Only what the change wrote is looked
+ * at: a node that somebody merely related to another says nothing new.
+ */
+export async function projectMatter(
+  store: MatterStore,
+  { matter: previous, graph: old }: StoredCase,
+  next: CaseGraphState,
+  context: TrustedContext,
+): Promise<StoredCase> {
+  const projection: Projection = { store, matter: draftOf(previous), context, renewed: new Set() };
+  const { matter } = projection;
+  const [before, view] = [graphAt(old), graphAt(next)];
+  for (const [position, node] of view.nodes.entries()) {
+    const was = before.nodes[position];
+    if (was?.revision !== node.revision) await projectNode(projection, node, was, sourcesOf(next, view, node.id));
+  }
+  if (isRevised(old, next)) matter.revision += 1;
+  matter.updatedAt = context.at;
+  const projected = reuseUnchanged(previous, matter);
+  return { matter: projected, graph: agreeWithRecord(old, next, projected, context, projection.renewed) };
+}
+
+/** A new relation of a node counts too. */
+function isRevised(old: CaseGraphState, next: CaseGraphState): boolean {
+  return old.nodeRevisions !== next.nodeRevisions || old.relationRevisions !== next.relationRevisions;
+}
+
+/** The passages that a node rests on, as its evidence names them. */
+function sourcesOf(graph: CaseGraphState, view: CaseGraphSnapshot, nodeId: string): string[] {
+  const bases = relationsOf(view, 'from', nodeId).filter(
+    ({ kind, revision }) => provenanceKinds.has(kind) && !revision.archived,
+  );
+  const passages = bases.flatMap(({ to, revision }) => {
+    const pinned = findById(graph.nodeRevisions, revision.targetRevisionId ?? '');
+    return pinned?.data.anchorId ?? findById(view.nodes, to)?.revision.data.anchorId ?? [];
+  });
+  return [...new Set(passages)];
+}
+
+async function projectNode(
+  projection: Projection,
+  node: CaseGraphNode,
+  was: CaseGraphNode | undefined,
+  sources: string[],
+): Promise<void> {
+  const { data } = node.revision;
+  switch (node.kind) {
+    case 'case': {
+      const { matter } = projection;
+      // A name that was changed in the record is newer than the one that the node still carries.
+      if (data.title !== was?.revision.data.title) matter.name = data.title;
+      if (data.body && data.body !== was?.revision.data.body) matter.objective = data.body;
+      return;
+    }
+    case 'fact':
+    case 'issue': {
+      const isWorkpaper = Object.hasOwn((data.legacyData ?? {}) as object, 'workpaper');
+      if (node.kind === 'issue' || isWorkpaper) projectWorkpaper(projection, node, sources);
+      else projectFact(projection, node, sources);
+      return;
+    }
+    case 'artifact':
+      return projectArtifact(projection, node, was, sources);
+    case 'material':
+      return restoreFile(projection, node);
+    case 'stage':
+    case 'task':
+    case 'source':
+  }
+}
+
+function projectFact({ matter, context }: Projection, { id, revision }: CaseGraphNode, sources: string[]): void {
+  const { title, body = title, origin, date, legacyId = id } = revision.data;
+  const told = origin === undefined || origin === 'legacyUnknown' ? 'inference' : origin;
+  const kind: FactKind = revision.review.status === 'confirmed' ? 'confirmed' : told;
+  const fact = matter.facts.find((fact) => fact.id === legacyId);
+  if (!fact) {
+    matter.facts.push({ id, text: body, kind, sources, ...(date !== undefined && { date }), history: [] });
+    return;
+  }
+  fact.history.push({ text: fact.text, kind: fact.kind, changedAt: context.at });
+  Object.assign(fact, { text: body, kind, sources });
+  if (date === undefined) delete fact.date;
+  else fact.date = date;
+}
+
+function projectWorkpaper({ matter, context }: Projection, { id, revision }: CaseGraphNode, sources: string[]): void {
+  const { title, body: text = title, notes = '', legacyId = id } = revision.data;
+  const isConfirmed = revision.review.status === 'confirmed';
+  const papers = (matter.workpapers ??= []);
+  const paper = papers.find((paper) => paper.id === legacyId);
+  const status: WorkpaperRecord['status'] = isConfirmed ? 'confirmed' : 'open';
+  if (!paper) {
+    papers.push({ id, kind: 'question', text, notes, status, sources, history: [] });
+    return;
+  }
+  paper.history.push({ text: paper.text, notes: paper.notes, status: paper.status, at: context.at });
+  Object.assign(paper, { text, notes, status, sources });
+}
+
+async function projectArtifact(
+  projection: Projection,
+  node: CaseGraphNode,
+  was: CaseGraphNode | undefined,
+  sources: string[],
+): Promise<void> {
+  const { matter, context } = projection;
+  const { data, review } = node.revision;
+  const { file, version } = versionNamed(matter, node);
+  const isGenerated = !file || version?.artifactId !== undefined;
+  const old = was?.revision.data;
+  const hasNewBody = !old || old.body !== data.body;
+  const reason = '导入文件的正文不能从图中整体重建；请在原文预览中选区提问或要求修改';
+  requireValue(isGenerated || !hasNewBody, reason);
+  if (isGenerated && (hasNewBody || old.title !== data.title)) {
+    await prepareArtifact(projection, node, sources);
+    return;
+  }
+  if (!isGenerated) await restoreFile(projection, node);
+  if (!version || review.status !== 'confirmed') return;
+  version.reviewedAt = context.at;
+  version.reviewedRevision = matter.revision;
+  const artifact = matter.artifacts.find(({ id }) => id === version.artifactId);
+  if (artifact) Object.assign(artifact, { status: 'reviewed', reviewedAt: context.at });
+}
+
+/** The graph names an older version of a file that came from outside: its bytes come back as the newest one. */
+async function restoreFile(projection: Projection, node: CaseGraphNode): Promise<void> {
+  const { restoredFromRevisionId, data } = node.revision;
+  if (restoredFromRevisionId === undefined || !data.file) return;
+  const { file } = versionNamed(projection.matter, node);
+  if (file?.currentVersionId !== data.file.versionId) await prepareMaterial(projection, node);
+}
+
+function versionNamed(matter: Matter, { revision }: CaseGraphNode): { file?: CaseFile; version?: FileVersion } {
+  const { file: ref } = revision.data;
+  const file = matter.files?.find(({ id }) => id === ref?.fileId);
+  const version = file?.versions.find(({ id }) => id === ref?.versionId);
+  return { ...(file && { file }), ...(version && { version }) };
+}
