@@ -77,6 +77,8 @@ test('Long texts are read in windows, and files page by page', async () => {
   expect([total, files.map(({ name }) => name)]).toEqual([2, ['a.txt', 'b.txt']]);
   const page = await ask('read_case_file', { fileId: files[1]!.id, versionId: '', offset: 30 });
   expect(page).toMatchObject({ file: { name: 'b.txt' }, status: 'ready', anchors: [{ text: '第30行' }] });
+  const { anchors } = await ask<{ anchors: object[] }>('read_case_file', { fileId: files[0]!.id });
+  expect(anchors).toMatchObject([{ text: '甲'.repeat(12_000), totalCharacters: 12_001 }]);
 });
 
 test('A folder that holds more than is read still lists its files', async () => {

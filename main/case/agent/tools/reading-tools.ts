@@ -121,7 +121,7 @@ export const readCaseFileTool: CaseTool<FileToRead> = {
   label: '读取案件文件',
   description: [
     '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。',
-    '给出 fileId：依次读取一个版本的段落和表格，每页 30 段，每段带来源标识；不足 30 段即为最后一页。不给 versionId 则读当前版本。',
+    '给出 fileId：依次读取一个版本的段落和表格，每页 30 段，每段带来源标识；不足 30 段即为最后一页。带 totalCharacters 的段落只给了开头，用 read_source 读完。不给 versionId 则读当前版本。',
     '文件标识和版本标识都以这里返回的为准。修改文件前必须先读过要修改的那个版本。',
   ].join('\n'),
   parameters: {
@@ -155,6 +155,10 @@ async function readFile(
   // Models fill in blanks for what they leave out.
   const ref = { fileId, ...(versionId && { versionId }) };
   const { file, version, document } = await files.locate(caseId, ref);
-  const { status, error, anchors } = document;
-  return jsonResult({ file, version, status, error, anchors: anchors.slice(offset, offset + pageLength) });
+  const { status, error } = document;
+  // A text without line ends is one passage, however long: the rest of it is for read_source.
+  const anchors = document.anchors
+    .slice(offset, offset + pageLength)
+    .map((anchor) => (anchor.text.length > windowLength ? withWindow(anchor, 'text') : anchor));
+  return jsonResult({ file, version, status, error, anchors });
 }
