@@ -8,7 +8,7 @@ import type { CaseGraphOperations } from '../../files/case-graph.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
 import { graphAgentChangeSchema, graphQuerySchema } from './graph-schemas.ts';
-import { enterStageOf } from './stage-tool.ts';
+import { enterStagesOf } from './stage-tool.ts';
 import { type CaseToolContext, jsonResult } from './tool-context.ts';
 
 /** The tools by which an agent reads and changes the graph of a case. */
@@ -191,7 +191,7 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
   async run(call) {
     const { context, caseId, input, policy, actor, cancelled } = call;
     const graph = graphOf(call);
-    for (const nodeId of existingNodes(input.changes)) await enterStageOf(call, nodeId);
+    await enterStagesOf(call, existingNodes(input.changes));
     await policy.assertTool(caseId, 'case_graph_apply');
 
     const { expectedCaseCommit, grantId, reason, changes } = input;
@@ -224,9 +224,9 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
 };
 
 /** The nodes that the changes touch, in their order, without those that the same batch creates. */
-function existingNodes(changes: readonly CaseGraphChange[]): Set<string> {
+function existingNodes(changes: readonly CaseGraphChange[]): string[] {
   const created = new Set(changes.flatMap((change) => (change.op === 'createNode' && change.id ? [change.id] : [])));
-  return new Set(changes.flatMap(touchedBy).filter((id) => !created.has(id)));
+  return changes.flatMap(touchedBy).filter((id) => !created.has(id));
 }
 
 function touchedBy(change: CaseGraphChange): string[] {

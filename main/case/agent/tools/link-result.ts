@@ -1,7 +1,7 @@
 import type { FileRef } from '../../../../common/case.ts';
 import type { CaseGraphChange, CaseGraphNode, CaseGraphSnapshot } from '../../../../common/graph-records.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { enterStageOf } from './stage-tool.ts';
+import { enterStagesOf } from './stage-tool.ts';
 import { jsonResult } from './tool-context.ts';
 
 export const linkResultTool: CaseTool<{ taskId: string; files: FileRef[] }> = {
@@ -42,7 +42,7 @@ export async function linkResults(call: CaseToolCall, taskId: string, files: rea
   if (!graph) throw new Error('案件图未启用，成果已保存但未关联任务');
   const task = await graph.node(caseId, taskId);
   if (task.kind !== 'task') throw new Error('成果只能关联办理任务');
-  await enterStageOf(call, taskId);
+  await enterStagesOf(call, [taskId]);
   await policy.assertTool(caseId, 'case_link_result');
 
   const surroundings = await graph.snapshot(caseId, undefined, taskId);

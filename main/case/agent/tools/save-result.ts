@@ -4,7 +4,7 @@ import type { ScanNotice } from '../../files/scan-folder.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
 import { linkResults } from './link-result.ts';
 import { artifactLabels, type ArtifactToRecord, type FactToRecord, recordResults } from './record-results.ts';
-import { enterStageOf } from './stage-tool.ts';
+import { enterStagesOf } from './stage-tool.ts';
 import { jsonResult } from './tool-context.ts';
 
 interface ResultsToSave {
@@ -90,7 +90,7 @@ async function saveResults(call: CaseToolCall<ResultsToSave>, onSaved: (kind: Ar
   if (call.cancelled()) throw new Error('任务已取消');
   const taskId = input.taskId || (await selectedTask(call));
   // The lawyer may have to release the stage first: then nothing is saved yet.
-  if (taskId !== undefined) await enterStageOf(call, taskId);
+  if (taskId !== undefined) await enterStagesOf(call, [taskId]);
   await authorizeParents(call);
 
   let created: ArtifactRecord[] = [];

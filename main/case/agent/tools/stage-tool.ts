@@ -37,10 +37,15 @@ export const enterStageTool: CaseTool<{ stageId: string; title: string }> = {
 /** The longest name of a stage in the execution policy. The graph allows longer ones. */
 const titleLimit = 300;
 
-/** Moves the agent's work into the stage that a node of the graph lies in, if it lies in one. */
-export async function enterStageOf(call: CaseToolCall, nodeId: string): Promise<void> {
-  const stage = await call.context.graph?.stageForNode(call.caseId, nodeId);
-  if (!stage) return;
-  const title = stage.title.length > titleLimit ? `${stage.title.slice(0, titleLimit - 1)}…` : stage.title;
-  await call.policy.enterStage(call.caseId, requesterOf(call), stage.id, title);
+/** Moves the agent's work into the stages that these nodes of the graph lie in, one after the other. */
+export async function enterStagesOf(call: CaseToolCall, nodeIds: readonly string[]): Promise<void> {
+  let entered: string | undefined;
+  for (const nodeId of nodeIds) {
+    const stage = await call.context.graph?.stageForNode(call.caseId, nodeId);
+    // Each entry saves the case, and most changes of a batch lie in one stage.
+    if (!stage || stage.id === entered) continue;
+    const title = stage.title.length > titleLimit ? `${stage.title.slice(0, titleLimit - 1)}…` : stage.title;
+    await call.policy.enterStage(call.caseId, requesterOf(call), stage.id, title);
+    entered = stage.id;
+  }
 }
