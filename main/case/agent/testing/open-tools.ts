@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import type { CaseGraphOperations } from '../../files/case-graph.ts';
 import { type OpenCase, openCase } from '../../files/testing/open-case.ts';
 import { AgentExecutionPolicyService } from '../policy/execution-policy.ts';
 import { createCaseTools } from '../tools/case-tools.ts';
@@ -19,6 +21,10 @@ export async function openTools(contents: Readonly<Record<string, string>> = {})
   const opened = await openCase();
   for (const [path, text] of Object.entries(contents)) await opened.write(path, text);
   await opened.files.sync(opened.id);
+  return openToolsOf(opened);
+}
+
+export function openToolsOf(opened: OpenCase, graph?: CaseGraphOperations): OpenTools {
   const { store, id } = opened;
   const publish = opened.files.publish;
   const policy = new AgentExecutionPolicyService(store, publish);
@@ -28,12 +34,12 @@ export async function openTools(contents: Readonly<Record<string, string>> = {})
     store,
     snapshot: await store.get(id),
     publish,
-    graph: undefined,
+    graph,
     policy,
     ...surroundings,
   });
   const tools = createCaseTools(getContext, undefined, undefined, { includeGraphTools: true });
-  const call = async (name: string, input: unknown, callId = 'call') => {
+  const call = async (name: string, input: unknown, callId: string = randomUUID()) => {
     const tool = tools.find((tool) => tool.name === name);
     if (!tool) throw new Error(`There is no tool ${name}.`);
     return tool.execute(callId, input);
