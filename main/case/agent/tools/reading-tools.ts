@@ -1,3 +1,4 @@
+import { turnTaker } from '../../../../base/turn-taker.ts';
 import { searchForm } from '../../../../common/search-text.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import { findPassage } from '../../files/find-passage.ts';
@@ -53,10 +54,13 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
       const facts = matter.facts.filter(({ text }) => isMatch(searchForm(text)));
       return jsonResult({ total: facts.length, facts: facts.slice(offset, offset + pageLength) });
     }
+    const takeTurns = turnTaker();
     let total = 0;
     const matches: object[] = [];
     for (const { document, name, category } of currentDocuments(matter)) {
       if (document.status !== 'ready') continue;
+      // The first search of a large case takes a while, since it prepares every passage.
+      await takeTurns();
       for (const [index, text] of searchableTexts(document.anchors, name).entries()) {
         if (!isMatch(text)) continue;
         const isOnPage = total >= offset && matches.length < pageLength;
@@ -94,7 +98,7 @@ export const readArtifactTool: CaseTool<Offset & { artifactId: string }> = {
   name: 'read_artifact',
   label: '读取已有成果',
   description:
-    '分页读取一份已保存的成果。续写或修改前先读完最新一版，保留律师改过的文字和原有的章节结构。每次最多 12000 个字符，用 offset 接着读。',
+    '分页读取一份已保存的成果，连同其中的来源标识。续写或修改前先读完最新一版，保留律师改过的文字和原有的章节结构。律师在 Word 中改过的文件，以 read_case_file 读到的当前版本为准。每次最多 12000 个字符，用 offset 接着读。',
   parameters: {
     type: 'object',
     properties: { artifactId: { type: 'string', description: '案件信息 artifacts 中的 id。' }, offset },

@@ -76,7 +76,7 @@ export function saveResultTool(onSaved: (kind: ArtifactKind) => void): CaseTool<
     label: '保存办案成果',
     description: [
       '把本次任务的文书和工作底稿保存为案件文件夹中的 Word 文件，供律师打开和修改。每份文书单独一项，写完后在一次调用中保存，不要重复保存。',
-      '修改已有成果须给出 parentId，否则会另外生成一个文件；修改前先用 read_artifact 读最新一版。',
+      '修改已有成果须给出 parentId，否则会另外生成一个文件；修改前先读完最新一版。律师已在 Word 中改过的，用 edit_case_file 逐处修改，不要重写。',
       '正文中的来源标识须照抄案件工具返回的；有一处不存在，整次调用都不会保存。',
       '成功后在回复中以 [名称](url) 展示 outputs 中的每个文件，不必重复全文。',
     ].join('\n'),
