@@ -1,5 +1,8 @@
+import { readdir } from 'node:fs/promises';
+import { join, parse } from 'node:path';
 import type { AppLanguage } from '../../../../common/state.ts';
 import { findPassage } from '../../files/find-passage.ts';
+import type { MatterStore } from '../../files/matter-store.ts';
 import type { ProjectCaseContext } from '../owner-context.ts';
 
 /** `[[<passage id>]]`, which the window shows as a number that opens the passage. */
@@ -20,13 +23,22 @@ export async function checkCitations<Text extends string | undefined>(
   if (cited.size === 0) return texts;
   // Passages may have come since the turn began.
   const matter = await store.get(snapshot.id);
-  const invented = new Set<string>();
-  for (const id of cited) {
-    if (findPassage(matter, id)) continue;
+  const invented = new Set([...cited].filter((id) => !findPassage(matter, id)));
+  if (invented.size === 0) return texts;
+  const kept = await keptDocuments(store);
+  for (const id of invented) {
+    if (!kept.has(id.slice(0, id.lastIndexOf('-')).toLowerCase())) continue;
     const found = await files.resolveHistoricalReference(matter.id, { anchorId: id }).catch(() => undefined);
-    if (!found) invented.add(id);
+    if (found) invented.delete(id);
   }
   if (invented.size === 0) return texts;
   const remark = noSource[language];
   return texts.map((text) => text?.replace(citation, (mark, id: string) => (invented.has(id) ? remark : mark)) as Text);
+}
+
+/** The ids of all documents of the owner, by their stored copies: to open every case for an invented id takes seconds. */
+async function keptDocuments({ root }: MatterStore): Promise<ReadonlySet<string>> {
+  const folders = await readdir(root);
+  const names = await Promise.all(folders.map((folder) => readdir(join(root, folder, 'originals')).catch(() => [])));
+  return new Set(names.flat().map((name) => parse(name).name.toLowerCase()));
 }
