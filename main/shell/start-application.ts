@@ -14,6 +14,7 @@ import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
 import { resource } from '../../base/built.ts';
 import { registerLegalIpc } from '../case/agent/legal-bridge.ts';
 import { createLegalThreadExtension } from '../case/agent/threads/thread-extension.ts';
+import { caseGraph } from '../case/graph/open-case-graph.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 import { importDesktopPreferences } from '../store/preferences-import.ts';
@@ -97,6 +98,7 @@ async function onAppReady(
     driver,
     shell,
     root: join(launch.userDataDir, 'legal'),
+    graphs: caseGraph,
     handle: (answers) =>
       pages.serve<[ShellWindow], keyof CaseRequests>(
         caseRequestMessages,

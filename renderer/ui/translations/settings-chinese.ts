@@ -11,7 +11,6 @@ export const settingsChinese: Readonly<Record<string, string>> = {
 
   'Software updates': '软件更新',
   'This version cannot look for updates yet.': '当前版本尚不能检查更新。',
-  'The case graph is not available in this version yet.': '当前版本尚不支持办理图。',
   'Accounts cannot be managed in this version yet.': '当前版本尚不能管理账号。',
 
   'Login cancelled.': '已取消登录。',
