@@ -64,8 +64,8 @@ export function ThreadPane(props: ThreadPaneProps) {
       />
       {conversation.isFromNewerRuntime && <NewerRuntimeNotice onDismiss={conversation.dismissNewerRuntimeNotice} />}
       <ConversationTimeline
-        transcript={thread.transcript?.transcript ?? noItems}
-        isTranscriptLoading={!thread.transcript}
+        transcript={thread.transcript?.transcript ?? thread.failure ?? noItems}
+        isTranscriptLoading={!thread.transcript && !thread.failure}
         timelinePaneRef={conversation.timelinePaneRef}
         timelinePaneElementRef={scroll.setTimelinePaneElement}
         disableVirtualization={scroll.disableTimelineVirtualization}

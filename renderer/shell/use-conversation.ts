@@ -85,7 +85,7 @@ export function useConversation(options: ConversationOptions) {
     focusComposer,
     openTreeModal: modals.openTreeModal,
     onSent: scroll.showSentMessage,
-    toldFailure: lastFailure(thread.transcript?.transcript ?? noItems),
+    toldFailure: lastFailure(thread.transcript?.transcript ?? thread.failure ?? noItems),
     openSettings,
     newThread,
   });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { createEmptyDesktopAppState, getSelectedSession, type DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
@@ -46,6 +46,16 @@ test('an older state never replaces a newer one, and the newest timeline is what
   await updateSnapshot(bridges.corvelaneApp, setSnapshot, async () => state(6, { lastError: 'equal' }));
   bridges.push('onSelectedTranscriptChanged', null);
   await expect.element(held()).toHaveTextContent('6 -');
+});
+
+test('a thread that cannot be read keeps the window from nothing else', async () => {
+  const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const bridges = installFakeBridges();
+  bridges.desktop.getState = () => state(5);
+  bridges.desktop.getSelectedTranscript = () => Promise.reject(new Error('damaged'));
+  show(<Held />);
+  await expect.element(held()).toHaveTextContent('5 -');
+  report.mockRestore();
 });
 
 test('a view is drawn again only when its part of the state changes, and sees the answer to its own request', async () => {

@@ -96,15 +96,20 @@ export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, S
       transcriptWasPushed = true;
       setTranscript(pushed ?? undefined);
     });
-    Promise.all([api.getState(), api.getSelectedTranscript()]).then(
-      ([state, fetched]) => {
-        if (!mounted) return;
-        applySnapshotIfNewer(held.set, state);
+    api
+      .getState()
+      .then((state) => mounted && applySnapshotIfNewer(held.set, state))
+      .catch((error: unknown) => {
+        console.error('corvelane: the first state could not be fetched; waiting for a push', error);
+      });
+    // On its own: a thread that can't be read must not keep the window from everything else.
+    api
+      .getSelectedTranscript()
+      .then((fetched) => {
         // A push tells what is selected now; the answer may be older.
-        if (!transcriptWasPushed) setTranscript(fetched ?? undefined);
-      },
-      (error: unknown) => console.error('corvelane: the first state could not be fetched; waiting for a push', error),
-    );
+        if (mounted && !transcriptWasPushed) setTranscript(fetched ?? undefined);
+      })
+      .catch((error: unknown) => console.error('corvelane: the shown thread could not be read', error));
     return () => {
       mounted = false;
       stopState();

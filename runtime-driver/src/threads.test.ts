@@ -105,13 +105,18 @@ test('a torn last line, a lost picture and a file from a newer version', async (
   await driver.close();
   const { driver: third } = await test.restart();
   expect(texts(await third.getTranscript(ref))).toEqual(['one', 'Answer to one', 'two', 'Answer to two']);
-  truncateSync(path, 0);
   await third.close();
+  // Without its first line the thread is still known by the name of its file.
+  writeFileSync(path, readFileSync(path, 'utf8').replace(/^.*/, 'torn'));
+  const { driver: headless } = await test.restart();
+  expect(texts(await headless.getTranscript(ref))).toHaveLength(4);
+  truncateSync(path, 0);
+  await headless.close();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { driver: fourth } = await test.restart();
-  expect(warn).toHaveBeenCalledWith(expect.stringContaining('This file holds no thread'));
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining("The thread's file is damaged"));
   warn.mockRestore();
-  await expect(fourth.getTranscript(ref)).rejects.toThrow('This file holds no thread');
+  await expect(fourth.getTranscript(ref)).rejects.toThrow("The thread's file is damaged");
   rmSync(path);
   await expect(fourth.openSession(ref)).rejects.toThrow('The file of this thread is missing');
   await fourth.close();

@@ -154,7 +154,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   "{path} can't be saved: the disk is full.": '无法保存 {path}：磁盘已满。',
   "{path} can't be saved: you have no right to write there.": '无法保存 {path}：没有写入权限。',
   'The file of this thread is missing: {path}': '此对话的文件不见了：{path}',
-  "The thread's file is damaged: {path}": '此对话的文件已损坏：{path}',
+  "The thread's file is damaged. Bring it back from a backup, or begin a new conversation: {path}":
+    '此对话的文件已损坏。请从备份中恢复，或新建对话：{path}',
   'Workspace name cannot be empty.': '案件名称不能为空。',
   'Git is not installed, or not on the search path.': '本机未安装 Git，或未加入搜索路径。',
   'This folder is not a git repository, so it can have no worktree.': '此文件夹未使用 Git 管理，不能建立工作副本。',

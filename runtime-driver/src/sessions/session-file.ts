@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, rmSync, writeSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf } from '../caught-errors.ts';
 import { inWords } from '../config/locked-file.ts';
@@ -71,7 +71,14 @@ export class SessionFile {
   static async open(path: string): Promise<SessionFile> {
     const file = new SessionFile(path, { type: 'session', version: 0, id: '', cwd: '', createdAt: '' });
     await file.refresh();
-    if (!file.header.id) throw new Error(`This file holds no thread: ${path}`);
+    const [first] = file.entries;
+    if (!file.header.id && !first) throw damaged(path);
+    // Only the first line is damaged: the file's name tells whose thread it is.
+    if (!file.header.id && first) {
+      const id = basename(path, '.jsonl');
+      file.header = { ...file.header, version: SESSION_FORMAT_VERSION, id, createdAt: first.timestamp };
+      file.updatedAt ||= first.timestamp;
+    }
     return file;
   }
 
@@ -98,7 +105,7 @@ export class SessionFile {
     const branch: SessionEntry[] = [];
     for (let entry = this.entry(leafId); entry; entry = this.entry(entry.parentId)) {
       branch.push(entry);
-      if (branch.length > this.entries.length) throw new Error(`The thread's file is damaged: ${this.path}`);
+      if (branch.length > this.entries.length) throw damaged(this.path);
     }
     return branch.toReversed();
   }
@@ -313,6 +320,10 @@ export class SessionFile {
 
 export function asFollowUp<Message extends { mode: string }>(message: Message): Message & { mode: 'followUp' } {
   return { ...message, mode: 'followUp' };
+}
+
+function damaged(path: string): Error {
+  return new Error(`The thread's file is damaged. Bring it back from a backup, or begin a new conversation: ${path}`);
 }
 
 function parseLine(text: string): SessionLine | SessionHeader | undefined {
