@@ -5,6 +5,7 @@ import { createTestStore } from './testing/start-store.ts';
 import { selectSessionFast } from './selection.ts';
 import { migrateMovedSessionState } from './session-moves.ts';
 import { persistComposerAttachments } from './persistence.ts';
+import { setSessionPinned } from './pins-and-orders.ts';
 import { refreshState } from './rebuild.ts';
 
 /** Holds the next catalog reading open, as a slow disk would. */
@@ -79,6 +80,31 @@ test('what is kept for a thread that is created or moved during a rebuild stays'
   expect((await store.attachmentStore.listKeys()).toSorted()).toEqual(
     [sessionKey(moved), sessionKey(created)].toSorted(),
   );
+});
+
+test('a project that leaves the list comes back with the drafts, files and pins of its threads', async () => {
+  const { store, driver, folder } = await createTestStore();
+  const { workspaceId } = driver.addWorkspace(folder);
+  const thread = driver.addSession(workspaceId);
+  const deleted = driver.addSession(workspaceId);
+  driver.getSessionFilePath = async ({ sessionId }) => (sessionId === thread.sessionId ? '/thread.jsonl' : undefined);
+  await store.initialize();
+  const file = { id: 'a', kind: 'file', name: 'a.pdf', mimeType: 'application/pdf', fsPath: '/a.pdf' } as const;
+  for (const session of [thread, deleted]) {
+    store.sessions.of(session).draft = 'Dear';
+    await persistComposerAttachments(store, sessionKey(session), [file]);
+    await setSessionPinned(store, session, true);
+  }
+  const sessions = [...driver.sessions];
+  driver.sessions.clear();
+  for (let round = 0; round < 2; round++) await refreshState(store);
+  expect(store.sessions.keys()).toEqual([sessionKey(thread)]);
+  expect(await store.attachmentStore.listKeys()).toEqual([sessionKey(thread)]);
+
+  for (const [key, session] of sessions) driver.sessions.set(key, session);
+  const state = await refreshState(store, { selectedWorkspaceId: workspaceId, selectedSessionId: thread.sessionId });
+  expect(state).toMatchObject({ composerDraft: 'Dear', composerAttachments: [file] });
+  expect(store.findSessionRecord(thread)?.pinnedAt).toBeDefined();
 });
 
 test('a selection and the end of a run during a rebuild are not undone by it', async () => {

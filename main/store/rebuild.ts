@@ -194,9 +194,10 @@ async function loadUserRuntime(store: DesktopAppStore): Promise<void> {
 }
 
 /**
- * Forgets the sessions that the catalog no longer has. Only what was held before the catalog was asked: a session
- * created since is missing from the list, not gone. A session listed under another workspace is about to be moved
- * there with all that is kept for it.
+ * Forgets the sessions whose file is gone. Those that the catalog no longer has, but that can come back with their
+ * project, keep what the user gave them. Only what was held before the catalog was asked: a session created since is
+ * missing from the list, not gone. A session listed under another workspace is about to be moved there with all that is
+ * kept for it.
  */
 async function pruneSessions(
   store: DesktopAppStore,
@@ -208,14 +209,32 @@ async function pruneSessions(
   const activeIds = new Set(sessions.map((session) => session.sessionRef.sessionId));
   const isGone = (key: string) => !activeKeys.has(key) && !activeIds.has(key.slice(key.lastIndexOf(':') + 1));
 
-  const staleKeys = heldKeys.filter(isGone);
-  for (const key of staleKeys) memories.forget(key);
-  // Writes only when something that is saved was among it.
-  if (staleKeys.length > 0) schedulePersistUiState(store);
+  for (const key of heldKeys) {
+    const memory = memories.at(key);
+    if (!isGone(key)) memory.isResting = false;
+    if (!isGone(key) || memory.isResting) continue;
+    if (await hasFile(store, key)) memories.rest(key);
+    else memories.forget(key);
+    schedulePersistUiState(store);
+  }
 
   const storedKeys = await attachmentStore.listKeys(activeKeys);
   const leftovers = storedKeys.filter((key) => isGone(key) && !memories.has(key));
-  await Promise.all(leftovers.map((key) => attachmentStore.remove(key)));
+  await Promise.all(
+    leftovers.map(async (key) => {
+      if (!(await hasFile(store, key))) await attachmentStore.remove(key);
+    }),
+  );
+}
+
+async function hasFile({ driver }: DesktopAppStore, key: string): Promise<boolean> {
+  const end = key.lastIndexOf(':');
+  const session = { workspaceId: key.slice(0, end), sessionId: key.slice(end + 1) };
+  // What can't be told is no reason to delete anything.
+  return driver.getSessionFilePath(session).then(
+    (path) => path !== undefined,
+    () => true,
+  );
 }
 
 function pruneWorkspaces(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): void {

@@ -94,6 +94,8 @@ export class SessionMemory {
   /** The driver's last word on the session, while its event waits for its turn. */
   waitingSnapshot: SessionSnapshot | undefined;
   commandRefresher: { dirty: boolean } | undefined;
+  /** It isn't listed at the moment, and its file was there when it left. */
+  isResting = false;
   /** Restored as the selection at start-up: being shown does not make it viewed until the user selects it. */
   awaitsSelection = false;
 
@@ -147,6 +149,13 @@ export class SessionMemories {
   /** Another program may have written to the workspace's threads since. */
   askAgainForSchemas(workspaceId: string): void {
     for (const [key, { file }] of this.memories) if (key.startsWith(`${workspaceId}:`)) file.schema = undefined;
+  }
+
+  /** The session has left the list, with its project or for a moment: what the user gave it waits for its return. */
+  rest(key: string): void {
+    const { draft, lastViewedAt, pinnedAt, live } = this.at(key);
+    live.end();
+    this.memories.set(key, Object.assign(new SessionMemory(), { draft, lastViewedAt, pinnedAt, isResting: true }));
   }
 
   forget(key: string): void {
