@@ -53,6 +53,8 @@ async function showFirstState(
   diagnostics: StartupDiagnostic[],
 ): Promise<void> {
   diagnostics.push(...(await recoverSessionMoves(store)), ...(await openWorkspaces(store)));
+  const { catalogProblem } = store.driver;
+  if (catalogProblem) diagnostics.push({ scope: 'application', message: catalogProblem });
   // No draft is given: the table holds each thread's own, and the thread of the last selection may be gone.
   await refreshState(store, {
     clearLastError: true,

@@ -33,9 +33,16 @@ export interface Catalog {
 
 const EMPTY: Catalog = { version: 1, workspaces: [], sessions: [], worktrees: [], moves: [] };
 
-/** The list of workspaces, sessions and worktrees: one JSON file, replaced as a whole under a lock. */
+/**
+ * The list of workspaces, sessions and worktrees: one JSON file, replaced as a whole under a lock. A copy beside it is
+ * renewed whenever a workspace comes, goes or changes; what is newer of the sessions is found again in their files.
+ */
 export class JsonCatalogStore {
   readonly worktrees: WorktreeCatalog;
+  /** What the user has to know of a list that was damaged. */
+  problem: string | undefined;
+  /** Finds the workspaces again when neither the list nor its copy can be read. */
+  findWorkspaces: () => readonly CatalogWorkspace[] = () => [];
   private readonly file: string;
   private known: { catalog: Catalog; text: string; stamp: string } | undefined;
 
@@ -48,8 +55,8 @@ export class JsonCatalogStore {
   read(): Catalog {
     const stamp = stampOf(this.file);
     if (this.known?.stamp !== stamp) {
-      const text = readText(this.file) ?? '';
-      this.known = { catalog: this.parse(text), text, stamp };
+      const text = readText(this.file);
+      this.known = { catalog: this.parse(text), text: text ?? '', stamp };
     }
     return this.known.catalog;
   }
@@ -64,23 +71,39 @@ export class JsonCatalogStore {
         const text = next === catalog ? current : JSON.stringify(next, undefined, 1);
         return {
           ...(next === catalog || text === undefined ? {} : { next: text }),
-          done: () => void (this.known = { catalog: next, text: text ?? '', stamp: stampOf(this.file) }),
+          done: () => {
+            this.known = { catalog: next, text: text ?? '', stamp: stampOf(this.file) };
+            if (next.workspaces !== catalog.workspaces) withLockedFile(this.copy, () => ({ next: text ?? '' }));
+          },
         };
       },
       { name: 'The list of projects and threads' },
     );
   }
 
+  private get copy(): string {
+    return `${this.file}.bak`;
+  }
+
+  /** Without a file there is no list yet, unless its copy tells otherwise. An empty file is a damaged one. */
   private parse(text: string | undefined): Catalog {
-    if (!text?.trim()) return EMPTY;
-    if (text === this.known?.text) return this.known.catalog;
-    try {
-      return { ...EMPTY, ...(JSON.parse(text) as Partial<Catalog>) };
-    } catch {
-      throw new Error(
-        `The list of projects can't be read: ${this.file} is damaged. Move that file away and add your folders again; their threads will come back.`,
-      );
-    }
+    if (text !== undefined && text === this.known?.text) return this.known.catalog;
+    const copy = () => readText(this.copy);
+    const catalog = parseCatalog(text) ?? parseCatalog(copy());
+    if (catalog) return catalog;
+    if (text === undefined && copy() === undefined) return EMPTY;
+    this.problem =
+      'The list of projects was damaged and is built again from their threads. A project without threads has to be added again.';
+    return { ...EMPTY, workspaces: this.findWorkspaces() };
+  }
+}
+
+function parseCatalog(text: string | undefined): Catalog | undefined {
+  try {
+    const catalog = JSON.parse(text ?? '') as Partial<Catalog> | null;
+    return Array.isArray(catalog?.workspaces) ? { ...EMPTY, ...catalog } : undefined;
+  } catch {
+    return undefined;
   }
 }
 

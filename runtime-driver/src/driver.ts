@@ -15,6 +15,7 @@ import {
   withWorkspaceName,
 } from './catalog-changes.ts';
 import { messageOf } from './caught-errors.ts';
+import { findWorkspaces } from './sessions/find-workspaces.ts';
 import type { ConfigStore, CredentialStore } from './config.ts';
 import { createKeyGuard } from './config/key-guard.ts';
 import type { ModelSource, ResourceSource } from './internal.ts';
@@ -111,6 +112,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     this.runtimeSupervisor = parts.supervisor;
     this.models = parts.models;
     this.sessionsFolder = join(options.configStore.home, 'sessions');
+    this.catalog.findWorkspaces = () => findWorkspaces(this.sessionsFolder);
     this.surroundings = {
       models: parts.models,
       resources: parts.resources,
@@ -124,6 +126,11 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   }
 
   // Catalog
+
+  /** What the user has to know of the list of projects. */
+  get catalogProblem(): string | undefined {
+    return this.catalog.problem;
+  }
 
   async listWorkspaces(): Promise<CatalogWorkspace[]> {
     return this.catalog.read().workspaces.map((workspace) => ({ ...workspace }));

@@ -47,6 +47,33 @@ async function talk({ driver, startThread }: TestDriver, ...questions: string[])
   return ref;
 }
 
+test.each(['', 'null', '{"workspaces": 7}', '{"works'])(
+  'a damaged list of projects (%j) comes back from its copy, and without one from the threads',
+  async (damaged) => {
+    const test = await start();
+    const ref = await talk(test, 'one');
+    const projects = async ({ driver }: Pick<typeof test, 'driver'>) =>
+      (await driver.listWorkspaces()).map(({ workspaceId, path }) => [workspaceId, path]);
+    const before = await projects(test);
+    await test.driver.renameWorkspace(ref.workspaceId, 'Oak Street');
+    await test.driver.close();
+    const list = join(test.root, 'catalogs.json');
+    writeFileSync(list, damaged);
+    const next = await test.restart();
+    expect(await next.driver.listWorkspaces()).toMatchObject([{ displayName: 'Oak Street' }]);
+    expect(next.driver.catalogProblem).toBeUndefined();
+    await next.driver.close();
+
+    writeFileSync(list, damaged);
+    writeFileSync(`${list}.bak`, damaged);
+    const last = await test.restart();
+    expect(await projects(last)).toEqual(before);
+    expect(last.driver.catalogProblem).toMatch(/^The list of projects was damaged/);
+    expect(await last.driver.getTranscript(ref)).toHaveLength(2);
+    await last.driver.close();
+  },
+);
+
 test('a restart finds everything again', async () => {
   const test = await start();
   const { driver } = test;

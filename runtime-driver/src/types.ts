@@ -253,6 +253,8 @@ export interface RuntimeDriver {
   readonly credentialStore: { read(): { readonly revision: string } };
   readonly runtimeSupervisor: RuntimeSupervisor;
   readonly worktrees: WorktreeCatalog;
+  /** What the user has to know of a list of projects that was damaged. */
+  readonly catalogProblem?: string | undefined;
 
   listWorkspaces(): Promise<CatalogWorkspace[]>;
   /** All sessions, archived ones and those of folders that can't be reached included. */

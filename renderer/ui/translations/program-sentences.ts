@@ -14,6 +14,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{message} Raise the context length in its settings to 32,000 or more.':
     '{message}请在其设置中将上下文长度调到 32,000 以上。',
 
+  'The list of projects was damaged and is built again from their threads. A project without threads has to be added again.':
+    '项目列表已损坏，现已根据对话重新建立。没有对话的项目需要重新添加。',
   'There is no folder at {path}.': '{path} 处没有文件夹。',
   'A project is named by its whole path: {path}': '请填写项目文件夹的完整路径：{path}',
 
