@@ -103,7 +103,11 @@ export function updateQueuedComposerMessages(
   session: SessionRef,
   reported: readonly SessionQueuedMessage[] | undefined,
 ): void {
-  const { live } = store.sessions.of(session);
+  const memory = store.sessions.of(session);
+  const { live } = memory;
+  const steered = new Set(live.queue.filter(({ mode }) => mode === 'steer').map(({ id }) => id));
   live.queue = reuseUnchanged(live.queue, mergeQueuedComposerMessages(live.queue, reported));
-  if (!live.queue.some((message) => message.id === live.queuedEdit?.messageId)) live.queuedEdit = undefined;
+  // A run that ended before it heard them leaves them waiting: they were shown as said, and are not.
+  const unheard = new Set(live.queue.flatMap(({ id, mode }) => (mode === 'followUp' && steered.has(id) ? [id] : [])));
+  if (unheard.size > 0) memory.transcript = memory.transcript.filter((row) => !unheard.has(row.id));
 }

@@ -9,6 +9,8 @@ import type { RunMetrics } from './tool-labels.ts';
 /** A queued message that is being edited, and what the composer held before. */
 export interface QueuedComposerEditState {
   messageId: string;
+  /** Its words as they wait. */
+  text: string;
   restoreDraft: string;
   restoreAttachments: readonly ComposerAttachment[];
 }

@@ -98,6 +98,42 @@ export function removeOptimisticQueuedUserMessage(
   publishSelectedTranscriptFor(store, session);
 }
 
+/**
+ * A message that was being edited has been sent in its old words: the composer gets back what it held before, and what
+ * was changed since stays below, so that Enter doesn't say the same twice.
+ */
+export async function endEditOfSentMessage(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  const { live } = store.sessions.of(session);
+  const edit = live.queuedEdit;
+  if (!edit || live.queue.some((message) => message.id === edit.messageId)) return;
+  live.queuedEdit = undefined;
+  const { draft } = composerContentsOf(store, session);
+  const changed = draft.trim() === edit.text.trim() ? '' : draft;
+  const contents = {
+    draft: [edit.restoreDraft, changed].filter(Boolean).join('\n\n'),
+    attachments: edit.restoreAttachments,
+  };
+  // Like another window's words, they are merged with what is being typed.
+  await replaceComposerContents(store, session, contents, 'remote-persist');
+}
+
+/** The edit ends with the work, whatever the driver reports meanwhile; a failure leaves it as it was. */
+export async function endingEdit<Result>(
+  store: DesktopAppStore,
+  session: SessionRef,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const { live } = store.sessions.of(session);
+  const edit = live.queuedEdit;
+  live.queuedEdit = undefined;
+  try {
+    return await work();
+  } catch (error) {
+    live.queuedEdit = edit;
+    throw error;
+  }
+}
+
 /** Puts a queued message into the composer. It stays in the queue until its new text is submitted. */
 export async function editQueuedComposerMessage(
   store: DesktopAppStore,
@@ -112,6 +148,7 @@ export async function editQueuedComposerMessage(
   const before = composerContentsOf(store, session);
   store.sessions.of(session).live.queuedEdit = {
     messageId,
+    text: message.text,
     restoreDraft: currentDraft || before.draft,
     restoreAttachments: cloneComposerAttachments(before.attachments),
   };
@@ -150,19 +187,20 @@ export async function removeQueuedComposerMessage(
 ): Promise<DesktopAppState> {
   await store.initialize();
   if (!session) return store.emit();
-  // Read first: the driver's report of the new queue ends an edit whose message is gone, and forgets what was before.
   const edit = store.sessions.of(session).live.queuedEdit;
-  await changeQueue(store, session, (queue) =>
-    replaceQueue(
-      store,
-      session,
-      queue.filter((message) => message.id !== messageId),
-    ),
-  );
+  const remove = () =>
+    changeQueue(store, session, (queue) =>
+      replaceQueue(
+        store,
+        session,
+        queue.filter((message) => message.id !== messageId),
+      ),
+    );
   if (edit?.messageId !== messageId) {
+    await remove();
     return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
   }
-  store.sessions.of(session).live.queuedEdit = undefined;
+  await endingEdit(store, session, remove);
   return showInComposer(store, session, contentsBefore(edit));
 }
 

@@ -114,7 +114,7 @@ test('a closed thread keeps its timeline and loses what lived with the driver’
   const message = { id: 'q', mode: 'followUp', text: 'Then', createdAt: timestamp, updatedAt: timestamp } as const;
   await driver.replaceQueuedMessages(shown, [message]);
   await vi.waitFor(() => expect(store.state.queuedComposerMessages).toHaveLength(1));
-  store.sessions.of(shown).live.queuedEdit = { messageId: 'q', restoreDraft: '', restoreAttachments: [] };
+  store.sessions.of(shown).live.queuedEdit = { messageId: 'q', text: 'Then', restoreDraft: '', restoreAttachments: [] };
   driver.emit({ type: 'sessionClosed', sessionRef: shown, timestamp });
   await vi.waitFor(() => expect(store.state.queuedComposerMessages).toEqual([]));
   expect(store.state.editingQueuedMessageId).toBeUndefined();

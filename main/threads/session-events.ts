@@ -1,6 +1,7 @@
 import { updateQueuedComposerMessages } from '../store/composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
+import { endEditOfSentMessage } from './queued-messages.ts';
 import { handleOrchestrationThreadToolResult } from './thread-tool-rows.ts';
 import { hasOrchestrationChildSession, hasOrchestrationParentSession } from '../store/child-threads/child-records.ts';
 import { projectOrchestrationChildrenForSession } from '../store/child-threads/child-projection.ts';
@@ -99,6 +100,7 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
       const { config, status, queuedMessages } = event.snapshot;
       if (memory.waitingSnapshot === event.snapshot) memory.waitingSnapshot = undefined;
       updateQueuedComposerMessages(store, session, queuedMessages);
+      await endEditOfSentMessage(store, session);
       store.updateSessionConfig(session, config);
       if (event.type === 'runCompleted') store.clearSessionError(session);
       if (event.type !== 'sessionUpdated') await refreshCommands(store, session);

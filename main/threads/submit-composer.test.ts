@@ -186,6 +186,40 @@ test('a queued message can be edited, and what was in the composer before comes 
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: two, but now']);
 });
 
+test('a message that was sent while it was being edited gives the composer back, and is not said twice', async () => {
+  const { store, driver, session } = await openStore();
+  await submitComposer(store, session, 'first');
+  await submitComposer(store, session, 'one');
+  await addComposerAttachments(store, session, [contract]);
+  const before = { composerDraft: 'unsent thought', composerAttachments: [contract] };
+  const edit = () =>
+    editQueuedComposerMessage(store, session, store.state.queuedComposerMessages[0]!.id, 'unsent thought');
+  // The run has ended: the driver takes the next message out of its queue.
+  const sendNext = () => driver.replaceQueuedMessages(session, []);
+  await edit();
+  const [submitted] = await Promise.all([submitComposer(store, session, 'one'), sendNext()]);
+  expect(submitted).toMatchObject(before);
+  expect(messagesOf(store, session)).toEqual(['user: first']);
+
+  await submitComposer(store, session, 'two');
+  await edit();
+  await updateComposerDraft(store, session, 'two, but better');
+  await sendNext();
+  await vi.waitFor(() => expect(store.state.composerDraft).toBe('unsent thought\n\ntwo, but better'));
+});
+
+test('what a stopped run never heard waits in the queue, where it can be seen and removed', async () => {
+  const { store, driver, session } = await openStore();
+  await submitComposer(store, session, 'first');
+  await submitComposer(store, session, 'not that one', { deliverAs: 'steer' });
+  expect(messagesOf(store, session)).toEqual(['user: first', 'user: not that one']);
+  const [message] = driver.session(session).queue;
+  await driver.replaceQueuedMessages(session, [{ ...message!, mode: 'followUp' }]);
+  await cancelCurrentRun(store, session);
+  await vi.waitFor(() => expect(store.state.queuedComposerMessages).toMatchObject([{ text: 'not that one' }]));
+  expect(messagesOf(store, session)).toEqual(['user: first']);
+});
+
 test("an agent's command is answered when it has started, and learned from when it ends", async () => {
   const { store, driver, session } = await openStore((fake) => {
     const names = ['compact', 'footer', 'broken'];

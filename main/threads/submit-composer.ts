@@ -20,6 +20,7 @@ import {
   buildQueuedComposerMessage,
   changeQueue,
   contentsBefore,
+  endingEdit,
   replaceQueue,
   replaceQueuedComposerMessage,
 } from './queued-messages.ts';
@@ -129,11 +130,24 @@ async function deliverMessage(
   session: SessionRef,
   { text, attachments, mode }: { text: string; attachments: readonly ComposerAttachment[]; mode: DeliveryMode },
 ): Promise<ComposerContents> {
+  const edit = store.sessions.of(session).live.queuedEdit;
   // Whether the agent runs is told by its events: those that wait are applied first.
   await store.sessionEventQueues.settled(sessionKey(session));
-  const edit = store.sessions.of(session).live.queuedEdit;
+  const wasSent = edit !== undefined && store.sessions.of(session).live.queuedEdit === undefined;
+  if (wasSent && edit.text.trim() === text) return contentsBefore(edit);
+  await endingEdit(store, session, () => deliver(store, session, { text, attachments, mode }, edit?.messageId));
+  return edit ? contentsBefore(edit) : EMPTY_COMPOSER;
+}
+
+/** The message goes into the queue of a running agent, in the place of the one that it replaces, or starts a run. */
+async function deliver(
+  store: DesktopAppStore,
+  session: SessionRef,
+  { text, attachments, mode }: { text: string; attachments: readonly ComposerAttachment[]; mode: DeliveryMode },
+  replacedId: string | undefined,
+): Promise<void> {
   const isQueued = await changeQueue(store, session, async (queue) => {
-    const existing = queue.find((queued) => queued.id === edit?.messageId);
+    const existing = queue.find((queued) => queued.id === replacedId);
     if (store.findSessionRecord(session)?.status !== 'running') {
       // A run that was stopped leaves its queue: the message goes now, and must not follow once more in its old words.
       if (existing) await replaceQueue(store, session, queue.toSpliced(queue.indexOf(existing), 1));
@@ -145,8 +159,6 @@ async function deliverMessage(
     return true;
   });
   if (!isQueued) reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments }));
-  store.sessions.of(session).live.queuedEdit = undefined;
-  return edit ? contentsBefore(edit) : EMPTY_COMPOSER;
 }
 
 /** Goes to the agent at once, also while it runs. The request is answered when the command has started. */
