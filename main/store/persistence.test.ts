@@ -1,7 +1,9 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { sessionKey } from '../../common/state.ts';
 import type { OrchestrationChild } from '../../common/orchestration.ts';
+import { addComposerAttachments } from '../threads/composer-drafts.ts';
 import { FakeDriver } from './testing/fake-driver.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
@@ -32,6 +34,31 @@ async function readBack(contents: unknown) {
 
 test.each([[[]], [null], [3]])('a file that holds %j is empty', async (contents) => {
   expect(await readBack(contents)).toEqual({});
+});
+
+test('on a full disk everything goes on, with a word of it, and is saved as soon as there is room', async () => {
+  const { store, driver, folder } = await createTestStore();
+  const session = driver.addSession(driver.addWorkspace(folder).workspaceId);
+  await selectSessionFast(store, session);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const report = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  const writes = [vi.spyOn(store.uiStateWriter, 'save'), vi.spyOn(store.attachmentStore, 'write')];
+  for (const write of writes) write.mockRejectedValue(full);
+
+  expect(await setSidebarCollapsed(store, true)).toMatchObject({ sidebarCollapsed: true, lastError: full.message });
+  const file = { id: 'a', kind: 'file', name: 'a.pdf', mimeType: 'application/pdf', fsPath: '/a.pdf' } as const;
+  expect((await addComposerAttachments(store, session, [file])).composerAttachments).toEqual([file]);
+  expect((await selectSessionFast(store, session)).sidebarCollapsed).toBe(true);
+
+  for (const write of writes) write.mockRestore();
+  await vi.advanceTimersByTimeAsync(5000);
+  await vi.waitFor(() => expect(store.saveProblem).toBeUndefined());
+  expect(store.state.lastError).toBeUndefined();
+  expect(await store.attachmentStore.read(sessionKey(session))).toEqual([file]);
+  expect(await readFile(store.uiStateFilePath, 'utf8')).toContain('"sidebarCollapsed": true');
+  report.mockRestore();
 });
 
 test('a bad member is left out and spoils no other, whatever the version', async () => {

@@ -3,6 +3,7 @@ import type { DesktopAppState } from '../../common/state.ts';
 import { toPersistedOrchestrationChildren } from './child-threads/persisted-children.ts';
 import { changed, type Changes } from './changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
+import { describeStoreError } from './describe-error.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import type { SessionMemories } from './session-memory.ts';
@@ -10,33 +11,82 @@ import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, serializeUiState, type UiStatePayload } from './ui-state-file.ts';
 import { present } from './value-readers.ts';
 
+/** Until what couldn't be saved is tried again, also when nobody touches a key. */
+const RETRY_MS = 5000;
+
+/** Saves now; for what may only go on when it is saved. Everything else calls `saveUiState`. */
 export function persistUiState(store: DesktopAppStore): Promise<void> {
   return store.uiStateWriter.save(store.uiStateFilePath, serializeUiState(uiStatePayload(store)));
 }
 
+/** Shows what was done, then saves it. */
 export async function saveAndEmit(store: DesktopAppStore, changes: Changes<DesktopAppState>): Promise<DesktopAppState> {
   store.changeState(changes);
-  await persistUiState(store);
-  return store.emit();
+  store.emit();
+  await saveUiState(store);
+  return store.state;
 }
 
-export async function flushPersistence(store: DesktopAppStore): Promise<void> {
-  await store.initialize();
-  await persistUiState(store);
+/** Never fails: what can't be saved is told, and tried again until it can. */
+export async function saveUiState(store: DesktopAppStore): Promise<void> {
+  try {
+    await saveAll(store);
+    endSaveProblem(store);
+  } catch (error) {
+    beginSaveProblem(store, describeStoreError(error));
+  }
 }
 
 export function schedulePersistUiState(store: DesktopAppStore): void {
-  store.uiStateWriter.schedule(() => persistUiState(store));
+  store.uiStateWriter.schedule(() => saveUiState(store));
 }
 
-/** The attachments first: a UI state without them would lose them, they without it lose nothing. */
 export async function persistComposerAttachments(
   store: DesktopAppStore,
   key: string,
   attachments: readonly ComposerAttachment[],
 ): Promise<void> {
-  await store.attachmentStore.write(key, cloneComposerAttachments(attachments));
+  store.unsavedAttachments.set(key, cloneComposerAttachments(attachments));
+  await saveUiState(store);
+}
+
+export async function flushPersistence(store: DesktopAppStore): Promise<void> {
+  await store.initialize();
+  await saveAll(store);
+}
+
+/** The attachments first: a UI state without them would lose them, they without it lose nothing. */
+async function saveAll(store: DesktopAppStore): Promise<void> {
+  for (const [key, attachments] of store.unsavedAttachments) {
+    await store.attachmentStore.write(key, attachments);
+    if (store.unsavedAttachments.get(key) === attachments) store.unsavedAttachments.delete(key);
+  }
   await persistUiState(store);
+}
+
+/** A full disk keeps nobody from working: it is said where the user looks. */
+function beginSaveProblem(store: DesktopAppStore, problem: string): void {
+  console.error(`[app-store] failed to save the UI state: ${problem}`);
+  store.saveProblem = problem;
+  store.saveRetryTimer ??= setTimeout(() => {
+    store.saveRetryTimer = undefined;
+    saveUiState(store).catch((error: unknown) => console.error('[app-store] a save could not be tried again', error));
+  }, RETRY_MS).unref();
+  const selected = store.selectedSessionRef();
+  if (selected) store.sessions.of(selected).error = problem;
+  if (store.state.lastError === problem) return;
+  store.changeState({ lastError: problem });
+  store.emit();
+}
+
+function endSaveProblem(store: DesktopAppStore): void {
+  const problem = store.saveProblem;
+  if (problem === undefined) return;
+  store.saveProblem = undefined;
+  store.sessions.forgetError(problem);
+  if (store.state.lastError !== problem) return;
+  store.changeState({ lastError: undefined });
+  store.emit();
 }
 
 function uiStatePayload(store: DesktopAppStore): UiStatePayload {

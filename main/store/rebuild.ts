@@ -36,7 +36,7 @@ import {
   resolveSelectedSessionError,
 } from './composer-projections.ts';
 import { publishSelectedTranscript } from './publishing.ts';
-import { persistUiState, schedulePersistUiState } from './persistence.ts';
+import { saveUiState, schedulePersistUiState } from './persistence.ts';
 import { scheduleOrchestrationSupervision } from './child-threads/supervision.ts';
 
 export interface RefreshStateOptions {
@@ -90,7 +90,7 @@ async function rebuildState(store: DesktopAppStore, options: RefreshStateOptions
   store.state = { ...store.state, orchestrationChildren: projectOrchestrationChildren(store) };
   scheduleOrchestrationSupervision(store);
   if (options.markSelectedSessionViewed !== false) markSelectedSessionViewedIfVisible(store);
-  if (options.persistState !== false) await persistUiState(store);
+  if (options.persistState !== false) await saveUiState(store);
   const result = options.emitState === false ? store.state : store.emit();
   if (options.publishSelectedTranscript !== false && store.currentSelectedSessionKey() !== previousSelection) {
     publishSelectedTranscript(store);

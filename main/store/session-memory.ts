@@ -148,6 +148,11 @@ export class SessionMemories {
     return found;
   }
 
+  /** What was in the way is gone. */
+  forgetError(message: string): void {
+    for (const memory of this.memories.values()) if (memory.error === message) memory.error = undefined;
+  }
+
   /** Another program may have written to the workspace's threads since. */
   askAgainForSchemas(workspaceId: string): void {
     for (const [key, { file }] of this.memories) if (key.startsWith(`${workspaceId}:`)) file.schema = undefined;

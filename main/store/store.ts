@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { ComposerAttachment } from '../../common/composer.ts';
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
 import type { RuntimeSnapshot, SessionConfig } from '../../common/runtime.ts';
 import {
@@ -126,6 +127,11 @@ export class DesktopAppStore {
   /** The highest draft nonce handed out. */
   composerDraftProjectionNonce = 0;
   readonly uiStateWriter = new UiStateWriter();
+  /** What waits to be written, by session key: a write may fail. */
+  readonly unsavedAttachments = new Map<string, readonly ComposerAttachment[]>();
+  /** Why the last save failed, until one works. */
+  saveProblem: string | undefined;
+  saveRetryTimer: NodeJS.Timeout | undefined;
   orchestrationSupervisionTimer: NodeJS.Timeout | undefined;
   scheduledOrchestrationSupervisionRunAt: string | undefined;
   /** Rises with every selection; a load that began under an older one changes nothing. */

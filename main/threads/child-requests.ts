@@ -4,7 +4,7 @@ import type { DesktopAppStore } from '../store/store.ts';
 import { childSessionOf, isChildOf, isLegacyChild } from '../store/child-threads/child-records.ts';
 import { sendThreadMessage } from './send-message.ts';
 import { scheduleOrchestrationSupervision, updateChildSupervisionLoop } from '../store/child-threads/supervision.ts';
-import { persistUiState } from '../store/persistence.ts';
+import { saveUiState } from '../store/persistence.ts';
 import { withErrorHandling } from '../store/errors.ts';
 
 /** The user writes to a child from its parent's window. */
@@ -35,10 +35,7 @@ export async function sendFollowUp(
   if (!store.findSessionRecord(session)) throw new Error('Child thread session is no longer available.');
   const sent = await sendThreadMessage(store, session, text);
   updateChildSupervisionLoop(store, child.id, 'continue', 'Follow-up sent; monitoring child progress.');
-  // Not a failure of the message: told so, whoever sent it would send it twice.
-  await persistUiState(store).catch((error: unknown) => {
-    console.error('[app-store] failed to save the UI state', error);
-  });
+  await saveUiState(store);
   return sent;
 }
 
@@ -69,7 +66,7 @@ export async function setChildSupervisionLoop(
     } else {
       updateChildSupervisionLoop(store, child.id, 'continue', 'Parent continued app-owned supervision.');
     }
-    await persistUiState(store);
+    await saveUiState(store);
     return store.emit();
   });
   scheduleOrchestrationSupervision(store);

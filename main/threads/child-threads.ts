@@ -11,7 +11,7 @@ import { createSupervisionLoop } from '../store/child-threads/supervision-loops.
 import type { InitialPromptDeliveryStatus } from '../store/child-threads/thread-tool-details.ts';
 import { requireWorkspace } from './workspaces.ts';
 import { describeStoreError } from '../store/describe-error.ts';
-import { persistUiState } from '../store/persistence.ts';
+import { saveUiState } from '../store/persistence.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { buildCreateSessionOptions } from '../store/model-settings.ts';
 import { ensureSessionReady, ensureSessionSubscription } from '../store/session-loading.ts';
@@ -105,7 +105,7 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
     return { child: store.state.orchestrationChildren.find(({ id }) => id === child.id) ?? child, deliveryStatus };
   } catch (error) {
     markInitialPromptDeliveryFailed(store, child, describeStoreError(error));
-    await persistUiState(store);
+    await saveUiState(store);
     throw error;
   }
 }

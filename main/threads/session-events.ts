@@ -14,7 +14,7 @@ import type { DesktopAppStore } from '../store/store.ts';
 import { appendAssistantDelta, applySessionEventState, applyTimelineEvent } from '../store/timeline.ts';
 import { recordSelectedTranscriptFileStat } from '../store/file-times.ts';
 import { syncDerivedSessionState } from '../store/derived-session-state.ts';
-import { persistUiState, schedulePersistUiState } from '../store/persistence.ts';
+import { saveUiState, schedulePersistUiState } from '../store/persistence.ts';
 import { scheduleOrchestrationSupervision } from '../store/child-threads/supervision.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { emitSessionEvent, publishSelectedTranscriptFor } from '../store/publishing.ts';
@@ -152,7 +152,7 @@ async function saveAfter(store: DesktopAppStore, event: SessionEvent): Promise<v
     case 'runCompleted':
     case 'runFailed':
     case 'sessionClosed':
-      await persistUiState(store);
+      await saveUiState(store);
       break;
     case 'hostUiRequest':
       break;
