@@ -127,6 +127,17 @@ test('a run that fails later is told with its own thread', async () => {
   expect(store.sessions.collect((memory) => memory.error)).toEqual({ [sessionKey(session)]: 'Model overloaded' });
 });
 
+test('a run that fails at once leaves its reason', async () => {
+  const { store, driver, session } = await openStore();
+  const begin = driver.beginUserMessage.bind(driver);
+  driver.beginUserMessage = async (...sent) => {
+    const run = await begin(...sent);
+    driver.endRun(session, 'No credit left');
+    return run;
+  };
+  expect((await submitComposer(store, session, 'hello')).lastError).toBe('No credit left');
+});
+
 test('while the agent runs, messages wait in a queue or redirect the run', async () => {
   const { store, driver, session } = await openStore();
   await submitComposer(store, session, 'first');

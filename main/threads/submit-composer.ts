@@ -83,6 +83,8 @@ async function submitWith(
   typed: ComposerContents,
   deliver: () => Promise<ComposerContents>,
 ): Promise<DesktopAppState> {
+  // Before, not afterwards: a run may fail as soon as it has begun.
+  store.clearSessionError(session);
   const delivery = saveUntilAccepted(store, session, typed.draft, deliver());
   let next: ComposerContents | undefined;
   try {
@@ -99,7 +101,7 @@ async function submitWith(
   }
   return withErrorHandling(store, async () => {
     if (next) await replaceComposerContents(store, session, next, 'state');
-    return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
+    return refreshState(store, { markSelectedSessionViewed: false });
   });
 }
 
