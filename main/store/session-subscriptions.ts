@@ -9,6 +9,10 @@ export function ensureSessionSubscribed(store: DesktopAppStore, session: Session
   const key = sessionKey(session);
   live.unsubscribe = store.driver.subscribe(session, (event) => {
     if ('snapshot' in event) store.sessions.of(event.sessionRef).waitingSnapshot = event.snapshot;
+    // Known at once: a message that is being sent now waits for the new timeline.
+    if (event.type === 'sessionUpdated' && event.changedElsewhere) {
+      store.sessions.of(event.sessionRef).isTranscriptLoaded = false;
+    }
     enqueueSessionEvent(store, event, key);
   });
 }

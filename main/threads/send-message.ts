@@ -57,7 +57,9 @@ export async function sendMessageToSession(
       await store.sessionEventQueues.settled(sessionKey(session));
       clearActiveAssistantMessage(store.sessions.of(session));
     }
-    // The timeline may have been read anew before the driver knew of the message.
+    // Another program has written to the thread: its timeline is being read anew.
+    if (!store.sessions.of(session).isTranscriptLoaded) await store.sessionEventQueues.settled(sessionKey(session));
+    // That may have been before the driver knew of the message.
     const isShown = store.sessions
       .of(session)
       .transcript.some(

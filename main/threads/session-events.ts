@@ -2,6 +2,7 @@ import { updateQueuedComposerMessages } from '../store/composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
 import { endEditOfSentMessage } from './queued-messages.ts';
+import { reloadTranscriptFromDriver } from '../store/session-loading.ts';
 import { handleOrchestrationThreadToolResult } from './thread-tool-rows.ts';
 import { hasOrchestrationChildSession, hasOrchestrationParentSession } from '../store/child-threads/child-records.ts';
 import { projectOrchestrationChildrenForSession } from '../store/child-threads/child-projection.ts';
@@ -103,6 +104,7 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
       await endEditOfSentMessage(store, session);
       store.updateSessionConfig(session, config);
       if (event.type === 'runCompleted') store.clearSessionError(session);
+      if (event.type === 'sessionUpdated' && event.changedElsewhere) await reloadTranscriptFromDriver(store, session);
       if (event.type !== 'sessionUpdated') await refreshCommands(store, session);
       else if (status !== 'running') refreshSessionCommandsCoalesced(store, session);
       break;

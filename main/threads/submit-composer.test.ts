@@ -127,6 +127,30 @@ test('a run that fails later is told with its own thread', async () => {
   expect(store.sessions.collect((memory) => memory.error)).toEqual({ [sessionKey(session)]: 'Model overloaded' });
 });
 
+test('what another program said in the thread is shown before what is said here', async () => {
+  const { store, driver, session } = await openStore();
+  await submitComposer(store, session, 'first');
+  driver.endRun(session);
+  await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
+  const begin = driver.beginUserMessage.bind(driver);
+  driver.beginUserMessage = async (...sent) => {
+    const createdAt = new Date(Date.now() - 60_000).toISOString();
+    driver.session(session).transcript.push({ kind: 'message', id: 'o', role: 'user', createdAt, text: 'elsewhere' });
+    const snapshot = driver.snapshot(session);
+    driver.emit({
+      type: 'sessionUpdated',
+      sessionRef: session,
+      timestamp: createdAt,
+      snapshot,
+      changedElsewhere: true,
+    });
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    return begin(...sent);
+  };
+  await submitComposer(store, session, 'second');
+  expect(messagesOf(store, session)).toEqual(['user: first', 'user: elsewhere', 'user: second']);
+});
+
 test('a run that fails at once leaves its reason', async () => {
   const { store, driver, session } = await openStore();
   const begin = driver.beginUserMessage.bind(driver);
