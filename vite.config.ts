@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
 
 const at = (path: string) => resolve(import.meta.dirname, path);
@@ -9,13 +9,26 @@ const at = (path: string) => resolve(import.meta.dirname, path);
 const shared = { sourcemap: true, minify: false, emptyOutDir: false } as const;
 const names = { entryFileNames: '[name].js', chunkFileNames: '[name].js', assetFileNames: '[name][extname]' };
 
+const pdfFolders = ['cmaps', 'standard_fonts', 'wasm', 'iccs'];
+
 /** Character maps, fonts and decoders that the PDF reader of the page fetches when a document needs them. */
-function pdfData(): Plugin {
+export function pdfData(): Plugin {
   return {
     name: 'pdf-data',
     applyToEnvironment: (environment) => environment.name === 'client',
+    // The test bench and the page tests run without a build.
+    configureServer(server) {
+      server.middlewares.use('/pdf/', (request, response, next) => {
+        const [folder, name] = (request.url ?? '').replace(/\?.*/, '').split('/').filter(Boolean);
+        if (!folder || !name || !pdfFolders.includes(folder)) return next();
+        readFile(at(`node_modules/pdfjs-dist/${folder}/${basename(name)}`)).then(
+          (data) => response.end(data),
+          () => response.writeHead(404).end(),
+        );
+      });
+    },
     async generateBundle() {
-      for (const folder of ['cmaps', 'standard_fonts', 'wasm', 'iccs']) {
+      for (const folder of pdfFolders) {
         const source = at(`node_modules/pdfjs-dist/${folder}`);
         if (!existsSync(source)) continue;
         for (const name of await readdir(source)) {

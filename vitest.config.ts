@@ -2,6 +2,7 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import type { Reporter } from 'vitest/node';
 import { findBrowser } from './desktop-shell/src/find-browser.mjs';
+import { pdfData } from './vite.config.ts';
 
 /** The closing line that other programs read: how many tests passed, failed and were skipped. */
 const plainCount: Reporter = {
@@ -41,6 +42,7 @@ export default defineConfig({
       },
       {
         extends: true,
+        plugins: [pdfData()],
         test: {
           name: 'page',
           isolate: false,

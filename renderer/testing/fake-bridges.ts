@@ -12,12 +12,13 @@ import {
   caseRequests,
   type LegalApp,
 } from '../../common/requests/case.ts';
-import { getSelectedWorkspace, sessionKey, type ResolvedTheme, type SessionRef } from '../../common/state.ts';
+import { sessionKey, type ResolvedTheme, type SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
+import { createFakeCases } from './fake-cases.ts';
 import { fakeComposer } from './fake-composer.ts';
 import { fakeSettings } from './fake-settings.ts';
 import { createFakeState, type PushEvent } from './fake-state.ts';
-import { sampleDesk, sampleMatter, sampleRuntime, session, workspace, type SampleDesk } from './sample-cases.ts';
+import { sampleDesk, sampleRuntime, session, workspace, type SampleDesk } from './sample-cases.ts';
 
 type Answers<Requests> = {
   [Name in keyof Requests]?: Requests[Name] extends (...args: infer Args) => infer Answer
@@ -50,6 +51,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
 
   const fake = createFakeState({ desk: options.desk ?? sampleDesk(), pace: options.pace ?? 60, push });
   const { getState, nextId, transcriptOf, change, changeWorkspace, changeSession, changeTranscript, run } = fake;
+  const cases = createFakeCases(() => getState().workspaces, push);
   const refuse = (message: string) => change({ lastError: message });
   const select = (ref: SessionRef) =>
     change({ selectedWorkspaceId: ref.workspaceId, selectedSessionId: ref.sessionId, activeView: 'threads' });
@@ -229,7 +231,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
       change({ globalModelSettings: { ...getState().globalModelSettings, enabledModelPatterns } }),
 
     listWorkspaceFiles: () => ['Lease 2019.docx', 'Letters/Reply to landlord.md', 'Letters/Notice 14 April.pdf'],
-    listWorkspaceDirectory: () => [],
+    listWorkspaceDirectory: cases.listFolder,
     openWorkspaceFile: () => undefined,
     revealWorkspaceFile: () => undefined,
     workspaceFileApplications: () => [
@@ -266,16 +268,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
 
   const legal: Answers<CaseRequests> = {
     bootstrap: () => ({ account, matters: [] }),
-    project: (workspaceId) => {
-      const found = getState().workspaces.find((one) => one.id === workspaceId);
-      if (!found) throw new Error('项目不存在');
-      return sampleMatter(found);
-    },
-    setExecutionPolicy: (_id, policy) => ({
-      ...sampleMatter(getSelectedWorkspace(getState()) ?? getState().workspaces[0]!),
-      executionPolicy: { ...policy, revision: 2 },
-    }),
-    resolveFile: (_id, path) => ({ fileId: path, versionId: '1' }),
+    ...cases.answers,
     fileApplications: () => [{ id: 'default', name: 'Default application', isDefault: true }],
     openFile: () => undefined,
     revealFile: () => undefined,
@@ -332,6 +325,8 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     legalApp,
     desktop,
     legal,
+    /** Changes a case as the agent or another window would: `cases.change(id, (matter) => ({ … }))`. */
+    cases,
     /** Every request the page made, in order. */
     asked,
     getState,

@@ -1,4 +1,3 @@
-import type { Matter } from '../../common/case.ts';
 import type { RuntimeModel, RuntimeSnapshot } from '../../common/runtime.ts';
 import {
   createEmptyDesktopAppState,
@@ -9,6 +8,7 @@ import {
   type WorktreeRecord,
 } from '../../common/state.ts';
 import type { ToolItem, TranscriptItem, TranscriptMessage } from '../../common/transcript.ts';
+import { samplePassage } from './fake-cases.ts';
 
 /** A firm's desk as the page would find it: cases, threads and what was said in them. */
 export interface SampleDesk {
@@ -156,6 +156,7 @@ interface Desk {
 }
 
 function englishDesk(): Desk {
+  const cite = (beginning: string) => `[[${samplePassage('harbour', beginning)}]]`;
   return {
     workspaces: [
       workspace('harbour', 'Harbour Row lease dispute', [
@@ -226,8 +227,8 @@ function englishDesk(): Desk {
 
 | Breach | What is required | What happened |
 | --- | --- | --- |
-| Unpaid rent | Fourteen days in arrear, then re-entry or proceedings | Rent for the June quarter was demanded and accepted on 24 June |
-| Fire door | A notice that names the breach and allows a reasonable time to remedy it | The notice gives five days and does not say which door |
+| Unpaid rent | Fourteen days in arrear, then re-entry or proceedings ${cite('7.1')} | Rent for the June quarter was demanded and accepted on 24 June |
+| Fire door | A notice that names the breach and allows a reasonable time to remedy it ${cite('7.2')} | The notice gives five days and does not say which door ${cite('Notice')} |
 
 Accepting later rent, knowing of the arrears, waives the right to forfeit for them. The repair is a continuing breach, so a fresh and proper notice would still be open to the landlord.
 
@@ -252,6 +253,7 @@ Accepting later rent, knowing of the arrears, waives the right to forfeit for th
 }
 
 function chineseDesk(): Desk {
+  const cite = (beginning: string) => `[[${samplePassage('jiangbei', beginning)}]]`;
   return {
     workspaces: [
       workspace('jiangbei', '江北广场租赁纠纷', [
@@ -289,9 +291,9 @@ function chineseDesk(): Desk {
           2 * minute,
           `**解除很可能不成立，违约金可以请求调减。**
 
-第9.2条以逾期“超过三十日”为条件。二月租金应于2月14日支付，我方于3月12日付清，逾期二十六日，条件没有成就。
+第9.2条以逾期“超过三十日”为条件${cite('9.2')}。二月租金应于2月14日支付，我方于3月12日付清，逾期二十六日${cite('附：逾期明细')}，条件没有成就。
 
-违约金约51万元，而出租人能证明的损失只有资金占用利息，约0.6万元，明显高于损失的百分之三十，可请求适当减少。`,
+违约金约51万元，而出租人能证明的损失只有资金占用利息，约0.6万元${cite('9.1')}，明显高于损失的百分之三十，可请求适当减少。`,
         ),
         did('t2', 'edit_document', minute, '已编辑 文书/答辩要点.md', {
           input: { file_path: '文书/答辩要点.md' },
@@ -301,27 +303,5 @@ function chineseDesk(): Desk {
         said('u2', 'user', 42_000, '断电已经五天，我方能否依第9.3条反过来解除？'),
       ],
     },
-  };
-}
-
-/** The case behind a project, as far as the page asks for it before the case views do. */
-export function sampleMatter(of: WorkspaceRecord): Matter {
-  return {
-    schemaVersion: 1,
-    id: `matter-${of.id}`,
-    name: of.name,
-    position: '',
-    objective: '',
-    synthetic: false,
-    revision: 1,
-    createdAt: of.lastOpenedAt,
-    updatedAt: of.lastOpenedAt,
-    documents: [],
-    facts: [],
-    artifacts: [],
-    runs: [],
-    projectPath: of.path,
-    files: [],
-    executionPolicy: { mode: 'collaborative', commandPermission: 'read-only', revision: 1 },
   };
 }
