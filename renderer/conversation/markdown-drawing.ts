@@ -31,7 +31,7 @@ export interface DrawnMarkdown {
   idPrefix: string;
 }
 
-interface DrawnBlock {
+export interface DrawnBlock {
   /** Where it begins in the message: the same for a block that was open and is finished. */
   start: number;
   element: ReactElement;

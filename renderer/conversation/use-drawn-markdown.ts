@@ -1,9 +1,9 @@
-import { createElement, use, useEffect, useRef, useState, type ReactNode } from 'react';
+import { createElement, use, useEffect, useRef, useState, type ReactElement, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { GrowingBlock } from './growing-block.ts';
 import { PlaceKeeper } from './keep-place.ts';
 import { LeastRecentlyUsed } from './least-recently-used.ts';
-import { drawMarkdown, type DrawnMarkdown } from './markdown-drawing.ts';
+import { drawMarkdown, type DrawnBlock, type DrawnMarkdown } from './markdown-drawing.ts';
 
 /** Messages whose rows are gone stay drawn for a while, so that a thread opened again is there at once. */
 const drawnMessages = new LeastRecentlyUsed<DrawnMarkdown>(4_000_000, (text) => text.length);
@@ -48,9 +48,21 @@ export function useDrawnMarkdown(text: string): ReactNode {
   useEffect(() => () => drawnMessages.set(latest.current.text, latest.current), []);
 
   const blocks = [...drawing.drawn.blocks, ...drawing.drawn.openBlocks];
-  return blocks.map(({ start, element }, index) =>
-    createElement(GrowingBlock, { key: start, value: drawing.isGrowing && index === blocks.length - 1 }, element),
-  );
+  const last = drawing.isGrowing ? blocks.pop() : undefined;
+  return [...blocks.map(finishedBlock), ...(last ? [blockElement(last, true)] : [])];
+}
+
+const finishedBlocks = new WeakMap<DrawnBlock, ReactElement>();
+
+/** The same element each time: of thousands of blocks only those that changed are looked at. */
+function finishedBlock(block: DrawnBlock): ReactElement {
+  const known = finishedBlocks.get(block) ?? blockElement(block, false);
+  finishedBlocks.set(block, known);
+  return known;
+}
+
+function blockElement({ start, element }: DrawnBlock, isGrowing: boolean): ReactElement {
+  return createElement(GrowingBlock, { key: start, value: isGrowing }, element);
 }
 
 function drawFurther(held: Drawing | undefined, text: string): Drawing {

@@ -1,6 +1,7 @@
+import type { ReactNode } from 'react';
 import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import type { ReadConfiguration } from './use-configuration.ts';
 
 interface ConfigurationLayerProps extends Omit<ReadConfiguration, 'refresh'> {
@@ -11,15 +12,20 @@ interface ConfigurationLayerProps extends Omit<ReadConfiguration, 'refresh'> {
   onOpen: () => void;
   onReload: () => void;
   onSetTrust: (trusted: boolean) => void;
+  /** Whose project it is about, where the section doesn't say it. */
+  workspaceSelect: ReactNode;
 }
 
-/** Which configuration file is edited, and what can be done with it. */
+/** The files behind the settings, for those who edit them by hand: folded, and opened by itself when one has a mistake. */
 export function ConfigurationLayer(props: ConfigurationLayerProps) {
   const { configuration, isOfWorkspace, scope, hasWorkspace, isSaving } = props;
   const { t } = useI18n();
+  const { l } = useLabels();
   const trusted = configuration?.projectTrusted ?? false;
   return (
-    <>
+    <details className="disclosure settings-scope" open={(configuration?.diagnostics.length ?? 0) > 0 || undefined}>
+      <summary>{t('Configuration files and trust')}</summary>
+      {props.workspaceSelect}
       <div>
         <select
           className="field is-quiet"
@@ -52,6 +58,10 @@ export function ConfigurationLayer(props: ConfigurationLayerProps) {
               trusted
                 ? 'Project configuration is trusted.'
                 : 'Project configuration requires trust before it can affect the runtime.',
+            )}{' '}
+            {l(
+              '信任后，此文件夹中的设置、说明（AGENTS.md）、技能、提示词和扩展会影响 Agent 的工作，扩展可在本机运行程序。请只信任来源可靠的文件夹。',
+              'Trusted, the settings, instructions (AGENTS.md), skills, prompts and extensions in this folder change how the agent works, and extensions run programs on this computer. Trust only folders whose origin you know.',
             )}
           </span>
           <button
@@ -74,7 +84,7 @@ export function ConfigurationLayer(props: ConfigurationLayerProps) {
           {t(diagnostic)}
         </p>
       ))}
-    </>
+    </details>
   );
 }
 

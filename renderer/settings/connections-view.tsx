@@ -1,25 +1,43 @@
-import { useI18n } from '../ui/i18n.tsx';
-import { ConnectionIcon } from '../ui/icons.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { SettingsGroup, SettingsRow } from './settings-group.tsx';
 
-/** What will connect office tools one day. */
-export function ConnectionsView() {
+interface ConnectionsViewProps {
+  onConnectModel: () => void;
+}
+
+/** What Corvelane is connected with: the models, and office tools one day. */
+export function ConnectionsView({ onConnectModel }: ConnectionsViewProps) {
   const { t } = useI18n();
+  const { l } = useLabels();
   return (
     <>
       <header>
         <h1>{t('Connections')}</h1>
         <p>{t('Bring your office tools into your case workspace.')}</p>
       </header>
-      <div className="card empty">
-        <ConnectionIcon />
-        <span className="badge">{t('Coming soon')}</span>
-        <h2>{t('Your office tools, connected')}</h2>
-        <p>
-          {t(
+      <SettingsGroup>
+        {!window.corvelaneApp?.managedModels && (
+          <SettingsRow
+            title={l('模型', 'Models')}
+            description={l(
+              '用密钥、自己的接口或本机上的模型。',
+              'By a provider’s key, your own endpoint, or a model on this computer.',
+            )}
+          >
+            <button type="button" className="button is-primary" onClick={onConnectModel}>
+              {t('Connect a model')}
+            </button>
+          </SettingsRow>
+        )}
+        <SettingsRow
+          title={t('Your office tools, connected')}
+          description={t(
             'Future connections will bring documents, calendars, and collaboration tools into Corvelane. No office software is connected yet.',
           )}
-        </p>
-      </div>
+        >
+          <span className="badge">{t('Coming soon')}</span>
+        </SettingsRow>
+      </SettingsGroup>
     </>
   );
 }

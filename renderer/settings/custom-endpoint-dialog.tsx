@@ -4,7 +4,7 @@ import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ModelChecklist } from './model-checklist.tsx';
 import { adviceForProbeFailure } from './probe-failure.ts';
-import { isValidHttpBaseUrl, validateProviderId } from './provider-address.ts';
+import { isValidHttpBaseUrl, suggestedProviderId, validateProviderId } from './provider-address.ts';
 import { useDialogSave } from './use-dialog-save.ts';
 import { useModelProbe } from './use-model-probe.ts';
 
@@ -30,25 +30,33 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
   const [credentialAction, setCredentialAction] = useState<CredentialAction>(original ? 'keep' : 'replace');
   const [models, setModels] = useState(original?.models ?? []);
   const { error, setError, pending: saving, save, close } = useDialogSave(onClose);
-  const probe = useModelProbe();
-  const idError = validateProviderId(providerId, existingProviderIds, original?.providerId, t);
+  const [hasTried, setHasTried] = useState(false);
+  const probe = useModelProbe((found) => {
+    // Whoever has chosen already knows better.
+    if (models.length === 0) setModels(found.map((id) => ({ id })));
+  });
+  const suggestedId = suggestedProviderId(baseUrl, existingProviderIds);
+  const usedId = providerId.trim() || suggestedId;
+  const idProblem = validateProviderId(usedId, existingProviderIds, original?.providerId, t);
+  const idError = hasTried || providerId !== '' ? idProblem : undefined;
   const key = credentialAction === 'replace' ? apiKey.trim() : '';
 
   const has = (id: string) => models.some((model) => model.id === id);
   const toggle = (id: string) => setModels(has(id) ? models.filter((model) => model.id !== id) : [...models, { id }]);
 
   const findProblem = () => {
-    if (idError) return idError;
+    if (idProblem) return idProblem;
     if (!isValidHttpBaseUrl(baseUrl)) return 'Base URL must start with http:// or https://';
     if (models.length === 0) return 'Select at least one model.';
     return original && credentialAction === 'replace' && !key ? 'Enter a replacement API key.' : undefined;
   };
   const submit = async () => {
+    setHasTried(true);
     const problem = findProblem();
     if (problem) return setError(problem);
     await save(() =>
       onSave({
-        providerId: providerId.trim(),
+        providerId: usedId,
         baseUrl: baseUrl.trim(),
         ...(key && { apiKey: key }),
         credentialAction: original || key ? credentialAction : 'remove',
@@ -68,12 +76,7 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
           <button type="button" className="button" disabled={saving} onClick={onClose}>
             {t('Cancel')}
           </button>
-          <button
-            type="button"
-            className="button is-primary"
-            disabled={saving || idError !== undefined || models.length === 0 || baseUrl.trim() === ''}
-            onClick={submit}
-          >
+          <button type="button" className="button is-primary" disabled={saving} onClick={submit}>
             {t(original ? 'Save changes' : 'Add endpoint')}
           </button>
         </>
@@ -87,8 +90,8 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
         <input
           className="field"
           aria-label={t('Provider ID')}
-          aria-invalid={idError !== undefined && providerId !== ''}
-          placeholder="ollama-local"
+          aria-invalid={idError !== undefined}
+          placeholder={suggestedId || 'ollama-local'}
           spellCheck={false}
           value={providerId}
           disabled={saving || original !== undefined}

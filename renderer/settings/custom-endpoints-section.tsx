@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { CustomProviderEntry } from '../../common/runtime.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n } from '../ui/i18n.tsx';
+import { useConfirmation } from '../ui/use-confirmation.tsx';
 import { CustomEndpointDialog, type CustomEndpointMode } from './custom-endpoint-dialog.tsx';
 import type { SettingHandlers } from './setting-handlers.ts';
 import { SettingsGroup, SettingsRow } from './settings-group.tsx';
@@ -13,16 +14,19 @@ interface SettingsCustomEndpointsSectionProps extends Pick<
   /** Of all providers, built in or not: no two may share a name. */
   existingProviderIds: readonly string[];
   configurationRevision: string | undefined;
+  dialog: CustomEndpointMode | undefined;
+  onDialog: (dialog: CustomEndpointMode | undefined) => void;
 }
 
 /** The model servers that the user has added. */
 export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSectionProps) {
-  const { existingProviderIds, configurationRevision, onSaveCustomProvider, onDeleteCustomProvider } = props;
+  const { existingProviderIds, configurationRevision, dialog, onDialog } = props;
+  const { onSaveCustomProvider, onDeleteCustomProvider } = props;
   const { t } = useI18n();
   const [entries, setEntries] = useState<readonly CustomProviderEntry[]>([]);
   const [error, setError] = useState<string>();
   const [reloads, setReloads] = useState(0);
-  const [dialog, setDialog] = useState<CustomEndpointMode>();
+  const [confirm, confirmation] = useConfirmation();
   const readAgain = () => setReloads((count) => count + 1);
 
   useEffect(() => {
@@ -43,6 +47,8 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
   }, [reloads, configurationRevision]);
 
   const remove = async ({ providerId }: CustomProviderEntry) => {
+    const question = t('Remove {provider}? Its saved key is deleted as well.', { provider: providerId });
+    if (!(await confirm({ question, action: t('Remove') }))) return;
     const refusal = await onDeleteCustomProvider(providerId);
     if (refusal === undefined) readAgain();
     else setError(refusal);
@@ -66,19 +72,19 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
         <SettingsRow
           key={entry.providerId}
           title={entry.providerId}
-          description={`${entry.baseUrl} · ${t('{count} models', { count: entry.models.length })}`}
+          description={`${entry.baseUrl} · ${t(entry.models.length === 1 ? '1 model' : '{count} models', { count: entry.models.length })}`}
         >
-          <button type="button" className="button" onClick={() => setDialog({ kind: 'edit', original: entry })}>
+          <button type="button" className="button" onClick={() => onDialog({ kind: 'edit', original: entry })}>
             {t('Edit')}
           </button>
-          <button type="button" className="button is-danger" onClick={() => remove(entry)}>
+          <button type="button" className="button is-quiet" onClick={() => remove(entry)}>
             {t('Remove')}
           </button>
         </SettingsRow>
       ))}
       {entries.length === 0 && <p className="settings-row hint">{t('No custom endpoints yet.')}</p>}
       <SettingsRow title={t('Add endpoint')} description={t('Register a local or custom OpenAI-compatible server.')}>
-        <button type="button" className="button is-primary" onClick={() => setDialog({ kind: 'create' })}>
+        <button type="button" className="button" onClick={() => onDialog({ kind: 'create' })}>
           {t('Add endpoint')}
         </button>
       </SettingsRow>
@@ -86,7 +92,7 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
         <CustomEndpointDialog
           mode={dialog}
           existingProviderIds={existingProviderIds}
-          onClose={() => setDialog(undefined)}
+          onClose={() => onDialog(undefined)}
           onSave={async (provider) => {
             const refusal = await onSaveCustomProvider(provider);
             if (refusal === undefined) readAgain();
@@ -94,6 +100,7 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
           }}
         />
       )}
+      {confirmation}
     </SettingsGroup>
   );
 }

@@ -20,3 +20,20 @@ export function isValidHttpBaseUrl(address: string): boolean {
   const url = URL.parse(address.trim());
   return (url?.protocol === 'http:' || url?.protocol === 'https:') && url.host !== '';
 }
+
+/** A name for who has none in mind: that of the server, and a number where it is taken. Empty without an address. */
+export function suggestedProviderId(baseUrl: string, taken: readonly string[]): string {
+  if (!isValidHttpBaseUrl(baseUrl)) return '';
+  const { hostname } = new URL(baseUrl.trim());
+  const isNumber = /^[\d.]+$|^\[/.test(hostname);
+  const name = isNumber ? 'server' : (hostname.split('.').at(hostname.includes('.') ? -2 : 0) ?? '');
+  const id =
+    name
+      .toLowerCase()
+      .replace(/[^a-z\d-]/g, '')
+      .slice(0, 40) || 'server';
+  for (let number = 1; ; number++) {
+    const free = number === 1 ? id : `${id}-${number}`;
+    if (!taken.includes(free)) return free;
+  }
+}

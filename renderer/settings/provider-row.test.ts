@@ -6,14 +6,19 @@ const asWritten = (text: string) => text;
 const operations = { onLoginProvider: () => {}, onLogoutProvider: () => {}, onConfigureApiKey: () => {} };
 
 test.each<[Partial<RuntimeProvider>, status: string, action: string | undefined]>([
-  [{ authSource: 'oauth', hasAuth: true, apiKeySetupSupported: true }, 'OAuth · connected', 'Logout'],
+  [{ authSource: 'oauth', hasAuth: true, apiKeySetupSupported: true }, 'Signed in', 'Logout'],
   [{ oauthSupported: true, apiKeySetupSupported: true }, 'OAuth', 'Login'],
   [{ apiKeySetupSupported: true }, 'API key', 'Set API key'],
-  [{ authSource: 'auth_file', hasAuth: true, apiKeySetupSupported: true }, 'API key · connected', 'Manage'],
-  [{ authSource: 'env', hasAuth: true, oauthSupported: true }, 'Environment variable · connected', undefined],
-  [{ authSource: 'external', hasAuth: true }, 'Configured externally · connected', undefined],
-  [{ authSource: 'external' }, 'Configure externally', undefined],
-  [{ authSource: 'auth_file', hasAuth: true }, 'API key · connected', 'Configure externally (disabled)'],
+  [{ authSource: 'auth_file', hasAuth: true, apiKeySetupSupported: true }, 'Key saved', 'Manage'],
+  [{ authSource: 'env', hasAuth: true, oauthSupported: true }, 'Key from an environment variable', undefined],
+  [{ authSource: 'external', hasAuth: true, authType: 'none' }, 'Running on this computer', undefined],
+  [{ authSource: 'external', authType: 'none' }, 'Not running', undefined],
+  [
+    { authSource: 'external', hasAuth: true, apiKeySetupSupported: true },
+    'Your own endpoint, without a key',
+    undefined,
+  ],
+  [{ authSource: 'auth_file', hasAuth: true }, 'Key saved', 'Configure externally (disabled)'],
   [{ authType: 'api_key' }, 'API key', 'Configure externally (disabled)'],
   [{ authType: 'none' }, 'Built in', 'Configure externally (disabled)'],
 ])('a provider with %j reads "%s" and offers %s', (facts, status, expected) => {

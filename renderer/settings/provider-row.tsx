@@ -14,16 +14,18 @@ interface ProviderAction {
   onClick?: () => void;
 }
 
+/** Whether a key is accepted or a server runs shows only when it is asked: nothing is called connected before. */
 export function describeProviderStatus(provider: RuntimeProvider, t: Translate): string {
   switch (provider.authSource) {
     case 'oauth':
-      return t('OAuth · connected');
+      return t('Signed in');
     case 'auth_file':
-      return t('API key · connected');
+      return t('Key saved');
     case 'env':
-      return t('Environment variable · connected');
+      return t('Key from an environment variable');
     case 'external':
-      return t(provider.hasAuth ? 'Configured externally · connected' : 'Configure externally');
+      if (provider.authType === 'none') return t(provider.hasAuth ? 'Running on this computer' : 'Not running');
+      return t(provider.apiKeySetupSupported ? 'Your own endpoint, without a key' : 'Configured externally');
     case 'none':
       if (provider.oauthSupported) return 'OAuth';
       return t(provider.apiKeySetupSupported || provider.authType === 'api_key' ? 'API key' : 'Built in');

@@ -3,6 +3,8 @@ import type { RuntimeProvider, RuntimeSnapshot } from '../../common/runtime.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { filterProviders } from '../ui/model-lists.ts';
 import { ProviderApiKeyDialog } from './api-key-dialog.tsx';
+import { ConnectModelGroup } from './connect-model-group.tsx';
+import type { CustomEndpointMode } from './custom-endpoint-dialog.tsx';
 import { SettingsCustomEndpointsSection } from './custom-endpoints-section.tsx';
 import { InventoryPanel } from './inventory-panel.tsx';
 import { ProviderRow } from './provider-row.tsx';
@@ -21,6 +23,8 @@ interface SettingsProvidersSectionProps extends Pick<
 > {
   runtime: RuntimeSnapshot | undefined;
   configurationRevision: string | undefined;
+  onRefreshRuntime: () => void;
+  onBack: () => void;
 }
 
 export function SettingsProvidersSection(props: SettingsProvidersSectionProps) {
@@ -28,6 +32,7 @@ export function SettingsProvidersSection(props: SettingsProvidersSectionProps) {
   const providers = props.runtime?.providers ?? [];
   const connected = providers.filter(({ hasAuth }) => hasAuth);
   const [keyProviderId, setKeyProviderId] = useState<string>();
+  const [endpointDialog, setEndpointDialog] = useState<CustomEndpointMode>();
   const keyProvider = providers.find(({ id }) => id === keyProviderId);
 
   const row = (provider: RuntimeProvider) => (
@@ -42,6 +47,13 @@ export function SettingsProvidersSection(props: SettingsProvidersSectionProps) {
 
   return (
     <>
+      <ConnectModelGroup
+        providers={providers}
+        onEnterKey={setKeyProviderId}
+        onAddEndpoint={() => setEndpointDialog({ kind: 'create' })}
+        onLookAgain={props.onRefreshRuntime}
+        onDone={props.onBack}
+      />
       <SettingsGroup title={t('Connected')} description={t('Connected providers are used first for picking models.')}>
         {connected.map(row)}
         {connected.length === 0 && <p className="settings-row hint">{t('No providers connected yet.')}</p>}
@@ -55,6 +67,8 @@ export function SettingsProvidersSection(props: SettingsProvidersSectionProps) {
       <SettingsCustomEndpointsSection
         existingProviderIds={providers.map(({ id }) => id)}
         configurationRevision={props.configurationRevision}
+        dialog={endpointDialog}
+        onDialog={setEndpointDialog}
         onSaveCustomProvider={props.onSaveCustomProvider}
         onDeleteCustomProvider={props.onDeleteCustomProvider}
       />

@@ -38,6 +38,7 @@ interface SecondarySurfacesProps {
   extensionsWorkspaceId: string;
   onSelectExtensionsWorkspace: (workspaceId: string) => void;
   onBack: () => void;
+  onOpenSettings: (workspaceId?: string, section?: string) => void;
   /** Puts the text into the composer of the thread. */
   onTrySkill: (text: string, workspaceId: string) => void;
 }
@@ -89,6 +90,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
     saveSkillCommands(saveSetting, { scope, workspaceId, revision: configuration?.revision }, enabled),
   );
   const resetSkillCommands = useStableCallback(() => setSkillCommands(undefined));
+  const refreshRuntime = useStableCallback(() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId)));
   const requestPermission = useStableCallback(permission.request);
   const openSystemSettings = useStableCallback(permission.openSystemSettings);
 
@@ -97,28 +99,16 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
   const resources = { api, snapshot, saveSetting, onFailure: setError, workspaces: rootWorkspaceOptions };
   const settingsWorkspace = { workspaceId, onSelectWorkspace: props.onSelectSettingsWorkspace };
 
+  const workspaceSelect = (
+    <WorkspaceSelect
+      workspaces={rootWorkspaceOptions}
+      workspaceId={workspaceId}
+      onSelect={props.onSelectSettingsWorkspace}
+    />
+  );
   const settings = () => (
     <>
-      <section className="settings-scope">
-        <ConfigurationLayer
-          {...read}
-          scope={scope}
-          hasWorkspace={workspace !== undefined}
-          isSaving={isSaving}
-          onSelectScope={setChosenScope}
-          onOpen={() => tellFailure(api.openConfiguration(scope, workspaceId || undefined), setError)}
-          onReload={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
-          onSetTrust={(trusted) => saveSetting((bridge) => bridge.setProjectTrust(workspaceId, trusted))}
-        />
-        {(settingsSection === 'providers' ||
-          (settingsSection === 'models' && snapshot.modelSettingsScopeMode === 'per-repo')) && (
-          <WorkspaceSelect
-            workspaces={rootWorkspaceOptions}
-            workspaceId={workspaceId}
-            onSelect={props.onSelectSettingsWorkspace}
-          />
-        )}
-      </section>
+      {settingsSection === 'models' && snapshot.modelSettingsScopeMode === 'per-repo' && workspaceSelect}
       {settingsSection === 'skills' && (
         <WorkspaceSkills {...resources} {...settingsWorkspace} onTrySkill={props.onTrySkill} />
       )}
@@ -147,8 +137,21 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
           skillCommandsDisabled={skillCommands.disabled}
           onToggleSkillCommands={setSkillCommands}
           onResetSkillCommands={skillCommands.isSet ? resetSkillCommands : undefined}
+          onRefreshRuntime={refreshRuntime}
+          onBack={props.onBack}
         />
       )}
+      <ConfigurationLayer
+        {...read}
+        scope={scope}
+        hasWorkspace={workspace !== undefined}
+        isSaving={isSaving}
+        onSelectScope={setChosenScope}
+        onOpen={() => tellFailure(api.openConfiguration(scope, workspaceId || undefined), setError)}
+        onReload={refreshRuntime}
+        onSetTrust={(trusted) => saveSetting((bridge) => bridge.setProjectTrust(workspaceId, trusted))}
+        workspaceSelect={settingsSection === 'providers' && workspaceSelect}
+      />
     </>
   );
 
@@ -212,7 +215,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
     case 'connections':
       return (
         <SecondarySurface {...frame}>
-          <ConnectionsView />
+          <ConnectionsView onConnectModel={() => props.onOpenSettings(undefined, 'providers')} />
         </SecondarySurface>
       );
   }

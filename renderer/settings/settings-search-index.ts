@@ -128,6 +128,13 @@ export const entries: readonly SettingsSearchEntry[] = [
   },
   {
     section: 'providers',
+    title: 'Connect a model',
+    mode: 'standalone',
+    description: 'Connect a model',
+    keywords: '密钥 接口 大模型 连接 api key token openai deepseek qwen ollama lm studio setup',
+  },
+  {
+    section: 'providers',
     title: 'Connected',
     mode: 'standalone',
     description: 'Connected providers are used first for picking models.',

@@ -38,6 +38,8 @@ interface SettingsViewProps
   notificationPermissionPending: boolean;
   onRequestNotificationPermission: () => void;
   onOpenSystemNotificationSettings: () => void;
+  onRefreshRuntime: () => void;
+  onBack: () => void;
 }
 
 /** One section of the settings. */

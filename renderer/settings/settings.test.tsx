@@ -128,6 +128,7 @@ test('a model server is asked with what the form says now, and saved without wha
     authSource: 'auth_file',
   } as const;
   desktop.listCustomProviders = () => [{ ...entry, models }];
+  await page.getByText('Configuration files and trust').click();
   await button('Reload configuration').click();
   await button('Notifications').click();
   await button('Providers').click();

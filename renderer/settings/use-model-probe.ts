@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ProviderProbeInput } from '../../common/runtime.ts';
 import { failureMessage } from '../ui/failure-message.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { isValidHttpBaseUrl } from './provider-address.ts';
 
 interface Probe {
@@ -13,9 +14,10 @@ interface Probe {
 const nothing: Probe = { models: [] };
 
 /** Asks a server for its models. An answer that comes after the address or the key has changed counts no more. */
-export function useModelProbe() {
+export function useModelProbe(onFound: (models: readonly string[]) => void) {
   const [probe, setProbe] = useState(nothing);
   const newest = useRef(0);
+  const found = useStableCallback(onFound);
   useEffect(
     () => () => {
       newest.current++;
@@ -33,7 +35,9 @@ export function useModelProbe() {
     const answer = await api
       .probeCustomProviderModels(input)
       .catch((failure: unknown) => ({ ok: false, error: failureMessage(failure) }) as const);
-    if (own === newest.current) setProbe(answer.ok ? { models: answer.models } : { models: [], error: answer.error });
+    if (own !== newest.current) return;
+    setProbe(answer.ok ? { models: answer.models } : { models: [], error: answer.error });
+    if (answer.ok) found(answer.models);
   };
 
   const invalidate = () => {

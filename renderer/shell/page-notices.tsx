@@ -1,4 +1,5 @@
 import type { StartupDiagnostic } from '../../common/state.ts';
+import { useAppState } from '../ui/app-state.tsx';
 import { sentenceGap, useI18n } from '../ui/i18n.tsx';
 import { PlusIcon } from '../ui/icons.tsx';
 
@@ -51,13 +52,30 @@ export function EmptyProject({ name, onNewThread }: { name: string; onNewThread:
   );
 }
 
-export function NoProject() {
+interface NoProjectProps {
+  onOpenFolder: () => void;
+  onConnectModel: () => void;
+}
+
+/** Where everybody begins: with a folder, and a model to ask about it. */
+export function NoProject({ onOpenFolder, onConnectModel }: NoProjectProps) {
   const { t } = useI18n();
+  const hasModel = useAppState((state) => state.userRuntime?.providers.some(({ hasAuth }) => hasAuth) ?? false);
   return (
     <div className="empty is-centred">
       <span className="hint">{t('Workspace')}</span>
       <h2>{t('Open a folder to start')}</h2>
       <p>{t('Add project folders, group sessions under them, and jump between threads from the sidebar.')}</p>
+      <span className="empty-actions">
+        <button type="button" className="button is-primary" onClick={onOpenFolder}>
+          {t('Choose a case folder…')}
+        </button>
+        {!hasModel && !window.corvelaneApp?.managedModels && (
+          <button type="button" className="button" onClick={onConnectModel}>
+            {t('Connect a model')}
+          </button>
+        )}
+      </span>
     </div>
   );
 }

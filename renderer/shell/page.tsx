@@ -249,6 +249,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
           extensionsWorkspaceId={secondary.extensionsWorkspaceId}
           onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
           onBack={() => setActiveView(lastPrimaryView)}
+          onOpenSettings={openSettings}
           onTrySkill={incomingPrompts.trySkill}
         />
       </GraphRestartPreparation>
@@ -368,7 +369,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
                 ) : selectedWorkspace ? (
                   <EmptyProject name={selectedWorkspace.name} onNewThread={() => openNewThread(projectId)} />
                 ) : (
-                  <NoProject />
+                  <NoProject onOpenFolder={pickWorkspace} onConnectModel={() => openSettings(undefined, 'providers')} />
                 )}
               </AssistantPane>
 

@@ -135,7 +135,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
             <div className="empty">
               <h3>{t('No projects yet')}</h3>
               <p>{t('Open a folder to create your first project and keep its conversations together.')}</p>
-              <button type="button" className="button is-primary" onClick={addProject}>
+              <button type="button" className="button" onClick={addProject}>
                 {t('Open a project folder')}
               </button>
             </div>

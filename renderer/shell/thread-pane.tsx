@@ -95,7 +95,6 @@ export function ThreadPane(props: ThreadPaneProps) {
         composerRef={conversation.composerRef}
         runtime={runtime}
         {...resolveModelChoice(runtime, session.config)}
-        onSetModel={(provider, modelId) => send(() => api.setSessionModel(...ids, provider, modelId))}
         onSetThinkingLevel={(level) => send(() => api.setSessionThinkingLevel(...ids, level))}
         onOpenModelSettings={props.onOpenModelSettings}
         executionControls={props.executionControls}

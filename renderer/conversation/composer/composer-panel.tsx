@@ -24,7 +24,6 @@ interface ComposerPanelProps {
   provider: string | undefined;
   modelId: string | undefined;
   thinkingLevel: string | undefined;
-  onSetModel: (provider: string, modelId: string) => void;
   onSetThinkingLevel: (level: string) => void;
   /** Opens the settings of the thread's project. */
   onOpenModelSettings: (section: string) => void;
@@ -99,7 +98,8 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
                 disabled={isRunning}
                 unselectedModelLabel={modelOnboarding.unselectedModelLabel}
                 emptyModelTitle={modelOnboarding.emptyModelTitle}
-                onSetModel={afterWriting(props.onSetModel)}
+                onConnectModel={() => props.onOpenModelSettings('providers')}
+                onSetModel={composer.setModel}
                 onSetThinking={afterWriting(props.onSetThinkingLevel)}
               />
               {props.executionControls}

@@ -120,6 +120,13 @@ export function useSessionComposer(options: SessionComposerOptions) {
     if (workspace && session) requestAfterDraft(() => action(workspace.id, session.id)).catch(reportRequest);
   };
 
+  /** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
+  const setModel = (provider: string, modelId: string) => {
+    configure((...ids) => api.setSessionModel(...ids, provider, modelId));
+    if (!modelRuntime?.settings.defaultModelId)
+      configure((workspaceId) => api.setDefaultModel(workspaceId, provider, modelId));
+  };
+
   const slashMenu = useSlashMenu({
     api,
     draft: text,
@@ -139,7 +146,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
       openSettings: (section) =>
         options.openSettings(resolveRepoWorkspaceId(snapshot.workspaces, workspace?.id), section),
       openTree: openTreeModal,
-      setModel: (provider, modelId) => configure((...ids) => api.setSessionModel(...ids, provider, modelId)),
+      setModel,
       setThinkingLevel: (level) => configure((...ids) => api.setSessionThinkingLevel(...ids, level)),
       loginProvider: (providerId) => configure((workspaceId) => api.loginProvider(workspaceId, providerId)),
       logoutProvider: (providerId) => configure((workspaceId) => api.logoutProvider(workspaceId, providerId)),
@@ -191,6 +198,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     slashMenu,
     mentionMenu,
     submitComposerDraft,
+    setModel,
     /** For the button, which leaves the page with the run. */
     stopRun: () => {
       stopRun();

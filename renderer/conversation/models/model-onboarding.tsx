@@ -35,7 +35,7 @@ export function isUsableSelection(selection: ModelSelection, selectable: Readonl
 }
 
 const openModels = { actionLabel: 'Open Settings > Models', actionSection: 'models' } as const;
-const openProviders = { actionLabel: 'Open Settings > Providers', actionSection: 'providers' } as const;
+const openProviders = { actionLabel: 'Connect a model', actionSection: 'providers' } as const;
 
 export function deriveModelOnboardingState(
   runtime: RuntimeSnapshot | undefined,
@@ -72,7 +72,7 @@ export function deriveModelOnboardingState(
   }
   if (!savedDefault) {
     const title = 'No default model set';
-    const notice = { title, description: 'Set a default model in Settings > Models.', ...openModels };
+    const notice = { title, description: 'Pick a model below. It becomes the default.', ...openModels };
     return { ...state, emptyModelTitle: title, ...(!isUsable && { notice }) };
   }
   if (!selectable.has(savedDefault)) {

@@ -24,6 +24,8 @@ interface ModelSelectorProps {
   unselectedModelLabel?: string;
   emptyModelLabel?: string;
   emptyModelTitle?: string;
+  /** Offered where there is no model to choose. */
+  onConnectModel: () => void;
   onSetModel: (provider: string, modelId: string) => void;
   onSetThinking: (level: string) => void;
 }
@@ -61,6 +63,7 @@ export function ModelSelector(props: ModelSelectorProps) {
             options={options}
             isCurrent={(option) => option.providerId === provider && option.modelId === modelId}
             emptyTitle={props.emptyModelTitle ?? MODEL_OPTIONS_EMPTY_TITLE}
+            onConnect={props.onConnectModel}
             onChoose={(option, isCurrent) => {
               close();
               if (!isCurrent) props.onSetModel(option.providerId, option.modelId);
@@ -164,10 +167,11 @@ interface ModelListProps {
   options: readonly ModelOption[];
   isCurrent: (option: ModelOption) => boolean;
   emptyTitle: string;
+  onConnect: () => void;
   onChoose: (option: ModelOption, isCurrent: boolean) => void;
 }
 
-function ModelList({ options, isCurrent, emptyTitle, onChoose }: ModelListProps) {
+function ModelList({ options, isCurrent, emptyTitle, onConnect, onChoose }: ModelListProps) {
   const { t } = useI18n();
   const [filter, setFilter] = useState('');
   const sought = filter.toLowerCase();
@@ -206,10 +210,16 @@ function ModelList({ options, isCurrent, emptyTitle, onChoose }: ModelListProps)
         </section>
       ))}
       {found.length === 0 && (
-        <p className="menu-empty">
+        <div className="menu-empty">
           <strong>{t(isFilteredOut ? 'No matching models' : emptyTitle)}</strong>
-          {isFilteredOut && t('Try a different filter.')}
-        </p>
+          {isFilteredOut ? (
+            t('Try a different filter.')
+          ) : (
+            <button type="button" className="button is-small" onClick={onConnect}>
+              {t('Connect a model')}
+            </button>
+          )}
+        </div>
       )}
     </>
   );

@@ -147,6 +147,7 @@ export function NewThreadView(props: NewThreadViewProps) {
                 controller={controller}
                 addButton={addButton}
                 executionControls={props.executionControls}
+                onOpenModelSettings={onOpenModelSettings}
               />
             </>
           )}
@@ -217,9 +218,11 @@ interface NewThreadComposerFooterProps {
   controller: NewThreadController;
   addButton: ReactNode;
   executionControls: ReactNode;
+  onOpenModelSettings: (section: string) => void;
 }
 
-export function NewThreadComposerFooter({ controller, addButton, executionControls }: NewThreadComposerFooterProps) {
+export function NewThreadComposerFooter(props: NewThreadComposerFooterProps) {
+  const { controller, addButton, executionControls, onOpenModelSettings } = props;
   const { environment, workspace, modelOnboarding } = controller;
   const { t } = useI18n();
   return (
@@ -247,6 +250,7 @@ export function NewThreadComposerFooter({ controller, addButton, executionContro
           unselectedModelLabel={modelOnboarding.unselectedModelLabel}
           emptyModelLabel={MODEL_OPTIONS_EMPTY_TITLE}
           emptyModelTitle={modelOnboarding.emptyModelTitle}
+          onConnectModel={() => onOpenModelSettings('providers')}
           onSetModel={controller.setModel}
           onSetThinking={controller.setThinkingLevel}
         />

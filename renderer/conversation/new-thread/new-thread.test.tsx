@@ -65,7 +65,7 @@ test('from an empty start the notice leads to what is missing; then a folder bec
   bridges.push('onWorkspacePicked', 'new');
   bridges.change({ workspaces: [empty] });
   await expect.element(page.getByText('New case', { exact: true }).first()).toBeVisible();
-  await button('Open Settings > Providers').click();
+  await button('Connect a model').click();
   expect(bridges.getState().activeView).toBe('settings');
   await expect.element(page.getByRole('heading', { name: 'Providers' }).first()).toBeVisible();
 });

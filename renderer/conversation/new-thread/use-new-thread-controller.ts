@@ -114,6 +114,12 @@ export function useNewThreadController(options: NewThreadOptions) {
   const model = resolveModelChoice(runtime, draft);
   const modelOnboarding = deriveModelOnboardingState(runtime, model);
 
+  /** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
+  const setModel = (provider: string, modelId: string) => {
+    changeDraft({ provider, modelId });
+    if (!runtime?.settings.defaultModelId) inProject((id) => api.setDefaultModel(id, provider, modelId));
+  };
+
   // ---- Prompt and files ----
 
   const setPrompt = (prompt: string) => changeDraft({ prompt });
@@ -149,7 +155,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     focusComposer,
     actions: {
       openSettings: (section) => openSettings(workspace?.id, section),
-      setModel: (provider, modelId) => changeDraft({ provider, modelId }),
+      setModel,
       setThinkingLevel: (thinkingLevel) => changeDraft({ thinkingLevel }),
       loginProvider: (providerId) => inProject((id) => api.loginProvider(id, providerId)),
       logoutProvider: (providerId) => inProject((id) => api.logoutProvider(id, providerId)),
@@ -258,7 +264,7 @@ export function useNewThreadController(options: NewThreadOptions) {
 
     setPrompt,
     setEnvironment: (environment: ThreadEnvironmentKind) => changeDraft({ environment }),
-    setModel: (provider: string, modelId: string) => changeDraft({ provider, modelId }),
+    setModel,
     setThinkingLevel: (thinkingLevel: string) => changeDraft({ thinkingLevel }),
     /** The workspace becomes the project as soon as there is one of it. */
     setPendingWorkspaceId: (id: string) => {

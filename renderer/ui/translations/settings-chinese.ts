@@ -23,4 +23,17 @@ export const settingsChinese: Readonly<Record<string, string>> = {
   'Trust this project before editing its configuration.': '请先信任此案件，再编辑它的配置。',
   'These settings were changed elsewhere in the meantime. Load them again and repeat the change.':
     '这些设置已在别处更改。请重新载入后再修改。',
+
+  'Connect a model': '连接模型',
+  'Pick a model below. It becomes the default.': '请在下方选择模型，所选模型将设为默认。',
+  'Signed in': '已登录',
+  'Key saved': '密钥已保存',
+  'Key from an environment variable': '密钥来自环境变量',
+  'Running on this computer': '正在本机运行',
+  'Not running': '未运行',
+  'Your own endpoint, without a key': '自己的接口，未使用密钥',
+  'Configured externally': '在外部配置',
+  'Remove {provider}? Its saved key is deleted as well.': '移除“{provider}”？保存的密钥也会一并删除。',
+  '1 model': '1 个模型',
+  'Configuration files and trust': '配置文件与信任',
 };
