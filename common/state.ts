@@ -71,6 +71,8 @@ export interface WorkspaceRecord {
   kind: 'primary' | 'worktree';
   rootWorkspaceId?: string;
   branchName?: string;
+  /** The folder lies in a git repository, without which it can have no worktrees. */
+  hasGit?: boolean;
   sessions: readonly SessionRecord[];
 }
 

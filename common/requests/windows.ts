@@ -35,6 +35,8 @@ export const windowRequests = {
   updateComposerDraft: reply<(draft: string) => DesktopAppState>(),
   addComposerAttachments: reply<(attachments: readonly ComposerAttachment[]) => DesktopAppState>(),
   pickComposerAttachments: reply<() => DesktopAppState>(),
+  /** The same dialog for a thread that doesn't exist yet. */
+  pickNewThreadAttachments: reply<() => readonly ComposerAttachment[]>(),
   readClipboardImage: sync<() => ComposerImageAttachment | null>(),
   loginProvider: reply<(workspaceId: string, providerId: string) => DesktopAppState>(),
   listCustomProviders: reply<() => readonly CustomProviderEntry[]>(),

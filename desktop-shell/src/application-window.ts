@@ -12,6 +12,7 @@ import type {
   ShellWindow,
   WindowEvents,
   WindowOptions,
+  WindowPlace,
 } from './types.ts';
 
 export const bindingName = 'corvelaneShellPost';
@@ -86,6 +87,9 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   let focused = false;
   let state: Protocol.Browser.WindowState = 'normal';
   let bounds: Promise<Protocol.Browser.WindowID> | undefined;
+  /** While the window fills the screen, where it will stand afterwards. */
+  let place: WindowPlace | undefined;
+  let isPlaced = false;
 
   // ---- Messages -------------------------------------------------------------------------------
 
@@ -147,6 +151,8 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     receiver = result.objectId;
     await call('setKeyRules', setup.keyRules());
     await updateFocus();
+    if (!isPlaced) unlessGone(settlePlace(options));
+    isPlaced = true;
     const kept = unsent;
     unsent = [];
     kept.forEach(deliver);
@@ -167,6 +173,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     const current = (await session.send('Browser.getWindowBounds', { windowId })).bounds;
     const before = state;
     state = current.windowState ?? 'normal';
+    notePlace(current);
     if (ended) return;
     if (state === 'minimized' && before !== 'minimized') {
       windowEvents.emit('minimize');
@@ -180,6 +187,25 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     if (state === 'normal' && (width !== current.width || height !== current.height)) {
       await session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
     }
+  }
+
+  function notePlace({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: Protocol.Browser.Bounds) {
+    if (windowState === 'normal') place = { x: left, y: top, width, height, isMaximized: false };
+    else if (place) place = { ...place, isMaximized: windowState === 'maximized' };
+    return place;
+  }
+
+  /** The screen on which the window once stood may be gone: it comes to where it can be seen and held. */
+  async function settlePlace({ x, y, isMaximized }: WindowOptions) {
+    if (x === undefined || y === undefined) return;
+    place = { x, y, width: options.width, height: options.height, isMaximized: false };
+    const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
+    const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true });
+    const [left, top, width, height] = result.value as [number, number, number, number];
+    const isSeen = x + 100 < left + width && x + options.width - 100 > left && y >= top && y + 100 < top + height;
+    const windowId = await windowOf();
+    if (!isSeen) await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top } });
+    if (isMaximized) await setState('maximized');
   }
 
   async function findPath(file: number) {
@@ -386,6 +412,12 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     restore: () => unlessGone(setState('normal')),
     maximize: () => unlessGone(setState('maximized')),
     unmaximize: () => unlessGone(setState('normal')),
+    async readPlace() {
+      const windowId = await windowOf();
+      const read = notePlace((await session.send('Browser.getWindowBounds', { windowId })).bounds);
+      if (!read) throw new Error('The place of the window is not known.');
+      return read;
+    },
     setBackgroundColor(color) {
       const rgb = /^#(..)(..)(..)$/.exec(color);
       if (!rgb) return;

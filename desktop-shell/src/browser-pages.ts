@@ -1,6 +1,7 @@
 import { type Browser, usualSize } from './browser.ts';
 import type { DevToolsSession } from './devtools.ts';
 import { createEvents } from './events.ts';
+import type { WindowOptions } from './types.ts';
 
 /** A page that the program has opened. Its document is held back until `load`, so that nothing of it runs too early. */
 export interface BrowserPage {
@@ -13,7 +14,7 @@ export interface BrowserPage {
 }
 
 export interface BrowserPages {
-  open(address: string, size: { width: number; height: number }): Promise<BrowserPage>;
+  open(address: string, place: Pick<WindowOptions, 'x' | 'y' | 'width' | 'height'>): Promise<BrowserPage>;
   /** Waits until the page may load its document. */
   untilLoading(targetId: string): Promise<void>;
 }
@@ -69,16 +70,20 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
   await devTools.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
 
   return {
-    async open(address, { width, height }) {
+    async open(address, { x, y, width, height }) {
       const opened = new Promise<BrowserPage>((resolve, reject) => {
         waiting = [...waiting, { address, resolve, reject }];
       });
       if (headless) devTools.post('Target.createTarget', { url: address, newWindow: true, width, height });
       else browser.openWindow(address);
       const page = await opened;
-      if (!headless && (width !== usualSize.width || height !== usualSize.height)) {
+      const isUsual = x === undefined && width === usualSize.width && height === usualSize.height;
+      if (!headless && !isUsual) {
         const { windowId } = await devTools.send('Browser.getWindowForTarget', { targetId: page.targetId });
-        devTools.post('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+        devTools.post('Browser.setWindowBounds', {
+          windowId,
+          bounds: { width, height, ...(x !== undefined && { left: x }), ...(y !== undefined && { top: y }) },
+        });
       }
       return page;
     },

@@ -205,6 +205,11 @@ export function createFakeShell(): FakeShell {
       },
       maximize: () => void (maximized = true),
       unmaximize: () => void (maximized = false),
+      async readPlace() {
+        if (destroyed) throw new Error('The window is closed.');
+        const { x = 0, y = 0, width, height } = options;
+        return { x, y, width, height, isMaximized: maximized };
+      },
       setBackgroundColor: (color) => void (backgroundColor = color),
       close() {
         if (!destroyed && passes((event) => windowEvents.emit('close', event))) window.destroy();

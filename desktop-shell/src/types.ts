@@ -29,7 +29,17 @@ export interface QuitEvent {
   preventDefault(): void;
 }
 
-export interface WindowOptions {
+/** Where a window stands on the screen, also while it fills it. */
+export interface WindowPlace {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  isMaximized: boolean;
+}
+
+/** Without a place the system finds one. */
+export interface WindowOptions extends Partial<WindowPlace> {
   width: number;
   height: number;
   minWidth: number;
@@ -76,6 +86,8 @@ export interface ShellWindow {
   restore(): void;
   maximize(): void;
   unmaximize(): void;
+  /** Fails when the window is gone. */
+  readPlace(): Promise<WindowPlace>;
   setBackgroundColor(color: string): void;
   /** Asks the window to close, as its close button does. */
   close(): void;

@@ -5,6 +5,7 @@ import { readAppTestMode } from './test-mode.ts';
 import type { Desktop } from './desktop.ts';
 import { flushAllComposerDrafts } from './draft-flush.ts';
 import { getForegroundAppWindow } from './window-views.ts';
+import { saveWindowPlace } from './window-places.ts';
 import { createAppWindow, presentWindowForUser } from './windows.ts';
 import { flushPersistence } from '../store/persistence.ts';
 
@@ -70,7 +71,7 @@ function stopServices({ desktop, stops }: RunningApplication): void {
 /** Never fails: what could not be saved is told, and the rest goes on. */
 export async function flushEverything({ desktop, legalBridge }: RunningApplication): Promise<void> {
   const { store } = desktop;
-  await flushAllComposerDrafts(desktop, QUIT_DRAFT_TIMEOUT_MS);
+  await Promise.all([flushAllComposerDrafts(desktop, QUIT_DRAFT_TIMEOUT_MS), saveWindowPlace(desktop)]);
   const results = await Promise.allSettled([flushPersistence(store), legalBridge?.close()]);
   // Last, because it may take a while: a command that an agent runs would go on without the program.
   results.push(...(await Promise.allSettled([store.driver.close()])));

@@ -1,4 +1,5 @@
 import { isThemeMode } from '../../common/state.ts';
+import type { ComposerAttachment } from '../../common/composer.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import { withNativeDialog } from '../services/native-dialogs.ts';
 import { listCustomProviders, probeCustomProviderModels } from '../store/custom-providers.ts';
@@ -96,14 +97,13 @@ export const windowActions = {
 
   async pickComposerAttachments(desktop, window) {
     const parent = resolveDialogWindow(desktop, window);
-    const title = desktop.store.state.language === 'zh-CN' ? '附加文件' : 'Attach files';
-    const paths = await withNativeDialog(() => desktop.shell.chooseFiles({ title, parent, multiple: true }));
-    if (paths.length === 0) return stateForWindow(desktop, parent);
-    const attachments = await Promise.all(paths.map(readComposerAttachment));
+    const attachments = await chooseAttachments(desktop, parent);
+    if (attachments.length === 0) return stateForWindow(desktop, parent);
     return queued(desktop, parent, () =>
       addComposerAttachments(desktop.store, desktop.store.selectedSessionRef(), attachments),
     );
   },
+  pickNewThreadAttachments: (desktop, window) => chooseAttachments(desktop, resolveDialogWindow(desktop, window)),
   // The system's clipboard can't be read from here; a page takes images from its own paste event.
   readClipboardImage: () => null,
   addComposerAttachments(desktop, window, attachments) {
@@ -138,3 +138,9 @@ export const windowActions = {
       ? 'Corvelane desktop ready:main-probe-v1'
       : 'Corvelane desktop ready',
 } satisfies Actions<Omit<typeof windowRequests, 'getSessionTree'>, [Desktop, ShellWindow]>;
+
+async function chooseAttachments(desktop: Desktop, parent: ShellWindow | undefined): Promise<ComposerAttachment[]> {
+  const title = desktop.store.state.language === 'zh-CN' ? '附加文件' : 'Attach files';
+  const paths = await withNativeDialog(() => desktop.shell.chooseFiles({ title, parent, multiple: true }));
+  return Promise.all(paths.map(readComposerAttachment));
+}

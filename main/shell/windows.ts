@@ -13,6 +13,7 @@ import {
   setActiveWindow,
   type WindowView,
 } from './window-views.ts';
+import { placeForNewWindow, saveWindowPlace } from './window-places.ts';
 import { flushPersistence } from '../store/persistence.ts';
 
 const CLOSE_FLUSH_TIMEOUT_MS = 2000;
@@ -21,8 +22,7 @@ const CLOSE_FLUSH_TIMEOUT_MS = 2000;
 export async function createAppWindow(desktop: Desktop, source?: WindowView): Promise<ShellWindow> {
   const window = await desktop.shell.createWindow({
     title: 'Corvelane',
-    width: 1480,
-    height: 980,
+    ...(await placeForNewWindow(desktop)),
     minWidth: 560,
     minHeight: 600,
     backgroundColor: windowBackgroundColor(desktop.themeManager.getResolvedTheme()),
@@ -76,12 +76,14 @@ function holdCloseUntilSaved(desktop: Desktop, window: ShellWindow): void {
   }
 
   async function save(): Promise<void> {
+    const placeSaved = saveWindowPlace(desktop, window);
     await flushWindowComposerDraft(desktop, window, CLOSE_FLUSH_TIMEOUT_MS).catch((error: unknown) => {
       console.error('corvelane: renderer draft flush failed:', error);
     });
     await flushPersistence(desktop.store).catch((error: unknown) => {
       console.error('corvelane: window persistence flush failed:', error);
     });
+    await placeSaved;
   }
 }
 

@@ -26,7 +26,8 @@ export function buildWorkspaceRecords(catalog: Catalog, sessions: SessionMemorie
         buildSessionRecord(session, sessions.find(session.sessionRef)),
       ),
     };
-    if (!rootWorkspaceId) return record;
+    const hasGit = catalog.worktrees.some((entry) => entry.workspaceId === workspace.workspaceId);
+    if (!rootWorkspaceId) return hasGit ? { ...record, hasGit } : record;
     const entry = catalog.worktrees.find(
       ({ kind, path, workspaceId }) => kind === 'linked' && path === workspace.path && workspaceId === rootWorkspaceId,
     );

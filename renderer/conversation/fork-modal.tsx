@@ -61,20 +61,16 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
         )}
       </p>
       {messagePreview && <p className="fork-preview">{plainPreview(messagePreview)}</p>}
-      <div className="segments" role="group" aria-label={t('Fork environment')}>
-        <button type="button" aria-pressed={environment === 'local'} onClick={() => setEnvironment('local')}>
-          {t('Same worktree')}
-        </button>
-        <button
-          type="button"
-          aria-pressed={environment === 'worktree'}
-          disabled={!canUseWorktree}
-          title={canUseWorktree ? undefined : t("This workspace can't create worktrees.")}
-          onClick={() => setEnvironment('worktree')}
-        >
-          {t('New worktree')}
-        </button>
-      </div>
+      {canUseWorktree && (
+        <div className="segments" role="group" aria-label={t('Fork environment')}>
+          <button type="button" aria-pressed={environment === 'local'} onClick={() => setEnvironment('local')}>
+            {t('Same worktree')}
+          </button>
+          <button type="button" aria-pressed={environment === 'worktree'} onClick={() => setEnvironment('worktree')}>
+            {t('New worktree')}
+          </button>
+        </div>
+      )}
     </Dialog>
   );
 }

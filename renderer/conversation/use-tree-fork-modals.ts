@@ -131,7 +131,7 @@ export function useTreeForkModals(options: TreeForkOptions) {
   return {
     treeModalState,
     forkModalState,
-    canUseWorktree: rootWorkspace !== undefined,
+    canUseWorktree: rootWorkspace?.hasGit === true,
     openTreeModal,
     closeTreeModal,
     navigateTreeSelection,

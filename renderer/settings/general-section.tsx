@@ -2,7 +2,7 @@ import { useId, useState } from 'react';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import type { AppLanguage, ModelSettingsScopeMode } from '../../common/state.ts';
 import { UpdateSettings } from '../tools/update-settings.tsx';
-import { useI18n } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { GraphActivation } from './graph-activation.tsx';
 import { ManagedAccountSettings } from './managed-account-settings.tsx';
 import type { SettingHandlers } from './setting-handlers.ts';
@@ -32,6 +32,7 @@ interface SettingsGeneralSectionProps
 export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
   const { runtime } = props;
   const { t } = useI18n();
+  const { l } = useLabels();
   const { platform, managedModels } = window.corvelaneApp ?? {};
   const modifier = platform === 'darwin' ? 'Cmd' : 'Ctrl';
   const connected = runtime?.providers.filter(({ hasAuth }) => hasAuth).length ?? 0;
@@ -85,12 +86,19 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
         <GraphActivation compact />
       </SettingsGroup>
       <SettingsGroup title={t('Shortcuts')}>
-        <SettingsInfoRow label={t('New thread')} value={`${modifier}+Shift+O`} />
-        <SettingsInfoRow label={t('Open settings')} value={`${modifier}+,`} />
-        <SettingsInfoRow label={t('Toggle terminal')} value={`${modifier}+J`} />
-        <SettingsInfoRow label={t('New terminal tab')} value={`${modifier}+T`} />
         <SettingsInfoRow label={t('Send message')} value="Enter" />
         <SettingsInfoRow label={t('New line')} value="Shift+Enter" />
+        <SettingsInfoRow label={l('引导正在进行的回答', 'Steer the running answer')} value={`${modifier}+Enter`} />
+        <SettingsInfoRow label={t('New thread')} value={`${modifier}+Shift+O`} />
+        <SettingsInfoRow label={l('重命名对话', 'Rename the conversation')} value={`${modifier}+Shift+R`} />
+        <SettingsInfoRow label={l('在对话中查找', 'Find in the conversation')} value={`${modifier}+F`} />
+        <SettingsInfoRow label={l('新建窗口', 'New window')} value={`${modifier}+N`} />
+        <SettingsInfoRow label={l('打开案件文件夹', 'Open a case folder')} value={`${modifier}+O`} />
+        <SettingsInfoRow label={t('Toggle sidebar')} value={`${modifier}+B`} />
+        <SettingsInfoRow label={l('显示或隐藏变更', 'Show or hide changes')} value={`${modifier}+D`} />
+        <SettingsInfoRow label={t('Toggle terminal')} value={`${modifier}+J`} />
+        <SettingsInfoRow label={t('New terminal tab')} value={`${modifier}+T`} />
+        <SettingsInfoRow label={t('Open settings')} value={`${modifier}+,`} />
       </SettingsGroup>
     </>
   );

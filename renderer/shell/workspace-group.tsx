@@ -210,7 +210,7 @@ function ProjectMenu({ group, wsMenu, api, linkedWorktree, onNewThread, onNotice
             () => wsMenu.removeWorktree(linkedWorktree.rootWorkspaceId || project.id, linkedWorktree),
             true,
           )
-        : entry('Create permanent worktree', () => wsMenu.createWorktree(project.id))}
+        : project.hasGit && entry('Create permanent worktree', () => wsMenu.createWorktree(project.id))}
       {entry('Edit name', () => wsMenu.startRename(project))}
       {entry('Remove', () => wsMenu.removeWorkspace(project), true)}
     </>

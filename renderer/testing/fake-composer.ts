@@ -5,6 +5,7 @@ import type { FakeState } from './fake-state.ts';
 export function fakeComposer({ getState, nextId, selected, replace, change, isRunning, run }: FakeState) {
   return {
     pickComposerAttachments: () => getState(),
+    pickNewThreadAttachments: () => [],
     readClipboardImage: () => null,
     addComposerAttachments: (attachments) =>
       change({ composerAttachments: [...getState().composerAttachments, ...attachments] }),

@@ -32,7 +32,16 @@ export function workspace(
   sessions: readonly SessionRecord[],
   more: Partial<WorkspaceRecord> = {},
 ): WorkspaceRecord {
-  return { id, name, path: `/home/ann/Cases/${name}`, lastOpenedAt: ago(0), kind: 'primary', sessions, ...more };
+  return {
+    id,
+    name,
+    path: `/home/ann/Cases/${name}`,
+    lastOpenedAt: ago(0),
+    kind: 'primary',
+    hasGit: true,
+    sessions,
+    ...more,
+  };
 }
 
 export function sampleRuntime(of: WorkspaceRecord): RuntimeSnapshot {

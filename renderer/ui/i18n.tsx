@@ -33,13 +33,15 @@ export function createTranslator(language: string, platform = window.corvelaneAp
   const table = inChinese ? tables['zh-CN'] : tables.en;
   const readSentence = inChinese ? sentences['zh-CN'] : sentences.en;
   const fileManager = fileManagerName(inChinese, platform);
+  const hasCommandKey = platform === undefined || platform === 'darwin';
   // Chinese sets a space beside a Latin word and none beside its own.
   const finder = inChinese && fileManager !== 'Finder' ? / ?Finder ?/g : 'Finder';
 
   return (message, variables) => {
     const known = table.get(message);
     const found = known ?? (variables ? undefined : readSentence(message)) ?? message;
-    const template = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
+    const named = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
+    const template = hasCommandKey ? named : named.replaceAll('Cmd+', 'Ctrl+');
     if (!variables) return template;
     return template.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
       Object.hasOwn(variables, name) ? String(variables[name]) : placeholder,

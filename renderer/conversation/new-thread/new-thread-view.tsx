@@ -1,4 +1,4 @@
-import { useEffect, useRef, type ReactNode } from 'react';
+import { useEffect, type ReactNode } from 'react';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import { useI18n } from '../../ui/i18n.tsx';
@@ -65,7 +65,6 @@ export function NewThreadView(props: NewThreadViewProps) {
   const { api, controller, onOpenModelSettings } = props;
   const { composerRef, workspace, prompt, setPrompt } = controller;
   const { t } = useI18n();
-  const fileChooser = useRef<HTMLInputElement>(null);
 
   useEffect(() => composerRef.current?.focus(), [composerRef]);
 
@@ -108,11 +107,7 @@ export function NewThreadView(props: NewThreadViewProps) {
           onComposerKeyDown={controller.handleComposerKeyDown}
           onComposerPaste={controller.handleComposerPaste}
           onComposerDrop={controller.handleComposerDrop}
-          onPickAttachments={() => {
-            // Where the focus is when the chooser has closed.
-            composerRef.current?.focus();
-            fileChooser.current?.click();
-          }}
+          onPickAttachments={controller.pickAttachments}
           addMenu={{
             scopeKey: `new-thread:${workspace?.id ?? ''}`,
             workspaceId: workspace?.id,
@@ -130,26 +125,12 @@ export function NewThreadView(props: NewThreadViewProps) {
           textareaLabel={t('New thread prompt')}
           textareaPlaceholder={t('Ask Corvelane anything, use / for commands and skills')}
           footer={(addButton) => (
-            <>
-              <input
-                ref={fileChooser}
-                type="file"
-                multiple
-                hidden
-                onChange={async ({ target }) => {
-                  const files = [...(target.files ?? [])];
-                  // Or the same file could not be chosen again.
-                  target.value = '';
-                  if (files.length > 0) await controller.addAttachments(files);
-                }}
-              />
-              <NewThreadComposerFooter
-                controller={controller}
-                addButton={addButton}
-                executionControls={props.executionControls}
-                onOpenModelSettings={onOpenModelSettings}
-              />
-            </>
+            <NewThreadComposerFooter
+              controller={controller}
+              addButton={addButton}
+              executionControls={props.executionControls}
+              onOpenModelSettings={onOpenModelSettings}
+            />
           )}
         />
       </div>
@@ -228,18 +209,20 @@ export function NewThreadComposerFooter(props: NewThreadComposerFooterProps) {
   return (
     <div className="composer-footer">
       {addButton}
-      <div className="segments is-small" role="group" aria-label={t('Conversation environment')}>
-        {(['local', 'worktree'] as const).map((one) => (
-          <button
-            key={one}
-            type="button"
-            aria-pressed={environment === one}
-            onClick={() => controller.setEnvironment(one)}
-          >
-            {t(one === 'local' ? 'Local' : 'Worktree')}
-          </button>
-        ))}
-      </div>
+      {workspace?.hasGit && (
+        <div className="segments is-small" role="group" aria-label={t('Conversation environment')}>
+          {(['local', 'worktree'] as const).map((one) => (
+            <button
+              key={one}
+              type="button"
+              aria-pressed={environment === one}
+              onClick={() => controller.setEnvironment(one)}
+            >
+              {t(one === 'local' ? 'Local' : 'Worktree')}
+            </button>
+          ))}
+        </div>
+      )}
       <div className="composer-actions">
         <ModelSelector
           runtime={controller.runtime}

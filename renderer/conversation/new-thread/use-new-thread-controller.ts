@@ -181,7 +181,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     const state = await request(() =>
       api.startThread({
         rootWorkspaceId,
-        environment,
+        environment: workspace?.hasGit ? environment : 'local',
         prompt,
         attachments,
         ...(model.provider && { provider: model.provider }),
@@ -283,7 +283,12 @@ export function useNewThreadController(options: NewThreadOptions) {
       await showSurface(workspaceId);
     },
 
-    addAttachments,
+    pickAttachments: () => {
+      api.pickNewThreadAttachments().then((picked) => {
+        appendAttachments(picked);
+        composerRef.current?.focus();
+      }, reportRequest);
+    },
     appendAttachment: (attachment: ComposerAttachment) => appendAttachments([attachment]),
     removeAttachment: (id: string) =>
       changeDraft({ attachments: readDraft().attachments.filter((attachment) => attachment.id !== id) }),
