@@ -7,7 +7,7 @@ test.each([
   ['grep', { pattern: 'rent', path: '.' }, 'Searched for “rent”'],
   ['grep', { pattern: 'rent', path: 'Letters' }, 'Searched for “rent” in Letters'],
   ['find', { pattern: '*.docx' }, 'Looked for files named “*.docx”'],
-  ['ls', { path: '.' }, 'Looked through the case folder'],
+  ['ls', { path: '.' }, 'Looked through the project folder'],
   ['bash', { command: 'ls -la' }, 'Ran a command: ls -la'],
   ['web_search', {}, 'Searched with web_search'],
   ['open_page', { path: ' ', url: 'b' }, 'Explored b'],

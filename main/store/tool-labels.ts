@@ -27,7 +27,7 @@ function ownToolLabel(toolName: string, input: unknown): string | undefined {
     case 'find':
       return sought && `Looked for files named “${truncate(sought, 80)}”${place}`;
     case 'ls':
-      return place ? `Looked through ${path}` : 'Looked through the case folder';
+      return place ? `Looked through ${path}` : 'Looked through the project folder';
     case 'bash': {
       const command = firstText(input, ['command']);
       return command && `Ran a command: ${truncate(command, 80)}`;

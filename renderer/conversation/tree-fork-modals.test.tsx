@@ -155,7 +155,7 @@ test('an answer that comes after the dialog was closed or the thread was left is
   await userEvent.keyboard('{Escape}');
   flushSync(() => modals.openTreeModal());
   answers[0]!({ roots: [node('old', 'user', 'Old')] });
-  await expect.element(page.getByText('Loading session tree…')).toBeVisible();
+  await expect.element(page.getByText('Reading the conversation…')).toBeVisible();
   show('two');
   answers[1]!(tree);
   await Promise.resolve();
@@ -167,7 +167,7 @@ test('a fork names the answer, the repository and the place it goes on', async (
   flushSync(() => modals.openForkModal(2, ` ${'x'.repeat(300)} `));
   await expect.element(button('Fork conversation')).toHaveFocus();
   expect(document.querySelector('.fork-preview')!.textContent).toHaveLength(280);
-  await userEvent.click(button('New worktree'));
+  await userEvent.click(button('New separate copy'));
   await userEvent.click(button('Fork conversation'));
   await vi.waitFor(() => expect(dialog()).toBeNull());
   expect(api.forkThread).toHaveBeenCalledWith({

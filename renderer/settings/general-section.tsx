@@ -93,7 +93,7 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
         <SettingsInfoRow label={l('重命名对话', 'Rename the conversation')} value={`${modifier}+Shift+R`} />
         <SettingsInfoRow label={l('在对话中查找', 'Find in the conversation')} value={`${modifier}+F`} />
         <SettingsInfoRow label={l('新建窗口', 'New window')} value={`${modifier}+N`} />
-        <SettingsInfoRow label={l('打开案件文件夹', 'Open a case folder')} value={`${modifier}+O`} />
+        <SettingsInfoRow label={l('打开案件文件夹', 'Open a project folder')} value={`${modifier}+O`} />
         <SettingsInfoRow label={t('Toggle sidebar')} value={`${modifier}+B`} />
         <SettingsInfoRow label={l('显示或隐藏变更', 'Show or hide changes')} value={`${modifier}+D`} />
         <SettingsInfoRow label={t('Toggle terminal')} value={`${modifier}+J`} />

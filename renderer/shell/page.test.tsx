@@ -20,7 +20,7 @@ test('the shown thread follows the selection; an answer to a thread left behind 
 
 test('a notice that was dismissed stays away from its thread alone', async () => {
   const bridges = await showPage();
-  const notice = page.getByText('written by a newer agent runtime', { exact: false });
+  const notice = page.getByText('written by a newer version', { exact: false });
   const show = (sessionId: string) => {
     bridges.change({ activeView: 'threads', selectedSessionId: sessionId });
     const schemaInfo = { schemaVersion: 9, writtenByNewerRuntime: true };
@@ -53,7 +53,7 @@ test('a project without threads opens for writing the first one, once', async ()
   const bridges = await showPage({ desk: { ...desk, state } });
   await expect.poll(() => bridges.getState().activeView).toBe('new-thread');
   bridges.change({ activeView: 'threads', workspaces: [{ ...empty, kind: 'worktree' }] });
-  await expect.element(page.getByText('Create a thread for this folder', { exact: false })).toBeVisible();
+  await expect.element(page.getByText('Begin a conversation about this folder', { exact: false })).toBeVisible();
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { chinese } from './translations/chinese.ts';
 import { english } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
 import { finishedSentencesEnglish } from './translations/finished-sentences.ts';
+import { plainEnglish } from './translations/plain-english.ts';
 import { programSentencesChinese } from './translations/program-sentences.ts';
 import { settingsChinese } from './translations/settings-chinese.ts';
 import { shellChinese } from './translations/shell-chinese.ts';
@@ -19,7 +20,7 @@ interface I18n {
 
 // Maps, because messages of any wording are looked up, "constructor" included.
 const tables = {
-  en: new Map(Object.entries(english)),
+  en: new Map(Object.entries({ ...english, ...plainEnglish })),
   'zh-CN': new Map(Object.entries({ ...shellChinese, ...settingsChinese, ...composerChinese, ...chinese })),
 };
 

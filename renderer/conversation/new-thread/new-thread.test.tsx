@@ -23,7 +23,7 @@ test('a thread starts once, with what was chosen; a refusal keeps the words, and
   expect(started(bridges)).toEqual([]);
   await button('Organize the evidence').click();
   await button('Organize the evidence').click();
-  await button('Worktree').click();
+  await button('Separate copy').click();
   await button('medium').click();
   await page.getByRole('menuitemradio', { name: /^High/ }).click();
 
@@ -60,7 +60,7 @@ test('from an empty start the notice leads to what is missing; then a folder bec
   const bridges = await showPage({
     desk: deskWith({ workspaces: [], runtimeByWorkspace: {}, selectedWorkspaceId: '' }),
   });
-  await expect.element(page.getByText('Select a case folder before sending')).toBeVisible();
+  await expect.element(page.getByText('Choose a project before sending')).toBeVisible();
   await expect.element(button('Start conversation')).toBeDisabled();
   bridges.push('onWorkspacePicked', 'new');
   bridges.change({ workspaces: [empty] });

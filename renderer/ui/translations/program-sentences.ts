@@ -212,7 +212,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Searched for “{text}”': '检索“{text}”',
   'Looked for files named “{text}” in {place}': '在 {place} 中查找文件“{text}”',
   'Looked for files named “{text}”': '查找文件“{text}”',
-  'Looked through the case folder': '查看案件文件夹',
+  'Looked through the project folder': '查看案件文件夹',
   'Looked through {place}': '查看 {place}',
   'Ran a command: {detail}': '运行命令：{detail}',
   'Searched with {tool}': '用 {tool} 检索',
