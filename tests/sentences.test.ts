@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { legalBuiltinSkills } from '../main/shell/builtin-skills.ts';
 import { createSentenceReader } from '../renderer/ui/program-sentences.ts';
+import { chineseNamesEnglish } from '../renderer/ui/translations/chinese-names.ts';
 import { finishedSentencesEnglish } from '../renderer/ui/translations/finished-sentences.ts';
 import { caseSentences } from './support/case-sentences.ts';
 
@@ -16,4 +18,10 @@ test('Whatever the case side says in Chinese, an English-speaking lawyer reads i
     return english !== undefined && !/\p{Script=Han}/u.test(english);
   };
   expect(sentences.filter(({ text }) => !isRead(text)).map(({ file, text }) => `${file}: ${text}`)).toEqual([]);
+});
+
+test('An English-speaking lawyer knows what each skill that ships with the program does', () => {
+  const skills = legalBuiltinSkills('resources');
+  const texts = skills.flatMap(({ displayName = '', description }) => [displayName, description]);
+  expect(texts.filter((text) => !Object.hasOwn(chineseNamesEnglish, text))).toEqual([]);
 });

@@ -21,7 +21,7 @@ export function ProviderApiKeyDialog(props: ProviderApiKeyDialogProps) {
   const { t } = useI18n();
   const isSaved = provider.authSource === 'auth_file';
   const isBlank = draft.trim() === '';
-  const label = t('{provider} API key', { provider: provider.name });
+  const label = t('{provider} API key', { provider: t(provider.name) });
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' && event.key !== 'Enter') return;
@@ -36,7 +36,7 @@ export function ProviderApiKeyDialog(props: ProviderApiKeyDialogProps) {
       title={t(isSaved ? 'Manage API key' : 'Set API key')}
       description={t(
         isSaved ? 'Replace or remove the saved API key for {provider}.' : 'Save an API key locally for {provider}.',
-        { provider: provider.name },
+        { provider: t(provider.name) },
       )}
       actions={
         <>

@@ -5,17 +5,14 @@ import { THEME_OPTIONS, themePresets } from '../ui/themes.ts';
 import type { SettingHandlers } from './setting-handlers.ts';
 import { SettingsGroup, SettingsRow } from './settings-group.tsx';
 
-interface SettingsAppearanceSectionProps extends Pick<
-  SettingHandlers,
-  'onSetThemeMode' | 'onSetThemePresetId' | 'onSetEnableTransparency'
-> {
+interface SettingsAppearanceSectionProps extends Pick<SettingHandlers, 'onSetThemeMode' | 'onSetThemePresetId'> {
   themeMode: ThemeMode;
   themePresetId: ThemePresetId;
-  enableTransparency: boolean;
 }
 
+/** Windows can't be see-through yet, so that choice isn't offered. */
 export function SettingsAppearanceSection(props: SettingsAppearanceSectionProps) {
-  const { themeMode, themePresetId, enableTransparency } = props;
+  const { themeMode, themePresetId } = props;
   const { t } = useI18n();
   const id = useId();
   return (
@@ -56,21 +53,6 @@ export function SettingsAppearanceSection(props: SettingsAppearanceSectionProps)
             />
           </SettingsRow>
         ))}
-      </SettingsGroup>
-      <SettingsGroup title={t('Visuals')}>
-        <SettingsRow
-          title={t('Window transparency')}
-          description={t('Let desktop colors show through supported surfaces.')}
-          controlId={`${id}glass`}
-        >
-          <input
-            id={`${id}glass`}
-            type="checkbox"
-            aria-label={t('Window transparency')}
-            checked={enableTransparency}
-            onChange={(event) => props.onSetEnableTransparency(event.target.checked)}
-          />
-        </SettingsRow>
       </SettingsGroup>
     </>
   );

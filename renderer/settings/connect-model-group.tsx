@@ -22,7 +22,9 @@ export function ConnectModelGroup({ providers, onDone, ...on }: ConnectModelGrou
     ({ authSource, apiKeySetupSupported }) => authSource === 'none' && apiKeySetupSupported,
   );
   const providerId = withKey.some(({ id }) => id === chosen) ? chosen : (withKey[0]?.id ?? '');
-  const running = providers.filter(({ authType, hasAuth }) => authType === 'none' && hasAuth).map(({ name }) => name);
+  const running = providers
+    .filter(({ authType, hasAuth }) => authType === 'none' && hasAuth)
+    .map(({ name }) => t(name));
   const isReady = providers.some(({ hasAuth }) => hasAuth);
 
   return (
@@ -42,7 +44,7 @@ export function ConnectModelGroup({ providers, onDone, ...on }: ConnectModelGrou
         >
           {withKey.map(({ id, name }) => (
             <option key={id} value={id}>
-              {name}
+              {t(name)}
             </option>
           ))}
         </select>

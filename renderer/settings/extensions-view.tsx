@@ -45,11 +45,11 @@ export function ExtensionsView(props: ExtensionsViewProps) {
         ...extension.diagnostics.map(({ message }) => message),
       ]}
       cardOf={(extension) => ({
-        title: extension.displayName,
+        title: t(extension.displayName),
         enabled: extension.enabled,
-        description: extensionSourceSummary(extension),
+        description: t(extension.description ?? extensionScopeLabel(extension)),
         facts: [
-          extension.sourceInfo.source,
+          t(extensionScopeLabel(extension)),
           count('{count} commands', extension.commands),
           count('{count} tools', extension.tools),
           count('{count} issues', extension.diagnostics),
@@ -96,10 +96,9 @@ function ExtensionDetail(props: ExtensionDetailProps) {
   const { t } = useI18n();
   return (
     <>
-      <ResourceHeading title={displayName} source={sourceInfo.source} enabled={enabled} />
+      <ResourceHeading title={t(displayName)} source={t(extensionScopeLabel(extension))} enabled={enabled} />
       <dl>
-        <DetailItem label={t('Scope')} value={extensionScopeLabel(extension)} />
-        <DetailItem label={t('Origin')} value={sourceInfo.origin} />
+        <DetailItem label={t('Scope')} value={t(extensionScopeLabel(extension))} />
         <DetailItem label={t('Path')} value={path} isPath />
         {sourceInfo.baseDir && <DetailItem label={t('Base dir')} value={sourceInfo.baseDir} isPath />}
       </dl>

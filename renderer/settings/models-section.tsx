@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { RuntimeModel, RuntimeSnapshot } from '../../common/runtime.ts';
 import { getModelThinkingLevels } from '../conversation/models/model-options.ts';
-import { sentenceGap, useI18n } from '../ui/i18n.tsx';
+import { sentenceGap, useI18n, type Translate } from '../ui/i18n.tsx';
 import { filterModels, labelForThinking, settingsPill } from '../ui/model-lists.ts';
 import { InventoryPanel } from './inventory-panel.tsx';
 import type { SettingHandlers } from './setting-handlers.ts';
@@ -39,7 +39,7 @@ export function SettingsModelsSection({ runtime, onSetScopedModelPatterns, ...de
             <label key={modelPattern(model)} className="settings-option">
               <EnabledCheckbox model={model} models={models} />
               <span>
-                <strong>{model.providerName}</strong> · {model.label} <small>· {modelPattern(model)}</small>
+                <strong>{t(model.providerName)}</strong> · {model.label} <small>· {modelPattern(model)}</small>
               </span>
             </label>
           )}
@@ -64,7 +64,7 @@ export function SettingsModelsSection({ runtime, onSetScopedModelPatterns, ...de
 
 /** How a default model is named. The model's own id may hold further colons. */
 const modelKey = (providerId: string, modelId: string) => `${providerId}:${modelId}`;
-const modelName = ({ providerName, label }: RuntimeModel) => `${providerName} · ${label}`;
+const modelName = ({ providerName, label }: RuntimeModel, t: Translate) => `${t(providerName)} · ${label}`;
 
 function savedDefaultKey(settings: RuntimeSnapshot['settings'] | undefined): string | undefined {
   const { defaultProvider, defaultModelId } = settings ?? {};
@@ -111,7 +111,7 @@ function DefaultModel({ runtime, offered, onSetDefaultModel, onSetThinkingLevel 
               const key = modelKey(model.providerId, model.modelId);
               return (
                 <option key={key} value={key}>
-                  {modelName(model)}
+                  {modelName(model, t)}
                 </option>
               );
             })}
@@ -197,7 +197,7 @@ function CatalogEntry({ model, models }: { model: RuntimeModel; models: EnabledM
   return (
     <div className="settings-option">
       <span>
-        {modelName(model)}
+        {modelName(model, t)}
         <small>{details.filter(Boolean).join(' · ')}</small>
       </span>
       {model.available && (

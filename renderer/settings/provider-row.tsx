@@ -52,7 +52,7 @@ export function ProviderRow({ provider, ...operations }: { provider: RuntimeProv
   const { t } = useI18n();
   const action = resolveProviderAction(provider, operations, t);
   return (
-    <SettingsRow title={provider.name} description={describeProviderStatus(provider, t)}>
+    <SettingsRow title={t(provider.name)} description={describeProviderStatus(provider, t)}>
       {action && (
         <button type="button" className="button" disabled={action.disabled} onClick={action.onClick}>
           {action.label}

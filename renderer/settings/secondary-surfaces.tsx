@@ -131,7 +131,6 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
           integratedTerminalShell={snapshot.integratedTerminalShell}
           themeMode={snapshot.themeMode}
           themePresetId={snapshot.themePresetId}
-          enableTransparency={snapshot.enableTransparency}
           skillCommandsValue={skillCommands.value}
           skillCommandsDescription={skillCommands.description}
           skillCommandsDisabled={skillCommands.disabled}

@@ -46,7 +46,6 @@ function settingHandlers(save: SaveSetting, workspaceId: string) {
       save((api) => api.setNotificationPreferences(preferences)),
     onSetThemeMode: (mode: ThemeMode) => save((api) => api.setThemeMode(mode)),
     onSetThemePresetId: (preset: ThemePresetId) => save((api) => api.setThemePresetId(preset)),
-    onSetEnableTransparency: (enabled: boolean) => save((api) => api.setEnableTransparency(enabled)),
   };
 }
 

@@ -39,12 +39,6 @@ export const entries: readonly SettingsSearchEntry[] = [
     keywords: '深色 浅色 暗色 自动 dark light system mode',
   },
   {
-    section: 'appearance',
-    title: 'Window transparency',
-    description: 'Let desktop colors show through supported surfaces.',
-    keywords: '透明 毛玻璃 blur glass',
-  },
-  {
     section: 'general',
     title: 'Firm account',
     mode: 'managed',

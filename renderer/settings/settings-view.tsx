@@ -26,7 +26,6 @@ interface SettingsViewProps
       | 'integratedTerminalShell'
       | 'themeMode'
       | 'themePresetId'
-      | 'enableTransparency'
     > {
   workspace: WorkspaceRecord | undefined;
   runtime: RuntimeSnapshot | undefined;

@@ -111,7 +111,7 @@ test('a key is sent once and trimmed, and stays in its field when it is refused'
   answer.settle();
   const dialog = page.getByRole('dialog', { name: 'Manage API key' });
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('The file cannot be written.');
-  expect((document.activeElement as HTMLInputElement).value).toBe(' secret ');
+  await expect.poll(() => (document.activeElement as HTMLInputElement).value).toBe(' secret ');
   desktop.setProviderApiKey = accept;
   await userEvent.keyboard('{Enter}');
   await expect.element(dialog).not.toBeInTheDocument();

@@ -1,7 +1,7 @@
 import type { RuntimeSkill, RuntimeSnapshot } from '../../common/runtime.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import { titleCase } from '../conversation/display.ts';
-import { useI18n, type Translate } from '../ui/i18n.tsx';
+import { useI18n, useLabels, type Labels, type Translate } from '../ui/i18n.tsx';
 import { DetailItem, NoWorkspace, ResourceBrowser, ResourceHeading } from './resource-browser.tsx';
 
 interface SkillsViewProps {
@@ -15,14 +15,17 @@ interface SkillsViewProps {
 }
 
 const titleOf = (skill: RuntimeSkill) => skill.displayName ?? titleCase(skill.name);
-const sourceNames: Readonly<Partial<Record<RuntimeSkill['sourceKind'], string>>> = {
-  builtin: '内置',
-  project: '案件',
-};
+
+/** Whose skill it is. */
+function sourceName({ sourceKind }: RuntimeSkill, l: Labels['l']): string {
+  if (sourceKind === 'builtin') return l('内置', 'Built in');
+  return sourceKind === 'project' ? l('案件', 'Project') : l('用户', 'Your own');
+}
 
 export function SkillsView(props: SkillsViewProps) {
   const { workspace, runtime, onTrySkill } = props;
   const { t } = useI18n();
+  const { l } = useLabels();
   if (!workspace) {
     const text = t('Skills are discovered from the selected workspace plus your user-level skill directories.');
     return <NoWorkspace caption={t('Skills')} text={text} />;
@@ -41,16 +44,15 @@ export function SkillsView(props: SkillsViewProps) {
       }
       resources={runtime?.skills ?? []}
       idOf={({ filePath }) => filePath}
-      textsOf={(skill) => [skill.name, skill.displayName ?? '', skill.description, skill.source, skill.slashCommand]}
+      textsOf={(skill) => {
+        const { name, displayName = '', description, source, slashCommand } = skill;
+        return [name, displayName, t(displayName), description, t(description), source, slashCommand];
+      }}
       cardOf={(skill) => ({
-        title: titleOf(skill),
+        title: t(titleOf(skill)),
         enabled: skill.enabled,
-        description: skill.description,
-        facts: [
-          sourceNames[skill.sourceKind] ?? '用户',
-          skill.slashCommand,
-          skill.disableModelInvocation && t('slash only'),
-        ],
+        description: t(skill.description),
+        facts: [sourceName(skill, l), skill.slashCommand, skill.disableModelInvocation && t('slash only')],
       })}
       emptyList={<SkillsEmptyState message={t('Refresh discovery or create a new skill for this workspace.')} />}
       emptyDetail={
@@ -78,23 +80,40 @@ interface SkillDetailProps extends Pick<SkillsViewProps, 'onOpenSkillFolder' | '
 
 function SkillDetail({ skill, onOpenSkillFolder, onToggleSkill, onTrySkill }: SkillDetailProps) {
   const { t } = useI18n();
+  const { l } = useLabels();
   const { filePath, enabled, version, jurisdiction, dependencies = [] } = skill;
   const isIncomplete = skill.dependencyStatus === 'missing';
   const issue = issueOf(skill, t);
   return (
     <>
-      <ResourceHeading title={titleOf(skill)} source={skill.slashCommand} enabled={enabled} />
-      <p>{skill.description}</p>
+      <ResourceHeading title={t(titleOf(skill))} source={skill.slashCommand} enabled={enabled} />
+      <p>{t(skill.description)}</p>
       <dl>
-        <DetailItem label={t('Source')} value={skill.sourceKind === 'builtin' ? '内置法律技能' : skill.source} />
-        {version && <DetailItem label="版本与法域" value={`${version} · ${jurisdiction ?? ''}`} />}
+        <DetailItem
+          label={t('Source')}
+          value={skill.sourceKind === 'builtin' ? l('内置法律技能', 'Comes with Corvelane') : skill.source}
+        />
+        {version && (
+          <DetailItem
+            label={l('版本与法域', 'Version and law')}
+            value={[version, jurisdiction && t(jurisdiction)].filter(Boolean).join(' · ')}
+          />
+        )}
         {dependencies.length > 0 && (
-          <DetailItem label="依赖" value={`${isIncomplete ? '资源缺失' : '资源就绪'} · ${dependencies.join('、')}`} />
+          <DetailItem
+            label={l('依赖', 'Needs')}
+            value={`${isIncomplete ? l('资源缺失', 'missing') : l('资源就绪', 'complete')} · ${dependencies.join(l('、', ', '))}`}
+          />
         )}
         <DetailItem label={t('Path')} value={filePath} isPath />
       </dl>
       {dependencies.length > 0 && (
-        <p className="hint">法律原文检索取决于已配置连接；未取得原文的依据保持未核验。运行结束后应用技能变更。</p>
+        <p className="hint">
+          {l(
+            '法律原文检索取决于已配置连接；未取得原文的依据保持未核验。运行结束后应用技能变更。',
+            'Statutes can be looked up only where a connection allows it; until then they count as unverified. Changes to skills take effect after the current answer.',
+          )}
+        </p>
       )}
       {issue && (
         <p className="hint" role="status">

@@ -1,6 +1,7 @@
 import { createContext, useContext, useMemo, type ReactNode } from 'react';
 import type { AppLanguage } from '../../common/state.ts';
 import { chinese } from './translations/chinese.ts';
+import { chineseNamesEnglish } from './translations/chinese-names.ts';
 import { english } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
 import { finishedSentencesEnglish } from './translations/finished-sentences.ts';
@@ -20,7 +21,7 @@ interface I18n {
 
 // Maps, because messages of any wording are looked up, "constructor" included.
 const tables = {
-  en: new Map(Object.entries({ ...english, ...plainEnglish })),
+  en: new Map(Object.entries({ ...english, ...chineseNamesEnglish, ...plainEnglish })),
   'zh-CN': new Map(Object.entries({ ...shellChinese, ...settingsChinese, ...composerChinese, ...chinese })),
 };
 
@@ -34,7 +35,7 @@ export function createTranslator(language: string, platform = window.corvelaneAp
   const table = inChinese ? tables['zh-CN'] : tables.en;
   const readSentence = inChinese ? sentences['zh-CN'] : sentences.en;
   const fileManager = fileManagerName(inChinese, platform);
-  const hasCommandKey = platform === undefined || platform === 'darwin';
+  const isMac = platform === undefined || platform === 'darwin';
   // Chinese sets a space beside a Latin word and none beside its own.
   const finder = inChinese && fileManager !== 'Finder' ? / ?Finder ?/g : 'Finder';
 
@@ -42,12 +43,24 @@ export function createTranslator(language: string, platform = window.corvelaneAp
     const known = table.get(message);
     const found = known ?? (variables ? undefined : readSentence(message)) ?? message;
     const named = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
-    const template = hasCommandKey ? named : named.replaceAll('Cmd+', 'Ctrl+');
+    const template = isMac ? named : withoutMac(named, inChinese);
     if (!variables) return template;
     return template.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
       Object.hasOwn(variables, name) ? String(variables[name]) : placeholder,
     );
   };
+}
+
+/** The texts were written on a Mac. */
+function withoutMac(text: string, inChinese: boolean): string {
+  const withKeys = text.replaceAll('Cmd+', 'Ctrl+');
+  if (!withKeys.includes('macOS')) return withKeys;
+  if (inChinese) return withKeys.replace(/ ?macOS ?/g, '系统');
+  return withKeys
+    .replace(/^macOS notification/, 'System notification')
+    .replace(/macOS notification/g, 'system notification')
+    .replace(/^macOS/, 'Your system')
+    .replace(/macOS/g, 'your system');
 }
 
 function fileManagerName(inChinese: boolean, platform: string | undefined): string {
@@ -72,7 +85,7 @@ export function useI18n(): I18n {
   return useContext(I18nContext);
 }
 
-interface Labels {
+export interface Labels {
   zh: boolean;
   /** Chooses from a pair of texts that stands where it is shown. */
   l: (chinese: string, english: string) => string;

@@ -89,9 +89,9 @@ export function MaterialsAndCapabilities(props: MaterialsAndCapabilitiesProps) {
         <AddMenuEntry
           key={extension.id}
           icon={<ExtensionIcon />}
-          text={extension.displayName}
-          detail={extension.description}
-          title={extension.description}
+          text={t(extension.displayName)}
+          detail={t(extension.description)}
+          title={t(extension.description)}
           onChoose={() => choose(() => props.onInsertMention(extension))}
         />
       ))}

@@ -74,12 +74,13 @@ function FileMentionText({ option: { filePath } }: { option: FileMention }) {
 }
 
 function ExtensionMentionText({ option }: { option: ExtensionMention }) {
+  const { t } = useI18n();
   return (
     <>
       <ExtensionIcon />
       <span className="menu-text">
-        <span>{option.displayName}</span>
-        <small className="one-line">{option.description}</small>
+        <span>{t(option.displayName)}</span>
+        <small className="one-line">{t(option.description)}</small>
       </span>
     </>
   );
@@ -100,15 +101,15 @@ function DisabledExtension({ className, option, onEnable }: DisabledExtensionPro
       <ExtensionIcon />
       <button type="button" className="menu-text" disabled={enabling} onClick={onEnable}>
         <span>
-          {displayName}
+          {t(displayName)}
           <span className="badge">{t(enabling ? 'Enabling' : 'Disabled')}</span>
         </span>
-        <small className="one-line">{description}</small>
+        <small className="one-line">{t(description)}</small>
       </button>
       <button
         type="button"
         className="button is-small"
-        aria-label={t('Enable {item}', { item: displayName })}
+        aria-label={t('Enable {item}', { item: t(displayName) })}
         disabled={enabling}
         onClick={onEnable}
       >

@@ -40,8 +40,8 @@ test('a slash alone lists everything, each command once, under names that people
   expect(first?.items.map(({ title, sourceLabel }) => `${title} (${sourceLabel})`)).toEqual([
     'Git commit (Prompt)',
     'Export all (evidence)',
-    'Contract Review (Skill)',
-    'Evidence Index (Skill)',
+    'Contract review (Skill)',
+    'Evidence index (Skill)',
   ]);
   expect(second?.items).toHaveLength(11);
 });

@@ -1,6 +1,6 @@
 import type { CommandCompatibilityRecord } from '../../../common/extension-ui.ts';
 import { normalizeRuntimeCommandName, resolveRuntimeCommands } from '../../../common/runtime-commands.ts';
-import type { RuntimeSnapshot, SessionCommand } from '../../../common/runtime.ts';
+import type { RuntimeSkill, RuntimeSnapshot, SessionCommand } from '../../../common/runtime.ts';
 import { titleCase } from '../display.ts';
 import {
   buildModelOptions,
@@ -106,7 +106,7 @@ export function buildSlashCommandSections(
   const sought = query.trim().toLowerCase();
   const isSought = (entry: SlashCommandEntry) => matchesCommand(entry, sought);
   const runtimeEntries = resolveRuntimeCommands(runtime, sessionCommands)
-    .map((command) => runtimeEntry(command, compatibility))
+    .map((command) => runtimeEntry(command, compatibility, runtime?.skills ?? []))
     .filter(isSought);
   const hostEntries = HOST_ACTION_SLASH_COMMANDS.filter(
     (entry) => (allowTreeCommand || entry.kind !== 'tree') && isSought(entry),
@@ -124,6 +124,7 @@ export function buildSlashCommandSections(
 function runtimeEntry(
   runtimeCommand: SessionCommand,
   records: readonly CommandCompatibilityRecord[],
+  skills: readonly RuntimeSkill[],
 ): SlashCommandEntry {
   const { name, source, sourceInfo } = runtimeCommand;
   const compatibility = records.find(
@@ -134,7 +135,9 @@ function runtimeEntry(
     kind: 'runtime',
     command: `/${name}`,
     template: `/${name} `,
-    title: formatRuntimeCommandTitle(runtimeCommand),
+    // A skill has a name for people, in its own language.
+    title:
+      skills.find((skill) => name === `skill:${skill.name}`)?.displayName ?? formatRuntimeCommandTitle(runtimeCommand),
     description: formatRuntimeCommandDescription(runtimeCommand),
     submitMode: 'prefill',
     section: 'runtime',

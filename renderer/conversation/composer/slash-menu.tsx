@@ -1,4 +1,4 @@
-import { useI18n } from '../../ui/i18n.tsx';
+import { useI18n, useLabels, type Labels } from '../../ui/i18n.tsx';
 import { ModelIcon, ReasoningIcon, SettingsIcon, SkillIcon, SparkIcon, StatusIcon } from '../../ui/icons.tsx';
 import type { SlashCommandEntry, SlashEmptyState, SlashOption, SlashSection } from './slash-commands.ts';
 
@@ -17,6 +17,7 @@ interface SlashCommandMenuProps {
 
 export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandMenuProps) {
   const { t } = useI18n();
+  const { l } = useLabels();
   return sections.map(({ id, title, items }) => (
     <section key={id} aria-label={t(title)}>
       <p className="menu-heading">
@@ -34,7 +35,7 @@ export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandM
           <span className="menu-text">
             <span>
               {t(entry.title)}
-              {entry.sourceLabel && <span className="badge">{entry.sourceLabel}</span>}
+              {entry.sourceLabel && <span className="badge">{sourceName(entry.sourceLabel, l)}</span>}
               {entry.compatibility?.status === 'terminal-only' && (
                 <span className="badge tone-pending">{t('Terminal-only')}</span>
               )}
@@ -46,6 +47,11 @@ export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandM
       ))}
     </section>
   ));
+}
+
+function sourceName(source: string, l: Labels['l']): string {
+  if (source === 'Skill') return l('技能', 'Skill');
+  return source === 'Prompt' ? l('提示词', 'Prompt') : source;
 }
 
 interface SlashOptionMenuProps {

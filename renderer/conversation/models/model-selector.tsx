@@ -202,7 +202,12 @@ function ModelList({ options, isCurrent, emptyTitle, onConnect, onChoose }: Mode
                 aria-current={current || undefined}
                 onClick={() => onChoose(option, current)}
               >
-                <span className="one-line">{option.label}</span>
+                <span className="one-line">
+                  {option.label
+                    .split(' · ')
+                    .map((part) => t(part))
+                    .join(' · ')}
+                </span>
                 {current && <span className="menu-end">{t('active')}</span>}
               </button>
             );

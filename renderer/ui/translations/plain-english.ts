@@ -93,6 +93,12 @@ export const plainEnglish: Readonly<Record<string, string>> = {
   'Search workspace files': 'Search the files of the project',
   'Could not load workspace files': 'The files of the project could not be read',
 
+  'Thread orchestration': 'Child conversations',
+  'Start child corvelane threads from transcript tool calls':
+    'Lets the agent start a conversation of its own for a part of the work',
+  user: 'Your own',
+  project: 'Project',
+
   // Worktrees
   Worktree: 'Separate copy',
   worktree: 'separate copy',
