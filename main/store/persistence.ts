@@ -146,7 +146,8 @@ export function restorePersistedUiState(store: DesktopAppStore, persisted: Persi
   store.state = changed(state, {
     selectedWorkspaceId: selectedWorkspaceId ?? state.selectedWorkspaceId,
     selectedSessionId: selectedSessionId ?? state.selectedSessionId,
-    activeView: persisted.activeView ?? state.activeView,
+    // Whoever closed the program in the settings has come to work, not to set it up.
+    activeView: persisted.activeView === 'new-thread' ? 'new-thread' : 'threads',
     composerDraft: composerDraft ?? state.composerDraft,
     sidebarCollapsed: persisted.sidebarCollapsed ?? state.sidebarCollapsed,
     lastViewedAtBySession,

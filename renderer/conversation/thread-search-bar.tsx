@@ -1,3 +1,4 @@
+import { ChevronDownIcon, ChevronUpIcon } from '../ui/icons.tsx';
 import { useLayoutEffect, useRef, type KeyboardEvent, type Ref, type RefObject } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 
@@ -50,7 +51,7 @@ export function ThreadSearchBar(props: ThreadSearchBarProps) {
         disabled={matchCount === 0}
         onClick={onPrev}
       >
-        ▲
+        <ChevronUpIcon />
       </button>
       <button
         type="button"
@@ -59,7 +60,7 @@ export function ThreadSearchBar(props: ThreadSearchBarProps) {
         disabled={matchCount === 0}
         onClick={onNext}
       >
-        ▼
+        <ChevronDownIcon />
       </button>
       <button
         type="button"

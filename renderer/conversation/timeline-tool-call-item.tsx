@@ -116,12 +116,15 @@ const statusDots = { running: 'is-pulsing tone-active', success: 'tone-reviewed'
 /** What the row shows of a call. Only tools that write have a file and a diff. */
 function readToolCall(item: ToolItem) {
   const writes = isWriteTool(item.toolName);
-  const diff = (writes && extractDiffFromOutput(item.output)) || undefined;
+  const found = (writes && extractDiffFromOutput(item.output)) || undefined;
+  const stats = found && countDiffStats(found);
+  // A file that was written as it was before has no changes to show.
+  const diff = stats && stats.added + stats.removed > 0 ? found : undefined;
   return {
     hasContent: item.input !== undefined || item.output !== undefined,
     file: writes ? extractFilename(item.input) : '',
     diff,
-    stats: diff && countDiffStats(diff),
+    stats: diff && stats,
     producedFiles: item.status === 'success' ? outputFiles(item.output) : [],
   };
 }

@@ -1,3 +1,4 @@
+import { ArrowLeftIcon } from '../ui/icons.tsx';
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 import { clampPanelWidth, PanelResizeHandle, usePanelWidth, useWindowWidth } from '../ui/panel-resize.tsx';
@@ -43,7 +44,7 @@ export function SecondarySurface<Id extends string>(props: SecondarySurfaceProps
             title={t('Back to app')}
             onClick={onBack}
           >
-            <span className="glyph">←</span>
+            <ArrowLeftIcon />
           </button>
           <strong>{title}</strong>
         </header>

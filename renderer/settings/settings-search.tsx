@@ -1,3 +1,4 @@
+import { CloseIcon, SearchIcon } from '../ui/icons.tsx';
 import { useId, useRef, type KeyboardEvent } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 import { resultSection, searchSettings, type SettingsSearchEntry } from './settings-search-index.ts';
@@ -47,9 +48,7 @@ export function SettingsSearch({ query, onQueryChange, managed, onSelect }: Sett
   return (
     <div className="settings-search" role="search" aria-label={t('Search settings')} onKeyDown={handleKey}>
       <div className="settings-search-field">
-        <span className="glyph" aria-hidden="true">
-          ⌕
-        </span>
+        <SearchIcon />
         <input
           ref={input}
           type="search"
@@ -67,7 +66,7 @@ export function SettingsSearch({ query, onQueryChange, managed, onSelect }: Sett
             aria-label={t('Clear settings search')}
             onClick={clear}
           >
-            <span className="glyph">×</span>
+            <CloseIcon />
           </button>
         )}
       </div>

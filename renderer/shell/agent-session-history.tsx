@@ -1,3 +1,4 @@
+import { CloseIcon } from '../ui/icons.tsx';
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import type { SessionRecord, SessionRef, WorkspaceRecord } from '../../common/state.ts';
 import { trapDialogFocus } from '../ui/dialog-focus.tsx';
@@ -41,7 +42,7 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
           aria-label={t('Close session history')}
           onClick={onClose}
         >
-          <span className="glyph">×</span>
+          <CloseIcon />
         </button>
       </header>
       <input

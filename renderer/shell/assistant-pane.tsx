@@ -1,3 +1,4 @@
+import { CloseIcon, SwapIcon } from '../ui/icons.tsx';
 import { useRef, useState, type DragEvent, type ReactNode } from 'react';
 import type { SessionRef, WorkspaceRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
@@ -78,7 +79,7 @@ export function AssistantPane(props: AssistantPaneProps) {
                 aria-label={t('Move assistant to other side')}
                 onClick={() => panes.setAssistantDock(dock === 'left' ? 'right' : 'left')}
               >
-                <span className="glyph">⇄</span>
+                <SwapIcon />
               </button>
               <button
                 type="button"
@@ -86,7 +87,7 @@ export function AssistantPane(props: AssistantPaneProps) {
                 aria-label={t('Close assistant')}
                 onClick={close}
               >
-                <span className="glyph">×</span>
+                <CloseIcon />
               </button>
             </>
           )}

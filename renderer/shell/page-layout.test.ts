@@ -24,7 +24,7 @@ test.each<[string, Partial<PageLayoutInput>, Partial<ReturnType<typeof pageLayou
   [
     'a narrow workbench hides the sidebar',
     { windowWidth: 1100, workbenchOpen },
-    { narrowWorkbench: true, sidebarHidden: true, sidebarFloats: true, mainWidth: 1100 },
+    { sidebarHidden: true, sidebarFloats: true, mainWidth: 1100 },
   ],
   [
     'its drawer floats over the page',
@@ -34,7 +34,7 @@ test.each<[string, Partial<PageLayoutInput>, Partial<ReturnType<typeof pageLayou
   [
     'one pixel more and the stored choice holds again',
     { windowWidth: 1101, workbenchOpen, sidebarCollapsed: true },
-    { narrowWorkbench: false, sidebarHidden: true, sidebarFloats: false },
+    { sidebarHidden: true, sidebarFloats: false },
   ],
   [
     'an assistant without room hides',

@@ -39,9 +39,9 @@ const THREAD_COLUMN = 795;
 export function pageLayout(input: PageLayoutInput) {
   const { windowWidth, workbenchOpen } = input;
 
-  const narrowWorkbench = windowWidth <= 1100 && workbenchOpen;
-  const sidebarHidden = narrowWorkbench ? !input.sidebarDrawerOpen : input.sidebarCollapsed;
-  const sidebarFloats = windowWidth <= 760 || narrowWorkbench;
+  // Without room of its own it is a drawer, which is opened for the moment; the stored choice is for wider windows.
+  const sidebarFloats = windowWidth <= 760 || (windowWidth <= 1100 && workbenchOpen);
+  const sidebarHidden = sidebarFloats ? !input.sidebarDrawerOpen : input.sidebarCollapsed;
   const sidebarMax = maxWidth(sidebarBounds, sidebarFloats ? 0.84 * windowWidth : windowWidth - 400);
   const sidebarWidth = clampPanelWidth(input.preferredSidebarWidth, sidebarBounds.min, sidebarMax);
   const mainWidth = sidebarHidden || sidebarFloats ? windowWidth : windowWidth - sidebarWidth;
@@ -60,7 +60,6 @@ export function pageLayout(input: PageLayoutInput) {
   const treeShown = !input.treeCollapsed && (!treeFloats || input.treeOverlayOpen);
 
   return {
-    narrowWorkbench,
     sidebarHidden,
     sidebarFloats,
     sidebarMax,

@@ -32,7 +32,7 @@ import { canTogglePrimarySidebar, useDesktopCommands } from './use-desktop-comma
 import { useExtensionDock } from './use-extension-dock.ts';
 import { useFileActionError } from './use-file-action-error.ts';
 import { useIncomingPrompts } from './use-incoming-prompts.ts';
-import { usePanes } from './use-panes.ts';
+import { usePanes, type Panes } from './use-panes.ts';
 import { useProjectsToBegin } from './use-projects-to-begin.ts';
 import { usePromptRailHandle } from './use-prompt-rail-handle.tsx';
 import { useSecondaryViews } from './use-secondary-views.ts';
@@ -168,13 +168,14 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
 
   const toggleSidebar = useStableCallback((): boolean => {
     if (!canTogglePrimarySidebar(view)) return false;
-    if (layout.narrowWorkbench) panes.toggleSidebarDrawer();
+    if (layout.sidebarFloats) panes.toggleSidebarDrawer();
     else send(() => api.setSidebarCollapsed(!snapshot.sidebarCollapsed));
     return true;
   });
   const openNewThread = useStableCallback((workspaceId: string | undefined, focusAssistant = true) => {
     draft.flushComposerDraft();
     setAssistantVisibility(focusAssistant ? true : 'auto');
+    panes.closeSidebarDrawer();
     newThread.openSurface(workspaceId ?? projectId).catch(reportRequest);
   });
   const threadRequests = useThreadRequests({
@@ -184,6 +185,8 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
       draft.flushComposerDraft();
       conversation.scroll.saveCurrentTimelineScrollState();
       terminal.close();
+      // It lies over what was chosen.
+      panes.closeSidebarDrawer();
     },
     showAssistant: () => setAssistantVisibility(true),
     focusComposer,
@@ -265,7 +268,10 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   };
 
   return (
-    <div className="shell" style={cssWidths(layout)}>
+    <div
+      className={layout.sidebarHidden || layout.sidebarFloats ? 'shell' : 'shell has-sidebar'}
+      style={cssWidths(layout)}
+    >
       <AppUpdateDialog />
       <SidebarToggleButton
         collapsed={layout.sidebarHidden}
@@ -320,7 +326,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
               onToggleAssistant={toggleAssistant}
             />
             <StartupDiagnostics diagnostics={snapshot.startupDiagnostics} />
-            <div className="workspace">
+            <div className={workspaceClasses(panes)}>
               <WorkbenchPane
                 panes={panes}
                 cases={cases}
@@ -397,6 +403,14 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
       )}
     </div>
   );
+}
+
+/** Classes instead of rules that ask what stands inside: those are checked anew at every key that is typed there. */
+function workspaceClasses({ workbenchOpen, layout, assistantDock }: Panes): string {
+  const hasTwoPanes = workbenchOpen && layout.assistantShown && !layout.assistantFloats;
+  return ['workspace', hasTwoPanes && 'has-two-panes', assistantDock === 'left' && 'is-assistant-left']
+    .filter(Boolean)
+    .join(' ');
 }
 
 function cssWidths({ sidebarWidth, assistantWidth, promptRailWidth }: PageLayout): CSSProperties {

@@ -42,8 +42,11 @@ const RecentThread = memo(function RecentThread({
   const { t } = useI18n();
   const { session, contextLabel } = thread;
   return (
-    // Marked for assistive technology alone: to the eye the place of a thread is its row in the project.
-    <div className="thread-row is-recent" onClick={() => onSelect(thread)}>
+    // Marked more quietly than its row in the project, which is where the thread has its place.
+    <div
+      className={active ? 'thread-row is-recent is-current' : 'thread-row is-recent'}
+      onClick={() => onSelect(thread)}
+    >
       <button
         type="button"
         aria-label={t('Open {conversation} in {project}', { conversation: session.title, project: contextLabel })}

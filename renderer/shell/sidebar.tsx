@@ -1,4 +1,4 @@
-import { memo, useEffect, useState, type ReactNode } from 'react';
+import { memo, useEffect, useState, type ReactNode, useRef } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
@@ -15,6 +15,7 @@ import {
   SkillIcon,
 } from '../ui/icons.tsx';
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
+import { useOneTabStop } from '../ui/one-tab-stop.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import { ProjectList } from './project-list.tsx';
@@ -63,6 +64,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
     .toSorted((left, right) => comparePinnedThreads(left, right, props.pinnedSessionOrder));
   const drag = useSidebarDrag({ ...props, pinnedThreads, t });
 
+  const lists = useShownSelection(props.selectedSession?.id);
   useRenameShortcut(props, threadMenu.startRename);
 
   useEffect(() => {
@@ -102,7 +104,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
         </div>
       </div>
 
-      <div className="sidebar-lists">
+      <div ref={lists} className={props.selectedSession ? 'sidebar-lists shows-thread' : 'sidebar-lists'}>
         <SidebarSection
           id="sidebar-recent-content"
           label={t('Recent')}
@@ -175,6 +177,8 @@ function SidebarSection(props: {
   action?: ReactNode;
   children: ReactNode;
 }) {
+  const list = useRef<HTMLDivElement>(null);
+  useOneTabStop(list, '.thread-row, .project-row, .archive-toggle');
   return (
     <section aria-label={props.label}>
       <div className="sidebar-heading">
@@ -185,11 +189,28 @@ function SidebarSection(props: {
         </button>
         {props.action}
       </div>
-      <div id={props.id} hidden={props.collapsed}>
+      <div ref={list} id={props.id} hidden={props.collapsed}>
         {props.children}
       </div>
     </section>
   );
+}
+
+/** Brings the row of the selected thread into view, unless it is marked where the reader is looking already. */
+function useShownSelection(sessionId: string | undefined) {
+  const lists = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = lists.current;
+    if (!element || !sessionId) return;
+    const { top, bottom } = element.getBoundingClientRect();
+    const marked = [...element.querySelectorAll('.thread-row:is(.is-active, .is-current)')];
+    const isSeen = marked.some((row) => {
+      const box = row.getBoundingClientRect();
+      return box.height > 0 && box.top >= top && box.bottom <= bottom;
+    });
+    if (!isSeen) marked.at(-1)?.scrollIntoView({ block: 'nearest' });
+  }, [sessionId]);
+  return lists;
 }
 
 /** Cmd or Ctrl with Shift and R renames the thread that is shown, wherever the focus is. */
@@ -197,11 +218,17 @@ function useRenameShortcut(props: SidebarProps, startRename: (thread: ThreadEntr
   const handleKey = useStableCallback((event: KeyboardEvent) => {
     if (!(event.metaKey || event.ctrlKey) || !event.shiftKey) return;
     if (event.key.toLowerCase() !== 'r' && event.code !== 'KeyR') return;
-    const shown = props.threadGroups
-      .flatMap((group) => [...group.pinnedThreads, ...group.threads, ...group.archivedThreads])
-      .find((thread) => isSelected(thread, props));
+    const threadsOf = (group: ThreadGroup) => [...group.pinnedThreads, ...group.threads, ...group.archivedThreads];
+    const group = props.threadGroups.find((one) => threadsOf(one).some((thread) => isSelected(thread, props)));
+    const shown = group && threadsOf(group).find((thread) => isSelected(thread, props));
     if (!shown) return;
     event.preventDefault();
+    // The form takes its place below the row, which may be folded away.
+    const { wsMenu } = props;
+    if (wsMenu.casesCollapsed) wsMenu.toggleCasesCollapsed();
+    if (shown.session.pinnedAt && wsMenu.pinnedCollapsed) wsMenu.togglePinnedCollapsed();
+    wsMenu.expandWorkspace(group.rootWorkspace.id);
+    if (shown.session.archivedAt) wsMenu.toggleArchived(group.rootWorkspace.id, true);
     startRename(shown);
   });
 

@@ -22,9 +22,9 @@ export function ThreadHeader({ workspace, rootWorkspace, worktree, session, titl
   return (
     <header className="thread-header">
       <span className="thread-eyebrow">{place}</span>
-      <h2 className="one-line" title={title}>
+      <h1 className="one-line" title={title}>
         {title}
-      </h2>
+      </h1>
       <span className="thread-status">{running ? runningLabel : <RelativeTime time={session.updatedAt} />}</span>
     </header>
   );

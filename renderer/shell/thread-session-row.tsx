@@ -1,7 +1,7 @@
 import { memo, type CSSProperties, type HTMLAttributes, type Ref } from 'react';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { ArchiveIcon, PinIcon, RestoreIcon, WorktreeIcon } from '../ui/icons.tsx';
+import { ArchiveIcon, MoreIcon, PinIcon, RestoreIcon, WorktreeIcon } from '../ui/icons.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
 import { plainPreview } from '../ui/plain-preview.ts';
 import { RenameForm } from './rename-form.tsx';
@@ -186,7 +186,7 @@ function ThreadMenuButton({ thread, archived, menu, context, onTogglePinned }: T
       button={{
         className: 'button is-quiet is-icon is-small',
         'aria-label': label,
-        children: <span className="glyph">⋯</span>,
+        children: <MoreIcon />,
         onClick: (event) => {
           event.preventDefault();
           event.stopPropagation();

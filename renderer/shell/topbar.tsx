@@ -2,7 +2,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, SessionRecord, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { SidebarToggleIcon } from '../ui/icons.tsx';
+import { ChevronDownIcon, SidebarToggleIcon } from '../ui/icons.tsx';
 import { reportRequest } from '../ui/app-state.tsx';
 import type { Panes } from './use-panes.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
@@ -39,7 +39,7 @@ export function Topbar(props: TopbarProps) {
       }}
     >
       <div className="topbar-path">
-        <span className="one-line">{rootWorkspace?.name ?? t('Open a folder to begin')}</span>
+        <span className="one-line topbar-project">{rootWorkspace?.name ?? t('Open a folder to begin')}</span>
         {inThreads && hasEnvironments && (
           <>
             <span aria-hidden="true">/</span>
@@ -96,7 +96,7 @@ function EnvironmentPicker({
         className: 'button is-quiet is-small environment-button',
         children: (
           <>
-            <span className="one-line">{label}</span> <span aria-hidden="true">⌄</span>
+            <span className="one-line">{label}</span> <ChevronDownIcon />
           </>
         ),
         onClick: () => wsMenu.setEnvironmentMenuOpen((isOpen) => !isOpen),

@@ -67,12 +67,13 @@ export function usePanes({ snapshot, workspace, rootWorkspace, sessionKey, threa
     treeCollapsed: panels.treeCollapsed,
     treeOverlayOpen,
   });
-  useChange(layout.narrowWorkbench, (wasNarrow) => wasNarrow && setSidebarDrawerOpen(false));
+  useChange(layout.sidebarFloats, (wasDrawer) => wasDrawer && setSidebarDrawerOpen(false));
 
   return {
     layout,
     widths: { sidebar, assistant, promptRail },
     toggleSidebarDrawer: () => setSidebarDrawerOpen((open) => !open),
+    closeSidebarDrawer: () => setSidebarDrawerOpen(false),
 
     workbench,
     workbenchOpen,

@@ -1,3 +1,4 @@
+import { CloseIcon } from '../ui/icons.tsx';
 import { useMemo } from 'react';
 import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { CaseDeskContext } from '../case/case-desk.ts';
@@ -51,7 +52,7 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
           aria-label={t('Close workbench')}
           onClick={workbench.close}
         >
-          <span className="glyph">×</span>
+          <CloseIcon />
         </button>
       </div>
 

@@ -4,7 +4,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorktreeRecord } from '../../common/state.ts';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { ChevronDownIcon, FolderIcon, PlusIcon } from '../ui/icons.tsx';
+import { ChevronDownIcon, FolderIcon, MoreIcon, PlusIcon } from '../ui/icons.tsx';
 import { DraggableThreadRow } from './draggable-thread-rows.tsx';
 import { RenameForm } from './rename-form.tsx';
 import { useRowActions, type ThreadActions } from './thread-actions.ts';
@@ -160,7 +160,7 @@ function ProjectHeader(props: WorkspaceGroupProps & { collapsed: boolean }) {
         button={{
           className: 'button is-quiet is-icon is-small',
           'aria-label': t('Workspace actions for {workspace}', { workspace: project.name }),
-          children: <span className="glyph">⋯</span>,
+          children: <MoreIcon />,
           onClick: (event) => {
             event.preventDefault();
             event.stopPropagation();

@@ -1,3 +1,4 @@
+import { CloseIcon } from './icons.tsx';
 import { useCallback, useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { getFocusableElements, returnFocus, trapDialogFocus } from './dialog-focus.tsx';
@@ -107,7 +108,7 @@ export function Dialog(props: DialogProps) {
               disabled={isBusy}
               onClick={closeButton.onClose}
             >
-              <span className="glyph">×</span>
+              <CloseIcon />
             </button>
           )}
         </header>

@@ -1,3 +1,4 @@
+import { ChevronDownIcon } from './icons.tsx';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { FileRef } from '../../common/case.ts';
 import type { FileApplication } from '../../common/workspace-files.ts';
@@ -142,7 +143,7 @@ export function FileActions({
           setAnchor(anchor ? undefined : below(button));
         }}
       >
-        {t('Open with')} <span aria-hidden="true">⌄</span>
+        {t('Open with')} <ChevronDownIcon />
       </button>
       {anchor && (
         <ContextMenu anchor={anchor} anchorElement={button} label={t('Open with')} onClose={() => setAnchor(undefined)}>

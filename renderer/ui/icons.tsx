@@ -18,6 +18,11 @@ const icon = (drawing: ReactNode) => (props: IconProps) => <Icon {...props}>{dra
 export const PlusIcon = icon(<path d="M10 4.5v11M4.5 10h11" />);
 export const RecentIcon = icon(<path d="M4 7.2A6.6 6.6 0 1 1 3.4 10M3.6 3.6v3.7h3.7M10 6.6V10l2.4 1.7" />);
 export const CloseIcon = icon(<path d="m5.5 5.5 9 9m0-9-9 9" />);
+export const MoreIcon = icon(<path d="M5 10h.01M10 10h.01M15 10h.01" strokeWidth="2.4" />);
+export const SearchIcon = icon(<path d="M14 9a5 5 0 1 1-10 0 5 5 0 0 1 10 0Zm-1.4 3.6L16 16" />);
+export const ArrowLeftIcon = icon(<path d="M16 10H4.5M9 5.2 4.2 10 9 14.8" />);
+export const SwapIcon = icon(<path d="M4 7.2h11.5M12.6 4l3.2 3.2-3.2 3.2M16 13H4.5m2.9 3.2L4.2 13l3.2-3.2" />);
+export const ChevronUpIcon = icon(<path d="m5.5 12.2 4.5-4.5 4.5 4.5" />);
 export const StopSquareIcon = icon(
   <rect x="5.5" y="5.5" width="9" height="9" rx="2" fill="currentColor" stroke="none" />,
 );

@@ -18,7 +18,10 @@ test('buttons are named under the pointer and the keyboard, unless something els
         +
       </button>
       <button title="Native">n</button>
-      <button data-no-tooltip>silent</button>
+      <button data-no-tooltip aria-label="silent">
+        .
+      </button>
+      <button aria-label="Pinned 1">pinned</button>
       <button aria-haspopup="menu" aria-expanded="true">
         open menu
       </button>
@@ -39,7 +42,7 @@ test('buttons are named under the pointer and the keyboard, unless something els
   await expect.poll(shown).toBeUndefined();
   expect(button.getAttribute('aria-describedby')).toBe('hint');
 
-  for (const name of ['n', 'silent', 'open menu', 'l']) {
+  for (const name of ['n', '.', 'pinned', 'open menu', 'l']) {
     await page.getByText(name, { exact: true }).hover();
     await pause(450);
     expect(shown(), name).toBeUndefined();

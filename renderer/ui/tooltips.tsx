@@ -104,7 +104,10 @@ function watchButtons(
   });
   on('focusin', (event) => {
     const button = escaped ? undefined : buttonToName(event.target);
-    if (button?.matches(':focus-visible')) prepare(button, 0);
+    // A dialog that opens puts the focus somewhere; nobody has asked what the button is.
+    const dialog = button?.closest('[aria-modal="true"]');
+    const hasJustOpened = dialog && !dialog.contains(event.relatedTarget as Node | null);
+    if (button?.matches(':focus-visible') && !hasJustOpened) prepare(button, 0);
   });
   on('focusout', clear);
   on('keydown', ({ key }) => {
@@ -135,11 +138,11 @@ function buttonToName(target: EventTarget | null): HTMLButtonElement | undefined
   return opensMenu && button.getAttribute('aria-expanded') === 'true' ? undefined : button;
 }
 
+/** Nothing for a button whose name can be read on it: signs alone are no name. */
 function tooltipText(button: HTMLButtonElement): string | undefined {
-  const text = (button.dataset['tooltip'] || button.getAttribute('aria-label') || button.textContent)
-    .replace(/\s+/g, ' ')
-    .trim();
-  return text.length > LONGEST_TEXT ? undefined : text;
+  const isNamed = /[\p{L}\d]/u.test(button.innerText);
+  const text = button.dataset['tooltip'] || (isNamed ? '' : button.getAttribute('aria-label'));
+  return text && text.length <= LONGEST_TEXT ? text.replace(/\s+/g, ' ').trim() : undefined;
 }
 
 function isOnScreen(element: Element): boolean {

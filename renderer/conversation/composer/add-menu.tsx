@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type 
 import { createPortal } from 'react-dom';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { useI18n } from '../../ui/i18n.tsx';
-import { PlusIcon, SettingsIcon } from '../../ui/icons.tsx';
+import { ArrowLeftIcon, PlusIcon, SettingsIcon } from '../../ui/icons.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { MaterialsAndCapabilities } from './materials-and-capabilities.tsx';
 import { nextMenuIndex } from './next-menu-index.ts';
@@ -141,7 +141,7 @@ function AddMenuPopup(props: AddMenuPopupProps) {
       <div className="add-menu-search">
         {view === 'files' && (
           <button type="button" className="button is-quiet is-icon" aria-label={t('Back')} onClick={() => show('main')}>
-            <span className="glyph">←</span>
+            <ArrowLeftIcon />
           </button>
         )}
         <input

@@ -1,3 +1,4 @@
+import { CloseIcon } from '../../ui/icons.tsx';
 import { useRef, useState, type ClipboardEvent, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import type { ComposerAttachment } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
@@ -194,7 +195,7 @@ function Chip({ removeLabel, onRemove, children }: ChipProps) {
     <span className="chip">
       {children}
       <button type="button" aria-label={removeLabel} onClick={onRemove}>
-        ×
+        <CloseIcon />
       </button>
     </span>
   );

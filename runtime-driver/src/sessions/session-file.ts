@@ -266,7 +266,8 @@ export class SessionFile {
       this.byId.set(entry.id, entry);
       this.leafId = entry.id;
       if (line.type === 'message') {
-        this.updatedAt = line.timestamp;
+        // A conversation that branched off another one begins with older messages.
+        if (line.timestamp > this.updatedAt) this.updatedAt = line.timestamp;
         this.arriving = NOTHING_ARRIVING;
       } else if (line.type === 'session_info') this.title = line.title;
       else if (line.type === 'model_change') this.model = { provider: line.provider, modelId: line.modelId };
