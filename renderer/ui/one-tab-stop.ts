@@ -17,13 +17,15 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     const settle = () => {
       frame = 0;
       const all = rows();
-      if (!stop || !all.includes(stop)) {
-        const next =
-          focusedAt >= 0 && document.activeElement === document.body
-            ? all.at(Math.min(focusedAt, all.length - 1))
-            : undefined;
-        stop = next ?? all.find((row) => row.querySelector('[aria-current]')) ?? all[0];
-        if (next) mainButton(next)?.focus();
+      const next =
+        focusedAt >= 0 && document.activeElement === document.body && !(stop && all.includes(stop))
+          ? all.at(Math.min(focusedAt, all.length - 1))
+          : undefined;
+      if (next) {
+        stop = next;
+        mainButton(next)?.focus();
+      } else if (!stop || !all.includes(stop) || !element.contains(document.activeElement)) {
+        stop = all.find((row) => row.matches('[aria-current]') || row.querySelector('[aria-current]')) ?? all[0];
       }
       for (const row of all) setReachable(row, row === stop);
     };
@@ -72,7 +74,12 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
 
     // Rows come and go with projects, answers and folding.
     const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(settle)));
-    observer.observe(element, { childList: true, subtree: true, attributes: true, attributeFilter: ['hidden'] });
+    observer.observe(element, {
+      childList: true,
+      subtree: true,
+      attributes: true,
+      attributeFilter: ['hidden', 'aria-current'],
+    });
     settle();
     return () => {
       events.abort();
