@@ -9,25 +9,33 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     const element = list.current;
     if (!element) return undefined;
     let stop: HTMLElement | undefined;
+    let current: HTMLElement | undefined;
     /** Of the row that has the focus: when it goes, as an archived one does, the next takes its place. */
     let focusedAt = -1;
     let frame = 0;
 
     const rows = () => [...element.querySelectorAll<HTMLElement>(rowSelector)].filter((row) => row.checkVisibility());
+    const rowOf = (target: EventTarget | null) =>
+      target instanceof Element ? (target.closest<HTMLElement>(rowSelector) ?? undefined) : undefined;
+    const isThere = (row: HTMLElement | undefined) => row?.isConnected && row.checkVisibility();
     const settle = () => {
       frame = 0;
-      const all = rows();
-      const next =
-        focusedAt >= 0 && document.activeElement === document.body && !(stop && all.includes(stop))
-          ? all.at(Math.min(focusedAt, all.length - 1))
-          : undefined;
-      if (next) {
-        stop = next;
-        mainButton(next)?.focus();
-      } else if (!stop || !all.includes(stop) || !element.contains(document.activeElement)) {
-        stop = all.find((row) => row.matches('[aria-current]') || row.querySelector('[aria-current]')) ?? all[0];
+      const isStopThere = isThere(stop);
+      const before = current;
+      current = rowOf(element.querySelector('[aria-current]'));
+      const hasMoved = current !== before && !element.contains(document.activeElement);
+      if (!isStopThere && focusedAt >= 0 && document.activeElement === document.body) {
+        stop = rows().at(focusedAt) ?? rows().at(-1);
+        if (stop) mainButton(stop)?.focus();
+      } else if (!isStopThere || hasMoved) {
+        stop = isThere(current) ? current : rows()[0];
       }
-      for (const row of all) setReachable(row, row === stop);
+      // Lists are long and settle often: only the buttons that are reachable are looked at.
+      for (const button of element.querySelectorAll<HTMLElement>('button:not([tabindex="-1"])')) {
+        const row = rowOf(button);
+        if (row && row !== stop) button.tabIndex = -1;
+      }
+      if (stop) setReachable(stop, true);
     };
     const moveTo = (row: HTMLElement) => {
       if (row === stop) return;
@@ -35,8 +43,6 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       stop = row;
       setReachable(row, true);
     };
-    const rowOf = (target: EventTarget | null) =>
-      target instanceof Element ? (target.closest<HTMLElement>(rowSelector) ?? undefined) : undefined;
 
     const events = new AbortController();
     element.addEventListener(
