@@ -58,9 +58,9 @@ test('a new user connects a model server, is told what is wrong with an address,
   await detectAt(wrong);
   await isShown(page, 'There is no list of models at this address.');
   await detectAt(server.baseUrl);
-  await element(page, 'checkbox', 'Enable scripted').click();
+  await element(page, 'checkbox', 'Enable embedder').click();
   await page.locator('[role="dialog"] .is-primary').click();
-  await isShown(page, `${server.baseUrl} · 1 models`);
+  await isShown(page, `${server.baseUrl} · 1 model`);
 
   await click(page, 'Models');
   await element(page, 'combobox', 'Default model').fill('firm-server:scripted');
