@@ -137,7 +137,7 @@ test('what is saved is what the next start begins with', async () => {
   await second.store.initialize();
   await vi.waitFor(() => expect(second.store.state.composerAttachments).toEqual([file]));
   expect(second.store.state).toMatchObject({
-    activeView: 'skills',
+    activeView: 'threads', // whoever closes the program in Skills or the settings goes on with the conversation
     sidebarCollapsed: true,
     composerDraft: 'Dear',
     pinnedSessionOrder: ['w:s'],
