@@ -103,8 +103,14 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
     .filter(({ from, revision }) => shown.has(from) && !revision.archived)
     .sort(byPlace(snapshot.relations));
   const nodes = [...shown].map((id) => findById(snapshot.nodes, id)!).sort(byPlace(snapshot.nodes));
+  const isChosen = (dimension: GraphFilterDimension) => chosen.some((choice) => choice.dimension === dimension);
+  const free = dimensions.filter((dimension) => !isChosen(dimension));
+  const counts = countValues(matching(), free, stages);
+  for (const { dimension } of chosen) {
+    counts.set(dimension, countValues(matching(dimension), [dimension], stages).get(dimension)!);
+  }
   const facetOf = (dimension: GraphFilterDimension) =>
-    countValues(snapshot, matching(dimension), dimension, filters[dimension] ?? [], stages);
+    facetsFrom(snapshot, counts.get(dimension)!, dimension, filters[dimension] ?? []);
   return {
     ...snapshot,
     nodes,
@@ -174,16 +180,16 @@ const single = Object.fromEntries(
 
 function valuesOf(node: CaseGraphNode, dimension: GraphFilterDimension, stages: Stages): readonly string[] {
   const { id, kind, needsReview, revision } = node;
-  const { workCategory, workTags, status = 'planned' } = revision.data;
   switch (dimension) {
     case 'stageIds':
       return stages.get(id) ?? nothing;
     case 'workCategories': {
+      const { workCategory, workTags } = revision.data;
       const categories = workCategory ? [workCategory] : unclassified;
       return workTags ? [...new Set([...categories, ...workTags])] : categories;
     }
     case 'executionStatuses':
-      return kind === 'task' ? single[status]! : nothing;
+      return kind === 'task' ? single[revision.data.status ?? 'planned']! : nothing;
     case 'reviewStatuses':
       return single[needsReview ? 'changed' : revision.review.status]!;
     case 'kinds':
@@ -233,17 +239,29 @@ function offsetOf(
   return Math.min(offset, last);
 }
 
+type Counts = Map<string, number>;
+
+/** Each node is looked at once for all dimensions: going through ten thousands of them takes longer than counting. */
 function countValues(
-  snapshot: CaseGraphSnapshot,
   nodes: readonly CaseGraphNode[],
+  wanted: readonly GraphFilterDimension[],
+  stages: Stages,
+): Map<GraphFilterDimension, Counts> {
+  const counts = wanted.map((dimension) => ({ dimension, values: new Map<string, number>() }));
+  for (const node of nodes) {
+    for (const { dimension, values } of counts) {
+      for (const value of valuesOf(node, dimension, stages)) values.set(value, (values.get(value) ?? 0) + 1);
+    }
+  }
+  return new Map(counts.map(({ dimension, values }) => [dimension, values]));
+}
+
+function facetsFrom(
+  snapshot: CaseGraphSnapshot,
+  counts: Counts,
   dimension: GraphFilterDimension,
   chosen: readonly string[],
-  stages: Stages,
 ): GraphFacet[] {
-  const counts = new Map<string, number>();
-  for (const node of nodes) {
-    for (const value of valuesOf(node, dimension, stages)) counts.set(value, (counts.get(value) ?? 0) + 1);
-  }
   for (const value of chosen) if (!counts.has(value)) counts.set(value, 0);
   const labelOf = (id: string) => activeNode(snapshot, id)?.revision.data.title ?? id;
   return Array.from(counts, ([value, count]) => ({
