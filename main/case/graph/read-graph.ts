@@ -13,6 +13,7 @@ import type { Matter } from '../../../common/case.ts';
 import type { CaseGraphService } from './case-graph-service.ts';
 import { diffGraph } from './model/diff-graph.ts';
 import { graphAt } from './model/graph-at.ts';
+import { ofKinds } from './model/growing-lists.ts';
 import { queryGraphSnapshot } from './model/query-graph.ts';
 
 /** What windows and agents read of a case graph. */
@@ -63,9 +64,11 @@ const importance = [
 
 function mostImportant({ nodes }: CaseGraphSnapshot): ReadonlySet<string> {
   const chosen = new Set<string>();
-  const active = nodes.filter(isActive);
   for (const kind of importance) {
-    for (const node of active) if (node.kind === kind && chosen.size < maxNodes) chosen.add(node.id);
+    for (const node of ofKinds(nodes, kind)) {
+      if (chosen.size >= maxNodes) return chosen;
+      if (isActive(node)) chosen.add(node.id);
+    }
   }
   return chosen;
 }
