@@ -1,25 +1,78 @@
-/** What is drawn: the whole file as base64, its name, an identity of the shown version, and the format. */
-export interface PreviewedFile {
-  readonly file: { readonly name: string };
-  readonly version: { readonly id: string };
-  readonly document: { readonly format: string };
-  readonly data: string;
-}
+import { useCallback, useMemo, useState } from 'react';
+import { failureMessage } from '../../ui/failure-message.ts';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { PdfPreview } from './preview/pdf-preview.tsx';
+import { PicturePreview } from './preview/picture-preview.tsx';
+import { type CitedPassage, previewKind, type PreviewedFile } from './preview/previewed-file.ts';
+import { TextPreview } from './preview/text-preview.tsx';
+import { Unreadable } from './preview/unreadable.ts';
+import { WordPreview } from './preview/word-preview.tsx';
 
 export interface CaseFilePreviewProps {
   preview: PreviewedFile;
   position: number;
-  initialPage?: number;
-  anchorText?: string;
-  anchorPage?: number;
-  anchorOrdinal?: number;
+  initialPage?: number | undefined;
+  /** The cited passage; without its text only its page is shown. */
+  anchorText?: string | undefined;
+  anchorPage?: number | undefined;
+  anchorOrdinal?: number | undefined;
+  /** Another object asks for the passage again, when somebody has read on and presses its number once more. */
+  anchorRequest?: object | undefined;
   onPosition: (position: number) => void;
   onSelection: (text: string, location: string) => void;
-  onPageChange?: (page: number) => void;
-  onActivate?: () => void;
-  onAnchorMissing?: () => void;
+  onPageChange?: ((page: number) => void) | undefined;
+  onActivate?: (() => void) | undefined;
+  onAnchorMissing?: (() => void) | undefined;
 }
 
-export function CaseFilePreview({ preview }: CaseFilePreviewProps) {
-  return <p className="empty">{preview.file.name}</p>;
+/** Draws the bytes of one file, and finds the cited passage in it. Loaded when the first document is opened. */
+export function CaseFilePreview(props: CaseFilePreviewProps) {
+  // Each version is drawn anew.
+  return <VersionPreview key={props.preview.version.id} {...props} />;
+}
+
+const ignore = () => undefined;
+
+function VersionPreview({
+  preview,
+  anchorText,
+  anchorPage,
+  anchorOrdinal,
+  anchorRequest,
+  ...props
+}: CaseFilePreviewProps) {
+  const { t } = useI18n();
+  const { l } = useLabels();
+  const [failure, setFailure] = useState<unknown>();
+  const passage = useMemo<CitedPassage | undefined>(() => {
+    const isCited = anchorRequest ?? anchorText ?? anchorPage;
+    return isCited === undefined ? undefined : { text: anchorText ?? '', page: anchorPage, ordinal: anchorOrdinal };
+  }, [anchorText, anchorPage, anchorOrdinal, anchorRequest]);
+  const onFailure = useCallback((reason: unknown) => setFailure(reason), []);
+
+  const openOutside = t('Use Open with to inspect the original file.');
+  if (failure !== undefined) {
+    const reason = failure instanceof Unreadable ? l(...failure.reason) : t(failureMessage(failure));
+    return (
+      <div className="empty is-centred" role="alert">
+        <p>{reason}</p>
+        <p>{openOutside}</p>
+      </div>
+    );
+  }
+
+  const { position, onPosition, onSelection, onAnchorMissing = ignore } = props;
+  const view = { preview, position, passage, onPosition, onSelection, onAnchorMissing, onFailure };
+  switch (previewKind(preview.document.format)) {
+    case 'word':
+      return <WordPreview {...view} onActivate={props.onActivate ?? ignore} />;
+    case 'pdf':
+      return <PdfPreview {...view} initialPage={props.initialPage} onPageChange={props.onPageChange ?? ignore} />;
+    case 'picture':
+      return <PicturePreview {...view} />;
+    case 'text':
+      return <TextPreview {...view} />;
+    case undefined:
+      return <p className="empty is-centred">{openOutside}</p>;
+  }
 }

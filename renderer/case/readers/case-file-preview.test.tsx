@@ -1,0 +1,204 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { show } from '../../testing/show.tsx';
+import { CaseFilePreview, type CaseFilePreviewProps } from './case-file-preview.tsx';
+import { paragraph as p, run, wordFile } from './preview/testing.ts';
+
+type Cited = { text: string; label?: string };
+
+function showFile(format: string, data: string, more: Partial<CaseFilePreviewProps> = {}, anchors: Cited[] = []) {
+  const reports = {
+    onPosition: vi.fn(),
+    onSelection: vi.fn(),
+    onPageChange: vi.fn(),
+    onActivate: vi.fn(),
+    onAnchorMissing: vi.fn(),
+  };
+  const passages = anchors.map(({ text, label = '' }) => ({ text, label }));
+  const preview = (props: Partial<CaseFilePreviewProps>) => (
+    <div className="reader" style={{ width: 700, height: 500 }}>
+      <CaseFilePreview
+        preview={{
+          file: { name: `file.${format}` },
+          version: { id: '1' },
+          document: { format, anchors: passages },
+          data,
+        }}
+        position={0}
+        {...reports}
+        {...props}
+      />
+    </div>
+  );
+  const draw = show(preview(more));
+  return { ...reports, change: (props: Partial<CaseFilePreviewProps>) => draw(preview(props)) };
+}
+
+const cite = (anchors: Cited[], ordinal: number) => ({
+  anchorText: anchors[ordinal - 1]!.text,
+  anchorOrdinal: ordinal,
+});
+
+async function sheets(): Promise<Document> {
+  await expect.poll(() => document.querySelector('iframe')?.contentDocument?.querySelector('section')).toBeTruthy();
+  return document.querySelector('iframe')!.contentDocument!;
+}
+
+/** The marked paragraphs, by their place among all. */
+function marked(): number[] {
+  const paragraphs = [...(document.querySelector('iframe')?.contentDocument?.querySelectorAll('p') ?? [])];
+  return paragraphs.flatMap((one, index) => (one.getAttribute('data-citation') === 'true' ? [index] : []));
+}
+
+const noteSign = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="2"/></w:r>';
+const footnotes = {
+  'footnotes.xml': `<w:footnotes><w:footnote w:id="2">${p('见附件一。')}</w:footnote></w:footnotes>`,
+};
+const deleted = '<w:del><w:r><w:delText>十日</w:delText></w:r></w:del>';
+const pageBreak = '<w:r><w:lastRenderedPageBreak/><w:t>支付。</w:t></w:r>';
+
+test.each<[string, string, Cited[], number, number[], Record<string, string>?]>([
+  [
+    'the second of two equals, behind a header and a blank line',
+    `${p('特此证明。')}${p('')}${p('特此证明。')}<w:sectPr><w:headerReference w:type="default" r:id="header"/></w:sectPr>`,
+    [{ text: '特此证明。' }, { text: '特此证明。' }],
+    2,
+    [3],
+    { 'header.xml': `<w:hdr>${p('特此证明。')}</w:hdr>` },
+  ],
+  [
+    'not a longer one that begins alike',
+    p('甲方应付款，逾期按日计息。') + p('甲方应付款'),
+    [{ text: '甲方应付款，逾期按日计息。' }, { text: '甲方应付款' }],
+    2,
+    [1],
+  ],
+  [
+    'with deleted and hidden words and the sign of a note',
+    p('前言') +
+      p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, run('（暗记）', '<w:vanish/>'), noteSign, '内付款。'),
+    [{ text: '前言' }, { text: '甲方应于三日内付款。' }, { text: '见附件一。', label: '脚注 1' }],
+    2,
+    [1],
+    footnotes,
+  ],
+  [
+    'a footnote, which is drawn once',
+    p('见附件一。', noteSign),
+    [{ text: '见附件一。' }, { text: '见附件一。', label: '脚注 1' }],
+    2,
+    [1],
+    footnotes,
+  ],
+  ['one that goes on over the page', p('甲方应于三日内', pageBreak), [{ text: '甲方应于三日内支付。' }], 1, [0, 1]],
+  [
+    'one that is drawn with more than was read',
+    p('公式与正文一致') + p('金额：', run('x'), '一百元'),
+    [{ text: '公式与正文一致' }, { text: '一百元' }],
+    2,
+    [1],
+  ],
+])('In a Word document the cited paragraph is marked: %s', async (_, body, anchors, ordinal, expected, parts) => {
+  const { onAnchorMissing } = showFile('docx', await wordFile(body, parts), cite(anchors, ordinal), anchors);
+  await expect.poll(marked).toEqual(expected);
+  expect(onAnchorMissing).not.toHaveBeenCalled();
+});
+
+test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {
+  const anchors = Array.from({ length: 300 }, (_, index) => ({ text: `第 ${index + 1} 条 本条内容` }));
+  const data = await wordFile(anchors.map(({ text }) => p(text)).join(''));
+  const { change, onAnchorMissing, onPosition } = showFile('docx', data, cite(anchors, 7), anchors);
+  await expect.poll(marked).toEqual([6]);
+  change(cite(anchors, 250));
+  await expect.poll(marked).toEqual([249]);
+  const view = (await sheets()).defaultView!;
+  await expect.poll(() => onPosition.mock.lastCall?.[0]).toBe(view.scrollY);
+  const { top, bottom } = (await sheets()).querySelector('[data-citation]')!.getBoundingClientRect();
+  expect(Math.abs((top + bottom) / 2 - view.innerHeight / 2)).toBeLessThan(5);
+  change({ anchorText: '没有这一条', anchorOrdinal: 7 });
+  await expect.poll(() => onAnchorMissing.mock.calls.length).toBe(1);
+  expect(marked()).toEqual([]);
+});
+
+test('Nothing in a Word document runs, leads away or is fetched, and its seals stay', async () => {
+  const png = Uint8Array.fromBase64(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==',
+  );
+  const picture = (id: string) =>
+    `<w:r><w:pict><v:shape style="width:90pt;height:90pt"><v:imagedata r:id="${id}"/></v:shape></w:pict></w:r>`;
+  const font =
+    '</style><script>parent.ran = true</script><meta http-equiv="refresh" content="0;url=https://example.org">';
+  const style = `<w:style w:type="paragraph" w:default="1" w:styleId="a"><w:rPr><w:rFonts w:ascii="${font.replaceAll('<', '&lt;').replaceAll('"', '&quot;')}"/></w:rPr></w:style>`;
+  const data = await wordFile(
+    p('<w:hyperlink r:id="away"><w:r><w:t>链接</w:t></w:r></w:hyperlink>', picture('seal'), picture('outside')) +
+      p('&lt;img src=x onerror="parent.ran = true"&gt;') +
+      '<w:altChunk r:id="chunk"/>',
+    {
+      'seal.png': png,
+      'outside.png': 'https://example.org/pixel.png',
+      'away.x': 'https://example.org/',
+      'chunk.html': '<script>parent.ran = true</script>',
+      'styles.xml': `<w:styles>${style}</w:styles>`,
+    },
+  );
+  const before = performance.getEntriesByType('resource').length;
+  showFile('docx', data);
+  const shown = await sheets();
+  expect(document.querySelector('iframe')!.getAttribute('sandbox')).toBe('allow-same-origin');
+  expect(shown.querySelectorAll('script, iframe, object, embed, form, a[href], meta[http-equiv=refresh]')).toHaveLength(
+    0,
+  );
+  expect([...shown.querySelectorAll('image')].map((one) => one.getAttribute('href')?.slice(0, 14))).toEqual([
+    'data:image/png',
+    undefined,
+  ]);
+  expect(shown.body.textContent).toContain('<img src=x');
+  expect(Reflect.get(window, 'ran')).toBeUndefined();
+  const fetched = performance.getEntriesByType('resource').slice(before);
+  expect(fetched.filter(({ name }) => !name.startsWith(location.origin) && !name.startsWith('data:'))).toEqual([]);
+});
+
+const bytes = (text: string) => new TextEncoder().encode(text).toBase64();
+const chat = ['小王：好的，明天付', '', '小李：收到', '好的', '小王：再等等', '好的'];
+
+test.each([
+  ['the line with its number, not the first that says the same', 3, '好的', 3],
+  ['another of its equals', 5, '好的', 5],
+])('In a text %s is marked', async (_, ordinal, text, line) => {
+  const { onAnchorMissing } = showFile('txt', bytes(chat.join('\r\n')), { anchorText: text, anchorOrdinal: ordinal });
+  await expect.poll(() => document.querySelector('mark')?.textContent).toBe(text);
+  const before = document.querySelector('mark')!.previousSibling!.textContent!;
+  expect(before.split('\n')).toHaveLength(line + 1);
+  expect(onAnchorMissing).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['GB18030', new Uint8Array([0xba, 0xcf, 0xcd, 0xac]).toBase64(), '合同'],
+  ['UTF-8 that ends inside a character', new TextEncoder().encode('合同金额').slice(0, 11).toBase64(), '合同金'],
+])('A text in %s can be read', async (_, data, text) => {
+  showFile('txt', data);
+  await expect.element(page.getByText(text, { exact: true })).toBeVisible();
+});
+
+test('What is marked is reported, though the pointer is let go elsewhere', async () => {
+  const { onSelection } = showFile('txt', bytes('甲方应于三日内付款。\n乙方确认。'));
+  const text = document.querySelector('pre')!;
+  const { left, top } = text.getBoundingClientRect();
+  text.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX: left, clientY: top }));
+  getSelection()!.setBaseAndExtent(text.firstChild!, 0, text.firstChild!, 4);
+  document.body.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
+  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于', 'Selected text']);
+  await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}');
+  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三', 'Selected text']);
+});
+
+test.each([
+  ['docx', bytes('no package'), 'The file is locked with a password, or has the old DOC format.'],
+  ['pdf', bytes('%PDF-1.7\n1 0 obj\n<<'), 'The file is damaged or incomplete.'],
+  ['png', bytes('no picture'), "The picture can't be shown."],
+  ['xls', bytes('a table'), ''],
+])('A %s file that can not be shown says why and what to do', async (format, data, reason) => {
+  showFile(format, data);
+  await expect.element(page.getByText('Use Open with to inspect the original file.')).toBeVisible();
+  if (reason) await expect.element(page.getByRole('alert')).toHaveTextContent(reason);
+});

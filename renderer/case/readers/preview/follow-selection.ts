@@ -1,0 +1,46 @@
+/**
+ * Tells what somebody marks in a document, an empty text for a mere click. Marking often ends outside the pane, and goes on
+ * with Shift and the arrow keys.
+ */
+export function followSelection(area: Document | Element, report: (selection: Selection) => void): () => void {
+  const page = area instanceof Element ? area.ownerDocument : area;
+  const stop = new AbortController();
+  const options = { signal: stop.signal, capture: true };
+  let isMarking = false;
+  let told = '';
+
+  const tell = (onlyIfNew: boolean) => {
+    const selection = page.getSelection();
+    if (!selection || !area.contains(selection.anchorNode)) return;
+    const text = selection.toString();
+    if (onlyIfNew && (text === '' || text === told)) return;
+    told = text;
+    report(selection);
+  };
+  area.addEventListener('pointerdown', () => (isMarking = true), options);
+  page.addEventListener(
+    'mouseup',
+    () => {
+      // A click on marked words takes the mark away only after this event.
+      if (isMarking) setTimeout(() => !stop.signal.aborted && tell(false));
+      isMarking = false;
+    },
+    options,
+  );
+  page.addEventListener(
+    'keyup',
+    (event) => {
+      const { key, shiftKey, ctrlKey, metaKey } = event as KeyboardEvent;
+      if (shiftKey || key === 'Shift' || ((ctrlKey || metaKey) && key.toLowerCase() === 'a')) tell(true);
+    },
+    options,
+  );
+  return () => stop.abort();
+}
+
+/** More than this is no passage to ask about. */
+const maxCharacters = 20_000;
+
+export function markedText(selection: Selection): string {
+  return selection.toString().slice(0, maxCharacters);
+}

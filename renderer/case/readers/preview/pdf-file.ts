@@ -1,0 +1,96 @@
+import * as pdfjs from 'pdfjs-dist/legacy/build/pdf.mjs';
+// oxlint-disable-next-line import/default -- the address, which the build gives
+import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
+import { reasons, Unreadable } from './unreadable.ts';
+
+pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
+
+export type PdfDocument = pdfjs.PDFDocumentProxy;
+
+export interface OpenPdf {
+  document: Promise<PdfDocument>;
+  close: () => void;
+}
+
+/** Opens a file in a worker of its own, so that a hostile one keeps nothing else waiting. Whoever opens it closes it. */
+export function openPdf(bytes: Uint8Array): OpenPdf {
+  const task = pdfjs.getDocument({
+    data: bytes,
+    // Without these, Chinese text in fonts that the file doesn't bring along is empty.
+    cMapUrl: '/pdf/cmaps/',
+    cMapPacked: true,
+    standardFontDataUrl: '/pdf/standard_fonts/',
+    wasmUrl: '/pdf/wasm/',
+    iccUrl: '/pdf/iccs/',
+    maxImageSize: 2 ** 28,
+    verbosity: 0,
+  });
+  return {
+    document: task.promise.catch((cause: unknown) => {
+      const isLocked =
+        cause instanceof Error && /PasswordException|encrypt|crypto/i.test(`${cause.name} ${cause.message}`);
+      throw new Unreadable(isLocked ? reasons.locked : reasons.damaged, cause);
+    }),
+    close: () => {
+      task.destroy().catch(() => undefined);
+    },
+  };
+}
+
+/** Pictures larger than this are refused by browsers, or take the memory that all others need. */
+const maxPixels = 2 ** 25;
+const maxEdge = 2 ** 14;
+
+export interface PageOptions {
+  /** The room that it may take; it never becomes much larger than on paper. */
+  width: number;
+  signal: AbortSignal;
+}
+
+export interface DrawnPage {
+  canvas: HTMLCanvasElement;
+  scale: number;
+  /** Lays the page's text over its picture, so that it can be marked, and answers it. */
+  addText: (layer: HTMLElement) => Promise<string>;
+}
+
+export async function drawPage(document: PdfDocument, number: number, options: PageOptions): Promise<DrawnPage> {
+  const { width, signal } = options;
+  const page = await document.getPage(number);
+  signal.throwIfAborted();
+  const scale = Math.min(1.2, width / page.getViewport({ scale: 1 }).width);
+  const viewport = page.getViewport({ scale });
+  const density = Math.min(
+    window.devicePixelRatio,
+    Math.sqrt(maxPixels / (viewport.width * viewport.height)),
+    maxEdge / Math.max(viewport.width, viewport.height),
+  );
+  const canvas = window.document.createElement('canvas');
+  canvas.width = Math.max(1, Math.round(viewport.width * density));
+  canvas.height = Math.max(1, Math.round(viewport.height * density));
+  canvas.style.width = `${viewport.width}px`;
+  canvas.style.height = `${viewport.height}px`;
+  const drawing = page.render({ canvas, viewport: page.getViewport({ scale: scale * density }) });
+  const stop = () => drawing.cancel();
+  signal.addEventListener('abort', stop);
+  try {
+    await drawing.promise;
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+  return {
+    canvas,
+    scale: scale * page.userUnit,
+    async addText(container) {
+      const layer = new pdfjs.TextLayer({ textContentSource: page.streamTextContent(), container, viewport });
+      const stop = () => layer.cancel();
+      signal.addEventListener('abort', stop);
+      try {
+        await layer.render();
+      } finally {
+        signal.removeEventListener('abort', stop);
+      }
+      return layer.textContentItemsStr.join('');
+    },
+  };
+}

@@ -1,0 +1,194 @@
+import css from 'pdfjs-dist/web/pdf_viewer.css?inline';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { repairRadicals } from '../../../../common/pdf-text.ts';
+import { useI18n, useLabels } from '../../../ui/i18n.tsx';
+import { useStableCallback } from '../../../ui/use-stable-callback.ts';
+import { followSelection, markedText } from './follow-selection.ts';
+import { keepPlace } from './keep-place.ts';
+import { comparable } from './passage-place.ts';
+import { drawPage, openPdf, type PdfDocument } from './pdf-file.ts';
+import type { ViewProps } from './previewed-file.ts';
+import { reasons, Unreadable } from './unreadable.ts';
+import { useRoom } from './use-room.ts';
+
+interface PdfPreviewProps extends ViewProps {
+  initialPage: number | undefined;
+  onPageChange: (page: number) => void;
+}
+
+/** A file made to keep its reader busy for ever ends here. The slowest honest scans take a few seconds. */
+const patience = 30_000;
+
+/** One page of a PDF at a time, with its text to be marked. */
+export function PdfPreview({ preview, position, passage, initialPage, ...host }: PdfPreviewProps) {
+  const { t } = useI18n();
+  const { l } = useLabels();
+  const area = useRef<HTMLDivElement>(null);
+  const sheet = useRef<HTMLDivElement>(null);
+  const width = useRoom(area);
+  const [pdf, setPdf] = useState<PdfDocument>();
+  const [number, setNumber] = useState(passage?.page ?? initialPage ?? 1);
+  const [damaged, setDamaged] = useState<number>();
+  const { data } = preview;
+  const onFailure = useStableCallback(host.onFailure);
+  const onPosition = useStableCallback(host.onPosition);
+  const onPageChange = useStableCallback(host.onPageChange);
+  const onSelection = useStableCallback((selection: Selection) =>
+    host.onSelection(repairRadicals(markedText(selection)), `Page ${number}`),
+  );
+
+  useEffect(() => {
+    const { document, close } = openPdf(Uint8Array.fromBase64(data));
+    let isCurrent = true;
+    const end = () => {
+      isCurrent = false;
+      clearTimeout(limit);
+      close();
+    };
+    const fail = (failure: unknown) => {
+      if (isCurrent) onFailure(failure);
+      end();
+    };
+    const limit = setTimeout(() => fail(new Unreadable(reasons.tooMuch)), patience);
+    document.then((opened) => {
+      clearTimeout(limit);
+      if (isCurrent) setPdf(opened);
+    }, fail);
+    return end;
+  }, [data, onFailure]);
+
+  useEffect(() => {
+    onPageChange(number);
+  }, [number, onPageChange]);
+
+  const [asked, setAsked] = useState(passage);
+  if (asked !== passage) {
+    setAsked(passage);
+    if (passage?.page !== undefined) setNumber(passage.page);
+  }
+
+  const shownPage = useRef<number>(undefined);
+  const text = useRef<{ page: number; text: string }>(undefined);
+  const lookForPassage = useStableCallback(() => {
+    const page = passage?.page ?? number;
+    const isBeyond = pdf !== undefined && page > pdf.numPages;
+    const isElsewhere = text.current?.page === page && !holdsPassage(text.current.text, passage?.text ?? '');
+    if (isBeyond || isElsewhere) host.onAnchorMissing();
+  });
+  const settle = useStableCallback(() => {
+    if (area.current && shownPage.current !== number) {
+      area.current.scrollTop = shownPage.current === undefined ? position : 0;
+    }
+    shownPage.current = number;
+  });
+
+  useEffect(() => {
+    const place = sheet.current;
+    if (!pdf || !place || width === 0) return;
+    const stop = new AbortController();
+    const { signal } = stop;
+    const limit = setTimeout(() => {
+      stop.abort();
+      onFailure(new Unreadable(reasons.tooMuch));
+    }, patience);
+    const draw = async () => {
+      const page = Math.min(number, pdf.numPages);
+      const { canvas, scale, addText } = await drawPage(pdf, page, { width, signal });
+      signal.throwIfAborted();
+      const layer = document.createElement('div');
+      layer.className = 'textLayer';
+      place.style.setProperty('--total-scale-factor', String(scale));
+      // Until the next page is drawn the last one stays, so that nothing flickers.
+      place.replaceChildren(canvas, layer);
+      settle();
+      setDamaged(undefined);
+      text.current = { page, text: comparable(repairRadicals(await addText(layer))) };
+      const end = document.createElement('div');
+      end.className = 'endOfContent';
+      layer.append(end);
+      lookForPassage();
+    };
+    draw()
+      .catch((failure: unknown) => {
+        if (signal.aborted) return;
+        // One damaged page is no reason to hide the others.
+        if (pdf.numPages === 1) onFailure(new Unreadable(reasons.damaged, failure));
+        else setDamaged(number);
+      })
+      .finally(() => clearTimeout(limit));
+    return () => {
+      clearTimeout(limit);
+      stop.abort();
+    };
+  }, [pdf, number, width, settle, lookForPassage, onFailure]);
+
+  useEffect(() => {
+    if (text.current) lookForPassage();
+  }, [passage, lookForPassage]);
+
+  useLayoutEffect(() => {
+    const box = area.current;
+    if (!box) return;
+    const stopPlace = keepPlace({ box, scroller: box, begin: () => undefined, onPosition });
+    const stopSelection = followSelection(box, onSelection);
+    return () => {
+      stopPlace();
+      stopSelection();
+    };
+  }, [onPosition, onSelection]);
+
+  const count = pdf?.numPages ?? 1;
+  const turn = (step: number) => setNumber((before) => before + step);
+  return (
+    <div ref={area} className="sheet-scroll">
+      <div className="page-bar">
+        <button
+          type="button"
+          className="button is-quiet is-icon is-small"
+          aria-label={t('Previous page')}
+          disabled={number <= 1}
+          onClick={() => turn(-1)}
+        >
+          <span className="glyph">‹</span>
+        </button>
+        <span>{`${number} / ${count}`}</span>
+        <button
+          type="button"
+          className="button is-quiet is-icon is-small"
+          aria-label={t('Next page')}
+          disabled={number >= count}
+          onClick={() => turn(1)}
+        >
+          <span className="glyph">›</span>
+        </button>
+      </div>
+      {!pdf && <p className="empty">{t('Loading preview…')}</p>}
+      {damaged === number && (
+        <p className="empty" role="alert">
+          {l('此页已损坏，无法显示。', "This page is damaged and can't be shown.")}
+        </p>
+      )}
+      <div className="pdf-page" hidden={!pdf || damaged === number}>
+        <style>{`@scope { ${css} }`}</style>
+        <div ref={sheet} onPointerDown={keepMarkInside} />
+      </div>
+    </div>
+  );
+}
+
+/** Without it, marking over a gap between two lines jumps to the beginning of the page. */
+function keepMarkInside({ currentTarget }: { currentTarget: HTMLElement }) {
+  const layer = currentTarget.querySelector('.textLayer');
+  layer?.classList.add('selecting');
+  window.addEventListener('pointerup', () => layer?.classList.remove('selecting'), { once: true });
+}
+
+/**
+ * Whether a page is the one that a passage was read from. What was filled into a form stands in the passage and not in
+ * the page's own text, so any whole line of it will do.
+ */
+function holdsPassage(page: string, passage: string): boolean {
+  const beginning = comparable(passage).slice(0, 60);
+  const lines = passage.split('\n').map(comparable);
+  return page.includes(beginning) || lines.some((line) => line.length > 3 && page.includes(line));
+}

@@ -1,0 +1,48 @@
+import type { Anchor } from '../../../../common/case.ts';
+
+/** What is drawn: a whole file as base64, its name, an identity of the shown version, its format and, if read, its passages. */
+export interface PreviewedFile {
+  readonly file: { readonly name: string };
+  readonly version: { readonly id: string };
+  readonly document: { readonly format: string; readonly anchors?: readonly Pick<Anchor, 'text' | 'label'>[] };
+  readonly data: string;
+}
+
+/** The passage that a citation names. Another object asks for it again, though it be the same passage. */
+export interface CitedPassage {
+  /** Nothing where only the page is to be shown. */
+  readonly text: string;
+  /** Of a PDF, from 1. */
+  readonly page: number | undefined;
+  /** Among the document's passages, from 1. */
+  readonly ordinal: number | undefined;
+}
+
+export interface ViewProps {
+  preview: PreviewedFile;
+  position: number;
+  passage: CitedPassage | undefined;
+  onPosition: (position: number) => void;
+  onSelection: (text: string, location: string) => void;
+  onAnchorMissing: () => void;
+  onFailure: (failure: unknown) => void;
+}
+
+const kinds: Readonly<Record<string, 'word' | 'pdf' | 'picture' | 'text'>> = {
+  docx: 'word',
+  pdf: 'pdf',
+  png: 'picture',
+  jpg: 'picture',
+  jpeg: 'picture',
+  gif: 'picture',
+  webp: 'picture',
+  txt: 'text',
+  md: 'text',
+  csv: 'text',
+  tsv: 'text',
+};
+
+/** How a format is drawn. Of any other nothing is shown, so its bytes needn't be fetched. */
+export function previewKind(format: string) {
+  return Object.hasOwn(kinds, format) ? kinds[format] : undefined;
+}

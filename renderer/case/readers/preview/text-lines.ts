@@ -1,0 +1,26 @@
+/**
+ * The text of a file, for reading only. Older Chinese files are in GB18030. The end may be cut off anywhere, also inside a
+ * character.
+ */
+export function readableText(bytes: Uint8Array): string {
+  const decode = (encoding: string, fatal = false) =>
+    new TextDecoder(encoding, { fatal }).decode(bytes, { stream: true });
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode('utf-16le');
+  try {
+    return decode('utf-8', true);
+  } catch {
+    return decode('gb18030');
+  }
+}
+
+/** The line that a passage stands in: passage n is the n-th line that isn't blank. */
+export function findLine(lines: readonly string[], text: string, ordinal: number | undefined): number | undefined {
+  const written = [...lines.keys()].filter((index) => lines[index]!.trim() !== '');
+  const numbered = ordinal === undefined ? undefined : written[ordinal - 1];
+  if (numbered !== undefined && lines[numbered]!.trim() === text.trim()) return numbered;
+  // The text isn't what the passages were read from; the nearest line that says the same.
+  const distance = (index: number) => Math.abs(index - (numbered ?? 0));
+  const holding = (holds: (line: string) => boolean) =>
+    written.filter((index) => holds(lines[index]!)).toSorted((one, other) => distance(one) - distance(other))[0];
+  return holding((line) => line.trim() === text.trim()) ?? holding((line) => line.includes(text));
+}

@@ -1,0 +1,92 @@
+import { useEffect, useMemo, useRef } from 'react';
+import { useStableCallback } from '../../../ui/use-stable-callback.ts';
+import { followSelection, markedText } from './follow-selection.ts';
+import { keepPlace, showInMiddle } from './keep-place.ts';
+import type { ViewProps } from './previewed-file.ts';
+import { findLine, readableText } from './text-lines.ts';
+
+/** Only parts in view are laid out, so that a long log opens as fast as a note. */
+const linesOfPart = 200;
+
+/** A text as it is written: without tables, pictures or headings. */
+export function TextPreview({ preview, position, passage, ...host }: ViewProps) {
+  const area = useRef<HTMLDivElement>(null);
+  const lines = useMemo(() => readableText(Uint8Array.fromBase64(preview.data)).split(/\r?\n/), [preview.data]);
+  const cited = useMemo(
+    () => (passage?.text ? findLine(lines, passage.text, passage.ordinal) : undefined),
+    [lines, passage],
+  );
+  const onPosition = useStableCallback(host.onPosition);
+  const onSelection = useStableCallback(host.onSelection);
+
+  const showPassage = useStableCallback(() => {
+    const mark = area.current?.querySelector('mark');
+    if (mark && area.current) showInMiddle(area.current, mark);
+    else if (passage?.text) host.onAnchorMissing();
+  });
+  const begin = useStableCallback(() => {
+    if (area.current) area.current.scrollTop = position;
+    showPassage();
+  });
+
+  useEffect(() => {
+    const box = area.current;
+    if (!box) return;
+    const stopPlace = keepPlace({ box, scroller: box, begin, onPosition });
+    const stopSelection = followSelection(box, (selection) => onSelection(markedText(selection), 'Selected text'));
+    return () => {
+      stopPlace();
+      stopSelection();
+    };
+  }, [begin, onPosition, onSelection]);
+
+  const asked = useRef(passage);
+  useEffect(() => {
+    if (asked.current !== passage) showPassage();
+    asked.current = passage;
+  }, [passage, showPassage]);
+
+  const parts = Array.from({ length: Math.ceil(lines.length / linesOfPart) }, (_, index) => index * linesOfPart);
+  return (
+    <div ref={area} className="sheet-scroll">
+      <div className="text-sheet">
+        {parts.map((from) => (
+          <TextPart
+            key={from}
+            lines={lines}
+            from={from}
+            cited={cited !== undefined && cited >= from && cited < from + linesOfPart ? cited : undefined}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+interface TextPartProps {
+  lines: readonly string[];
+  from: number;
+  cited: number | undefined;
+}
+
+function TextPart({ lines, from, cited }: TextPartProps) {
+  const to = Math.min(from + linesOfPart, lines.length);
+  const text = (start: number, end: number) =>
+    lines
+      .slice(start, end)
+      .map((line) => `${line}\n`)
+      .join('');
+  return (
+    <pre style={{ containIntrinsicHeight: `auto ${to - from}lh` }}>
+      {cited === undefined ? (
+        text(from, to)
+      ) : (
+        <>
+          {text(from, cited)}
+          <mark>{lines[cited]}</mark>
+          {`\n${text(cited + 1, to)}`}
+        </>
+      )}
+    </pre>
+  );
+}

@@ -1,0 +1,132 @@
+import { type HElement, parseAsync, renderDocument } from 'docx-preview';
+import { reasons, Unreadable } from './unreadable.ts';
+
+/** Nothing that a document brings along runs or is fetched. It stands in the frame too, whose sandbox allows no scripts. */
+const policy = "default-src 'none'; img-src data: blob:; font-src data: blob:; style-src 'unsafe-inline'";
+
+// The frame lets the grey of the pane shine through, so that it follows the theme.
+const ownStyles = `
+:root { color-scheme: light; background: transparent; }
+body { margin: 0; }
+.docx-wrapper { align-items: safe center !important; padding: 16px 16px 0 !important; background: transparent !important; }
+.docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
+[data-citation] { background-color: #fff0b3 !important; }
+::selection { background: #c7dcfb; }
+`;
+
+/** Small files may unpack to gigabytes; no document that people write comes near this. */
+const maxTextBytes = 64 * 1024 * 1024;
+
+/** A Word document as a page for a frame of its own. */
+export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
+  if (largestText(bytes) > maxTextBytes) throw new Unreadable(reasons.tooMuch);
+  const options = {
+    renderAltChunks: false,
+    renderChanges: true,
+    renderComments: true,
+    useBase64URL: true,
+    ignoreLastRenderedPageBreak: false,
+    h: createOutsidePage,
+  };
+  const word = await parseAsync(bytes, options).catch((cause: unknown) => {
+    // Word itself writes neither old nor locked documents as the package of parts that all others are.
+    const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
+    throw new Unreadable(isPackage ? reasons.damaged : reasons.lockedOrOld, cause);
+  });
+  numberNotesOnce(word.documentPart.body);
+  const nodes = await renderDocument(word, options);
+  // The renderer marks comments in the page's own list, where they would keep the whole document alive.
+  CSS.highlights?.delete('docx-comments');
+
+  const body = inert.createElement('body');
+  const styles: string[] = [];
+  for (const node of nodes) {
+    if (node.nodeName === 'STYLE') styles.push(node.textContent ?? '');
+    else body.append(node);
+  }
+  sanitise(body);
+  // A style can't end early, whatever a font is called.
+  const css = [...styles, ownStyles].map((text) => `<style>${text.replaceAll('</', '<\\/')}</style>`).join('');
+  return (
+    `<!doctype html><html><head><meta charset="utf-8">` +
+    `<meta http-equiv="Content-Security-Policy" content="${policy}">${css}</head>` +
+    `<body>${body.innerHTML}</body></html>`
+  );
+}
+
+/** A document that is never shown: pictures made in it aren't loaded, and handlers don't run. */
+const inert = document.implementation.createHTMLDocument();
+
+/** How the renderer makes its elements. Signs that no passage holds get a name. */
+function createOutsidePage(element: HElement | Node | string): Node {
+  if (typeof element === 'string') return inert.createTextNode(element);
+  if (element instanceof Node) return element;
+  const { ns, tagName, className, style, children = [], ...properties } = element;
+  const [first] = children;
+  // Only signs of its own making come as bare texts: a note's number, and a letter that a symbol font draws otherwise.
+  const isOwnSign = typeof first === 'string' && (tagName === 'sup' || (tagName === 'span' && style));
+  if (tagName === '#comment') return inert.createComment(typeof first === 'string' ? first : '');
+  const made =
+    tagName === '#fragment'
+      ? inert.createDocumentFragment()
+      : ns
+        ? inert.createElementNS(ns, tagName)
+        : inert.createElement(tagName);
+  if (made instanceof Element) {
+    const names = [className, isOwnSign && 'drawn-sign'].filter(Boolean).join(' ');
+    if (names) made.setAttribute('class', names);
+    if (typeof style === 'string') made.setAttribute('style', style);
+    else if (style) Object.assign((made as HTMLElement).style, style);
+    for (const [name, value] of Object.entries(properties)) if (value !== undefined) Reflect.set(made, name, value);
+  }
+  for (const child of children) made.appendChild(createOutsidePage(child));
+  return made;
+}
+
+interface WordElement {
+  type?: string;
+  verticalAlign?: string | undefined;
+  children?: WordElement[];
+}
+
+/** A raised run is drawn twice by the renderer, which then lists each of its notes twice. The signs are raised anyway. */
+function numberNotesOnce(element: WordElement): void {
+  for (const child of element.children ?? []) {
+    if (child.type === 'footnoteReference' || child.type === 'endnoteReference') element.verticalAlign = undefined;
+    numberNotesOnce(child);
+  }
+}
+
+/** Leaves what is read and looked at. Links become plain text. */
+export function sanitise(body: Element): void {
+  for (const element of body.querySelectorAll('script, iframe, object, embed')) element.remove();
+  for (const element of body.querySelectorAll('*')) {
+    for (const { name, localName, value } of [...element.attributes]) {
+      // Seals and letterheads of older files are drawn by an `image` whose `href` holds the picture.
+      const isPicture = value.startsWith('data:image/') && element.localName !== 'a';
+      const leadsAway = (localName === 'href' || localName === 'src') && !isPicture;
+      if (leadsAway || name.toLowerCase().startsWith('on')) element.removeAttribute(name);
+    }
+  }
+}
+
+/** The size of the largest part that holds text, as the package's list of its parts tells it. */
+function largestText(bytes: Uint8Array): number {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  let largest = 0;
+  for (let at = listOfParts(view); at + 46 <= view.byteLength && view.getUint32(at, true) === 0x02014b50;) {
+    const nameLength = view.getUint16(at + 28, true);
+    const name = new TextDecoder().decode(bytes.subarray(at + 46, at + 46 + nameLength));
+    if (/\.(xml|rels)$/i.test(name)) largest = Math.max(largest, view.getUint32(at + 24, true));
+    at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+  }
+  return largest;
+}
+
+/** It is named at the very end of the file, before a comment that is nearly always empty. */
+function listOfParts(view: DataView): number {
+  for (let at = view.byteLength - 22; at >= 0 && at > view.byteLength - 22 - 0xffff; at--) {
+    if (view.getUint32(at, true) === 0x06054b50) return view.getUint32(at + 16, true);
+  }
+  return view.byteLength;
+}

@@ -1,0 +1,39 @@
+import { comparable } from './passage-place.ts';
+
+export interface DrawnParagraph {
+  element: HTMLElement;
+  /** What the document says there, `comparable`. */
+  text: string;
+  isNote: boolean;
+}
+
+/**
+ * The paragraphs of a drawn Word document that passages are made of: without headers, footers and comments, and in them
+ * without deleted words, hidden words and the signs of notes.
+ */
+export function drawnParagraphs(page: Document): DrawnParagraph[] {
+  const found: DrawnParagraph[] = [];
+  for (const element of page.querySelectorAll('p')) {
+    if (element.closest('header, footer, .docx-comment-popover')) continue;
+    found.push({ element, text: comparable(textOf(element)), isNote: element.closest('section > ol') !== null });
+  }
+  return found;
+}
+
+function textOf(parent: Element): string {
+  let text = '';
+  for (const child of parent.childNodes) {
+    if (child.nodeType === Node.TEXT_NODE) text += child.nodeValue;
+    else if (child.nodeType === Node.ELEMENT_NODE && !isUnread(child as Element)) text += textOf(child as Element);
+  }
+  // A hyphen that ends no line is drawn as a place where a line may end.
+  return parent.localName === 'wbr' ? '-' : text;
+}
+
+function isUnread(element: Element): boolean {
+  // The paragraphs of a text box stand inside the one that holds it, and are passages of their own.
+  if (element.localName === 'del' || element.localName === 'p') return true;
+  if (element.matches('.drawn-sign, .docx-comment-ref, .docx-comment-popover')) return true;
+  if (element.localName !== 'span') return false;
+  return element.ownerDocument.defaultView?.getComputedStyle(element).display === 'none';
+}

@@ -1,0 +1,148 @@
+import { useEffect, useRef, useState } from 'react';
+import { useI18n } from '../../../ui/i18n.tsx';
+import { useStableCallback } from '../../../ui/use-stable-callback.ts';
+import { followSelection, markedText } from './follow-selection.ts';
+import { keepPlace, showInMiddle } from './keep-place.ts';
+import { comparable, findPlace } from './passage-place.ts';
+import type { CitedPassage, PreviewedFile, ViewProps } from './previewed-file.ts';
+import { buildWordDocument } from './word-document.ts';
+import { type DrawnParagraph, drawnParagraphs } from './word-paragraphs.ts';
+
+interface ShownDocument {
+  page: Document;
+  paragraphs: readonly DrawnParagraph[];
+}
+
+/** A Word document in a frame of its own, in which nothing runs. */
+export function WordPreview({
+  preview,
+  position,
+  passage,
+  onActivate,
+  ...host
+}: ViewProps & { onActivate: () => void }) {
+  const { t } = useI18n();
+  const { data } = preview;
+  const [html, setHtml] = useState<string>();
+  const [shown, setShown] = useState<ShownDocument>();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const onFailure = useStableCallback(host.onFailure);
+  const onPosition = useStableCallback(host.onPosition);
+  const onSelection = useStableCallback(host.onSelection);
+  const activate = useStableCallback(onActivate);
+
+  useEffect(() => {
+    let isCurrent = true;
+    buildWordDocument(Uint8Array.fromBase64(data)).then(
+      (built) => isCurrent && setHtml(built),
+      (failure: unknown) => isCurrent && onFailure(failure),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [data, onFailure]);
+
+  const showPassage = useStableCallback(({ page, paragraphs }: ShownDocument) => {
+    if (!passage?.text) return;
+    const marked = markPassage(paragraphs, preview, passage);
+    if (marked && page.scrollingElement) showInMiddle(page.scrollingElement, marked);
+    else host.onAnchorMissing();
+  });
+  const begin = useStableCallback((document: ShownDocument) => {
+    if (document.page.scrollingElement) document.page.scrollingElement.scrollTop = position;
+    showPassage(document);
+  });
+
+  useEffect(() => {
+    const box = frame.current;
+    const view = shown?.page.defaultView;
+    const scroller = shown?.page.scrollingElement;
+    if (!box || !view || !scroller) return;
+    const fit = fitWidth(box, shown.page);
+    fit();
+    view.addEventListener('resize', fit);
+    shown.page.addEventListener('pointerdown', activate);
+    const stopPlace = keepPlace({ box, scroller, onPosition, begin: () => begin(shown) });
+    const stopSelection = followSelection(shown.page, (selection) =>
+      onSelection(markedText(selection), locationOf(selection, shown.paragraphs)),
+    );
+    return () => {
+      view.removeEventListener('resize', fit);
+      shown.page.removeEventListener('pointerdown', activate);
+      stopPlace();
+      stopSelection();
+    };
+  }, [shown, begin, onPosition, onSelection, activate]);
+
+  const asked = useRef(passage);
+  useEffect(() => {
+    if (shown && asked.current !== passage) showPassage(shown);
+    asked.current = passage;
+  }, [shown, passage, showPassage]);
+
+  if (html === undefined) return <p className="empty">{t('Loading preview…')}</p>;
+  return (
+    <iframe
+      ref={frame}
+      className="word-sheets"
+      title={preview.file.name}
+      sandbox="allow-same-origin"
+      srcDoc={html}
+      onFocus={onActivate}
+      onLoad={(event) => {
+        const page = event.currentTarget.contentDocument;
+        if (page) setShown({ page, paragraphs: drawnParagraphs(page) });
+      }}
+    />
+  );
+}
+
+/** Marks the passage and no other; answers where it begins. */
+function markPassage(
+  paragraphs: readonly DrawnParagraph[],
+  { document: { anchors } }: PreviewedFile,
+  { text, ordinal }: CitedPassage,
+): HTMLElement | undefined {
+  for (const { element } of paragraphs) element.removeAttribute('data-citation');
+  const numbered = ordinal === undefined ? undefined : anchors?.[ordinal - 1];
+  const cited = numbered?.text === text ? numbered : undefined;
+  // Notes are passages behind the text, while they are drawn at the foot of their pages.
+  const isNote = cited !== undefined && isNoteLabel(cited.label);
+  const candidates = paragraphs.filter((paragraph) => paragraph.isNote === isNote);
+  const passages = cited ? (anchors ?? []).filter(({ label }) => isNoteLabel(label) === isNote) : [{ text }];
+  const place = findPlace(
+    candidates.map((candidate) => candidate.text),
+    passages.map((one) => comparable(one.text)),
+    cited ? passages.indexOf(cited) : 0,
+  );
+  if (!place) return undefined;
+  const marked = candidates.slice(place.first, place.last + 1).filter((candidate) => candidate.text !== '');
+  for (const { element } of marked) element.setAttribute('data-citation', 'true');
+  return marked[0]?.element;
+}
+
+function isNoteLabel(label: string): boolean {
+  return /^(脚注|尾注) /.test(label);
+}
+
+/** Pages are as wide as the pane, but not much larger than on paper. */
+function fitWidth(frame: HTMLElement, page: Document): () => void {
+  const wrapper = page.querySelector<HTMLElement>('.docx-wrapper');
+  const section = wrapper?.querySelector<HTMLElement>('section');
+  let pageWidth = 0;
+  return () => {
+    if (!wrapper || !section) return;
+    pageWidth ||= section.offsetWidth;
+    // Nothing can be measured while the pane is hidden.
+    if (pageWidth === 0 || frame.clientWidth === 0) return;
+    wrapper.style.zoom = String(Math.min(1.3, (frame.clientWidth - 12) / (pageWidth + 48)));
+  };
+}
+
+/** In English in both languages, since it is said to the agent; and numbered as the agent's own passages are. */
+function locationOf(selection: Selection, paragraphs: readonly DrawnParagraph[]): string {
+  const start = selection.rangeCount > 0 ? selection.getRangeAt(0).startContainer : null;
+  const written = paragraphs.filter(({ text, isNote }) => text !== '' && !isNote);
+  const index = written.findLastIndex(({ element }) => element.contains(start));
+  return index < 0 ? 'Selected text' : `Paragraph ${index + 1}`;
+}
