@@ -1,4 +1,5 @@
-import { useLabels } from '../ui/i18n.tsx';
+import { useCaseDesk } from './case-desk.ts';
+import { FolderTree } from './folder-tree/folder-tree.tsx';
 
 export interface ProjectFolderTreeProps {
   workspaceId: string;
@@ -7,12 +8,16 @@ export interface ProjectFolderTreeProps {
   onToggleCollapsed: () => void;
 }
 
-/** Loads again when the case changes; what it marks and opens goes over `useCaseDesk()`. */
-export function ProjectFolderTree({ collapsed }: ProjectFolderTreeProps) {
-  const { l } = useLabels();
+/** The folder tree of the shown project: it marks the file that is read, and follows the changes of the case. */
+export function ProjectFolderTree(props: ProjectFolderTreeProps) {
+  const { matter, revealedPath, openFromTree } = useCaseDesk();
   return (
-    <nav className="tree" hidden={collapsed} aria-label={l('项目目录树', 'Project folders')}>
-      <p className="empty">{l('案件文件夹的目录将显示在这里。', 'The folders of the case will be listed here.')}</p>
-    </nav>
+    <FolderTree
+      key={props.workspaceId}
+      {...props}
+      selectedPath={revealedPath}
+      refreshKey={matter?.updatedAt}
+      onOpenFile={openFromTree}
+    />
   );
 }
