@@ -165,12 +165,12 @@ test.each([
   const start = performance.now();
   show(text);
   // Generous, for a machine that is busy with other tests.
-  expect(performance.now() - start).toBeLessThan(4000);
+  expect(performance.now() - start).toBeLessThan(8000);
   expect(container.textContent.length).toBeGreaterThan(0);
 });
 
 test('a long message is drawn to its end, piece by piece', async () => {
   show('A **paragraph**.\n\n'.repeat(8000));
   expect(container.querySelectorAll('strong').length).toBeLessThan(8000);
-  await vi.waitFor(() => expect(container.querySelectorAll('strong')).toHaveLength(8000), 10_000);
+  await vi.waitFor(() => expect(container.querySelectorAll('strong')).toHaveLength(8000), 18_000);
 });

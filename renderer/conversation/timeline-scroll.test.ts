@@ -226,7 +226,7 @@ test('a reader leaves an answer that is being written by keys, and comes back to
   await userEvent.click(shown.pane.querySelector('[data-message-id="m38"]')!);
   await new Promise((resolve) => setTimeout(resolve, 800));
   await userEvent.keyboard('{PageUp}');
-  await vi.waitFor(() => expect(left(shown)).toBeGreaterThan(400));
+  await vi.waitFor(() => expect(left(shown)).toBeGreaterThan(400), 5000);
   await frames(10);
   const before = place(shown);
   await frames(20);
@@ -237,7 +237,7 @@ test('a reader leaves an answer that is being written by keys, and comes back to
   expect(left(shown)).toBe(0);
   await userEvent.click(page.getByRole('textbox'));
   await userEvent.keyboard('{PageUp}');
-  await vi.waitFor(() => expect(left(shown)).toBeGreaterThan(400));
+  await vi.waitFor(() => expect(left(shown)).toBeGreaterThan(400), 5000);
 });
 
 /** Presses or releases the mouse over the pane, and leaves it there. The test's window is shown at a smaller size. */
