@@ -45,6 +45,8 @@ export interface ReadingState {
   /** A passage is being replaced: the tab can't be closed, and no other file takes its place. */
   readonly editing?: boolean;
   readonly replacement?: string;
+  /** The passage that the replacement was typed for: it is never offered for another. */
+  readonly replacementOf?: string;
 }
 
 /** How a resource is opened. */

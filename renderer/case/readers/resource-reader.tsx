@@ -1,8 +1,22 @@
-import { useEffect, useState } from 'react';
-import type { FilePreview, Matter, OpenFileRef } from '../../../common/case.ts';
+import { lazy, type MouseEvent, Suspense, useEffect, useRef, useState } from 'react';
+import type { EditFileResult, FilePreview, Matter, OpenFileRef } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
-import { failureMessage } from '../../ui/failure-message.ts';
+import { caseContextBlock } from '../../ui/case-context.ts';
+import { FileActions } from '../../ui/file-actions.tsx';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { FileResource, OpenFileOptions, ReadingState } from '../case-resource.ts';
+import { CitedSources } from './cited-sources.tsx';
+import { FileDetails } from './file-details.tsx';
+import { PassageActions } from './passage-actions.tsx';
+import { previewKind } from './preview/previewed-file.ts';
+import { ReaderNotices } from './reader-notices.tsx';
+import { shownVersion, type ShownVersion } from './shown-version.ts';
+import { loadPreviewCode, useFilePreview } from './use-file-preview.ts';
+import { useReaderActions } from './use-reader-actions.ts';
+import { VersionChoice } from './version-choice.tsx';
+
+const CaseFilePreview = lazy(async () => ({ default: (await loadPreviewCode()).CaseFilePreview }));
 
 export interface ResourceReaderProps {
   matter: Matter;
@@ -20,32 +34,175 @@ export interface ResourceReaderProps {
   onActivate: () => void;
 }
 
-/** So far: the passage, and the text of plain files. */
-export function ResourceReader({ matter, resource }: ResourceReaderProps) {
+/**
+ * What the saving of a passage answered, by the version it made. That version opens in a tab of its own, whose reader says
+ * it: whether the lawyer's words went into the working file or stand beside somebody else's.
+ */
+const savedNotices = new Map<string, string>();
+
+const editable = new Set(['docx', 'txt', 'md', 'csv', 'tsv']);
+
+/** One exact version of a case file, with what is on record about it. */
+export function ResourceReader(props: ResourceReaderProps) {
+  const { matter, resource, reading, active, onReading, onOpen, onMatter } = props;
+  const { t } = useI18n();
+  const { l } = useLabels();
   const { legal } = useRequests();
-  const [preview, setPreview] = useState<FilePreview>();
-  const [error, setError] = useState('');
-  const owner = resource.ownerMatterId ?? matter.id;
-  const { fileId, versionId } = resource.ref;
+  const { ref, source } = resource;
+
+  const known = shownVersion(matter, resource, undefined);
+  const isPreviewed = known.document === undefined || previewKind(known.document.format) !== undefined;
+  const { preview, error: loadError, retry } = useFilePreview(known.owner, ref, isPreviewed);
+  const shown = preview ? shownVersion(matter, resource, preview) : known;
+  const { owner, isReadOnly, file, version, document, result } = shown;
+  const { busy, isRunning, error, setError, run } = useReaderActions(isReadOnly);
+  const [menu, setMenu] = useState({ request: 0, x: 0, y: 0 });
+  const [saved] = useState({ versionId: ref.versionId, notice: savedNotices.get(ref.versionId) });
   useEffect(() => {
-    let isShown = true;
-    legal.previewFile(owner, { fileId, versionId }).then(
-      (answer) => isShown && setPreview(answer),
-      (reason: unknown) => isShown && setError(failureMessage(reason)),
-    );
-    return () => {
-      isShown = false;
+    savedNotices.delete(saved.versionId);
+  }, [saved]);
+  const isActive = useRef(active);
+  useEffect(() => {
+    isActive.current = active;
+  }, [active]);
+
+  const change = (request: () => Promise<Matter>) => void run(request, onMatter);
+  const save = (passage: string, replacement: string) => {
+    const finish = ({ edit, fresh }: { edit: EditFileResult; fresh: Matter | undefined }) => {
+      if (fresh) onMatter(fresh);
+      onReading({ editing: false, replacement: '', replacementOf: '' });
+      savedNotices.set(edit.versionId, edit.message);
+      onOpen({ fileId: edit.fileId, versionId: edit.versionId }, { pin: true, activate: isActive.current });
     };
-  }, [legal, owner, fileId, versionId]);
+    void run(async () => {
+      const edit = await legal.editFile(matter.id, ref, passage, replacement);
+      // The words are saved by now. If only the case can't be read, it comes with its next change.
+      const fresh = await legal.get(matter.id).catch(() => undefined);
+      return { edit, fresh };
+    }, finish);
+  };
+  const ask = (instruction: string) => {
+    const { text = '', location = '' } = reading.selection ?? {};
+    const context = caseContextBlock({
+      files: [{ ...ref, name: file?.name ?? resource.title }],
+      ...(text && { quote: text }),
+      ...(location && { location }),
+    });
+    props.onPrompt(instruction + context);
+  };
+  const openMenu = (event: MouseEvent) => {
+    // Fields keep the menu by which text is pasted.
+    if ((event.target as Element).closest('input, textarea')) return;
+    event.preventDefault();
+    setMenu(({ request }) => ({ request: request + 1, x: event.clientX, y: event.clientY }));
+  };
+
+  const select = useStableCallback((text: string, location: string) => {
+    // The passage can't become another one under what is typed or saved for it.
+    if (text !== '' && !isRunning.current && !reading.editing) onReading({ selection: { text, location } });
+  });
+  const reportMissing = useStableCallback(() =>
+    setError(
+      l(
+        '无法在该准确版本中定位引用段落，引用原文保留在上方。',
+        'The cited passage could not be located in this exact version. The source text is retained above.',
+      ),
+    ),
+  );
+  // Text that was recognised on a picture isn't in the file, so only its page can be shown.
+  const isRecognised = source?.label.includes('OCR') ?? false;
+  const drawn = previewOf(preview, shown, isPreviewed);
+
   return (
-    <div className="reader">
-      {error && <p role="alert">{error}</p>}
-      {resource.source && <blockquote className="cited">{resource.source.text}</blockquote>}
-      <div className="sheet-scroll">
-        {preview?.document.anchors.map((anchor) => (
-          <p key={anchor.id}>{anchor.text}</p>
-        ))}
-      </div>
+    <div className="reader" onContextMenu={openMenu}>
+      {file && version && (
+        <div className="reader-bar">
+          <VersionChoice
+            file={file}
+            version={version}
+            onChoose={(versionId) => onOpen({ fileId: ref.fileId, versionId })}
+          />
+          <FileActions
+            resolveFile={() => ({ id: owner, ref })}
+            contextMenuRequest={menu.request}
+            contextMenuPosition={menu}
+            onError={(failure) => setError(failure instanceof Error ? failure.message : String(failure))}
+          />
+          <span className="one-line" />
+          <FileDetails
+            file={file}
+            version={version}
+            isReadOnly={isReadOnly}
+            busy={busy}
+            onUpdate={(changes) => change(() => legal.updateFile(matter.id, ref.fileId, changes))}
+            onReview={(action) => change(() => legal.reviewFile(matter.id, ref, action))}
+            onExport={result && (() => void run(() => legal.exportArtifact(matter.id, result.id, 'pdf')))}
+          />
+        </div>
+      )}
+      <ReaderNotices
+        matter={matter}
+        resource={resource}
+        shown={shown}
+        error={error}
+        notice={saved.versionId === ref.versionId ? saved.notice : undefined}
+        busy={busy}
+        onDismiss={() => setError('')}
+        onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}
+        onRetry={() => document && change(() => legal.retryDocument(matter.id, document.id))}
+      />
+      {shown.sources.length > 0 && (
+        <CitedSources
+          key={ref.versionId}
+          matter={matter}
+          sources={shown.sources}
+          isReadOnly={isReadOnly}
+          onSource={props.onSource}
+        />
+      )}
+      {loadError !== undefined && (
+        <div className="empty is-centred" role="alert">
+          <p>{t(loadError)}</p>
+          <button type="button" className="button" onClick={retry}>
+            {t('Retry')}
+          </button>
+        </div>
+      )}
+      {!drawn && loadError === undefined && <p className="empty">{t('Loading preview…')}</p>}
+      {drawn && (
+        <Suspense fallback={<p className="empty">{t('Loading preview…')}</p>}>
+          <CaseFilePreview
+            preview={drawn}
+            position={reading.position ?? 0}
+            initialPage={reading.page}
+            anchorText={isRecognised ? undefined : source?.text}
+            anchorPage={source?.page}
+            anchorOrdinal={source?.ordinal}
+            anchorRequest={source}
+            onPosition={(position) => onReading({ position })}
+            onPageChange={(page) => onReading({ page })}
+            onSelection={select}
+            onActivate={props.onActivate}
+            onAnchorMissing={reportMissing}
+          />
+        </Suspense>
+      )}
+      <PassageActions
+        reading={reading}
+        busy={busy}
+        isReadOnly={isReadOnly}
+        isEditable={preview !== undefined && editable.has(document?.format ?? '')}
+        onReading={onReading}
+        onPrompt={ask}
+        onSave={save}
+      />
     </div>
   );
+}
+
+/** The loaded bytes with what the live case says of them; no bytes at all for a format that nobody could draw. */
+function previewOf(preview: FilePreview | undefined, shown: ShownVersion, isPreviewed: boolean) {
+  const { file, version, document } = shown;
+  if (!file || !version || !document || (isPreviewed && !preview)) return undefined;
+  return { file, version, document, data: preview?.data ?? '' };
 }

@@ -1,0 +1,102 @@
+import type { Matter } from '../../../common/case.ts';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { sourceLabel } from '../../ui/source-label.ts';
+import type { FileResource } from '../case-resource.ts';
+import { versionNumber, type ShownVersion } from './shown-version.ts';
+
+interface ReaderNoticesProps {
+  matter: Matter;
+  resource: FileResource;
+  shown: ShownVersion;
+  error: string;
+  notice: string | undefined;
+  busy: boolean;
+  onDismiss: () => void;
+  /** Opens the newest version. */
+  onLatest: () => void;
+  /** Reads the file's text again. */
+  onRetry: () => void;
+}
+
+/** What a reader has to know before relying on the version below. */
+export function ReaderNotices({ matter, resource, shown, error, notice, busy, ...host }: ReaderNoticesProps) {
+  const { t } = useI18n();
+  const { l } = useLabels();
+  const { isReadOnly, file, version, document, result } = shown;
+  const { source } = resource;
+  const basis = version?.reviewedRevision ?? result?.basedOnRevision;
+  const isStale = result !== undefined && basis !== undefined && basis < matter.revision;
+  const isOld = file !== undefined && version !== undefined && file.currentVersionId !== version.id;
+  const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
+  const isPicture = ['png', 'jpg', 'jpeg'].includes(document?.format ?? '');
+  const recognised = isPicture ? (document?.anchors ?? []) : [];
+
+  return (
+    <div className="reader-notices">
+      {isReadOnly && (
+        <p className="banner tone-planned">
+          {l('来源项目', 'Source project')}: {resource.ownerMatterName ?? l('原项目', 'Original project')} ·{' '}
+          {l('只读历史引用', 'Read-only historical reference')}
+        </p>
+      )}
+      {error && (
+        <p className="banner tone-error" role="alert">
+          {t(error)}
+          <button
+            type="button"
+            className="button is-quiet is-icon is-small"
+            aria-label={t('Dismiss')}
+            onClick={host.onDismiss}
+          >
+            <span className="glyph">×</span>
+          </button>
+        </p>
+      )}
+      {notice && (
+        <p className="banner tone-done" role="status">
+          {t(notice)}
+        </p>
+      )}
+      {isStale && <p className="banner">{t('Case materials or facts have changed. Please review this version.')}</p>}
+      {isOld && (
+        <p className="banner">
+          {t('A newer version is available.')}
+          <button type="button" className="button is-small" onClick={host.onLatest}>
+            {t('Refresh to latest')}
+          </button>
+        </p>
+      )}
+      {source && (
+        <details className="disclosure" open>
+          <summary>
+            <span className="one-line">
+              {file?.name ?? resource.title} · {sourceLabel(source, t)} · {t('Version')}{' '}
+              {versionNumber(file, version?.id)}
+            </span>
+          </summary>
+          <blockquote className="cited-text">{source.text}</blockquote>
+        </details>
+      )}
+      {document?.error && (
+        <p className="banner tone-error">
+          {t(document.error)}
+          {canRetry && (
+            <button type="button" className="button is-small" disabled={busy} onClick={host.onRetry}>
+              {t('Retry')}
+            </button>
+          )}
+        </p>
+      )}
+      {recognised.length > 0 && (
+        <details className="disclosure">
+          <summary>{t('Extracted text')}</summary>
+          <div className="cited-text">
+            {recognised.map(({ id, text }) => (
+              <p key={id}>{text}</p>
+            ))}
+          </div>
+        </details>
+      )}
+    </div>
+  );
+}
