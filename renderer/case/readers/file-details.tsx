@@ -52,7 +52,10 @@ function Details({ file, version, isReadOnly, busy, onUpdate, onReview, onExport
   const save = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     const fields = new FormData(event.currentTarget);
-    const text = (name: string) => String(fields.get(name) ?? '');
+    const text = (name: string) => {
+      const value = fields.get(name);
+      return typeof value === 'string' ? value : '';
+    };
     onUpdate({ source: text('source'), batch: text('batch') });
   };
 

@@ -16,11 +16,11 @@ export interface NodeReaderProps {
 
 const pageSize = 50;
 
-interface Loading {
-  isLoading: boolean;
-  error: string;
+interface Loaded {
+  offset: number;
+  error?: string;
   /** The list shown last stays while the next is loaded, and when that fails. */
-  snapshot?: CaseGraphSnapshot;
+  snapshot?: CaseGraphSnapshot | undefined;
 }
 
 /** One node of the case graph as it stood at one version, with what it is joined to. */
@@ -39,18 +39,20 @@ function Node({ matterId, resource, onOpen, onSource }: NodeReaderProps) {
   const seenIn = resource.snapshot?.commit ?? commit;
   const isStage = node.kind === 'stage';
   const [offset, setOffset] = useState(0);
-  const [{ isLoading, error, snapshot }, setLoading] = useState<Loading>({ isLoading: true, error: '' });
+  const [loaded, setLoaded] = useState<Loaded>();
+  const { snapshot } = loaded ?? {};
+  const isLoading = loaded?.offset !== offset;
+  const error = isLoading ? undefined : loaded.error;
 
   useEffect(() => {
     let isCurrent = true;
-    setLoading((before) => ({ ...before, isLoading: true, error: '' }));
     const wanted = isStage
       ? { filters: { stageIds: [node.id], kinds: ['task' as const] } }
       : { relatedToNodeId: node.id };
     legal.graphSnapshot(matterId, seenIn, undefined, { ...wanted, offset, limit: pageSize }).then(
-      (answer) => isCurrent && setLoading({ isLoading: false, error: '', snapshot: answer }),
+      (answer) => isCurrent && setLoaded({ offset, snapshot: answer }),
       (failure: unknown) =>
-        isCurrent && setLoading((before) => ({ ...before, isLoading: false, error: failureMessage(failure) })),
+        isCurrent && setLoaded((before) => ({ offset, snapshot: before?.snapshot, error: failureMessage(failure) })),
     );
     return () => {
       isCurrent = false;

@@ -66,7 +66,7 @@ export function ResourceReader(props: ResourceReaderProps) {
     isActive.current = active;
   }, [active]);
 
-  const change = (request: () => Promise<Matter>) => void run(request, onMatter);
+  const change = (request: () => Promise<Matter>) => run(request, onMatter);
   const save = (passage: string, replacement: string) => {
     const finish = ({ edit, fresh }: { edit: EditFileResult; fresh: Matter | undefined }) => {
       if (fresh) onMatter(fresh);
@@ -74,7 +74,7 @@ export function ResourceReader(props: ResourceReaderProps) {
       savedNotices.set(edit.versionId, edit.message);
       onOpen({ fileId: edit.fileId, versionId: edit.versionId }, { pin: true, activate: isActive.current });
     };
-    void run(async () => {
+    run(async () => {
       const edit = await legal.editFile(matter.id, ref, passage, replacement);
       // The words are saved by now. If only the case can't be read, it comes with its next change.
       const fresh = await legal.get(matter.id).catch(() => undefined);
@@ -136,7 +136,7 @@ export function ResourceReader(props: ResourceReaderProps) {
             busy={busy}
             onUpdate={(changes) => change(() => legal.updateFile(matter.id, ref.fileId, changes))}
             onReview={(action) => change(() => legal.reviewFile(matter.id, ref, action))}
-            onExport={result && (() => void run(() => legal.exportArtifact(matter.id, result.id, 'pdf')))}
+            onExport={result && (() => run(() => legal.exportArtifact(matter.id, result.id, 'pdf')))}
           />
         </div>
       )}

@@ -17,22 +17,21 @@ export function useReaderActions(isReadOnly: boolean) {
     };
   }, []);
 
-  const run = useStableCallback(
-    async <Answer>(request: () => Promise<Answer>, done?: (answer: Answer) => void): Promise<void> => {
-      if (isReadOnly || isRunning.current) return;
-      isRunning.current = true;
-      setBusy(true);
-      setError('');
-      try {
-        const answer = await request();
-        if (isMounted.current) done?.(answer);
-      } catch (failure) {
-        if (isMounted.current) setError(failureMessage(failure));
-      } finally {
-        isRunning.current = false;
-        if (isMounted.current) setBusy(false);
-      }
-    },
-  );
+  const run = useStableCallback(<Answer>(request: () => Promise<Answer>, done?: (answer: Answer) => void): void => {
+    if (isReadOnly || isRunning.current) return;
+    isRunning.current = true;
+    setBusy(true);
+    setError('');
+    const end = (tell: () => void) => {
+      isRunning.current = false;
+      if (!isMounted.current) return;
+      setBusy(false);
+      tell();
+    };
+    request().then(
+      (answer) => end(() => done?.(answer)),
+      (failure: unknown) => end(() => setError(failureMessage(failure))),
+    );
+  });
   return { busy, isRunning, error, setError, run };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
@@ -29,7 +29,7 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
     showPassage();
   });
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const box = area.current;
     if (!box) return;
     const stopPlace = keepPlace({ box, scroller: box, begin, onPosition });

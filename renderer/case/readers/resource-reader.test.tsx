@@ -1,0 +1,187 @@
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { Matter } from '../../../common/case.ts';
+import { showPane } from '../../testing/show.tsx';
+import { useRequests } from '../../ui/app-state.tsx';
+import type { FileResource, ReadingState } from '../case-resource.ts';
+import { ResourceReader, type ResourceReaderProps } from './resource-reader.tsx';
+
+type Reports = Pick<ResourceReaderProps, 'onOpen' | 'onSource' | 'onPrompt'>;
+
+interface Shown extends Partial<Omit<FileResource, 'kind' | 'title'>> {
+  name: string;
+  reading?: ReadingState;
+  matter?: (matter: Matter) => Partial<Matter>;
+}
+
+/** A reader over the sample case, which keeps what it reports as the workspace does. */
+function Host({ name, reading: first = {}, matter: change, reports, ...resource }: Shown & { reports: Reports }) {
+  const { legal } = useRequests();
+  const [held, setHeld] = useState<Matter>();
+  const [reading, setReading] = useState(first);
+  if (!held) {
+    legal.project('harbour').then((matter) => setHeld({ ...matter, ...change?.(matter) }), console.error);
+    return null;
+  }
+  const file = held.files!.find((one) => one.name === name)!;
+  return (
+    <div className="documents" style={{ width: 640, height: 620 }}>
+      <ResourceReader
+        matter={held}
+        resource={{
+          kind: 'file',
+          title: name,
+          ref: { fileId: file.id, versionId: file.currentVersionId },
+          ...resource,
+        }}
+        reading={reading}
+        active
+        onReading={(changes) => setReading((before) => ({ ...before, ...changes }))}
+        onMatter={setHeld}
+        onActivate={() => undefined}
+        {...reports}
+      />
+    </div>
+  );
+}
+
+function showReader(shown: Shown) {
+  const reports = { onOpen: vi.fn<Reports['onOpen']>(), onSource: vi.fn(), onPrompt: vi.fn() };
+  const bridges = showPane(<Host {...shown} reports={reports} />);
+  return { ...reports, bridges, asked: (name: string) => bridges.asked.filter((one) => one.name === name) };
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const select = (text: string): ReadingState => ({ selection: { text, location: 'Paragraph 2' } });
+
+async function markLine(text: string) {
+  await expect.poll(() => document.querySelector('pre')?.firstChild).toBeTruthy();
+  const content = document.querySelector('pre')!.firstChild!;
+  const from = content.nodeValue!.indexOf(text);
+  document.querySelector('pre')!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  getSelection()!.setBaseAndExtent(content, from, content, from + text.length);
+  document.body.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
+  await expect.element(page.getByTitle(text, { exact: true })).toBeVisible();
+}
+
+test('What is typed for one passage is never offered for another, and is saved for its own', async () => {
+  const { bridges, asked, onOpen } = showReader({ name: 'Reply to landlord.md' });
+  const field = page.getByRole('textbox', { name: 'Replacement text' });
+  await markLine('All rights are reserved.');
+  await button('Edit passage').click();
+  await field.fill('Our client reserves every right.');
+  await button('Cancel').click();
+
+  await markLine('Dear Sirs,');
+  await button('Edit passage').click();
+  await expect.element(field).toHaveValue('Dear Sirs,');
+  await field.fill('Dear Madam,');
+
+  const saved = { fileId: 'file-5', versionId: 'new', conflict: true, message: '已保留候选版本' };
+  bridges.legal.editFile = () => saved;
+  // The words are saved by then: this must not look like a failure, or they are saved twice.
+  bridges.legal.get = () => {
+    throw new Error('The drive was pulled out');
+  };
+  await button('Save revision').click();
+  await expect.poll(() => asked('editFile')[0]?.args.slice(2)).toEqual(['Dear Sirs,', 'Dear Madam,']);
+  await expect
+    .poll(() => onOpen.mock.lastCall)
+    .toEqual([
+      { fileId: 'file-5', versionId: 'new' },
+      { pin: true, activate: true },
+    ]);
+  await expect.element(field).not.toBeInTheDocument();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
+test('A question carries the exact version and the passage', async () => {
+  const { onPrompt } = showReader({ name: 'Lease 2019.docx', reading: select('To pay the rent') });
+  await button('Ask').click();
+  const [text] = onPrompt.mock.lastCall!;
+  expect(text).toMatch(/^Explain this passage and check its sources\.\n/);
+  expect(text).toContain('"name":"Lease 2019.docx"}],"quote":"To pay the rent","location":"Paragraph 2"');
+});
+
+test('A version of another case can be read and asked about, and nothing else', async () => {
+  const { asked } = showReader({
+    name: 'Lease 2019.docx',
+    ownerMatterId: 'matter-pellworth',
+    ownerMatterName: 'Pellworth share purchase',
+    reading: { ...select('rent'), editing: true },
+  });
+  await expect.element(page.getByText('Source project: Pellworth share purchase')).toBeVisible();
+  await expect.element(button('Ask')).toBeVisible();
+  await expect.poll(() => asked('previewFile')[0]?.args[0]).toBe('matter-pellworth');
+  for (const name of ['Request change', 'Edit passage', 'Save revision']) {
+    await expect.element(button(name)).not.toBeInTheDocument();
+  }
+});
+
+test('A recognised page is shown without looking for its words, which the file does not hold', async () => {
+  const source = {
+    id: 'a-2',
+    documentId: 'a',
+    ordinal: 2,
+    text: 'Recognised words',
+    label: '第 2 页 · OCR 待核对',
+    page: 2,
+  };
+  showReader({ name: 'Notice 14 April.pdf', source });
+  await expect.element(page.getByText('2 / 2')).toBeVisible();
+  await expect.poll(() => document.querySelector('.textLayer')?.textContent).toContain('Schedule');
+  await expect.element(page.getByText('Page 2 · OCR needs review')).toBeVisible();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
+test('A file that can not be loaded says so and is tried again, also when the window is used again', async () => {
+  const { asked, bridges } = showReader({ name: 'Messages with agent.txt' });
+  const answer = bridges.legal.previewFile!;
+  let isReachable = false;
+  bridges.legal.previewFile = (...args) => {
+    if (!isReachable) throw new Error('案件不存在');
+    return answer(...args);
+  };
+  await expect.element(page.getByRole('alert')).toHaveTextContent("This case doesn't exist.");
+  const before = asked('previewFile').length;
+  await button('Retry').click();
+  await expect.poll(() => asked('previewFile').length).toBeGreaterThan(before);
+  await expect.element(button('Retry')).toBeVisible();
+  isReachable = true;
+  window.dispatchEvent(new Event('focus'));
+  await expect.element(page.getByText('June rent paid today')).toBeVisible();
+});
+
+test('A format that nobody could draw is not fetched, and its marks can still be set', async () => {
+  const { asked } = showReader({
+    name: 'Lease 2019.docx',
+    matter: ({ documents }) => ({ documents: documents.map((one) => ({ ...one, format: 'xlsx' })) }),
+  });
+  await expect.element(page.getByText('Use Open with to inspect the original file.')).toBeVisible();
+  expect(asked('previewFile')).toEqual([]);
+  await button('File details').click();
+  await button('Mark as delivered').click();
+  await expect.poll(() => asked('reviewFile')[0]?.args[2]).toBe('deliver');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Mark as delivered')).not.toBeInTheDocument();
+});
+
+test('The passages that a version rests on are named by document, place and version', async () => {
+  const { onSource } = showReader({
+    name: 'Advice on forfeiture.docx',
+    matter: ({ files = [], documents }) => ({
+      files: files.map((file) => ({
+        ...file,
+        versions: file.versions.map((version) => ({
+          ...version,
+          sources: [documents.find(({ name }) => name.startsWith('Notice'))!.anchors[1]!.id, 'gone-1'],
+        })),
+      })),
+    }),
+  });
+  await page.getByText('Show sources').click();
+  await expect.element(button('Source 2 · Unavailable')).toBeVisible();
+  await button('Notice 14 April.pdf · Page 2 · Version 1').click();
+  expect(onSource).toHaveBeenCalledOnce();
+});
