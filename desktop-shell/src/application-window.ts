@@ -34,7 +34,6 @@ export interface WindowSetup {
   handlers(): PageMessageHandlers | undefined;
   keyRules(): readonly KeyRule[];
   onSystemColors(dark: boolean): void;
-  onNotificationClick(id: number): void;
   /** The page is busy and doesn't end; called again when it goes on like that after the promise has ended. */
   onHanging(window: ApplicationWindow): Promise<void>;
   /** After everybody else has learned that the window is closed. */
@@ -80,7 +79,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   let receiver: string | undefined;
   /** How many pages have gone since the window opened: it loads each time anew. */
   let loads = 0;
-  let unsent: { text: string; attachments: readonly Uint8Array[] }[] = [];
+  let unsent: { text: string; attachments: readonly Uint8Array[]; taken: () => void }[] = [];
   let ended = false;
   let crashes: number[] = [];
   let crashed = false;
@@ -108,11 +107,11 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     return parts.join(' ');
   }
 
-  function deliver({ text, attachments }: (typeof unsent)[number]) {
+  async function deliver(text: string, attachments: readonly Uint8Array[]) {
     const isLong = text.length > longText;
     const large = [...(isLong ? [Buffer.from(text)] : []), ...attachments].map(keep);
     // The page may have gone in the meantime; what it was told then matters to nobody.
-    call('deliver', isLong ? '' : text, large).catch(() => undefined);
+    await call('deliver', isLong ? '' : text, large).catch(() => undefined);
   }
 
   async function call<Name extends keyof PageReceiver>(name: Name, ...args: Parameters<PageReceiver[Name]>) {
@@ -155,7 +154,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     isPlaced = true;
     const kept = unsent;
     unsent = [];
-    kept.forEach(deliver);
+    for (const { text, attachments, taken } of kept) unlessGone(deliver(text, attachments).then(taken));
     life.emit('ready');
   }
 
@@ -253,8 +252,6 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
         return setup.onSystemColors(report.dark);
       case 'path':
         return unlessGone(findPath(report.id));
-      case 'notification':
-        return setup.onNotificationClick(report.id);
     }
   }
 
@@ -349,9 +346,9 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     isDestroyed: () => ended,
     isCrashed: () => crashed,
     send(text, attachments = []) {
-      if (ended || crashed) return;
-      if (receiver && unsent.length === 0) deliver({ text, attachments });
-      else unsent.push({ text, attachments });
+      if (ended || crashed) return Promise.resolve();
+      if (receiver && unsent.length === 0) return deliver(text, attachments);
+      return new Promise((taken) => unsent.push({ text, attachments, taken }));
     },
     reload() {
       reloading = !crashed;
@@ -439,6 +436,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
       clearTimeout(resized);
       clearInterval(pulse);
       loseReceiver();
+      for (const { taken } of unsent) taken();
       pageEvents.emit('destroyed');
       windowEvents.emit('closed');
       setup.onEnded(window);

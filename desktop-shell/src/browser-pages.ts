@@ -15,12 +15,16 @@ export interface BrowserPage {
 
 export interface BrowserPages {
   open(address: string, place: Pick<WindowOptions, 'x' | 'y' | 'width' | 'height'>): Promise<BrowserPage>;
+  /** Opens a page that no window shows. */
+  openHidden(address: string): Promise<BrowserPage>;
   /** Waits until the page may load its document. */
   untilLoading(targetId: string): Promise<void>;
 }
 
 /** What else may be there: the browser's tools for developers, and what a test program opens for itself. */
 const harmless = /^(devtools:|about:blank$)/;
+/** What a hidden page is announced with: it is of another type, and its address comes later. */
+const hidden = { type: 'other', address: '' };
 
 /**
  * Opens pages and keeps every other page shut. One that a page has opened is closed before it shows anything, and so is
@@ -53,7 +57,8 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
 
   devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url, openerId } }) => {
     const session = devTools.session(sessionId);
-    const next = type === 'page' && !openerId ? waiting.find(({ address }) => address === url) : undefined;
+    const isOurs = !openerId && (type === 'page' || type === hidden.type);
+    const next = isOurs ? waiting.find(({ address }) => address === url) : undefined;
     waiting = waiting.filter((one) => one !== next);
     if (next) next.resolve(take(session, sessionId, targetId));
     else if (openerId || (type === 'page' && !harmless.test(url))) devTools.post('Target.closeTarget', { targetId });
@@ -68,12 +73,17 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
   });
   browser.onEnded((how) => waiting.forEach(({ reject }) => reject(new Error(`The browser has ended (${how}).`))));
   await devTools.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  const announced = (address: string) =>
+    new Promise<BrowserPage>((resolve, reject) => (waiting = [...waiting, { address, resolve, reject }]));
 
   return {
+    async openHidden(address) {
+      const opened = announced(hidden.address);
+      devTools.post('Target.createTarget', { url: address, hidden: true });
+      return opened;
+    },
     async open(address, { x, y, width, height }) {
-      const opened = new Promise<BrowserPage>((resolve, reject) => {
-        waiting = [...waiting, { address, resolve, reject }];
-      });
+      const opened = announced(address);
       if (headless) devTools.post('Target.createTarget', { url: address, newWindow: true, width, height });
       else browser.openWindow(address);
       const page = await opened;

@@ -130,6 +130,7 @@ export function createFakeShell(): FakeShell {
       isCrashed: () => crashed,
       send(message, attachments = []) {
         if (!destroyed && !crashed) page.sent.push({ message, attachments });
+        return Promise.resolve();
       },
       reload: () => page.load(),
       readNotificationPermission: async () => shell.notificationPermission,
@@ -279,10 +280,19 @@ export function createFakeShell(): FakeShell {
     setColorScheme: (mode) => void (colorScheme = mode),
 
     printToPdf: async (html) => new TextEncoder().encode(`%PDF ${html}`),
-    showNotification({ title, body, onClick }) {
-      const shown = { title, body, click: onClick, closed: false };
+    showNotification({ title, body, onClick, onClose }) {
+      const close = () => {
+        if (shown.closed) return;
+        shown.closed = true;
+        onClose?.();
+      };
+      const click = () => {
+        onClick();
+        close();
+      };
+      const shown = { title, body, click, closed: false };
       notifications.push(shown);
-      return { close: () => void (shown.closed = true) };
+      return { close };
     },
     startService(file) {
       const serviceEvents = createEvents<ServiceEvents>();

@@ -7,6 +7,7 @@ import { origin, type PageResponse, respond, servePageFile, shellPath } from './
 import type { PageMessageHandlers } from './types.ts';
 
 export const syncPath = `${shellPath}sync`;
+export const emptyPath = `${shellPath}empty`;
 
 interface PageSources {
   pageFolder: string;
@@ -45,6 +46,7 @@ export async function answerPages(browser: DevToolsSession, sources: PageSources
 
   async function responseTo(path: string, frameId: string, request: Protocol.Network.Request): Promise<PageResponse> {
     if (path === '/favicon.ico' && sources.iconPath) return respond(200, 'image/png', await readFile(sources.iconPath));
+    if (path === emptyPath) return respond(200, 'text/html', '');
     if (path.startsWith(dialogPath)) return sources.dialogs.respond(path, frameId, request);
     if (!path.startsWith(shellPath)) return servePageFile(sources.pageFolder, path);
     const window = windowWithFrame(frameId);

@@ -9,8 +9,7 @@ export type PageReport =
   | { kind: 'key'; name: string; key: KeyPress }
   | { kind: 'open'; address: string }
   | { kind: 'colors'; dark: boolean }
-  | { kind: 'path'; id: number }
-  | { kind: 'notification'; id: number };
+  | { kind: 'path'; id: number };
 
 /** What the program asks of the page's script. It is reached by a handle that only the program holds. */
 export interface PageReceiver {
@@ -26,8 +25,6 @@ export interface PageReceiver {
   /** Shows a dialog of the layer's own over the whole page, which can't be reached meanwhile. */
   showDialog(address: string): void;
   closeDialog(address: string): void;
-  notify(id: number, title: string, body: string): void;
-  closeNotification(id: number): void;
 }
 
 export interface PageScriptSettings {
@@ -201,7 +198,6 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
   let waiting = 0;
   let nextFile = 0;
   const files = new Map<number, { file: Blob; resolve(path: string): void }>();
-  const notifications = new Map<number, Notification>();
   const dialogs = new Map<string, HTMLDialogElement>();
 
   const hand = (...message: Parameters<Listener>) => {
@@ -265,13 +261,6 @@ function runInPage(settings: PageScriptSettings, runBridge: (takeShellPort: () =
       dialog?.close();
       dialog?.remove();
     },
-    notify(id, title, body) {
-      const notification = new Notification(title, { body, icon: '/favicon.ico' });
-      notifications.set(id, notification);
-      notification.addEventListener('click', () => report({ kind: 'notification', id }));
-      notification.addEventListener('close', () => notifications.delete(id));
-    },
-    closeNotification: (id) => notifications.get(id)?.close(),
   };
   Object.defineProperty(globalThis, settings.handle, { configurable: true, value: receiver });
 

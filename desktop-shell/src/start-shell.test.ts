@@ -88,10 +88,13 @@ const pages = async () => (browser ? windowPages(browser) : []);
 
 test('messages arrive in order, whatever they carry', async () => {
   const long = '案件'.repeat(400_000);
-  window.page.send('first', [new Uint8Array(3), new Uint8Array(0)]);
-  window.page.send(long);
-  window.page.send('last');
+  const sent = [
+    window.page.send('first', [new Uint8Array(3), new Uint8Array(0)]),
+    window.page.send(long),
+    window.page.send('last'),
+  ];
   await vi.waitFor(async () => expect(await page.evaluate(() => received.length)).toBe(3), eventually);
+  await Promise.all(sent);
   expect(await page.evaluate(() => received.map(({ text, sizes }) => [text.length, text.slice(0, 5), sizes]))).toEqual([
     [5, 'first', [3, 0]],
     [long.length, long.slice(0, 5), []],
@@ -210,8 +213,8 @@ test('a page that loads anew or dies comes back with its connection', async () =
   client.send('Page.crash').catch(() => undefined);
   await vi.waitFor(() => expect(window.page.isCrashed()).toBe(true), eventually);
   await vi.waitFor(() => expect([window.page.isCrashed(), heard.length]).toEqual([false, 3]), eventually);
-  window.page.send('again');
-  await vi.waitFor(async () => expect(await (await pages())[0]?.evaluate(() => received.length)).toBe(1), eventually);
+  await window.page.send('again');
+  expect(await (await pages())[0]?.evaluate(() => received.length)).toBe(1);
 });
 
 const dialogOf = (of: Page): Promise<Frame> => vi.waitUntil(() => openDialog(of), eventually);
@@ -276,6 +279,34 @@ test('a message can be read where there is no window yet', async () => {
   // The window is gone before the key is up again.
   await alone.keyboard.press('Escape').catch(() => undefined);
   expect(await answer).toBe(1);
+});
+
+test('a notification outlives the page that was shown when it came', async () => {
+  const client = await browser!.target().createCDPSession();
+  const hiddenPage = () =>
+    vi.waitUntil(async () => {
+      const { targetInfos } = await client.send('Target.getTargets');
+      return targetInfos.find(({ url }) => url.endsWith('/empty'))?.targetId;
+    }, eventually);
+  const told: string[] = [];
+  const show = (title: string) =>
+    shell.showNotification({
+      title,
+      body: 'Finished',
+      onClick: () => told.push(`${title} clicked`),
+      onClose: () => told.push(`${title} closed`),
+    });
+  const first = show('one');
+  show('two');
+  window.destroy();
+  const targetId = await hiddenPage();
+  first.close();
+  await vi.waitFor(() => expect(told).toEqual(['one closed']), eventually);
+  // Without its page nothing could be told any more; the next one gets a new page.
+  await client.send('Target.closeTarget', { targetId });
+  await vi.waitFor(() => expect(told).toEqual(['one closed', 'two closed']), eventually);
+  show('three').close();
+  await vi.waitFor(() => expect(told.at(-1)).toBe('three closed'), eventually);
 });
 
 test('a document is printed without being run', async () => {

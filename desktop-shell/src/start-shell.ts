@@ -9,7 +9,8 @@ import { dialogTexts } from './dialogs/texts.ts';
 import { createEvents, passes } from './events.ts';
 import { lockInstance } from './instance-lock.ts';
 import { origin, pageAddress } from './page-origin.ts';
-import { answerPages, syncPath } from './page-requests.ts';
+import { createNotifications } from './notifications.ts';
+import { answerPages, emptyPath, syncPath } from './page-requests.ts';
 import { pageScriptText } from './page-script.ts';
 import { printToPdf } from './print-pdf.ts';
 import { startService } from './service-process.ts';
@@ -54,8 +55,6 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
   let colorScheme: 'system' | 'light' | 'dark' = 'system';
   let systemDark = false;
   let nextWindow = 1;
-  let nextNotification = 1;
-  const notificationClicks = new Map<number, () => void>();
   let browserIsLost = false;
   let ending = false;
   let relaunching = false;
@@ -147,7 +146,6 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       handlers: () => handlers,
       keyRules: () => keyRules,
       onSystemColors,
-      onNotificationClick: (id) => notificationClicks.get(id)?.(),
       onHanging: offerToReload,
       onEnded(ended) {
         windows = windows.filter((other) => other !== ended);
@@ -306,21 +304,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       if (mode === 'system' && asked) asked.call('prefersDark').then(onSystemColors, () => undefined);
     },
 
-    showNotification({ title, body, onClick }) {
-      const id = nextNotification++;
-      const window = focusedWindow();
-      notificationClicks.set(id, onClick);
-      window?.untilReady().then(
-        () => window.tell('notify', id, title, body),
-        () => undefined,
-      );
-      return {
-        close() {
-          notificationClicks.delete(id);
-          if (window?.isReady()) window.tell('closeNotification', id);
-        },
-      };
-    },
+    showNotification: createNotifications(async () => (await running()).pages.openHidden(`${origin}${emptyPath}`)),
   };
   return { shell, isFirstInstance: lock !== undefined };
 }

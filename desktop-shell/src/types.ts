@@ -118,9 +118,10 @@ export interface ShellPage {
   isCrashed(): boolean;
   /**
    * Sends a text to the bridge script; messages arrive in order. Large bytes go as attachments: they cost a
-   * third of what the same bytes cost inside the text.
+   * third of what the same bytes cost inside the text. The promise ends when the page has the message, or is gone;
+   * it never fails.
    */
-  send(message: string, attachments?: readonly Uint8Array[]): void;
+  send(message: string, attachments?: readonly Uint8Array[]): Promise<void>;
   reload(): void;
   /** Whether the window may show notifications, as the browser tells it. */
   readNotificationPermission(): Promise<string>;
@@ -210,9 +211,17 @@ export interface Shell {
   setColorScheme(mode: 'system' | 'light' | 'dark'): void;
 
   printToPdf(html: string): Promise<Uint8Array>;
-  showNotification(options: { title: string; body: string; onClick: () => void }): { close(): void };
+  showNotification(options: NotificationOptions): { close(): void };
 
   startService: StartService;
+}
+
+export interface NotificationOptions {
+  title: string;
+  body: string;
+  onClick: () => void;
+  /** It has left the screen: clicked, dismissed or closed. */
+  onClose?: () => void;
 }
 
 export interface ServiceOptions {
