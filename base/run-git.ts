@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process';
 
-interface GitOptions {
+export interface GitOptions {
   maxBytes?: number;
-  /** Keeps the repository's own settings from naming programs that convert its files when they are checked out. */
+  /** Keeps the repository's own settings from naming programs that convert its files on their way in and out. */
   withoutFilters?: boolean;
 }
 
@@ -14,20 +14,37 @@ const RUNS_NOTHING = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'safe.
 
 /** Runs git on a folder and answers what it printed. Rejects with git's own words. */
 export async function runGit(folder: string, args: readonly string[], options: GitOptions = {}): Promise<string> {
+  const { error, stdout } = await executeGitCommand(folder, args, options);
+  if (error) throw error;
+  return stdout;
+}
+
+/** The same for a run whose failure isn't the end: it always answers what was printed until then. */
+export async function executeGitCommand(
+  folder: string,
+  args: readonly string[],
+  options: GitOptions = {},
+): Promise<{ error: Error | undefined; stdout: string }> {
   const { maxBytes: maxBuffer = 10 * 1024 * 1024, withoutFilters = false } = options;
   const env = withoutFilters ? { ...process.env, ...(await filtersOff(folder)) } : process.env;
   const settings = RUNS_NOTHING.flatMap((setting) => ['-c', setting]);
-  return new Promise((resolve, reject) => {
+  return new Promise((resolve) => {
     const started = { maxBuffer, env, windowsHide: true };
-    execFile('git', ['-C', folder, ...settings, ...args], started, (error, stdout, stderr) => {
-      if (!error) resolve(stdout);
-      else if (error.code === 'ENOENT') reject(new Error('Git is not installed, or not on the search path.'));
-      else reject(new Error(stderr.trim() || error.message));
-    });
+    execFile('git', ['-C', folder, ...settings, ...args], started, (error, stdout, stderr) =>
+      resolve({ error: error ? describe(error, stderr) : undefined, stdout }),
+    );
   });
 }
 
-/** Passed in the environment: a filter's name may hold "=", where an option would end too soon. */
+function describe(error: Error & { code?: unknown }, stderr: string): Error {
+  if (error.code === 'ENOENT') return new Error('Git is not installed, or not on the search path.');
+  return new Error(stderr.trim() || error.message);
+}
+
+/**
+ * Passed in the environment: a filter's name may hold "=", where an option would end too soon. Files that are missing
+ * aren't fetched either: a folder's settings may name the program that would do it.
+ */
 async function filtersOff(folder: string): Promise<NodeJS.ProcessEnv> {
   const listed = await runGit(folder, ['config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'])
     // Nothing found is a failure to git.
@@ -41,5 +58,5 @@ async function filtersOff(folder: string): Promise<NodeJS.ProcessEnv> {
     env[`GIT_CONFIG_VALUE_${count}`] = name.endsWith('.required') ? 'false' : '';
     count++;
   }
-  return { ...env, GIT_CONFIG_COUNT: String(count) };
+  return { ...env, GIT_CONFIG_COUNT: String(count), GIT_ALLOW_PROTOCOL: '' };
 }

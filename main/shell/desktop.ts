@@ -1,9 +1,10 @@
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
+import type { TerminalService } from '../services/terminal-service.ts';
 import { ThemeManager } from '../services/theme-manager.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import type { WindowView } from '../store/state-for-view.ts';
 import { Pages } from './pages.ts';
-import type { DesktopServices, TerminalService } from './desktop-services.ts';
+import type { DesktopServices } from './desktop-services.ts';
 import { applyWindowBackgroundColors } from './window-colors.ts';
 
 /** A page's typed draft on its way to the store. */

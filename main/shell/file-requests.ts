@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { fileRequests } from '../../common/requests/files.ts';
 import type { Actions } from '../../common/requests/request.ts';
+import { getChangedFiles, getFileDiff, stageFile } from '../services/git-changes.ts';
 import { listFileApplications, openFileApplication } from '../services/file-applications.ts';
 import { openDocument } from '../services/open-document.ts';
 import { openPath } from '../services/open-path.ts';
@@ -16,7 +17,7 @@ import {
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import type { Desktop } from './desktop.ts';
 import { getConfiguration } from '../store/configuration.ts';
-import { gitChanges } from './running-services.ts';
+import { trustOf } from '../store/project-trust.ts';
 
 /** Requests about what lies on disk: the files of a project, its changes in git, and where settings and skills are. */
 export const fileActions = {
@@ -47,16 +48,16 @@ export const fileActions = {
   },
   async getChangedFiles(desktop, workspaceId) {
     const folder = desktop.store.getWorkspacePath(workspaceId);
-    if (folder !== undefined) return gitChanges(desktop).getChangedFiles(folder);
+    if (folder !== undefined) return getChangedFiles(folder, trustIn(desktop, workspaceId));
     const message = 'Changed files are unavailable because this workspace could not be found.';
     return { state: 'unavailable', error: { code: 'workspace-unavailable', message } };
   },
   async getFileDiff(desktop, workspaceId, filePath) {
     const folder = desktop.store.getWorkspacePath(workspaceId);
-    return folder === undefined ? '' : gitChanges(desktop).getFileDiff(folder, filePath);
+    return folder === undefined ? '' : getFileDiff(folder, filePath, trustIn(desktop, workspaceId));
   },
   stageFile: async (desktop, workspaceId, filePath, sourcePath) =>
-    gitChanges(desktop).stageFile(workspaceFolder(desktop, workspaceId), filePath, sourcePath),
+    stageFile(workspaceFolder(desktop, workspaceId), filePath, sourcePath, trustIn(desktop, workspaceId)),
 
   openConfiguration: async (desktop, scope, workspaceId) =>
     openPath(desktop.shell, await configurationFile(desktop.store, scope, workspaceId)),
@@ -76,6 +77,11 @@ function workspaceFolder({ store }: Desktop, workspaceId: string): string {
   const path = store.getWorkspacePath(workspaceId);
   if (path === undefined) throw new Error(`Unknown workspace: ${workspaceId}`);
   return path;
+}
+
+/** Whether the user trusts the project: only then may its own git settings name programs. */
+function trustIn({ store }: Desktop, workspaceId: string): { trusted: boolean } {
+  return trustOf(store, store.workspaceRefFromState(workspaceId));
 }
 
 /** The path of a configuration file, which is created first where there is none. */

@@ -42,6 +42,12 @@ export class PageConnection {
     this.transmit({ event, ...this.payloadOf(payload) });
   }
 
+  /** Sends an event; the promise ends when the page has it, or is gone. */
+  async deliver(event: string, payload: unknown): Promise<void> {
+    this.flush();
+    if (!this.isClosed) await this.page.send(JSON.stringify({ event, ...this.payloadOf(payload) }));
+  }
+
   answer(id: number, value: unknown): void {
     this.flush();
     this.transmit({ answer: id, ...this.payloadOf(value) });
@@ -91,7 +97,7 @@ export class PageConnection {
   }
 
   private transmit(message: ProgramMessage): void {
-    if (!this.isClosed) this.page.send(JSON.stringify(message));
+    if (!this.isClosed) this.page.send(JSON.stringify(message)).catch(() => undefined);
   }
 }
 

@@ -56,6 +56,15 @@ export class Pages {
     this.connections.get(window.page.id)?.send(desktopEventMessages[event], payload);
   }
 
+  /** For events that come faster than a page can take them: the promise ends when it has this one, or is gone. */
+  async deliver<Name extends keyof DesktopEvents>(
+    pageId: number,
+    event: Name,
+    payload: DesktopEvents[Name],
+  ): Promise<void> {
+    await this.connections.get(pageId)?.deliver(desktopEventMessages[event], payload);
+  }
+
   /** For events of which only the newest counts. */
   publish<Name extends keyof DesktopEvents>(window: ShellWindow, event: Name, payload: DesktopEvents[Name]): void {
     this.connections.get(window.page.id)?.publish(desktopEventMessages[event], payload);

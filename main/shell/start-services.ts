@@ -9,7 +9,7 @@ import { openInstaller, type RunningApplication } from './shutdown.ts';
 
 const TEST_FIRST_CHECK_MS = 1000;
 
-/** Starts what this version has of notifications, updates, terminals and git changes. */
+/** Starts what this version has of notifications and updates. */
 export async function startServices(
   application: RunningApplication,
   makers: ServiceMakers,
@@ -19,8 +19,6 @@ export async function startServices(
   const { desktop, stops } = application;
   const { services, store } = desktop;
   const getWindow = () => desktop.mainWindow;
-  if (makers.gitChanges) services.gitChanges = makers.gitChanges;
-  if (makers.createTerminals) services.createTerminals = makers.createTerminals;
 
   const permission = makers.createNotificationPermission?.(getWindow);
   if (permission) {

@@ -72,8 +72,13 @@ export function loadPage(window: FakeWindow): { app: CorvelaneApp; legal: LegalA
   if (!listeners.has(page)) {
     const send = page.send.bind(page);
     page.send = (message, attachments) => {
-      send(message, attachments);
-      setImmediate(() => listeners.get(page)?.(message));
+      const taken = new Promise<void>((resolve) => {
+        setImmediate(() => {
+          listeners.get(page)?.(message);
+          resolve();
+        });
+      });
+      return send(message, attachments).then(() => taken);
     };
   }
   const port: Port = {

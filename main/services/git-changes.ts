@@ -1,0 +1,121 @@
+import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services.ts';
+import { executeGitCommand, runGit, type GitOptions } from '../../base/run-git.ts';
+import { resolveWorkspacePath } from '../../base/workspace-paths.ts';
+
+/** What has changed in a project's folder, by the git program. Nothing is kept between two questions. */
+
+const MAX_STATUS_BYTES = 2 * 1024 * 1024;
+const MAX_DIFF_BYTES = 5 * 1024 * 1024;
+
+/**
+ * Reading takes no lock: an agent works in the same repository, and its commits would fail. A repository inside this
+ * one counts by its commit alone: to find more, git would obey the settings in there.
+ */
+const STATUS = ['--no-optional-locks', 'status', '--porcelain=v1', '-z', '--ignore-submodules=dirty'];
+const DIFF = [
+  ...['-c', 'diff.autoRefreshIndex=false', '--literal-pathspecs'],
+  ...['diff', '--no-ext-diff', '--no-textconv', '--no-color', '--ignore-submodules=dirty'],
+];
+
+interface Trust {
+  /** Whether the folder's own git settings may name programs that convert its files. */
+  trusted?: boolean;
+}
+
+/** Never fails: without git, a repository or the right to read it, the answer says that there is no list. */
+export async function getChangedFiles(folder: string, { trusted = false }: Trust = {}): Promise<ChangedFilesResult> {
+  const options = { maxBytes: MAX_STATUS_BYTES, withoutFilters: !trusted };
+  let output: string;
+  let prefix: string;
+  try {
+    [output, prefix] = await Promise.all([
+      runGit(folder, [...STATUS, '--', '.'], options),
+      runGit(folder, ['rev-parse', '--show-prefix']).then((line) => line.replace(/\n$/, '')),
+    ]);
+    // A folder that is new to its repository as a whole would be one entry without a name.
+    if (prefix && output === `?? ${prefix}\0`)
+      output = await runGit(folder, [...STATUS, '--untracked-files=all', '--', '.'], options);
+  } catch {
+    return unavailable('git-status-failed', 'Git status is unavailable for this workspace.');
+  }
+  try {
+    return { state: 'available', files: parseGitStatusPorcelainV1Z(output).map((entry) => below(prefix, entry)) };
+  } catch {
+    return unavailable('git-status-invalid', 'Git returned an unreadable changed-file status.');
+  }
+}
+
+function unavailable(code: string, message: string): ChangedFilesResult {
+  return { state: 'unavailable', error: { code, message } };
+}
+
+/** Git counts paths from the top of the repository, which may lie above the project. */
+function below(prefix: string, entry: ChangedFileEntry): ChangedFileEntry {
+  const shorten = (path: string) => (path.startsWith(prefix) ? path.slice(prefix.length) : path);
+  return {
+    ...entry,
+    path: shorten(entry.path),
+    ...(entry.previousPath === undefined ? {} : { previousPath: shorten(entry.previousPath) }),
+    ...(entry.stagingSourcePath === undefined ? {} : { stagingSourcePath: shorten(entry.stagingSourcePath) }),
+  };
+}
+
+export function parseGitStatusPorcelainV1Z(output: string): ChangedFileEntry[] {
+  if (output === '') return [];
+  if (!output.endsWith('\0')) throw new Error('NUL-delimited Git status output is missing its terminator');
+  const fields = output.slice(0, -1).split('\0').values();
+  const entries: ChangedFileEntry[] = [];
+  for (const field of fields) {
+    if (field.length < 4 || field[2] !== ' ') throw new Error('Malformed Git status record');
+    const code = field.slice(0, 2);
+    const path = field.slice(3);
+    const record = { path, status: parseStatus(code), staged: /^[^? ] $/.test(code) };
+    if (!/[RC]/.test(code)) {
+      entries.push(record);
+      continue;
+    }
+    const source = fields.next().value;
+    if (!source) throw new Error('Git rename or copy record is missing its source path');
+    // A renaming that the index doesn't know yet is two changes, to be staged together.
+    entries.push({ ...record, previousPath: source, ...(code[1] === 'R' ? { stagingSourcePath: source } : {}) });
+  }
+  return entries;
+}
+
+function parseStatus(code: string): ChangedFileEntry['status'] {
+  if (code === '??') return 'untracked';
+  if (code.includes('R')) return 'renamed';
+  if (code.includes('C')) return 'copied';
+  if (code.includes('A')) return 'added';
+  return code.includes('D') ? 'deleted' : 'modified';
+}
+
+/** The text is empty when there is nothing to show. */
+export async function getFileDiff(folder: string, filePath: string, { trusted = false }: Trust = {}): Promise<string> {
+  resolveWorkspacePath(folder, filePath);
+  const options: GitOptions = { maxBytes: MAX_DIFF_BYTES, withoutFilters: !trusted };
+  // In a conflict, against the lawyer's own side: git's usual form for it has two columns of signs.
+  for (const against of ['--ours', '--cached']) {
+    const { error, stdout } = await executeGitCommand(folder, [...DIFF, against, '--', filePath], options);
+    if (!error && stdout.trim()) return stdout;
+  }
+  if (filePath.endsWith('/') || (await isTracked(folder, filePath))) return '';
+  // Files that differ are a failure to git, and of a very long one the beginning is shown.
+  return (await executeGitCommand(folder, [...DIFF, '--no-index', '--', '/dev/null', filePath], options)).stdout;
+}
+
+async function isTracked(folder: string, filePath: string): Promise<boolean> {
+  const args = ['--literal-pathspecs', 'ls-files', '-z', '--', filePath];
+  return (await executeGitCommand(folder, args)).stdout !== '';
+}
+
+export async function stageFile(
+  folder: string,
+  filePath: string,
+  sourcePath?: string,
+  { trusted = false }: Trust = {},
+): Promise<void> {
+  const paths = sourcePath === undefined ? [filePath] : [filePath, sourcePath];
+  for (const path of paths) resolveWorkspacePath(folder, path);
+  await runGit(folder, ['--literal-pathspecs', 'add', '--', ...paths], { withoutFilters: !trusted });
+}
