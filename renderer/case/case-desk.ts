@@ -34,6 +34,8 @@ export interface CaseDesk {
   matter: Matter | undefined;
   /** The file that the folder tree marks. */
   revealedPath: string | undefined;
+  /** What couldn't be imported, by case: it is told also to who has looked at another project meanwhile. */
+  failedImports: Readonly<Record<string, string>>;
 
   selectTab: (tab: CaseTab) => void;
   /** From then on the files that a conversation names open in the case panel, and no longer outside. */
@@ -41,7 +43,9 @@ export interface CaseDesk {
   reportMatter: (workspaceId: string, matter: Matter | undefined) => void;
   consumeSource: (request: CaseSourceRequest) => void;
   consumeFile: (request: CaseFileRequest) => void;
-  /** The files are shown, and the tree marks this one. */
+  /** Without a message what was told before is done with. */
+  reportImport: (caseId: string, failure?: string) => void;
+  /** The tree marks this file, and the files are shown; what the graph opens stands beside the graph. */
   openResource: (path?: string) => void;
   openFromTree: (path: string, options?: { pin: boolean }) => void;
   /** With the system's program: for a file that the case panel can't show. */

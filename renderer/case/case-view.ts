@@ -28,6 +28,14 @@ export interface CaseView extends CollectionSettings {
   readonly positions: Readonly<Record<string, number>>;
   readonly pages?: Readonly<Record<string, number>>;
   readonly selected?: Pick<FileRef, 'fileId'> & Partial<FileRef>;
+  /** What was typed into the case's details and isn't saved yet. */
+  readonly details?: CaseDetails;
+}
+
+export interface CaseDetails {
+  readonly parties: string;
+  readonly position: string;
+  readonly objective: string;
 }
 
 export const initialView: CaseView = { listScroll: 0, positions: {} };
@@ -46,4 +54,21 @@ export function readView(key: string, graphAvailable: boolean): { tab: CaseTab; 
   } catch {
     return { tab: fallback, view: initialView };
   }
+}
+
+/** The view after a step from one tab to another, whose own settings come back. The same tab keeps its filters. */
+export function viewOfTab(view: CaseView, from: CaseTab, to: CaseTab, hasDocuments: boolean): CaseView {
+  const { selected: _selected, ...kept } = view;
+  if (from === to) return kept;
+  const { collections, positions, pages, details, ...settings } = kept;
+  const left = { ...collections, [from]: settings };
+  const next = left[to] ?? { listScroll: 0 };
+  return {
+    ...next,
+    positions,
+    ...(pages && { pages }),
+    ...(details && { details }),
+    collections: left,
+    resultsGroup: next.resultsGroup ?? (to === 'results' && !hasDocuments ? 'workpaper' : 'document'),
+  };
 }

@@ -1,9 +1,26 @@
-import { useEffect } from 'react';
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { Matter, OpenFileRef } from '../../common/case.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
+import { GraphActivation } from '../settings/graph-activation.tsx';
 import { useRequests } from '../ui/app-state.tsx';
-import { useLabels } from '../ui/i18n.tsx';
-import { FileIcon } from '../ui/icons.tsx';
+import { failureMessage } from '../ui/failure-message.ts';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { writeStorage } from '../ui/page-storage.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { CaseDetailsForm } from './case-details.tsx';
 import { useCaseDesk } from './case-desk.ts';
+import type { DocumentOperations, OpenOptions } from './case-resource.ts';
+import { initialView, readView, viewOfTab, type CaseView } from './case-view.ts';
+import { CaseFileCollection, type CaseFileCollectionProps } from './collection/case-file-collection.tsx';
+import { FileVersionHistory } from './collection/file-version-history.tsx';
+import { HandoffDialog } from './collection/handoff-dialog.tsx';
+import { Workpapers } from './collection/workpapers.tsx';
+import { ResourceWorkspace } from './documents/resource-workspace.tsx';
+import { onSecondClick } from './on-second-click.ts';
+import { PanelBanner } from './panel-banner.tsx';
+import { useProjectCase } from './use-project-case.ts';
+
+const CaseGraph = lazy(async () => ({ default: (await import('../case-graph/case-graph.tsx')).CaseGraph }));
 
 export interface ProjectCasePanelProps {
   /** The panel is made anew for each. */
@@ -12,44 +29,232 @@ export interface ProjectCasePanelProps {
   active: boolean;
 }
 
-/** So far this panel only finds the project's case, which the composer's controls need. */
-export function ProjectCasePanel({ workspace }: ProjectCasePanelProps) {
+const viewKey = (workspaceId: string, caseId: string) => `case-view:${workspaceId}:${caseId}`;
+
+/** The case of a project: its materials, its results, its graph and its open documents. */
+export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
+  const { t } = useI18n();
   const { l } = useLabels();
   const { legal } = useRequests();
-  const { reportMatter } = useCaseDesk();
+  const desk = useCaseDesk();
+  const { tab, filesActive, navigationKey, reportMatter, sourceRequest, fileRequest } = desk;
+  const documents = useRef<DocumentOperations>(null);
+  const [view, setView] = useState(initialView);
+  const [selected, setSelected] = useState<readonly string[]>([]);
+  const [notice, setNotice] = useState('');
+  const [detailsOpen, setDetailsOpen] = useState(false);
+  const [handoffOpen, setHandoffOpen] = useState(false);
+  const [graphVisited, setGraphVisited] = useState(false);
+  /** The tab and the step that the view belongs to. */
+  const shown = useRef({ tab, navigationKey });
+
+  const project = useProjectCase({
+    workspace,
+    isListed: active && !filesActive,
+    shownList: `${tab}:${navigationKey}`,
+    onTaken: (taken, isGraphAvailable) => {
+      const stored = readView(viewKey(workspace.id, taken.id), isGraphAvailable);
+      shown.current = { ...shown.current, tab: stored.tab };
+      setView(stored.view);
+      setSelected([]);
+      // What was typed before a restart is there to be seen.
+      if (stored.view.details) setDetailsOpen(true);
+      desk.reportReady(workspace.id, { tab: stored.tab, graphAvailable: isGraphAvailable });
+    },
+    onOwnerChanged: () => {
+      setView(initialView);
+      setSelected([]);
+      setDetailsOpen(false);
+      setHandoffOpen(false);
+      setGraphVisited(false);
+    },
+  });
+  const { matter, graphAvailable, busy, error, take, act, fail } = project;
+  const caseId = matter?.id;
+  const graphActive = !filesActive && graphAvailable && tab === 'graph';
+  if (graphActive && !graphVisited) setGraphVisited(true);
+
+  useEffect(() => reportMatter(workspace.id, matter), [reportMatter, workspace.id, matter]);
+  useEffect(() => () => reportMatter(workspace.id, undefined), [reportMatter, workspace.id]);
+
+  useLayoutEffect(() => {
+    const { tab: before, navigationKey: stepBefore } = shown.current;
+    if (!matter || (tab === before && navigationKey === stepBefore)) return;
+    shown.current = { tab, navigationKey };
+    const hasDocuments = matter.files?.some(({ role }) => role === 'document') ?? false;
+    setView((held) => viewOfTab(held, before, tab, hasDocuments));
+    setSelected([]);
+    documents.current?.browse();
+  }, [matter, tab, navigationKey]);
 
   useEffect(() => {
-    let isShown = true;
-    let caseId: string | undefined;
-    // The agent changes the case too: it may ask for the release of a stage.
-    const unsubscribe = legal.onChanged((matter) => {
-      if (matter.id === caseId) reportMatter(workspace.id, matter);
-    });
-    legal.project(workspace.id).then(
-      (matter) => {
-        caseId = matter.id;
-        if (isShown) reportMatter(workspace.id, matter);
-      },
-      (error: unknown) => console.error('corvelane: the case could not be read', error),
-    );
-    return () => {
-      isShown = false;
-      unsubscribe();
-      reportMatter(workspace.id, undefined);
-    };
-  }, [workspace.id, legal, reportMatter]);
+    if (caseId !== undefined) writeStorage(viewKey(workspace.id, caseId), JSON.stringify({ ...view, tab }));
+  }, [workspace.id, caseId, view, tab]);
 
+  const { consumeFile, consumeSource } = desk;
+  useEffect(() => {
+    if (caseId === undefined || !fileRequest) return;
+    documents.current?.openPath(fileRequest.path, { pin: fileRequest.pin ?? false });
+    consumeFile(fileRequest);
+  }, [caseId, fileRequest, consumeFile]);
+  useEffect(() => {
+    if (caseId === undefined || !sourceRequest) return;
+    documents.current?.openSource(sourceRequest.id);
+    consumeSource(sourceRequest);
+  }, [caseId, sourceRequest, consumeSource]);
+
+  const changeView = useStableCallback<Parameters<CaseFileCollectionProps['onView']>, void>((changes) =>
+    setView(
+      (held) =>
+        Object.fromEntries(
+          Object.entries({ ...held, ...changes }).filter(([, value]) => value !== undefined),
+        ) as unknown as CaseView,
+    ),
+  );
+  const openFile = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
+    documents.current?.openFile(ref, options);
+    // Whoever fills in the parties looks them up in the contract: what was typed stays in sight.
+    if (!view.details) setDetailsOpen(false);
+  });
+  const openFromList = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
+    openFile(ref, options);
+    // The document may lie in the list's place before a double click is done.
+    if (!options?.pin) onSecondClick(() => openFile(ref, { ...options, pin: true }));
+  });
+  const openSource = useStableCallback((anchorId: string) => documents.current?.openSource(anchorId));
+  const importFiles = useStableCallback((folder: boolean) =>
+    act(async (id) => {
+      desk.reportImport(id);
+      try {
+        await (folder ? legal.importFiles(id, undefined, true) : legal.importFiles(id));
+      } catch (reason) {
+        desk.reportImport(id, failureMessage(reason));
+      }
+      return legal.syncFiles(id);
+    }),
+  );
+  const openHandoff = useStableCallback(() => setHandoffOpen(true));
+  const reportError = useStableCallback(fail);
+
+  const lists = (of: Matter) => {
+    const workpapersShown = tab === 'results' && view.resultsGroup === 'workpaper';
+    const historyFile = view.historyFile ?? of.files?.find(({ role }) => role === 'document')?.id;
+    const historyShown = !workpapersShown && (tab === 'results' || view.historyFile !== undefined);
+    return (
+      <CaseFileCollection
+        matter={of}
+        tab={tab}
+        view={view}
+        onView={changeView}
+        selected={selected}
+        onSelected={setSelected}
+        busy={busy}
+        onOpen={openFromList}
+        onImport={importFiles}
+        onHandoff={openHandoff}
+        onPrompt={desk.prompt}
+        onError={reportError}
+      >
+        {historyShown && (
+          <FileVersionHistory
+            key={`${of.id}:${historyFile}`}
+            matter={of}
+            {...(historyFile !== undefined && { fileId: historyFile })}
+            onOpen={openFile}
+            onCompare={(left, right) => documents.current?.openComparison(left, right)}
+            onMatter={take}
+          />
+        )}
+        {workpapersShown && <Workpapers matter={of} onUpdate={take} onSource={openSource} onError={reportError} />}
+      </CaseFileCollection>
+    );
+  };
+
+  const activationShown = tab === 'graph' && !filesActive && !graphAvailable;
+  const failedImport = caseId === undefined ? undefined : desk.failedImports[caseId];
   return (
-    <section className="case-panel">
-      <div className="empty is-centred">
-        <FileIcon />
-        <p>
-          {l(
-            '案件的材料、成果和文件将显示在这里。',
-            'The materials, results and files of the case will be shown here.',
-          )}
-        </p>
-      </div>
+    <section className="case-panel" aria-label={t('Case materials and results')}>
+      {handoffOpen && matter && (
+        <HandoffDialog
+          matter={matter}
+          initial={selected}
+          onClose={() => setHandoffOpen(false)}
+          onSaved={() => setNotice(t('Handoff package saved'))}
+        />
+      )}
+      <header className="case-header">
+        <button
+          type="button"
+          className="button is-quiet is-small"
+          aria-expanded={detailsOpen}
+          onClick={() => {
+            setDetailsOpen(!detailsOpen);
+            if (detailsOpen) changeView({ details: undefined });
+          }}
+        >
+          <span className="one-line">{workspace.name}</span>⌄
+        </button>
+      </header>
+      {error && (
+        <PanelBanner
+          message={error}
+          onDismiss={project.dismiss}
+          {...(!matter && { action: { label: t('Retry'), run: project.retry } })}
+        />
+      )}
+      {failedImport && caseId !== undefined && (
+        <PanelBanner message={failedImport} onDismiss={() => desk.reportImport(caseId)} />
+      )}
+      {notice && <PanelBanner isNotice message={notice} onDismiss={() => setNotice('')} />}
+      {detailsOpen && matter && (
+        <CaseDetailsForm
+          matter={matter}
+          typed={view.details}
+          onTyped={(details) => changeView({ details })}
+          busy={busy}
+          earlier={project.earlier}
+          onSave={async (details) => {
+            const isSaved = await act(() => legal.updateProject(workspace.id, { matterId: matter.id, ...details }));
+            if (isSaved) changeView({ details: undefined });
+          }}
+          onLink={(id) => act(async () => legal.syncFiles((await legal.linkProject(workspace.id, id)).id))}
+        />
+      )}
+      {activationShown && <GraphActivation />}
+      {matter ? (
+        <div className="case-body" hidden={activationShown}>
+          <ResourceWorkspace
+            key={matter.id}
+            ref={documents}
+            matter={matter}
+            workspaceId={workspace.id}
+            active={active && !activationShown}
+            filesActive={filesActive}
+            graphActive={graphActive}
+            graph={
+              graphVisited && (
+                <Suspense fallback={<p className="empty">{l('加载办理图…', 'Loading case graph…')}</p>}>
+                  <CaseGraph
+                    active={active && graphActive}
+                    matter={matter}
+                    onOpenFile={openFile}
+                    onSource={openSource}
+                    onPrompt={desk.prompt}
+                    onPreviewNode={(node, options) => documents.current?.openNode(node, options)}
+                  />
+                </Suspense>
+              )
+            }
+            collection={lists(matter)}
+            legacy={view}
+            onPrompt={desk.prompt}
+            onMatter={take}
+            onOpenResource={desk.openResource}
+          />
+        </div>
+      ) : (
+        !activationShown && !error && <p className="empty is-centred">{t('Loading case materials…')}</p>
+      )}
     </section>
   );
 }

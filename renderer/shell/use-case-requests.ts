@@ -36,6 +36,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
   const [diffRequest, setDiffRequest] = useState<DiffFileRequest>();
   const [held, setHeld] = useState<{ workspaceId: string; matter: Matter }>();
   const [revealed, setRevealed] = useState<{ workspaceId: string; path: string }>();
+  const [failedImports, setFailedImports] = useState<CaseDesk['failedImports']>({});
 
   const ofDisplayed = <Request extends { workspaceId: string }>(request: Request | undefined) =>
     request?.workspaceId === displayedWorkspaceId ? request : undefined;
@@ -49,7 +50,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
     if (!selectedWorkspace || !isCaseSourceId(id)) return;
     setSourceRequest({ id, workspaceId: selectedWorkspace.id });
     uncoverWorkbench();
-    workbench.showCase();
+    workbench.showFiles();
   });
 
   useEffect(() => {
@@ -69,7 +70,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
   );
   const openResource = useStableCallback((path?: string) => {
     if (path !== undefined) setRevealed({ workspaceId: displayedWorkspaceId, path });
-    workbench.selectModule('files');
+    if (workbench.module !== 'graph') workbench.selectModule('files');
   });
   const openOutside = useStableCallback((workspaceId: string, path: string) => {
     onFileError('');
@@ -90,6 +91,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
       // Only the very request that was acted on is done with: a new one may have come meanwhile.
       consumeSource: (done: CaseSourceRequest) => setSourceRequest((now) => (now === done ? undefined : now)),
       consumeFile: (done: CaseFileRequest) => setFileRequest((now) => (now === done ? undefined : now)),
+      reportImport: (caseId: string, failure = '') => setFailedImports((now) => ({ ...now, [caseId]: failure })),
       openResource,
       openFromTree,
       openOutside,
@@ -108,9 +110,10 @@ export function useCaseRequests(options: CaseRequestsOptions) {
       fileRequest: shownFile,
       matter,
       revealedPath,
+      failedImports,
       ...operations,
     }),
-    [caseTab, module, navigationRevision, shownSource, shownFile, matter, revealedPath, operations],
+    [caseTab, module, navigationRevision, shownSource, shownFile, matter, revealedPath, failedImports, operations],
   );
 
   return {
@@ -133,7 +136,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
         setSourceRequest(undefined);
         setFileRequest({ path, workspaceId: selectedWorkspace.id, nonce: Date.now() });
         uncoverWorkbench();
-        workbench.showCase();
+        workbench.showFiles();
       } else {
         openOutside(selectedWorkspace.id, path);
       }

@@ -62,6 +62,8 @@ export function useWorkbench() {
         setState((held) => caseReady(held, readyWorkspaceId, result)),
       present,
       close: () => present('conversation', false),
+      /** What a conversation asks for is shown there, without a step over the last tab of the case. */
+      showFiles: () => setState((held) => ({ ...held, mode: 'workbench', visible: true, module: 'files' })),
       showCase: (reveal = true) =>
         setState((held) => ({
           ...held,

@@ -1,9 +1,8 @@
-import { Fragment, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react';
+import { useId, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react';
 
-/** A tab's button, with all that a button can have; what can be pressed beside it stands in `after`. */
+/** A tab's button, with all that a button can have. */
 export interface Tab<Id extends string> extends Omit<ComponentProps<'button'>, 'id' | 'ref'> {
   id: Id;
-  after?: ReactNode;
 }
 
 interface TabStripProps<Id extends string> {
@@ -17,22 +16,49 @@ interface TabStripProps<Id extends string> {
 export function TabStrip<Id extends string>({ label, tabs, selected, onSelect }: TabStripProps<Id>) {
   return (
     <div className="tabs" role="tablist" aria-label={label} onKeyDown={moveByKey}>
-      {tabs.map(({ id, after, ...button }) => (
-        <Fragment key={id}>
-          <button
-            type="button"
-            role="tab"
-            className="tab"
-            aria-selected={id === selected}
-            tabIndex={id === selected ? 0 : -1}
-            onClick={() => onSelect(id)}
-            {...button}
-          />
-          {after}
-        </Fragment>
+      {tabs.map(({ id, ...tab }) => (
+        <TabButton key={id} className="tab" isSelected={id === selected} onClick={() => onSelect(id)} {...tab} />
       ))}
     </div>
   );
+}
+
+interface PlacedTab<Id extends string> extends Tab<Id> {
+  /** What stands around the tab and what can be pressed beside it. */
+  place: ComponentProps<'div'>;
+  beside: ReactNode;
+}
+
+/**
+ * Tabs with buttons of their own. Those are no tabs, so the list is an element beside them that names its own.
+ */
+export function PlacedTabStrip<Id extends string>({
+  label,
+  tabs,
+  selected,
+  onSelect,
+  children,
+  ...strip
+}: Omit<TabStripProps<Id>, 'tabs'> & { tabs: readonly PlacedTab<Id>[] } & Omit<ComponentProps<'div'>, 'onSelect'>) {
+  const own = useId();
+  return (
+    <div {...strip} onKeyDown={moveByKey}>
+      {tabs.length > 0 && (
+        <span role="tablist" aria-label={label} aria-owns={tabs.map(({ id }) => `${own}${id}`).join(' ')} />
+      )}
+      {tabs.map(({ id, place, beside, ...tab }) => (
+        <div key={id} {...place}>
+          <TabButton id={`${own}${id}`} isSelected={id === selected} onClick={() => onSelect(id)} {...tab} />
+          {beside}
+        </div>
+      ))}
+      {children}
+    </div>
+  );
+}
+
+function TabButton({ isSelected, ...button }: ComponentProps<'button'> & { isSelected: boolean }) {
+  return <button type="button" role="tab" aria-selected={isSelected} tabIndex={isSelected ? 0 : -1} {...button} />;
 }
 
 function moveByKey(event: KeyboardEvent<HTMLDivElement>): void {

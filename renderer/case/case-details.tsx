@@ -1,0 +1,87 @@
+import { useState } from 'react';
+import type { Matter, MatterSummary } from '../../common/case.ts';
+import { useI18n } from '../ui/i18n.tsx';
+import type { CaseDetails } from './case-view.ts';
+
+interface CaseDetailsFormProps {
+  matter: Matter;
+  /** What was typed and isn't saved. */
+  typed: CaseDetails | undefined;
+  onTyped: (details: CaseDetails) => void;
+  busy: boolean;
+  onSave: (details: CaseDetails) => void;
+  earlier: readonly MatterSummary[];
+  onLink: (matterId: string) => void;
+}
+
+/** Who the case is about and what the client wants. It can stay open while the files are looked up. */
+export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier, onLink }: CaseDetailsFormProps) {
+  const { t } = useI18n();
+  const [chosen, setChosen] = useState('');
+  const { parties = '', position, objective } = matter;
+  const details = typed ?? { parties, position, objective };
+  const first = earlier[0];
+
+  return (
+    <div className="case-details">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSave(details);
+        }}
+      >
+        <label>
+          {t('Parties')}
+          <textarea
+            className="field"
+            rows={2}
+            value={details.parties}
+            onChange={(event) => onTyped({ ...details, parties: event.target.value })}
+          />
+        </label>
+        <label>
+          {t('Client position')}
+          <input
+            className="field"
+            value={details.position}
+            onChange={(event) => onTyped({ ...details, position: event.target.value })}
+          />
+        </label>
+        <label>
+          {t('Case objective')}
+          <textarea
+            className="field"
+            rows={2}
+            value={details.objective}
+            onChange={(event) => onTyped({ ...details, objective: event.target.value })}
+          />
+        </label>
+        <button type="submit" className="button is-primary" disabled={busy}>
+          {t('Save')}
+        </button>
+      </form>
+      {first && !matter.files?.length && (
+        <details className="disclosure">
+          <summary>{t('Link a previous case')}</summary>
+          <div className="case-link">
+            <select
+              className="field"
+              aria-label={t('Choose a case')}
+              value={chosen || first.id}
+              onChange={(event) => setChosen(event.target.value)}
+            >
+              {earlier.map(({ id, name }) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+            </select>
+            <button type="button" className="button" onClick={() => onLink(chosen || first.id)}>
+              {t('Link case')}
+            </button>
+          </div>
+        </details>
+      )}
+    </div>
+  );
+}

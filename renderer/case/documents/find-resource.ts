@@ -1,0 +1,53 @@
+import type { Anchor, CaseFile, HistoricalReference, Matter, OpenFileRef } from '../../../common/case.ts';
+import type { CaseResource, FileResource } from '../case-resource.ts';
+
+/** A version of this case, the current one when none is named; undefined when the case doesn't list it. */
+export function fileResource(matter: Matter, ref: OpenFileRef, source?: Anchor): FileResource | undefined {
+  const file = matter.files?.find((one) => one.id === ref.fileId);
+  const versionId = ref.versionId ?? file?.currentVersionId;
+  if (!file || versionId === undefined || !file.versions.some((version) => version.id === versionId)) return undefined;
+  return { kind: 'file', ref: { fileId: file.id, versionId }, title: file.name, ...(source && { source }) };
+}
+
+/** The passage in the version it was cited from, as the held case has it. */
+export function sourceResource(matter: Matter, anchorId: string): FileResource | undefined {
+  const document = matter.documents.find(({ id }) => anchorId.startsWith(`${id}-`));
+  const anchor = document?.anchors.find(({ id }) => id === anchorId);
+  if (!document || !anchor) return undefined;
+  for (const file of matter.files ?? []) {
+    const version = file.versions.find((one) => one.documentId === document.id);
+    // A copy, so that pressing the same number again shows the passage again.
+    if (version) return fileResource(matter, { fileId: file.id, versionId: version.id }, { ...anchor });
+  }
+  return undefined;
+}
+
+/** What a path of the project folder, or one from where a file was imported, stands for. */
+export function pathResource(matter: Matter, workspaceId: string, path: string): CaseResource | undefined {
+  const plain = path.replaceAll('\\', '/');
+  const root = matter.projectPath?.replaceAll('\\', '/').replace(/\/$/, '');
+  const relative = root && plain.startsWith(`${root}/`) ? plain.slice(root.length + 1) : plain;
+  const isThisFile = (file: CaseFile) =>
+    file.relativePath?.replaceAll('\\', '/') === relative || file.importedFrom === path;
+  const file = matter.files?.find(isThisFile);
+  if (file) return fileResource(matter, { fileId: file.id });
+  return { kind: 'workspace-file', workspaceId, path: relative, title: lastPart(relative) };
+}
+
+/** A version that another case may hold; then the tab says which. */
+export function historicalResource(matter: Matter, found: HistoricalReference, unnamed: string): FileResource {
+  const { matterId, matterName, fileName, ref, anchor } = found;
+  const isOwn = matterId === matter.id;
+  const known = isOwn ? matter.files?.find(({ id }) => id === ref.fileId)?.name : undefined;
+  return {
+    kind: 'file',
+    ref,
+    title: fileName || known || unnamed,
+    ...(anchor && { source: anchor }),
+    ...(!isOwn && { ownerMatterId: matterId, ownerMatterName: matterName }),
+  };
+}
+
+export function lastPart(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1);
+}

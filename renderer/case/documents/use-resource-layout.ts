@@ -1,0 +1,78 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { writeStorage } from '../../ui/page-storage.ts';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
+import type { ReadingState } from '../case-resource.ts';
+import type { ResourceLayout } from './resource-layout.ts';
+
+/** So long after the last change the layout is stored. */
+const quietBeforeSaving = 120;
+
+export interface HeldLayout {
+  /** As drawn. */
+  layout: ResourceLayout;
+  /** As it is at this moment, also in a callback that was made before. */
+  now: () => ResourceLayout;
+  change: (update: (layout: ResourceLayout) => ResourceLayout) => void;
+  /** What a reader reports of its tab. */
+  report: (tabId: string, changes: ReadingState) => void;
+}
+
+/** The open documents of one case, stored after every change. */
+export function useResourceLayout(
+  storageKey: string,
+  readAtStart: () => ResourceLayout,
+  onSaved: (isSaved: boolean) => void,
+): HeldLayout {
+  const [layout, setLayout] = useState(readAtStart);
+  const latest = useRef(layout);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const save = useStableCallback(() => {
+    clearTimeout(timer.current);
+    onSaved(writeStorage(storageKey, JSON.stringify(latest.current)));
+  });
+  const saveSoon = useCallback(() => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(save, quietBeforeSaving);
+  }, [save]);
+
+  useEffect(() => {
+    saveSoon();
+    window.addEventListener('pagehide', save);
+    return () => {
+      window.removeEventListener('pagehide', save);
+      clearTimeout(timer.current);
+      writeStorage(storageKey, JSON.stringify(latest.current));
+    };
+  }, [save, saveSoon, storageKey]);
+
+  const operations = useMemo(() => {
+    const change: HeldLayout['change'] = (update) => {
+      const next = update(latest.current);
+      if (next === latest.current) return;
+      latest.current = next;
+      setLayout(next);
+      saveSoon();
+    };
+    const withReading = (held: ResourceLayout, tabId: string, changes: ReadingState): ResourceLayout => ({
+      ...held,
+      reading: { ...held.reading, [tabId]: { ...held.reading[tabId], ...changes } },
+    });
+    return {
+      now: () => latest.current,
+      change,
+      report: (tabId: string, changes: ReadingState) => {
+        const isScrolling = Object.keys(changes).every((name) => name === 'position');
+        if (!isScrolling) {
+          change((held) => withReading(held, tabId, changes));
+          return;
+        }
+        // Nothing is drawn from it, and it comes with every frame.
+        latest.current = withReading(latest.current, tabId, changes);
+        saveSoon();
+      },
+    };
+  }, [saveSoon]);
+
+  return useMemo(() => ({ layout, ...operations }), [layout, operations]);
+}

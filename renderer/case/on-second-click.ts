@@ -1,0 +1,27 @@
+/**
+ * Runs when the click that is being handled turns out to be the first half of a double click. What it opened may lie
+ * under the pointer by then, so the second half is heard before it reaches anything, a document's frame included.
+ */
+export function onSecondClick(act: () => void): void {
+  const page = document.documentElement;
+  const events = new AbortController();
+  const end = () => {
+    events.abort();
+    page.classList.remove('frames-let-through');
+  };
+  page.classList.add('frames-let-through');
+  // Longer than any system waits for a second click; the system itself counts them.
+  const timer = setTimeout(end, 900);
+  window.addEventListener(
+    'mousedown',
+    (event) => {
+      clearTimeout(timer);
+      end();
+      if (event.detail !== 2) return;
+      event.preventDefault();
+      event.stopPropagation();
+      act();
+    },
+    { capture: true, signal: events.signal },
+  );
+}
