@@ -49,7 +49,7 @@ export const chinesePapers: readonly SamplePaper[] = [
     day: '03-21',
     status: 'reviewed',
   },
-  { ...received, path: '材料/合同/补充协议.pdf', versions: [notice], day: '03-21' },
+  { ...received, path: '材料/合同/补充协议.pdf', versions: [[]], day: '03-21' },
   {
     ...received,
     path: '材料/往来函件/解除通知.pdf',

@@ -152,7 +152,10 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
           {l('显示资源预览', 'Show resource previews')}
         </button>
       )}
-      <div className={layout.dock === 'before' ? 'documents-body is-reversed' : 'documents-body'}>
+      <div
+        className={layout.dock === 'before' ? 'documents-body is-reversed' : 'documents-body'}
+        hidden={!documentsShown && !graphActive}
+      >
         {graph && (
           <div className="graph-place" hidden={!graphActive}>
             {graph}

@@ -1,0 +1,139 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { HistoricalReference } from '../../common/case.ts';
+import type { FakeBridges } from '../testing/fake-bridges.ts';
+import { showPage } from '../testing/show.tsx';
+
+const matterId = 'matter-harbour';
+const citation = (number: string) => page.getByRole('button', { name: number, exact: true });
+const tab = (name: string) => page.getByRole('tab', { name });
+const openTabs = () => [...document.querySelectorAll('.document-tab > [role=tab]')].map((one) => one.textContent);
+const countOf = (bridges: FakeBridges, name: string) => bridges.asked.filter((one) => one.name === name).length;
+const pushOwner = (bridges: FakeBridges, ownerChanged: boolean) => bridges.push('onAccountChanged', { ownerChanged });
+
+test('a pressed number opens its passage; of two pressed quickly the second wins', async () => {
+  const bridges = await showPage();
+  // The first passage is one of another case, whose answer takes its time.
+  let answer!: (found: HistoricalReference) => void;
+  bridges.legal.resolveHistoricalReference = () => new Promise((resolve) => (answer = resolve));
+  bridges.cases.change(matterId, ({ documents }) => ({
+    documents: documents.filter(({ name }) => name !== 'Lease 2019.docx'),
+  }));
+  await citation('1').click();
+  await citation('3').click();
+  await expect.poll(openTabs).toEqual(['Notice 14 April.pdf · Version 1']);
+  const ref = { fileId: 'old', versionId: 'old' };
+  answer({ matterId: 'other', matterName: 'Old case', fileName: 'Lease.docx', ref });
+  await new Promise((done) => setTimeout(done, 50));
+  expect(openTabs()).toEqual(['Notice 14 April.pdf · Version 1']);
+  await expect.element(tab('Files')).toHaveAttribute('aria-selected', 'true');
+});
+
+test('a double click in the list pins the file, whatever lies under the pointer by then', async () => {
+  await showPage();
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  await tab('Materials').click();
+  const file = page.getByRole('button', { name: /^Messages with agent\.txt/ }).first();
+  await file.dblClick();
+  await expect.poll(openTabs).toEqual(['◆ Messages with agent.txt · Version 1']);
+  await tab('Materials').click();
+  await page
+    .getByRole('button', { name: /^Lease 2019\.docx/ })
+    .first()
+    .click();
+  await expect.poll(openTabs).toEqual(['◆ Messages with agent.txt · Version 1', 'Lease 2019.docx · Version 2']);
+});
+
+test('details that were begun outlive a file that is looked up, the agent, a prompt and another project', async () => {
+  const bridges = await showPage();
+  await citation('1').click();
+  const details = page.getByRole('button', { name: 'Harbour Row lease dispute ⌄' });
+  const parties = page.getByRole('textbox', { name: 'Parties' });
+  await details.click();
+  await parties.fill('Harbour Row Books');
+  await citation('3').click();
+  bridges.cases.change(matterId, () => ({ objective: 'Keep the shop' }));
+  pushOwner(bridges, false);
+  await expect.element(parties).toHaveValue('Harbour Row Books');
+  bridges.change({ selectedWorkspaceId: 'pellworth', selectedSessionId: 'earn-out' });
+  await expect.element(parties).not.toBeInTheDocument();
+  bridges.change({ selectedWorkspaceId: 'harbour', selectedSessionId: 'forfeit' });
+  await expect.element(parties).toHaveValue('Harbour Row Books');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect.poll(() => countOf(bridges, 'updateProject')).toBe(1);
+  // Closed and opened again, the form follows the record.
+  await details.click();
+  bridges.cases.change(matterId, () => ({ parties: 'Corrected by the agent' }));
+  await details.click();
+  await expect.element(parties).toHaveValue('Corrected by the agent');
+});
+
+test('another owner’s case replaces what is shown', async () => {
+  const bridges = await showPage();
+  await citation('1').click();
+  await expect.poll(() => openTabs().length).toBe(1);
+  const before = countOf(bridges, 'project');
+  bridges.legal.project = () => {
+    throw new Error('案件账号已切换，请重新操作');
+  };
+  pushOwner(bridges, true);
+  await expect.poll(() => countOf(bridges, 'project')).toBe(before + 1);
+  await expect.poll(openTabs).toEqual([]);
+});
+
+test('a case that cannot be read says so, and is read when asked again or when the window is used', async () => {
+  const bridges = await showPage();
+  const { project } = bridges.legal;
+  await expect.poll(() => countOf(bridges, 'syncFiles')).toBeGreaterThan(0);
+  bridges.legal.project = () => {
+    throw new Error('The disk is gone.');
+  };
+  bridges.change({ selectedWorkspaceId: 'pellworth', selectedSessionId: 'earn-out' });
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  const alert = page.getByText('The disk is gone.');
+  await expect.element(alert).toBeVisible();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await expect.element(alert).toBeVisible();
+  bridges.legal.project = project!;
+  window.dispatchEvent(new Event('focus'));
+  await expect.element(alert).not.toBeInTheDocument();
+  await expect.element(page.getByText('Document pane 1')).toBeVisible();
+});
+
+test('a dismissed notice stays away until it says something else', async () => {
+  const bridges = await showPage();
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  let notice = 'Too many files.';
+  bridges.legal.syncFiles = () => {
+    throw new Error(notice);
+  };
+  const focus = () => window.dispatchEvent(new Event('focus'));
+  focus();
+  await expect.element(page.getByText(notice)).toBeVisible();
+  await page.getByRole('alert').getByRole('button', { name: 'Dismiss' }).click();
+  const before = countOf(bridges, 'syncFiles');
+  focus();
+  await expect.poll(() => countOf(bridges, 'syncFiles')).toBe(before + 1);
+  await expect.element(page.getByText(notice)).not.toBeInTheDocument();
+  notice = 'The folder is gone.';
+  focus();
+  await expect.element(page.getByText(notice)).toBeVisible();
+});
+
+test('files that could not be imported are named, also to who was at another project meanwhile', async () => {
+  const bridges = await showPage();
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  await tab('Materials').click();
+  let fail!: (reason: Error) => void;
+  bridges.legal.importFiles = () => new Promise((_resolve, reject) => (fail = reject));
+  await page.getByRole('button', { name: /＋$/ }).click();
+  document.querySelector<HTMLElement>('[role=menuitem]')?.click();
+  await vi.waitFor(() => expect(countOf(bridges, 'importFiles')).toBe(1));
+  bridges.change({ selectedWorkspaceId: 'pellworth', selectedSessionId: 'earn-out' });
+  await expect.element(page.getByRole('heading', { name: 'Earn-out calculation' })).toBeVisible();
+  fail(new Error('a.pdf：locked\nb.pdf：empty'));
+  await expect.element(page.getByText('a.pdf', { exact: false })).not.toBeInTheDocument();
+  bridges.change({ selectedWorkspaceId: 'harbour', selectedSessionId: 'forfeit' });
+  await expect.element(page.getByText(/^a\.pdf.*locked$/)).toBeVisible();
+  await expect.element(page.getByText(/^b\.pdf.*empty$/)).toBeVisible();
+});
