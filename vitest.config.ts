@@ -14,6 +14,21 @@ const plainCount: Reporter = {
   },
 };
 
+const lazilyLoaded = [
+  '@dagrejs/dagre',
+  '@xterm/addon-clipboard',
+  '@xterm/addon-fit',
+  '@xterm/addon-web-links',
+  '@xterm/xterm',
+  '@xyflow/react',
+  '@zip.js/zip.js',
+  'axe-core',
+  'diff',
+  'docx',
+  'docx-preview',
+  'pdfjs-dist/legacy/build/pdf.mjs',
+];
+
 export default defineConfig({
   test: {
     reporters: ['dot', plainCount],
@@ -43,6 +58,8 @@ export default defineConfig({
       {
         extends: true,
         plugins: [pdfData()],
+        // What only some views load, and only when shown: found in the middle of a run, each would load all pages anew.
+        optimizeDeps: { include: lazilyLoaded },
         test: {
           name: 'page',
           isolate: false,
