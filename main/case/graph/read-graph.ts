@@ -6,6 +6,7 @@ import type {
   CaseGraphSnapshot,
   GraphNodeKind,
   Grant,
+  NodeData,
   NodeRevision,
 } from '../../../common/graph-records.ts';
 import { provenanceKinds } from '../../../common/graph-records.ts';
@@ -14,7 +15,7 @@ import type { CaseGraphService } from './case-graph-service.ts';
 import { diffGraph } from './model/diff-graph.ts';
 import { graphAt } from './model/graph-at.ts';
 import { ofKinds } from './model/growing-lists.ts';
-import { queryGraphSnapshot } from './model/query-graph.ts';
+import { prepareSearch, queryGraphSnapshot } from './model/query-graph.ts';
 
 /** What windows and agents read of a case graph. */
 
@@ -32,6 +33,7 @@ export async function snapshot(
   const view = graphAt(graph, commit);
   const readonly = commit !== undefined || view.readonly;
   if (query) {
+    if (query.filters?.search) await prepareSearch(view);
     const answer = queryGraphSnapshot(view, query);
     return { ...answer, readonly, nodes: answer.nodes.map(forReaders) };
   }
@@ -166,6 +168,10 @@ function forReaders(node: CaseGraphNode): CaseGraphNode {
 
 /** Nobody outside reads what the case record says of a node, and a material's holds its whole text. */
 function withoutRecord(revision: NodeRevision): NodeRevision {
-  const { legacyData: _, ...data } = revision.data;
-  return { ...revision, data };
+  const data: Partial<Record<keyof NodeData, unknown>> = {};
+  // It may not have been read yet, and taking it out by a pattern would read it.
+  for (const key of Object.keys(revision.data) as (keyof NodeData)[]) {
+    if (key !== 'legacyData') data[key] = revision.data[key];
+  }
+  return { ...revision, data: data as unknown as NodeData };
 }

@@ -14,7 +14,7 @@ import {
 import { inTurns, type Steps } from '../../../../base/turn-taker.ts';
 import { computeProgress } from './compute-progress.ts';
 import { requireValue } from './errors.ts';
-import { alignList, findById, isIndexed, ListForm, ofKinds, positionById } from './growing-lists.ts';
+import { alignList, findById, ListForm, ListIndex, ofKinds, positionById } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
 
 const views = new WeakMap<CaseGraphState, Map<number, CaseGraphSnapshot>>();
@@ -38,7 +38,7 @@ export function graphAt(state: CaseGraphState, commit = state.currentCommit): Ca
  * anybody else up. What grew from it knows all of that already.
  */
 export async function prepareGraph(state: CaseGraphState): Promise<void> {
-  if (!isIndexed(state.nodes)) await inTurns(prepareStepwise(state));
+  if (!currentNodes.isBegun(state.nodes)) await inTurns(prepareStepwise(state));
 }
 
 function* prepareStepwise(state: CaseGraphState): Steps<void> {
@@ -53,6 +53,8 @@ function* prepareStepwise(state: CaseGraphState): Steps<void> {
   ofKinds(relations);
   yield;
   currentView(state);
+  yield;
+  outdatedPassages(currentView(state).nodes);
   yield;
   graphAt(state);
 }
@@ -163,8 +165,22 @@ function staleNodes(state: CaseGraphState, view: View): ReadonlySet<string> {
   return stale;
 }
 
-/** The passages whose file has another version by now, with other contents. */
-function outdatedPassages(nodes: readonly CaseGraphNode[]): string[] {
+const lastPassages = new ListIndex<CaseGraphNode, { nodes: readonly CaseGraphNode[]; outdated: readonly string[] }>(
+  () => ({ nodes: [], outdated: [] }),
+  () => undefined,
+);
+
+/** The passages whose file has another version by now, with other contents. Most changes concern no file at all. */
+function outdatedPassages(nodes: readonly CaseGraphNode[]): readonly string[] {
+  const last = lastPassages.of(nodes);
+  const isNews = (node: CaseGraphNode, position: number) =>
+    node !== last.nodes[position] && (node.kind === 'source' || node.kind === 'material' || node.kind === 'artifact');
+  if (nodes.length < last.nodes.length || nodes.some(isNews)) last.outdated = findOutdatedPassages(nodes);
+  last.nodes = nodes;
+  return last.outdated;
+}
+
+function findOutdatedPassages(nodes: readonly CaseGraphNode[]): string[] {
   const outdated: string[] = [];
   let fileId: string | undefined;
   let holder: NodeData | undefined;

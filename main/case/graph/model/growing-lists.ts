@@ -37,10 +37,6 @@ function lineageOf(list: readonly unknown[]): Lineage {
   return lineage;
 }
 
-export function isIndexed(list: readonly unknown[]): boolean {
-  return (lineages.get(list)?.indexes.size ?? 0) > 0;
-}
-
 /** A copy of the list that may grow and replace its records by others with the same identity. */
 export function growList<Item>(list: readonly Item[]): Item[] {
   const copy = [...list];
@@ -73,6 +69,11 @@ export class ListForm<Item, Form> {
     () => ({ items: [], forms: [] }),
     () => undefined,
   );
+
+  /** Whether only what is new would have to be made. */
+  isBegun(list: readonly Item[]): boolean {
+    return this.last.of(list).items.length > 0;
+  }
 
   of(list: readonly Item[], make: (item: Item) => Form): readonly Form[] {
     const last = this.last.of(list);

@@ -10,8 +10,9 @@ import {
   type StageSummary,
   taskStatuses,
 } from '../../../../common/graph-records.ts';
+import { inTurns, type Steps } from '../../../../base/turn-taker.ts';
 import { isRecord } from './errors.ts';
-import { findById, ofKinds, positionById } from './growing-lists.ts';
+import { findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
 import { edge } from './validate-topology.ts';
 import { activeNode, ancestorsOf, below, evidenceOf, mainKinds, neighbours } from './view-structure.ts';
@@ -63,13 +64,14 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
   require(relatedToNodeId === undefined || isThere, '关联节点不属于当前案件版本');
   const related = isThere ? neighbours(snapshot, relatedToNodeId) : undefined;
   const search = (filters.search ?? '').trim().toLocaleLowerCase();
-  const found = snapshot.nodes.filter(
-    ({ id, kind, revision }) =>
-      kind !== 'case' &&
-      !revision.archived &&
-      (!related || related.has(id)) &&
-      (search === '' || searchedText(revision).includes(search)),
-  );
+  const found = entries
+    .of(snapshot.nodes, entryOf)
+    .filter(
+      ({ node, isSearched }) =>
+        isSearched &&
+        (!related || related.has(node.id)) &&
+        (search === '' || searchedText(node.revision).includes(search)),
+    );
   const chosen = dimensions.flatMap((dimension) => {
     const values: readonly string[] = filters[dimension] ?? [];
     return values.length > 0 ? [{ dimension, values: new Set(values) }] : [];
@@ -77,16 +79,16 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
   /** Each dimension is counted without its own choice, else the other values would all show 0. */
   const matching = (except?: GraphFilterDimension) => {
     const others = chosen.filter(({ dimension }) => dimension !== except);
-    const fits = (node: CaseGraphNode) =>
-      others.every(({ dimension, values }) => valuesOf(node, dimension, stages).some((value) => values.has(value)));
+    const fits = (entry: Entry) =>
+      others.every(({ dimension, values }) => valuesOf(entry, dimension, stages).some((value) => values.has(value)));
     return others.length > 0 ? found.filter(fits) : found;
   };
 
   const filtering = related !== undefined || search !== '' || chosen.length > 0;
   const hidden = filtering ? new Set<string>() : below(snapshot, collapsed);
   const evidence = filtering ? new Set<string>() : evidenceOf(snapshot, expandedEvidenceNodeIds);
-  const isOnCanvas = ({ id, kind }: CaseGraphNode) => (mainKinds.has(kind) || evidence.has(id)) && !hidden.has(id);
-  const matches = filtering ? matching() : found.filter(isOnCanvas);
+  const isOnCanvas = ({ node: { id, kind } }: Entry) => (mainKinds.has(kind) || evidence.has(id)) && !hidden.has(id);
+  const matches = (filtering ? matching() : found.filter(isOnCanvas)).map(({ node }) => node);
   const start = offsetOf(matches, offset, limit, locateNodeId);
   const page = matches.slice(start, start + limit);
 
@@ -103,14 +105,8 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
     .filter(({ from, revision }) => shown.has(from) && !revision.archived)
     .sort(byPlace(snapshot.relations));
   const nodes = [...shown].map((id) => findById(snapshot.nodes, id)!).sort(byPlace(snapshot.nodes));
-  const isChosen = (dimension: GraphFilterDimension) => chosen.some((choice) => choice.dimension === dimension);
-  const free = dimensions.filter((dimension) => !isChosen(dimension));
-  const counts = countValues(matching(), free, stages);
-  for (const { dimension } of chosen) {
-    counts.set(dimension, countValues(matching(dimension), [dimension], stages).get(dimension)!);
-  }
   const facetOf = (dimension: GraphFilterDimension) =>
-    facetsFrom(snapshot, counts.get(dimension)!, dimension, filters[dimension] ?? []);
+    countValues(snapshot, matching(dimension), dimension, filters[dimension] ?? [], stages);
   return {
     ...snapshot,
     nodes,
@@ -178,23 +174,33 @@ const single = Object.fromEntries(
   [...graphNodeKinds, ...taskStatuses, 'pending', 'confirmed', 'changed'].map((value) => [value, [value]]),
 );
 
-function valuesOf(node: CaseGraphNode, dimension: GraphFilterDimension, stages: Stages): readonly string[] {
-  const { id, kind, needsReview, revision } = node;
-  switch (dimension) {
-    case 'stageIds':
-      return stages.get(id) ?? nothing;
-    case 'workCategories': {
-      const { workCategory, workTags } = revision.data;
-      const categories = workCategory ? [workCategory] : unclassified;
-      return workTags ? [...new Set([...categories, ...workTags])] : categories;
-    }
-    case 'executionStatuses':
-      return kind === 'task' ? single[revision.data.status ?? 'planned']! : nothing;
-    case 'reviewStatuses':
-      return single[needsReview ? 'changed' : revision.review.status]!;
-    case 'kinds':
-      return single[kind]!;
-  }
+/** What a node has to do with a search, apart from where it lies. */
+interface Entry {
+  readonly node: CaseGraphNode;
+  readonly isSearched: boolean;
+  readonly values: Readonly<Record<Exclude<GraphFilterDimension, 'stageIds'>, readonly string[]>>;
+}
+
+const entries = new ListForm<CaseGraphNode, Entry>();
+
+function entryOf(node: CaseGraphNode): Entry {
+  const { kind, needsReview, revision } = node;
+  const { workCategory, workTags, status = 'planned' } = revision.data;
+  const categories = workCategory ? [workCategory] : unclassified;
+  return {
+    node,
+    isSearched: kind !== 'case' && !revision.archived,
+    values: {
+      workCategories: workTags ? [...new Set([...categories, ...workTags])] : categories,
+      executionStatuses: kind === 'task' ? single[status]! : nothing,
+      reviewStatuses: single[needsReview ? 'changed' : revision.review.status]!,
+      kinds: single[kind]!,
+    },
+  };
+}
+
+function valuesOf({ node, values }: Entry, dimension: GraphFilterDimension, stages: Stages): readonly string[] {
+  return dimension === 'stageIds' ? (stages.get(node.id) ?? nothing) : values[dimension];
 }
 
 function summarise(snapshot: CaseGraphSnapshot, memberships: Stages): Record<string, StageSummary> {
@@ -215,6 +221,20 @@ function summarise(snapshot: CaseGraphSnapshot, memberships: Stages): Record<str
 }
 
 const texts = new WeakMap<NodeRevision, string>();
+const searchedBefore = new ListForm<CaseGraphNode, CaseGraphNode>();
+
+/** To be waited for before a search: the first one in a large case holds nobody up. */
+export async function prepareSearch({ nodes }: CaseGraphSnapshot): Promise<void> {
+  if (!searchedBefore.isBegun(nodes)) await inTurns(prepareTexts(nodes));
+  searchedBefore.of(nodes, (node) => node);
+}
+
+function* prepareTexts(nodes: readonly CaseGraphNode[]): Steps<void> {
+  for (const [position, { revision }] of nodes.entries()) {
+    searchedText(revision);
+    if (position % 100 === 0) yield;
+  }
+}
 
 /** Everything a person may look for, in small letters. A revision never changes, so its text is made once. */
 function searchedText(revision: NodeRevision): string {
@@ -239,29 +259,17 @@ function offsetOf(
   return Math.min(offset, last);
 }
 
-type Counts = Map<string, number>;
-
-/** Each node is looked at once for all dimensions: going through ten thousands of them takes longer than counting. */
 function countValues(
-  nodes: readonly CaseGraphNode[],
-  wanted: readonly GraphFilterDimension[],
-  stages: Stages,
-): Map<GraphFilterDimension, Counts> {
-  const counts = wanted.map((dimension) => ({ dimension, values: new Map<string, number>() }));
-  for (const node of nodes) {
-    for (const { dimension, values } of counts) {
-      for (const value of valuesOf(node, dimension, stages)) values.set(value, (values.get(value) ?? 0) + 1);
-    }
-  }
-  return new Map(counts.map(({ dimension, values }) => [dimension, values]));
-}
-
-function facetsFrom(
   snapshot: CaseGraphSnapshot,
-  counts: Counts,
+  found: readonly Entry[],
   dimension: GraphFilterDimension,
   chosen: readonly string[],
+  stages: Stages,
 ): GraphFacet[] {
+  const counts = new Map<string, number>();
+  for (const entry of found) {
+    for (const value of valuesOf(entry, dimension, stages)) counts.set(value, (counts.get(value) ?? 0) + 1);
+  }
   for (const value of chosen) if (!counts.has(value)) counts.set(value, 0);
   const labelOf = (id: string) => activeNode(snapshot, id)?.revision.data.title ?? id;
   return Array.from(counts, ([value, count]) => ({
