@@ -9,7 +9,7 @@ import { CaseGraphService } from './case-graph-service.ts';
 import { headOf } from './model/current-node.ts';
 import { graphAt } from './model/graph-at.ts';
 import { syncMatterGraph } from './model/sync-matter-graph.ts';
-import { lawyer } from './testing/open-graph.ts';
+import { lawyer, newCase, openGraph, reopenGraph } from './testing/open-graph.ts';
 
 const agent: Actor = { kind: 'agent', id: 'thread-1', accountId: 'local', sessionId: 'thread-1' };
 
@@ -207,23 +207,19 @@ function addFact(matter: Matter): void {
 
 const relate = (from: string) => ({ op: 'createRelation', kind: 'relatedTo', from, to: '起诉' }) as const;
 
-test('the same command changes nothing twice', async () => {
-  const { id, graph } = await openGraphCase();
-  const { commit } = await graph.snapshot(id);
-  const request = {
-    expectedCaseCommit: commit,
-    reason: '整理',
-    commandId: 'call-1',
-    changes: [create('起诉', 'stage')],
-  };
-  const [first, second] = await Promise.all([graph.change(id, request, lawyer), graph.change(id, request, lawyer)]);
-  expect([first.commit, second.commit]).toEqual([commit + 1, commit + 1]);
-  await expect(graph.change(id, { ...request, reason: '别的' }, lawyer)).rejects.toThrow('变更命令标识已用于其他内容');
-  // Two who began from the same commit: one gets it back.
-  const rival = { ...request, commandId: 'call-2' };
-  await expect(graph.change(id, rival, lawyer)).rejects.toMatchObject({
+test('the same command changes nothing twice, also after a restart', async () => {
+  const open = await openGraph();
+  const { id } = await open.store.create(newCase);
+  const request = { expectedCaseCommit: 0, reason: '整理', commandId: 'call-1', changes: [create('起诉', 'stage')] };
+  const ask = ({ graph }: typeof open, changes: object = {}) => graph.change(id, { ...request, ...changes }, lawyer);
+  const [first, second] = await Promise.all([ask(open), ask(open)]);
+  const reopened = await reopenGraph(open);
+  expect([first.commit, second.commit, (await ask(reopened)).commit]).toEqual([1, 1, 1]);
+  await expect(ask(reopened, { reason: '别的' })).rejects.toThrow('变更命令标识已用于其他内容');
+  // Two who began from the same commit: the later one gets the own request back.
+  await expect(ask(reopened, { commandId: 'call-2' })).rejects.toMatchObject({
     name: 'GraphConflictError',
-    candidate: { changes: rival.changes },
+    candidate: { changes: request.changes },
   });
 });
 

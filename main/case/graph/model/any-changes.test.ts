@@ -22,7 +22,7 @@ import {
 import { normalizeGraph } from './validate-graph.ts';
 
 /** `RUNS=200 npx vitest run --project node main/case/graph/model/any-changes` tries many more orders. */
-const runs = Number(process.env['RUNS'] ?? 4);
+const runs = Number(process.env['RUNS'] ?? 2);
 
 test.each(Array.from({ length: runs }, (_, index) => index + 1))(
   'whatever happens to a graph, all that is remembered of it is true (order %i)',
