@@ -185,14 +185,20 @@ export class CaseStorage {
     const lists = emptyLists();
     const takeRecord = collectRecord(texts);
     const takeLists = collectLists(lists);
+    let reading: ReturnType<typeof parseText> | undefined;
     const head = await this.database.call('readCase', [id, known?.command], {
       onPieces(pieces) {
         takeRecord(pieces);
+        // The record comes first. It is read while the process still fetches the rest.
+        if (!reading && texts.length > 0 && pieces.some(({ list }) => list !== 'matter')) {
+          reading = parseText(texts);
+          reading.catch(() => undefined);
+        }
         takeLists(pieces);
       },
     });
     if (!head) return undefined;
-    const record = known && known.command === head.command ? known : await parseText(texts);
+    const record = known && known.command === head.command ? known : await (reading ?? parseText(texts));
     const stored = { matter: record.matter, graph: graphOf(id, head, lists) };
     if (isCurrent()) this.remember(id, { ...record, command: head.command, stored });
     return stored;
