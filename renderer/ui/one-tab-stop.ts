@@ -1,5 +1,8 @@
 import { useLayoutEffect, type RefObject } from 'react';
 
+/** What a row has that can be pressed. */
+const controls = 'button, [type="checkbox"]';
+
 /**
  * Makes a list one stop for the Tab key: the arrows, Home and End go from row to row, and Tab through the buttons of the
  * row that has the focus. Begins at the row that is marked as the current one.
@@ -31,7 +34,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
         stop = isThere(current) ? current : rows()[0];
       }
       // Lists are long and settle often: only the buttons that are reachable are looked at.
-      for (const button of element.querySelectorAll<HTMLElement>('button:not([tabindex="-1"])')) {
+      for (const button of element.querySelectorAll<HTMLElement>(`:is(${controls}):not([tabindex="-1"])`)) {
         const row = rowOf(button);
         if (row && row !== stop) button.tabIndex = -1;
       }
@@ -66,7 +69,12 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       'keydown',
       (event) => {
         const row = rowOf(event.target);
-        if (!row || event.defaultPrevented || (event.target as Element).closest('input, [role="menu"]')) return;
+        if (
+          !row ||
+          event.defaultPrevented ||
+          (event.target as Element).closest('input:not([type="checkbox"]), [role="menu"]')
+        )
+          return;
         const all = rows();
         const at = all.indexOf(row);
         const next = { ArrowDown: all[at + 1], ArrowUp: all[at - 1], Home: all[0], End: all.at(-1) }[event.key];
@@ -103,6 +111,6 @@ function mainButton(row: HTMLElement): HTMLElement | undefined {
 
 function setReachable(row: HTMLElement, isReachable: boolean): void {
   const tabIndex = isReachable ? 0 : -1;
-  for (const button of row.matches('button') ? [row] : row.querySelectorAll('button'))
+  for (const button of row.matches('button') ? [row] : row.querySelectorAll<HTMLElement>(controls))
     if (button.tabIndex !== tabIndex) button.tabIndex = tabIndex;
 }

@@ -1,8 +1,18 @@
-import type { ReactNode } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import type { Matter, OpenFileRef } from '../../../common/case.ts';
 import type { CaseTab } from '../../shell/workbench-modules.ts';
+import { caseContextBlock } from '../../ui/case-context.ts';
+import { failureMessage } from '../../ui/failure-message.ts';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { FileIcon } from '../../ui/icons.tsx';
+import { useOneTabStop } from '../../ui/one-tab-stop.ts';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { OpenOptions } from '../case-resource.ts';
 import type { CaseView } from '../case-view.ts';
+import { filesOfTab, listedFiles } from './case-files.ts';
+import { CollectionFilters } from './collection-filters.tsx';
+import { FileRow } from './file-row.tsx';
+import { MaterialCategories } from './material-categories.tsx';
 
 /** All functions stay the same for the life of the panel, so that rows can be `memo`. */
 export interface CaseFileCollectionProps {
@@ -26,24 +36,157 @@ export interface CaseFileCollectionProps {
   children?: ReactNode;
 }
 
-export function CaseFileCollection({ matter, tab, onOpen, onImport, busy, children }: CaseFileCollectionProps) {
-  const files = (matter.files ?? []).filter((file) => (file.role === 'material') === (tab === 'materials'));
+/** The files of a case, as the lawyer looks for them and hands them to the conversation. */
+export function CaseFileCollection(props: CaseFileCollectionProps) {
+  const { matter, tab, view, onView, selected, onSelected, onOpen, onPrompt, onError } = props;
+  const { t } = useI18n();
+  const { l } = useLabels();
+  const { resultsGroup } = view;
+  const files = useMemo(() => filesOfTab(matter.files, tab, resultsGroup), [matter.files, tab, resultsGroup]);
+  const documents = useMemo(() => new Map(matter.documents.map((one) => [one.id, one])), [matter.documents]);
+  const listed = useMemo(() => new Set(listedFiles(files, tab, view)), [files, tab, view]);
+  const chosen = useMemo(() => new Set(selected), [selected]);
+  const [menu, setMenu] = useState({ fileId: '', count: 0 });
+  const list = useRef<HTMLDivElement>(null);
+  useOneTabStop(list, '.file-row');
+
+  useLayoutEffect(() => {
+    if (list.current) list.current.scrollTop = view.listScroll;
+    // Where the list stood when this tab was left; from then on the lawyer scrolls it.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [matter.id, tab, resultsGroup]);
+
+  const check = useStableCallback((fileId: string, checked: boolean) =>
+    onSelected((before) => [...before.filter((id) => id !== fileId), ...(checked ? [fileId] : [])]),
+  );
+  const showHistory = useStableCallback((historyFile: string) => onView({ historyFile }));
+  const chooseCategory = useStableCallback((category: CaseView['category']) => onView({ category }));
+  const reportFailure = useStableCallback((failure: unknown) => onError(failureMessage(failure)));
+
+  const openMenu = (event: MouseEvent) => {
+    const row = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-file]') : null;
+    if (!row) return;
+    event.preventDefault();
+    setMenu(({ count }) => ({ fileId: row.dataset['file'] ?? '', count: count + 1 }));
+  };
+
+  const promptWithFiles = (instruction: string) => {
+    const context = files
+      .filter(({ id }) => chosen.has(id))
+      .map(({ id, currentVersionId, name }) => ({ fileId: id, versionId: currentVersionId, name }));
+    onPrompt(t(instruction) + caseContextBlock({ files: context }));
+  };
+
   return (
     <div className="collection">
-      <button type="button" className="button" disabled={busy} onClick={() => onImport(false)}>
-        ＋
-      </button>
-      {files.map((file) => (
-        <button
-          key={file.id}
-          type="button"
-          className="button is-quiet"
-          onClick={() => onOpen({ fileId: file.id, versionId: file.currentVersionId })}
-        >
-          {file.name}
-        </button>
-      ))}
-      {children}
+      <CollectionFilters
+        tab={tab}
+        files={files}
+        unread={matter.documents.filter(({ status }) => status === 'processing').length}
+        view={view}
+        busy={props.busy}
+        onView={onView}
+        onClearSelection={() => onSelected(() => [])}
+        onImport={props.onImport}
+        onOrganize={() =>
+          onPrompt(
+            l(
+              '请整理当前项目的材料：按内容分类，合理调整文件名与目录，使用案件整理工具记录操作并保留版本和引用。',
+              'Organize the materials in this project by content. Use the case organization tool to rename and move files while preserving versions and citations.',
+            ),
+          )
+        }
+      />
+      <div className="collection-body">
+        {tab === 'materials' && (
+          <MaterialCategories files={files} chosen={view.category} onChoose={chooseCategory} onOpen={onOpen} />
+        )}
+        <div className="collection-main">
+          <div
+            ref={list}
+            className="files"
+            onContextMenu={openMenu}
+            onScrollEnd={(event) => onView({ listScroll: event.currentTarget.scrollTop })}
+          >
+            {files.map((file) => {
+              const document = documents.get(file.currentVersionId);
+              return (
+                <FileRow
+                  key={file.id}
+                  matterId={matter.id}
+                  file={file}
+                  reading={document?.status}
+                  problem={document?.error}
+                  hidden={!listed.has(file)}
+                  checked={chosen.has(file.id)}
+                  menuRequest={menu.fileId === file.id ? menu.count : 0}
+                  onCheck={check}
+                  onOpen={onOpen}
+                  onHistory={showHistory}
+                  onError={reportFailure}
+                />
+              );
+            })}
+          </div>
+          {listed.size === 0 && !(tab === 'results' && resultsGroup === 'workpaper') && (
+            <div className="empty">
+              <FileIcon />
+              {files.length > 0 ? (
+                <>
+                  <p>{l('没有符合条件的文件。', 'No file matches what you are looking for.')}</p>
+                  <button type="button" className="button" onClick={() => onView(noFilters)}>
+                    {l('清除筛选', 'Clear filters')}
+                  </button>
+                </>
+              ) : (
+                <p>
+                  {t(
+                    tab === 'materials'
+                      ? 'Add case materials to begin reviewing and organizing.'
+                      : 'Documents created in conversation appear here.',
+                  )}
+                </p>
+              )}
+            </div>
+          )}
+          {props.children}
+        </div>
+      </div>
+      {selected.length > 0 && (
+        <div className="selection-bar">
+          <span>
+            {selected.length} {t('selected')}
+          </span>
+          <button
+            type="button"
+            className="button is-small"
+            onClick={() => promptWithFiles('Analyze selected materials with source citations.')}
+          >
+            {t('Analyze')}
+          </button>
+          <button
+            type="button"
+            className="button is-small"
+            onClick={() => promptWithFiles('Draft a document using the selected materials.')}
+          >
+            {t('Draft')}
+          </button>
+          <button type="button" className="button is-small" disabled={props.busy} onClick={props.onHandoff}>
+            {t('Handoff')}
+          </button>
+        </div>
+      )}
     </div>
   );
 }
+
+const noFilters = {
+  search: undefined,
+  category: undefined,
+  format: undefined,
+  source: undefined,
+  batch: undefined,
+  status: undefined,
+  since: undefined,
+  folder: undefined,
+};

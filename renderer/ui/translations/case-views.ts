@@ -181,7 +181,7 @@ export const caseViewsChinese = {
   'Results workspace': '成果工作区',
   'Result version': '成果版本',
   Reviewed: '已复核',
-  Draft: '草稿',
+  Draft: '起草',
   'Cancel editing': '取消编辑',
   'Edit document': '编辑文书',
   'Save changes': '保存修改',

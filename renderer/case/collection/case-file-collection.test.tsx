@@ -1,0 +1,109 @@
+import axe from 'axe-core';
+import { useCallback, useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { Matter } from '../../../common/case.ts';
+import { showPane } from '../../testing/show.tsx';
+import { splitCaseContext } from '../../ui/case-context.ts';
+import { initialView, type CaseView } from '../case-view.ts';
+import { CaseFileCollection, type CaseFileCollectionProps } from './case-file-collection.tsx';
+
+const events = { onOpen: vi.fn(), onPrompt: vi.fn<(text: string) => void>(), onHandoff: vi.fn(), onError: vi.fn() };
+
+/** The collection with the state that the panel holds for it. */
+function Held({ matter, ...props }: Pick<CaseFileCollectionProps, 'matter' | 'tab'>) {
+  const [view, setView] = useState(initialView);
+  const [selected, setSelected] = useState<readonly string[]>([]);
+  const onView = useCallback<CaseFileCollectionProps['onView']>(
+    (changes) => setView((before) => ({ ...before, ...changes }) as CaseView),
+    [],
+  );
+  const state = { view, onView, selected, onSelected: setSelected, busy: false, onImport: vi.fn() };
+  return <CaseFileCollection {...props} {...state} {...events} matter={matter} />;
+}
+
+async function showCollection(
+  tab: 'materials' | 'results' = 'materials',
+  change: (matter: Matter) => Matter = (it) => it,
+) {
+  for (const event of Object.values(events)) event.mockClear();
+  const bridges = showPane(null);
+  const matter = change(await bridges.legalApp.project('harbour'));
+  await page.viewport(1200, 800);
+  showPane(<Held tab={tab} matter={matter} />);
+  await expect.element(page.getByRole('searchbox').last()).toBeVisible();
+}
+
+const named = (name: string) => page.getByRole('button', { name, exact: false });
+const row = (name: string) => document.querySelector(`[data-file="${name}"]`);
+
+test('ticked files stay chosen when a filter hides them, and are handed over with their exact versions', async () => {
+  await showCollection();
+  await page.getByRole('checkbox', { name: 'Select Rear door.jpg' }).click();
+  await page.getByRole('checkbox', { name: 'Select Lease 2019.docx' }).click();
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('rear');
+  await expect.element(page.getByText('2 selected')).toBeVisible();
+  await expect.element(page.getByRole('checkbox', { name: 'Select Lease 2019.docx' })).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Analyze' }).click();
+  const { text, contexts } = splitCaseContext(events.onPrompt.mock.calls[0]![0]);
+  expect(text).toBe('Analyze selected materials with source citations.');
+  // In the order of the case, whatever was ticked first.
+  expect(contexts[0]!.files.map(({ name }) => name)).toEqual(['Lease 2019.docx', 'Rear door.jpg']);
+
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('nothing is called so');
+  await page.getByRole('button', { name: 'Clear filters' }).click();
+  await expect.element(page.getByRole('checkbox', { name: 'Select Lease 2019.docx' })).toBeChecked();
+});
+
+test('the second click of a double click pins, though another view stands there by then', async () => {
+  await showCollection();
+  const press = vi.fn();
+  events.onOpen.mockImplementationOnce(() => {
+    const cover = document.createElement('button');
+    cover.style.cssText = 'position:fixed;inset:0;z-index:9';
+    cover.addEventListener('click', press);
+    document.getElementById('root')!.append(cover);
+  });
+  await named('Lease 2019.docx Client').dblClick();
+  const ref = { fileId: 'file-0', versionId: expect.any(String) };
+  expect(events.onOpen.mock.calls).toEqual([[ref], [ref, { pin: true }]]);
+  expect(press).not.toHaveBeenCalled();
+});
+
+test('a category is chosen without folding it, and lists its files whatever is sought', async () => {
+  await showCollection();
+  const category = page.getByRole('button', { name: 'Legal references · 1' });
+  await category.click();
+  await expect.element(category).toHaveAttribute('aria-pressed', 'true');
+  await expect.element(page.getByRole('checkbox')).toHaveAccessibleName('Select Section 146.md');
+  await page.getByRole('navigation').getByRole('button', { name: 'Notice 14 April.pdf' }).click();
+  expect(events.onOpen).toHaveBeenCalledOnce();
+});
+
+test('a right click opens the menu of its row, again and again', async () => {
+  await showCollection();
+  for (const _time of [1, 2]) {
+    row('file-1')!.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+    await expect.element(page.getByRole('menuitem', { name: 'Default application' })).toBeVisible();
+    await userEvent.keyboard('{Escape}');
+    await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  }
+});
+
+test('by keyboard the list is one stop, whose rows the arrows reach', async () => {
+  await showCollection();
+  named('Lease 2019.docx Client').element().focus();
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Shift>}{Tab}{/Shift}{ }');
+  await expect.element(page.getByRole('checkbox', { name: 'Select Rear door.jpg' })).toBeChecked();
+  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}');
+  await expect.element(page.getByRole('button', { name: 'Analyze' })).toHaveFocus();
+});
+
+test('an empty case says what to do, and nothing is serious for axe', async () => {
+  await showCollection('materials', (matter) => ({ ...matter, files: [], documents: [] }));
+  await expect.element(page.getByText('Add case materials to begin reviewing and organizing.')).toBeVisible();
+  await showCollection('results');
+  await showCollection('materials');
+  const { violations } = await axe.run();
+  expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([]);
+});

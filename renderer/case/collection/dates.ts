@@ -1,0 +1,24 @@
+import type { AppLanguage } from '../../../common/state.ts';
+
+const makeFormats = (language: AppLanguage) => ({
+  day: new Intl.DateTimeFormat(language),
+  moment: new Intl.DateTimeFormat(language, {
+    year: 'numeric',
+    month: 'numeric',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  }),
+});
+
+// Made once: a list of 500 files would spend more time on making formats than on everything else.
+const formats: Readonly<Record<AppLanguage, ReturnType<typeof makeFormats>>> = {
+  en: makeFormats('en'),
+  'zh-CN': makeFormats('zh-CN'),
+};
+
+/** A stored time as the lawyer's own clock and calendar have it. */
+export function formatTime(time: string, language: AppLanguage, precision: 'day' | 'moment'): string {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? time : formats[language][precision].format(date);
+}

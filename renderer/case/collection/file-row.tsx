@@ -1,0 +1,104 @@
+import { memo, useId, type MouseEvent } from 'react';
+import type { CaseFile, DocumentRecord, OpenFileRef } from '../../../common/case.ts';
+import { FileActions } from '../../ui/file-actions.tsx';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { FileIcon } from '../../ui/icons.tsx';
+import type { OpenOptions } from '../case-resource.ts';
+import { currentVersion, folderOf, stateOf } from './case-files.ts';
+import { formatTime } from './dates.ts';
+
+interface FileRowProps {
+  matterId: string;
+  file: CaseFile;
+  reading: DocumentRecord['status'] | undefined;
+  /** Why the file could not be read. */
+  problem: string | undefined;
+  /** Filtered out: it stays in the page, since drawing 500 rows anew takes longer than a key press may. */
+  hidden: boolean;
+  checked: boolean;
+  /** Rises with each right click on this row. */
+  menuRequest: number;
+  onCheck: (fileId: string, checked: boolean) => void;
+  onOpen: (ref: OpenFileRef, options?: OpenOptions) => void;
+  onHistory: (fileId: string) => void;
+  onError: (failure: unknown) => void;
+}
+
+/** One file of the list. Drawn again only when something about this very file is different. */
+export const FileRow = memo(function FileRow({ hidden, ...props }: FileRowProps) {
+  return (
+    <div className={props.checked ? 'file-row is-active' : 'file-row'} hidden={hidden} data-file={props.file.id}>
+      <FileRowContent {...props} />
+    </div>
+  );
+});
+
+const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'hidden'>) {
+  const { file, matterId, onOpen } = props;
+  const { language, t } = useI18n();
+  const { l } = useLabels();
+  const stateId = useId();
+  const state = stateOf(file, props.reading);
+  const version = currentVersion(file);
+  const ref = { fileId: file.id, versionId: file.currentVersionId };
+  const origin = file.source || (file.role === 'workpaper' ? t('Workpaper') : folderOf(file));
+  const day = version && formatTime(version.createdAt, language, 'day');
+  const place = `${t('Version')} ${version ? file.versions.indexOf(version) + 1 : 1}`;
+
+  return (
+    <>
+      <input
+        type="checkbox"
+        aria-label={t('Select {file}', { file: file.name })}
+        checked={props.checked}
+        onChange={(event) => props.onCheck(file.id, event.target.checked)}
+      />
+      <button
+        type="button"
+        aria-describedby={state && stateId}
+        onClick={(event) => {
+          onOpen(ref);
+          onSecondClick(event, () => onOpen(ref, { pin: true }));
+        }}
+      >
+        <FileIcon />
+        <span className="one-line">{file.name}</span>
+        <small className="one-line">{[origin, day, place].filter(Boolean).join(' · ')}</small>
+      </button>
+      <button
+        type="button"
+        className="button is-quiet is-small"
+        aria-label={l('版本历史：', 'Version history: ') + file.name}
+        onClick={() => props.onHistory(file.id)}
+      >
+        {l('版本', 'Versions')}
+      </button>
+      <FileActions
+        resolveFile={() => ({ id: matterId, ref })}
+        contextMenuRequest={props.menuRequest}
+        onError={props.onError}
+      />
+      {state && (
+        <span className="status" id={stateId} title={props.problem && t(props.problem)}>
+          <span className={`dot tone-${state.tone}`} />
+          {t(state.text)}
+        </span>
+      )}
+    </>
+  );
+});
+
+/**
+ * The first click puts the document where the list was, so the second one lands on whatever stands there now: it is
+ * caught before it does anything.
+ */
+function onSecondClick({ detail }: MouseEvent, action: () => void): void {
+  if (detail !== 1) return;
+  const follow = (event: globalThis.MouseEvent) => {
+    if (event.detail !== 2) return;
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  };
+  window.addEventListener('click', follow, { capture: true, once: true });
+}
