@@ -11,8 +11,8 @@ interface DialogProps {
   /** An alert asks before something that cannot be taken back. */
   role?: 'dialog' | 'alertdialog';
   className?: string;
-  /** Adds a button to its head that closes it. */
-  closeButton?: { label: string; onClose: () => void };
+  /** Adds a button to its head that closes it. It has the focus first where a long list follows. */
+  closeButton?: { label: string; onClose: () => void; hasFirstFocus?: boolean };
   /** Escape anywhere in the dialog. */
   onEscape?: () => void;
   /** A press beside the dialog. */
@@ -32,16 +32,18 @@ export function Dialog(props: DialogProps) {
   const dialog = useRef<HTMLElement>(null);
   const lastFocused = useRef<HTMLElement>(undefined);
   const id = useId();
+  const beginsInHead = closeButton?.hasFirstFocus === true;
 
   const keepFocus = useCallback(() => {
     const element = dialog.current;
     const focused = document.activeElement;
     if (!element || (element !== focused && element.contains(focused) && isUsable(focused))) return;
     const last = lastFocused.current;
-    const first = getFocusableElements(element).find((control) => !control.closest('.dialog-header'));
+    const controls = getFocusableElements(element);
+    const first = beginsInHead ? controls[0] : controls.find((control) => !control.closest('.dialog-header'));
     if (last?.isConnected) (isUsable(last) ? last : element).focus();
     else (first ?? element).focus();
-  }, []);
+  }, [beginsInHead]);
 
   // First, before the focus moves. A menu that opened the dialog has given the focus back by now.
   useEffect(() => {

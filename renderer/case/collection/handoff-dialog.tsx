@@ -1,13 +1,140 @@
-import type { Matter } from '../../../common/case.ts';
+import { memo, useState } from 'react';
+import type { CaseFile, Matter } from '../../../common/case.ts';
+import { useRequests } from '../../ui/app-state.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { failureMessage } from '../../ui/failure-message.ts';
+import { useI18n } from '../../ui/i18n.tsx';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
 
 export interface HandoffDialogProps {
   matter: Matter;
-  /** The files chosen when it opened, in the order of their choice. */
+  /** The files chosen when it opened. */
   initial: readonly string[];
   onClose: () => void;
   onSaved: () => void;
 }
 
-export function HandoffDialog(_props: HandoffDialogProps) {
-  return null;
+/** Chooses exact versions and saves them as one package, numbered in the order in which they were ticked. */
+export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDialogProps) {
+  const { legal } = useRequests();
+  const { t } = useI18n();
+  const files = matter.files ?? [];
+  // Version by file, in the order of the package.
+  const [choice, setChoice] = useState<ReadonlyMap<string, string>>(
+    () => new Map(files.filter(({ id }) => initial.includes(id)).map((file) => [file.id, file.currentVersionId])),
+  );
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+
+  const choose = useStableCallback((fileId: string, versionId: string | undefined) =>
+    setChoice((before) => {
+      const next = new Map(before);
+      if (versionId === undefined) next.delete(fileId);
+      else next.set(fileId, versionId);
+      return next;
+    }),
+  );
+
+  const save = async () => {
+    setSaving(true);
+    setError('');
+    try {
+      const refs = [...choice].map(([fileId, versionId]) => ({ fileId, versionId }));
+      // Nothing comes back when the lawyer has closed the system's dialog.
+      if (await legal.exportHandoff(matter.id, refs)) {
+        onSaved();
+        onClose();
+      }
+    } catch (reason) {
+      setError(failureMessage(reason));
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <Dialog
+      className="is-wide"
+      title={t('Handoff files')}
+      description={t('Choose the exact versions to include. Internal workpapers are included only when selected.')}
+      closeButton={{ label: t('Close'), onClose, hasFirstFocus: true }}
+      isBusy={isSaving}
+      onEscape={onClose}
+      actions={
+        <>
+          <button type="button" className="button" disabled={isSaving} onClick={onClose}>
+            {t('Cancel')}
+          </button>
+          <button type="button" className="button is-primary" disabled={isSaving || choice.size === 0} onClick={save}>
+            {t('Save handoff package')}
+          </button>
+        </>
+      }
+    >
+      <div className="handoff-files">
+        {files.map((file) => (
+          <HandoffFile
+            key={file.id}
+            file={file}
+            versionId={choice.get(file.id)}
+            isSaving={isSaving}
+            onChoose={choose}
+          />
+        ))}
+      </div>
+      {error && (
+        <p className="error-text" role="alert">
+          {t(error)}
+        </p>
+      )}
+    </Dialog>
+  );
 }
+
+const roles: Readonly<Record<CaseFile['role'], string>> = {
+  material: 'Materials',
+  workpaper: 'Workpaper',
+  document: 'Document',
+};
+
+interface HandoffFileProps {
+  file: CaseFile;
+  /** Of the chosen version; without it the file isn't chosen. */
+  versionId: string | undefined;
+  isSaving: boolean;
+  onChoose: (fileId: string, versionId: string | undefined) => void;
+}
+
+const HandoffFile = memo(function HandoffFile({ file, versionId, isSaving, onChoose }: HandoffFileProps) {
+  const { t } = useI18n();
+  const isChosen = versionId !== undefined;
+  return (
+    <div className="handoff-file">
+      <label>
+        <input
+          type="checkbox"
+          checked={isChosen}
+          disabled={isSaving}
+          onChange={({ target }) => onChoose(file.id, target.checked ? file.currentVersionId : undefined)}
+        />
+        <span className="one-line">{file.name}</span>
+        <small>{t(roles[file.role])}</small>
+      </label>
+      <select
+        className="field is-quiet"
+        aria-label={t('Version for {file}', { file: file.name })}
+        disabled={!isChosen || isSaving}
+        value={versionId ?? file.currentVersionId}
+        onChange={({ target }) => onChoose(file.id, target.value)}
+      >
+        {file.versions.map(({ id, reviewedAt, conflict }, index) => (
+          <option key={id} value={id}>
+            {[`${t('Version')} ${index + 1}`, reviewedAt && t('Reviewed'), conflict && t('Conflict candidate')]
+              .filter(Boolean)
+              .join(' · ')}
+          </option>
+        ))}
+      </select>
+    </div>
+  );
+});

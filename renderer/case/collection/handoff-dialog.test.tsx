@@ -1,0 +1,40 @@
+import axe from 'axe-core';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { showPane } from '../../testing/show.tsx';
+import { HandoffDialog } from './handoff-dialog.tsx';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const tick = (name: string) => page.getByRole('checkbox', { name, exact: false }).click();
+
+test('the package has the ticked versions in the order of ticking, and a cancelled dialog of the system loses nothing', async () => {
+  await page.viewport(1000, 900);
+  const matter = await showPane(null).legalApp.project('harbour');
+  const events = { onClose: vi.fn(), onSaved: vi.fn() };
+  const bridges = showPane(<HandoffDialog matter={matter} initial={['file-1', 'unknown', 'file-0']} {...events} />);
+  await expect.element(button('Close')).toHaveFocus();
+  const { violations } = await axe.run();
+  expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([]);
+
+  await tick('Lease 2019.docx');
+  await tick('Notice 14 April.pdf');
+  await expect.element(button('Save handoff package')).toBeDisabled();
+  await tick('Notice 14 April.pdf');
+  await tick('Lease 2019.docx');
+  const [lease, notice] = matter.files!;
+  await page.getByRole('combobox', { name: 'Version for Lease 2019.docx' }).selectOptions(lease!.versions[0]!.id);
+  bridges.legal.exportHandoff = () => null;
+  await button('Save handoff package').click();
+  await expect.element(button('Save handoff package')).toBeEnabled();
+  expect(events.onClose).not.toHaveBeenCalled();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+
+  bridges.legal.exportHandoff = () => '/home/ann/package.zip';
+  await button('Save handoff package').click();
+  await expect.poll(() => events.onClose.mock.calls.length).toBe(1);
+  expect(events.onSaved).toHaveBeenCalledOnce();
+  expect(bridges.asked.at(-1)?.args[1]).toEqual([
+    { fileId: notice!.id, versionId: notice!.currentVersionId },
+    { fileId: lease!.id, versionId: lease!.versions[0]!.id },
+  ]);
+});
