@@ -1,0 +1,60 @@
+import type { FormEvent } from 'react';
+import type { FactKind, FactRecord } from '../../../common/case.ts';
+import { useI18n } from '../../ui/i18n.tsx';
+import { Disclosure } from './disclosure.tsx';
+import { SourceButtons } from './source-buttons.tsx';
+import { Options } from './workpaper-editor.tsx';
+
+const kindLabels: Readonly<Record<FactKind, string>> = {
+  record: 'Material record',
+  statement: 'Party statement',
+  inference: 'Inference',
+  confirmed: 'Lawyer confirmed',
+};
+
+interface FactItemProps {
+  fact: FactRecord;
+  /** What stands in the form instead of the record. */
+  typed: Partial<Pick<FactRecord, 'text' | 'kind'>> | undefined;
+  onType: (fields: Partial<Pick<FactRecord, 'text' | 'kind'>>) => void;
+  onCorrect: (text: string, kind: FactKind) => void;
+  onSource: (anchorId: string) => void;
+}
+
+export function FactItem({ fact, typed, onType, onCorrect, onSource }: FactItemProps) {
+  const { t } = useI18n();
+  const { text, kind } = { ...fact, ...typed };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onCorrect(text, kind);
+  };
+  return (
+    <article className="workpaper">
+      <header>{t(kindLabels[fact.kind] ?? kindLabels.record)}</header>
+      <p>{fact.text}</p>
+      <SourceButtons sources={fact.sources} onSource={onSource} />
+      <Disclosure summary={t('Correct')} open={typed !== undefined}>
+        {() => (
+          <form className="correction" onSubmit={submit}>
+            <textarea
+              className="field"
+              aria-label={t('Correct')}
+              rows={3}
+              value={text}
+              onChange={({ target }) => onType({ text: target.value })}
+            />
+            <Options labels={kindLabels} value={kind} onChange={(next) => onType({ kind: next })} />
+            <button type="submit" className="button">
+              {t('Save correction')}
+            </button>
+          </form>
+        )}
+      </Disclosure>
+      {fact.history.length > 0 && (
+        <Disclosure summary={t('Correction history')}>
+          {() => fact.history.map((before) => <p key={before.changedAt}>{before.text}</p>)}
+        </Disclosure>
+      )}
+    </article>
+  );
+}
