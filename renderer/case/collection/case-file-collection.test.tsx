@@ -55,21 +55,6 @@ test('ticked files stay chosen when a filter hides them, and are handed over wit
   await expect.element(page.getByRole('checkbox', { name: 'Select Lease 2019.docx' })).toBeChecked();
 });
 
-test('the second click of a double click pins, though another view stands there by then', async () => {
-  await showCollection();
-  const press = vi.fn();
-  events.onOpen.mockImplementationOnce(() => {
-    const cover = document.createElement('button');
-    cover.style.cssText = 'position:fixed;inset:0;z-index:9';
-    cover.addEventListener('click', press);
-    document.getElementById('root')!.append(cover);
-  });
-  await named('Lease 2019.docx Client').dblClick();
-  const ref = { fileId: 'file-0', versionId: expect.any(String) };
-  expect(events.onOpen.mock.calls).toEqual([[ref], [ref, { pin: true }]]);
-  expect(press).not.toHaveBeenCalled();
-});
-
 test('a category is chosen without folding it, and lists its files whatever is sought', async () => {
   await showCollection();
   const category = page.getByRole('button', { name: 'Legal references · 1' });

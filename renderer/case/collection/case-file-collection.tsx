@@ -7,9 +7,8 @@ import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
 import { useOneTabStop } from '../../ui/one-tab-stop.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
-import type { OpenOptions } from '../case-resource.ts';
 import type { CaseView } from '../case-view.ts';
-import { filesOfTab, listedFiles } from './case-files.ts';
+import { filesOfTab, matchingFiles } from './case-files.ts';
 import { CollectionFilters } from './collection-filters.tsx';
 import { FileRow } from './file-row.tsx';
 import { MaterialCategories } from './material-categories.tsx';
@@ -26,7 +25,7 @@ export interface CaseFileCollectionProps {
   onSelected: (update: (selected: readonly string[]) => readonly string[]) => void;
   /** An action of the panel runs. */
   busy: boolean;
-  onOpen: (ref: OpenFileRef, options?: OpenOptions) => void;
+  onOpen: (ref: OpenFileRef) => void;
   /** Files, or one folder. */
   onImport: (folder: boolean) => void;
   onHandoff: () => void;
@@ -44,7 +43,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   const { resultsGroup } = view;
   const files = useMemo(() => filesOfTab(matter.files, tab, resultsGroup), [matter.files, tab, resultsGroup]);
   const documents = useMemo(() => new Map(matter.documents.map((one) => [one.id, one])), [matter.documents]);
-  const listed = useMemo(() => new Set(listedFiles(files, tab, view)), [files, tab, view]);
+  const listed = useMemo(() => new Set(matchingFiles(files, tab, view)), [files, tab, view]);
   const chosen = useMemo(() => new Set(selected), [selected]);
   const [menu, setMenu] = useState({ fileId: '', count: 0 });
   const list = useRef<HTMLDivElement>(null);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CaseFile } from '../../../common/case.ts';
 import type { CollectionSettings } from '../case-view.ts';
-import { groupOf, listedFiles, stateOf } from './case-files.ts';
+import { groupOf, matchingFiles, stateOf } from './case-files.ts';
 
 function caseFile(
   name: string,
@@ -54,7 +54,7 @@ test.each<[string, CollectionSettings, 'materials' | 'results' | 'graph', string
   ['a status on the materials', { listScroll: 0, status: 'delivered' }, 'materials', files.map(({ id }) => id)],
   ['a status beside the graph', { listScroll: 0, status: 'reviewed' }, 'graph', ['Reply.md']],
 ])('%s', (_what, view, tab, names) => {
-  expect(listedFiles(files, tab, view).map(({ name }) => name)).toEqual(names);
+  expect(matchingFiles(files, tab, view).map(({ name }) => name)).toEqual(names);
 });
 
 test('files at the root and files without a batch have a group too', () => {

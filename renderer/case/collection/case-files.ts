@@ -1,4 +1,4 @@
-import type { CaseFile, CaseFileRole, DocumentRecord, FileVersion } from '../../../common/case.ts';
+import type { CaseFile, CaseFileRole, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
 import type { CaseTab } from '../../shell/workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
 
@@ -43,7 +43,7 @@ function resultStatus(version: FileVersion | undefined): CollectionSettings['sta
 }
 
 /** Filters that the tab doesn't show stay stored for another tab, and don't count here. */
-export function listedFiles(files: readonly CaseFile[], tab: CaseTab, view: CollectionSettings): readonly CaseFile[] {
+export function matchingFiles(files: readonly CaseFile[], tab: CaseTab, view: CollectionSettings): readonly CaseFile[] {
   const search = view.search?.toLowerCase();
   const wants = <Value>(chosen: Value | undefined, value: Value | undefined) => !chosen || chosen === value;
   return files.filter((file) => {
@@ -61,6 +61,11 @@ export function listedFiles(files: readonly CaseFile[], tab: CaseTab, view: Coll
       (!search || `${file.name} ${file.relativePath ?? ''}`.toLowerCase().includes(search))
     );
   });
+}
+
+/** What the list shows of a case. */
+export function listedFiles(matter: Matter, tab: CaseTab, view: CollectionSettings): readonly CaseFile[] {
+  return matchingFiles(filesOfTab(matter.files, tab, view.resultsGroup), tab, view);
 }
 
 interface FileState {

@@ -1,9 +1,8 @@
-import { memo, useId, type MouseEvent } from 'react';
+import { memo, useId } from 'react';
 import type { CaseFile, DocumentRecord, OpenFileRef } from '../../../common/case.ts';
 import { FileActions } from '../../ui/file-actions.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
-import type { OpenOptions } from '../case-resource.ts';
 import { currentVersion, folderOf, stateOf } from './case-files.ts';
 import { formatTime } from './dates.ts';
 
@@ -19,7 +18,7 @@ interface FileRowProps {
   /** Rises with each right click on this row. */
   menuRequest: number;
   onCheck: (fileId: string, checked: boolean) => void;
-  onOpen: (ref: OpenFileRef, options?: OpenOptions) => void;
+  onOpen: (ref: OpenFileRef) => void;
   onHistory: (fileId: string) => void;
   onError: (failure: unknown) => void;
 }
@@ -53,14 +52,7 @@ const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'h
         checked={props.checked}
         onChange={(event) => props.onCheck(file.id, event.target.checked)}
       />
-      <button
-        type="button"
-        aria-describedby={state && stateId}
-        onClick={(event) => {
-          onOpen(ref);
-          onSecondClick(event, () => onOpen(ref, { pin: true }));
-        }}
-      >
+      <button type="button" aria-describedby={state && stateId} onClick={() => onOpen(ref)}>
         <FileIcon />
         <span className="one-line">{file.name}</span>
         <small className="one-line">{[origin, day, place].filter(Boolean).join(' · ')}</small>
@@ -87,18 +79,3 @@ const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'h
     </>
   );
 });
-
-/**
- * The first click puts the document where the list was, so the second one lands on whatever stands there now: it is
- * caught before it does anything.
- */
-function onSecondClick({ detail }: MouseEvent, action: () => void): void {
-  if (detail !== 1) return;
-  const follow = (event: globalThis.MouseEvent) => {
-    if (event.detail !== 2) return;
-    event.preventDefault();
-    event.stopPropagation();
-    action();
-  };
-  window.addEventListener('click', follow, { capture: true, once: true });
-}

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useDeferredValue } from 'react';
 import type { Anchor, CaseFile, DocumentRecord } from '../../../common/case.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
@@ -12,9 +12,13 @@ interface SourceChoiceProps {
   onChange: (chosen: readonly string[]) => void;
 }
 
+const none: readonly DocumentRecord[] = [];
+
 /** Passages by document. A large case has 100,000 of them: only those of opened documents are drawn. */
 export function SourceChoice({ documents, files, chosen, onChange }: SourceChoiceProps) {
   const { t } = useI18n();
+  // The form around can be written in at once; hundreds of documents come right after it.
+  const offered = useDeferredValue(documents, none);
   const versions = new Map(
     files.flatMap((file) =>
       file.versions.length > 1 ? file.versions.map(({ id }, index) => [id, index + 1] as const) : [],
@@ -26,7 +30,7 @@ export function SourceChoice({ documents, files, chosen, onChange }: SourceChoic
   return (
     <fieldset className="sources">
       <legend>{t('Sources')}</legend>
-      {documents.map(({ id, name, anchors }) => {
+      {offered.map(({ id, name, anchors }) => {
         if (anchors.length === 0) return null;
         const count = chosen.filter((anchorId) => anchorId.startsWith(`${id}-`)).length;
         const version = versions.get(id);
