@@ -84,6 +84,55 @@ test('by keyboard the list is one stop, whose rows the arrows reach', async () =
   await expect.element(page.getByRole('button', { name: 'Analyze' })).toHaveFocus();
 });
 
+test('each tab stands where it was left, also after it was hidden', async () => {
+  const papers = (role: 'material' | 'document') => (matter: Matter) =>
+    Array.from({ length: 60 }, (_, index) => ({ ...matter.files![0]!, id: `${role}-${index}`, role }));
+  const matter = await showPane(null).legalApp.project('harbour');
+  const files = [...papers('material')(matter), ...papers('document')(matter)];
+  const list = () => document.querySelector<HTMLElement>('.files')!;
+  function Tabs() {
+    const [{ tab, hidden }, setState] = useState<{ tab: 'materials' | 'results'; hidden?: boolean }>({
+      tab: 'materials',
+    });
+    const [scrolls, setScrolls] = useState({ materials: 700, results: 300 });
+    return (
+      <>
+        <button type="button" onClick={() => setState({ tab: tab === 'results' ? 'materials' : 'results' })}>
+          Switch
+        </button>
+        <button type="button" onClick={() => setState({ tab, hidden: !hidden })}>
+          Hide
+        </button>
+        <div hidden={hidden} style={{ display: hidden ? 'none' : 'grid', height: 500 }}>
+          <CaseFileCollection
+            {...events}
+            matter={{ ...matter, files }}
+            tab={tab}
+            view={{ ...initialView, listScroll: scrolls[tab] }}
+            onView={({ listScroll = 0 }) => setScrolls((before) => ({ ...before, [tab]: listScroll }))}
+            selected={[]}
+            onSelected={vi.fn()}
+            busy={false}
+            onImport={vi.fn()}
+          />
+        </div>
+      </>
+    );
+  }
+  await page.viewport(1200, 800);
+  showPane(<Tabs />);
+  await expect.poll(() => list()?.scrollTop).toBe(700);
+  await page.getByRole('button', { name: 'Switch' }).click();
+  await expect.poll(() => list().scrollTop).toBe(300);
+  list().scrollTop = 400;
+  await new Promise((resolve) => list().addEventListener('scrollend', resolve, { once: true }));
+  await page.getByRole('button', { name: 'Hide' }).click();
+  await page.getByRole('button', { name: 'Switch' }).click();
+  await expect.poll(() => list().scrollTop).toBe(700);
+  await page.getByRole('button', { name: 'Switch' }).click();
+  await expect.poll(() => list().scrollTop).toBe(400);
+});
+
 test('an empty case says what to do, and nothing is serious for axe', async () => {
   await showCollection('materials', (matter) => ({ ...matter, files: [], documents: [] }));
   await expect.element(page.getByText('Add case materials to begin reviewing and organizing.')).toBeVisible();

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react';
+import { useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import type { Matter, OpenFileRef } from '../../../common/case.ts';
 import type { CaseTab } from '../../shell/workbench-modules.ts';
 import { caseContextBlock } from '../../ui/case-context.ts';
@@ -12,6 +12,7 @@ import { filesOfTab, matchingFiles } from './case-files.ts';
 import { CollectionFilters } from './collection-filters.tsx';
 import { FileRow } from './file-row.tsx';
 import { MaterialCategories } from './material-categories.tsx';
+import { useKeptScroll } from './use-kept-scroll.ts';
 
 /** All functions stay the same for the life of the panel, so that rows can be `memo`. */
 export interface CaseFileCollectionProps {
@@ -48,17 +49,15 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   const [menu, setMenu] = useState({ fileId: '', count: 0 });
   const list = useRef<HTMLDivElement>(null);
   useOneTabStop(list, '.file-row');
-
-  useLayoutEffect(() => {
-    if (list.current) list.current.scrollTop = view.listScroll;
-    // Where the list stood when this tab was left; from then on the lawyer scrolls it.
-    // oxlint-disable-next-line react/exhaustive-deps
-  }, [matter.id, tab, resultsGroup]);
+  const noteScroll = useKeptScroll(list, view.listScroll, `${matter.id}:${tab}:${resultsGroup}`);
 
   const check = useStableCallback((fileId: string, checked: boolean) =>
     onSelected((before) => [...before.filter((id) => id !== fileId), ...(checked ? [fileId] : [])]),
   );
-  const showHistory = useStableCallback((historyFile: string) => onView({ historyFile }));
+  // Pressed again it makes room for the list; below the results there is always one.
+  const showHistory = useStableCallback((fileId: string) =>
+    onView({ historyFile: fileId === view.historyFile && tab !== 'results' ? undefined : fileId }),
+  );
   const chooseCategory = useStableCallback((category: CaseView['category']) => onView({ category }));
   const reportFailure = useStableCallback((failure: unknown) => onError(failureMessage(failure)));
 
@@ -105,7 +104,10 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
             ref={list}
             className="files"
             onContextMenu={openMenu}
-            onScrollEnd={(event) => onView({ listScroll: event.currentTarget.scrollTop })}
+            onScrollEnd={({ currentTarget: { scrollTop } }) => {
+              noteScroll(scrollTop);
+              onView({ listScroll: scrollTop });
+            }}
           >
             {files.map((file) => {
               const document = documents.get(file.currentVersionId);
@@ -118,6 +120,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
                   problem={document?.error}
                   hidden={!listed.has(file)}
                   checked={chosen.has(file.id)}
+                  hasHistory={view.historyFile === file.id}
                   menuRequest={menu.fileId === file.id ? menu.count : 0}
                   onCheck={check}
                   onOpen={onOpen}

@@ -15,6 +15,8 @@ interface FileRowProps {
   /** Filtered out: it stays in the page, since drawing 500 rows anew takes longer than a key press may. */
   hidden: boolean;
   checked: boolean;
+  /** Its history is asked for, and shown below the list. */
+  hasHistory: boolean;
   /** Rises with each right click on this row. */
   menuRequest: number;
   onCheck: (fileId: string, checked: boolean) => void;
@@ -61,6 +63,7 @@ const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'h
         type="button"
         className="button is-quiet is-small"
         aria-label={l('版本历史：', 'Version history: ') + file.name}
+        aria-pressed={props.hasHistory}
         onClick={() => props.onHistory(file.id)}
       >
         {l('版本', 'Versions')}
