@@ -166,6 +166,7 @@ test('A deleted file comes back to its place, byte for byte, unless another one 
   await files.applyRestore(id, preview.token);
   expect(await read('证据/a.txt')).toBe('一');
   expect(await file('证据/a.txt')).toMatchObject({ id: first.id, versions: [{}, { origin: 'restored' }] });
+  expect((await files.history(id)).entries[0]).toMatchObject({ kind: 'restored', origin: 'restored' });
   expect((await files.sync(id)).files).toMatchObject([{ name: 'b.txt', missing: true }, { name: 'a.txt' }]);
 
   const late = await files.previewRestore(id, { fileId: second.id, versionId: second.currentVersionId });

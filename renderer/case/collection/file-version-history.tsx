@@ -119,7 +119,7 @@ export function FileVersionHistory({ matter, fileId, onOpen, onCompare, onMatter
       )}
       {!history && !failure && !error && <p className="hint">{l('加载版本历史…', 'Loading version history…')}</p>}
       {history && entries.length === 0 && <p className="hint">{l('没有匹配的版本', 'No matching versions')}</p>}
-      <div>
+      <div className="history-chain">
         {entries.map((entry) => (
           <HistoryEntry
             key={entry.id}

@@ -65,7 +65,7 @@ function eventOf(
     fileId: entry.fileId,
     versionId: entry.versionId,
     at: isChanged && taskId === undefined ? version.createdAt : at,
-    origin: origin ?? (isMoved || isLost || isBack ? 'external' : version.origin),
+    origin: origin ?? (isMoved || isLost || (isBack && !isChanged) ? 'external' : version.origin),
     kind: isLost ? 'missing' : isMoved ? 'moved' : kindOfContent,
     name: file.name,
     ...(entry.path !== undefined && { path: entry.path }),
