@@ -1,16 +1,27 @@
 import type { AppLanguage, AppView, ThemeMode, ThemePresetId } from '../../common/state.ts';
 import { installFakeBridges } from './fake-bridges.ts';
 import { sampleDesk } from './sample-cases.ts';
+import { largeGraph, sampleGraph, type SampleGraph } from './sample-graph.ts';
 
 /**
  * The whole page in any browser tab, over a state in memory. `npx vite` serves it at /testing/bench.html; the address
- * may say more, for example ?language=zh-CN&theme=dark&preset=nord&view=settings&platform=darwin
+ * may say more, for example ?language=zh-CN&theme=dark&preset=nord&view=settings&platform=darwin&graph=sample (or large)
  */
 const asked = new URLSearchParams(location.search);
 const language = (asked.get('language') ?? 'en') as AppLanguage;
 const theme = (asked.get('theme') ?? 'light') as ThemeMode;
 
-const bridges = installFakeBridges({ desk: sampleDesk(language), platform: asked.get('platform') ?? 'linux' });
+const graphs: Readonly<Record<string, () => SampleGraph>> = {
+  sample: () => sampleGraph(language === 'zh-CN'),
+  large: largeGraph,
+};
+const graph = graphs[asked.get('graph') ?? '']?.();
+
+const bridges = installFakeBridges({
+  desk: sampleDesk(language),
+  platform: asked.get('platform') ?? 'linux',
+  ...(graph && { graph }),
+});
 await bridges.corvelaneApp.setThemeMode(theme);
 bridges.change({
   themePresetId: (asked.get('preset') ?? 'default') as ThemePresetId,

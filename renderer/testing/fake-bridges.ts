@@ -17,7 +17,9 @@ import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import { createFakeCases } from './fake-cases.ts';
 import { fakeComposer } from './fake-composer.ts';
 import { fakeSettings } from './fake-settings.ts';
+import { createFakeGraph } from './fake-graph.ts';
 import { createFakeState, type PushEvent } from './fake-state.ts';
+import type { SampleGraph } from './sample-graph.ts';
 import { sampleDesk, sampleRuntime, session, workspace, type SampleDesk } from './sample-cases.ts';
 
 type Answers<Requests> = {
@@ -31,6 +33,8 @@ export interface FakeBridgeOptions {
   platform?: string;
   theme?: ResolvedTheme;
   managedModels?: boolean;
+  /** What every case's graph begins with; without it the graph isn't switched on. */
+  graph?: SampleGraph;
   /** Milliseconds between two pieces of a streamed answer. */
   pace?: number;
 }
@@ -273,7 +277,8 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     openFile: () => undefined,
     revealFile: () => undefined,
     copyFile: () => null,
-    graphAvailable: () => false,
+    graphAvailable: () => options.graph !== undefined,
+    ...(options.graph && createFakeGraph(options.graph, () => cases.announce())),
     getGraphActivationStatus: () => ({ ownerId: 'local', enabled: false, needsRestart: false, canEnable: true }),
   };
 

@@ -44,6 +44,8 @@ export function createFakeCases(workspaces: () => readonly WorkspaceRecord[], pu
     push('onChanged', changed);
     return changed;
   };
+  /** Tells the page of every case once more, as after a change of its graph alone. */
+  const announce = () => cases.forEach((held) => push('onChanged', held));
   const changeFile = (id: string, fileId: string, update: (file: CaseFile) => Partial<CaseFile>) =>
     change(id, ({ files = [] }) => ({
       files: files.map((file) => (file.id === fileId ? { ...file, ...update(file) } : file)),
@@ -157,7 +159,7 @@ export function createFakeCases(workspaces: () => readonly WorkspaceRecord[], pu
     ];
   };
 
-  return { answers, change, changeFile, listFolder };
+  return { answers, change, changeFile, announce, listFolder };
 }
 
 /** The case behind a project. Those of the first English and Chinese project have papers. */

@@ -21,6 +21,11 @@ interface DialogProps {
   onKey?: (event: KeyboardEvent<HTMLElement>) => void;
   /** A request is under way: nothing closes the dialog. */
   isBusy?: boolean;
+  /**
+   * It lies over the panel that it is drawn in, which makes the rest of itself inert. The page around the panel stays in
+   * use, and keeps the focus once it has it.
+   */
+  isOverPanel?: boolean;
   /** The buttons at its end. */
   actions?: ReactNode;
   children?: ReactNode;
@@ -29,6 +34,7 @@ interface DialogProps {
 /** A modal dialog over the page. The focus begins in its first control and ends where it came from. */
 export function Dialog(props: DialogProps) {
   const { title, kind, description, role = 'dialog', className = '', closeButton, isBusy = false, actions } = props;
+  const { isOverPanel = false } = props;
   const dialog = useRef<HTMLElement>(null);
   const lastFocused = useRef<HTMLElement>(undefined);
   const id = useId();
@@ -39,41 +45,47 @@ export function Dialog(props: DialogProps) {
     const focused = document.activeElement;
     if (!element || (element !== focused && element.contains(focused) && isUsable(focused))) return;
     const last = lastFocused.current;
+    const isInUseElsewhere = focused !== document.body && !element.contains(focused);
+    if (isOverPanel && last && isInUseElsewhere) return;
     const controls = getFocusableElements(element);
     const first = beginsInHead ? controls[0] : controls.find((control) => !control.closest('.dialog-header'));
     if (last?.isConnected) (isUsable(last) ? last : element).focus();
     else (first ?? element).focus();
-  }, [beginsInHead]);
+  }, [isOverPanel, beginsInHead]);
 
   // First, before the focus moves. A menu that opened the dialog has given the focus back by now.
   useEffect(() => {
     const opener = document.activeElement;
-    return () => returnFocus(opener);
-  }, []);
+    return () => {
+      if (!isOverPanel || document.activeElement === document.body) returnFocus(opener);
+    };
+  }, [isOverPanel]);
   // After every drawing: a control that is disabled while a request runs loses the focus. The dialog itself holds it
   // until the control can be used again.
   useEffect(keepFocus);
   useEffect(() => {
+    if (isOverPanel) return undefined;
     const bringBack = ({ target }: FocusEvent) => {
       const topmost = [...document.querySelectorAll('[aria-modal="true"]')].at(-1);
       if (topmost === dialog.current && !topmost?.contains(target as Node)) keepFocus();
     };
     document.addEventListener('focusin', bringBack);
     return () => document.removeEventListener('focusin', bringBack);
-  }, [keepFocus]);
+  }, [isOverPanel, keepFocus]);
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key === 'Tab') trapDialogFocus(event, dialog.current);
-    else if (event.key !== 'Escape') props.onKey?.(event);
+    if (event.key === 'Tab') {
+      if (!isOverPanel) trapDialogFocus(event, dialog.current);
+    } else if (event.key !== 'Escape') props.onKey?.(event);
     else if (props.onEscape) {
       event.preventDefault();
       if (!isBusy) props.onEscape();
     }
   };
 
-  return createPortal(
+  const drawn = (
     <div
-      className="scrim"
+      className={isOverPanel ? 'scrim is-over-panel' : 'scrim'}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return;
         // Or the focus would leave the dialog.
@@ -85,7 +97,7 @@ export function Dialog(props: DialogProps) {
         ref={dialog}
         className={`dialog ${className}`}
         role={role}
-        aria-modal="true"
+        aria-modal={isOverPanel ? undefined : 'true'}
         aria-labelledby={`${id}title`}
         aria-describedby={description && `${id}description`}
         tabIndex={-1}
@@ -117,9 +129,9 @@ export function Dialog(props: DialogProps) {
         {props.children}
         {actions && <footer className="dialog-actions">{actions}</footer>}
       </section>
-    </div>,
-    document.body,
+    </div>
   );
+  return isOverPanel ? drawn : createPortal(drawn, document.body);
 }
 
 function isUsable(element: Element | null | undefined): boolean {

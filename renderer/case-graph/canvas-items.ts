@@ -1,0 +1,109 @@
+import { type EdgeMarker, MarkerType } from '@xyflow/react';
+import type { CaseGraphSnapshot } from '../../common/graph-records.ts';
+import { cardMarks, type CardNode, type CaseFlowNodeData } from './case-flow-node.tsx';
+import type { Positions } from './first-positions.ts';
+import type { RelationLine } from './relation-edge.tsx';
+import { basisKinds, name, nodeNames, relationNames } from './vocabulary.ts';
+
+interface CardOptions {
+  snapshot: CaseGraphSnapshot;
+  positions: Positions;
+  selectedNodeId: string | undefined;
+  collapsed: readonly string[];
+  pendingStageId: string | undefined;
+  tree: boolean;
+  zh: boolean;
+  onToggle: (stageId: string) => void;
+}
+
+export function cardsOf(options: CardOptions): CardNode[] {
+  const { snapshot, positions, selectedNodeId, pendingStageId, tree, zh, onToggle } = options;
+  const { query, progress, milestones } = snapshot;
+  // Whatever is looked for is shown, in collapsed stages too.
+  const collapsed = new Set(query?.filtering ? [] : options.collapsed);
+  return snapshot.nodes.map((entity): CardNode => {
+    const { id, kind, revision } = entity;
+    const data: CaseFlowNodeData = {
+      entity,
+      tree,
+      zh,
+      progress: progress[id],
+      milestones: milestones[id] ?? [],
+      collapsed: collapsed.has(id),
+      awaitingConfirmation: id === pendingStageId,
+      onToggle,
+      summary: query?.stages[id],
+    };
+    const heard = [name(nodeNames[kind], zh), revision.data.title, ...cardMarks(data).map(({ text }) => text)];
+    return {
+      id,
+      type: 'caseNode',
+      position: positions[id] ?? { x: 0, y: 0 },
+      selected: id === selectedNodeId,
+      ariaLabel: heard.join(zh ? '，' : ', '),
+      data,
+    };
+  });
+}
+
+/** The cards to draw now: those that look as before stay the same objects, and keep the size they were measured at. */
+export function keepCards(before: readonly CardNode[], cards: readonly CardNode[]): CardNode[] {
+  const held = new Map(before.map((card) => [card.id, card]));
+  return cards.map((card) => {
+    const old = held.get(card.id);
+    if (!old) return card;
+    const isSameData = old.ariaLabel === card.ariaLabel && looksSame(old.data, card.data);
+    const position = old.dragging ? old.position : card.position;
+    const isSamePlace = old.position.x === position.x && old.position.y === position.y;
+    if (isSameData && isSamePlace && old.selected === card.selected) return old;
+    return { ...old, ...card, position, data: isSameData ? old.data : card.data };
+  });
+}
+
+/** Everything else that a card shows is in the sentence that is read out for it. */
+function looksSame(one: CaseFlowNodeData, other: CaseFlowNodeData): boolean {
+  return (
+    one.entity.revision.id === other.entity.revision.id &&
+    one.entity.needsReview === other.entity.needsReview &&
+    one.tree === other.tree &&
+    one.collapsed === other.collapsed &&
+    one.progress?.displayed === other.progress?.displayed
+  );
+}
+
+const markerEnd: EdgeMarker = { type: MarkerType.ArrowClosed, width: 14, height: 14 };
+
+export function linesOf(
+  snapshot: CaseGraphSnapshot,
+  selectedEdgeId: string | undefined,
+  selectedNodeId: string | undefined,
+  zh: boolean,
+): RelationLine[] {
+  const titles = new Map(snapshot.nodes.map(({ id, revision }) => [id, revision.data.title]));
+  return snapshot.relations.map(({ id, kind, from, to }) => {
+    const label = name(relationNames[kind], zh);
+    return {
+      id,
+      type: 'relation',
+      source: from,
+      target: to,
+      selected: id === selectedEdgeId,
+      // A thousand lines would stand between two cards for the Tab key.
+      focusable: id === selectedEdgeId || from === selectedNodeId || to === selectedNodeId,
+      ariaLabel: `${label}: ${titles.get(from) ?? ''} → ${titles.get(to) ?? ''}`,
+      markerEnd,
+      data: { label, isBasis: basisKinds.has(kind) },
+    };
+  });
+}
+
+export function keepLines(before: readonly RelationLine[], lines: readonly RelationLine[]): readonly RelationLine[] {
+  const held = new Map(before.map((line) => [line.id, line]));
+  const kept = lines.map((line) => {
+    const old = held.get(line.id);
+    if (!old || old.ariaLabel !== line.ariaLabel) return line;
+    return old.selected === line.selected && old.focusable === line.focusable ? old : line;
+  });
+  const isSame = kept.length === before.length && kept.every((line, index) => line === before[index]);
+  return isSame ? before : kept;
+}

@@ -1,0 +1,157 @@
+import '@xyflow/react/dist/style.css';
+import { Background, type Connection, type NodeTypes, ReactFlow, type Viewport } from '@xyflow/react';
+import { type KeyboardEvent, useEffect, useMemo, useState } from 'react';
+import { onSecondClick } from '../case/on-second-click.ts';
+import { useLabels } from '../ui/i18n.tsx';
+import { useChange } from '../ui/use-change.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { canvasSentences } from './canvas-sentences.ts';
+import { cardsOf, keepCards, keepLines, linesOf } from './canvas-items.ts';
+import { CanvasView } from './canvas-view.tsx';
+import { CaseFlowNode, type CardNode } from './case-flow-node.tsx';
+import { type Positions, rememberPositions } from './first-positions.ts';
+import { saveLayout, showLayout, toggleCollapsed, withPositions } from './layout.ts';
+import { type GraphPanel, isReadonly, type PanelState } from './panel.ts';
+import { RelationEdge, type RelationLine } from './relation-edge.tsx';
+import { selectNode } from './select-node.ts';
+
+export const nodeTypes: NodeTypes = { caseNode: CaseFlowNode };
+const edgeTypes = { relation: RelationEdge };
+
+export type Presentation = 'flow' | 'tree';
+
+interface GraphCanvasProps {
+  panel: GraphPanel;
+  state: PanelState;
+  active: boolean;
+  presentation: Presentation;
+  /** The stage that the agent has asked to begin. */
+  pendingStageId: string | undefined;
+  isBusy: boolean;
+  onConnect: (connection: Connection) => void;
+  /** A node was chosen by keyboard, which then goes on in what is said about it. */
+  onEntered: () => void;
+}
+
+/** One page of the graph as cards and lines. */
+export function GraphCanvas(props: GraphCanvasProps) {
+  const { panel, state, active, presentation, pendingStageId, isBusy, onConnect, onEntered } = props;
+  const { zh } = useLabels();
+  const { layout, canvasSnapshot: snapshot, selectedEdgeId } = state;
+  const { selectedNodeId, collapsed } = layout;
+  const tree = presentation === 'tree';
+  const readonly = isReadonly(state);
+  const isPart = (snapshot?.query?.filtering ?? false) || (snapshot?.query?.offset ?? 0) > 0;
+  /** Only the whole workflow, as it is now, keeps the places of its cards. */
+  const isPlacing = !tree && !readonly && !isPart;
+
+  const positions = usePositions(snapshot, layout.positions, tree, isPart);
+  const onToggle = useStableCallback((stageId: string) => toggleCollapsed(panel, stageId));
+  const wanted = useMemo(
+    () =>
+      snapshot ? cardsOf({ snapshot, positions, selectedNodeId, collapsed, pendingStageId, tree, zh, onToggle }) : [],
+    [snapshot, positions, selectedNodeId, collapsed, pendingStageId, tree, zh, onToggle],
+  );
+  const [cards, setCards] = useState<CardNode[]>(wanted);
+  useChange(wanted, () => setCards((before) => keepCards(before, wanted)));
+  const wantedLines = useMemo(
+    () => (snapshot ? linesOf(snapshot, selectedEdgeId, selectedNodeId, zh) : []),
+    [snapshot, selectedEdgeId, selectedNodeId, zh],
+  );
+  const [lines, setLines] = useState<readonly RelationLine[]>(wantedLines);
+  useChange(wantedLines, () => setLines((before) => keepLines(before, wantedLines)));
+
+  // A card that was never seen gets its place once, and keeps it when others come.
+  useEffect(() => {
+    if (!active || !isPlacing || !snapshot) return;
+    const stored = panel.now().layout;
+    const added = snapshot.nodes.filter(({ id }) => !Object.hasOwn(stored.positions, id) && positions[id]);
+    if (added.length === 0) return;
+    saveLayout(panel, withPositions(stored, Object.fromEntries(added.map(({ id }) => [id, positions[id]!]))));
+  }, [panel, active, isPlacing, snapshot, positions]);
+
+  const storePlaces = (moved: readonly CardNode[]) => {
+    if (!isPlacing || moved.length === 0) return;
+    const places = Object.fromEntries(moved.map(({ id, position }) => [id, position]));
+    saveLayout(panel, withPositions(panel.now().layout, places));
+  };
+  const storeViewport = (viewport: Viewport) => {
+    if (!panel.host.active || isPart) return;
+    (readonly ? showLayout : saveLayout)(panel, { ...panel.now().layout, viewport });
+  };
+  const openRelation = (id: string) => {
+    selectNode(panel);
+    panel.set({ selectedEdgeId: id });
+  };
+
+  // The canvas marks what the keys choose and moves it, but reports neither as a click nor as a drag.
+  const handleKey = (event: KeyboardEvent) => {
+    const item = event.target as Element;
+    const id = item.getAttribute('data-id');
+    if (id === null || (event.key !== 'Enter' && event.key !== ' ')) return;
+    if (item.matches('.react-flow__edge')) openRelation(id);
+    else selectNode(panel, id);
+    onEntered();
+  };
+  const handleKeyUp = (event: KeyboardEvent) => {
+    const id = (event.target as Element).getAttribute('data-id');
+    if (event.key.startsWith('Arrow')) storePlaces(cards.filter((card) => card.id === id));
+  };
+
+  return (
+    <ReactFlow<CardNode, RelationLine>
+      nodes={cards}
+      edges={lines as RelationLine[]}
+      nodeTypes={nodeTypes}
+      edgeTypes={edgeTypes}
+      onNodesChange={(changes) => setCards((before) => changes.applyTo(before))}
+      onNodeClick={({ detail }, { id }) => {
+        if (detail > 1) return;
+        selectNode(panel, id);
+        // What opens beside the canvas may lie under the pointer by then.
+        onSecondClick(() => selectNode(panel, id, undefined, true));
+      }}
+      onEdgeClick={(_event, { id }) => openRelation(id)}
+      onPaneClick={() => selectNode(panel)}
+      onNodeDragStop={(_event, card, moved) => storePlaces(moved.length > 0 ? moved : [card])}
+      onMoveEnd={(_event, viewport) => storeViewport(viewport)}
+      onConnect={onConnect}
+      onKeyDown={handleKey}
+      onKeyUp={handleKeyUp}
+      defaultViewport={layout.viewport}
+      minZoom={0.025}
+      maxZoom={1.6}
+      deleteKeyCode={null}
+      zoomOnDoubleClick={false}
+      nodesDraggable={!readonly && !isBusy && !isPart}
+      nodesConnectable={!readonly && !isBusy}
+      defaultMarkerColor={null}
+      attributionPosition="bottom-left"
+      ariaLabelConfig={useMemo(() => canvasSentences(zh), [zh])}
+    >
+      <Background gap={22} size={1} />
+      <CanvasView panel={panel} state={state} active={active} cards={cards} />
+    </ReactFlow>
+  );
+}
+
+/** Where each card stands: as stored, or where the layout puts it. */
+function usePositions(
+  snapshot: PanelState['canvasSnapshot'],
+  stored: Positions,
+  tree: boolean,
+  isPart: boolean,
+): Positions {
+  const [place] = useState(rememberPositions);
+  return useMemo(() => {
+    if (!snapshot) return {};
+    const { nodes, relations } = snapshot;
+    if (tree) {
+      const contained = relations.filter(({ kind }) => kind === 'contains');
+      return place(nodes, contained, 'TB');
+    }
+    if (isPart) return place(nodes, relations);
+    const isComplete = nodes.every(({ id }) => Object.hasOwn(stored, id));
+    return isComplete ? stored : { ...place(nodes, relations), ...stored };
+  }, [place, snapshot, stored, tree, isPart]);
+}

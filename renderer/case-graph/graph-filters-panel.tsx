@@ -1,0 +1,111 @@
+import type {
+  CaseGraphFilters,
+  CaseGraphQueryResult,
+  GraphFacet,
+  GraphFilterDimension,
+} from '../../common/graph-records.ts';
+import { useLabels } from '../ui/i18n.tsx';
+import { toggled } from './layout.ts';
+import { name, nodeNames, type Pair, reviewNames, taskNames, workCategoryNames } from './vocabulary.ts';
+
+interface GraphFiltersPanelProps {
+  filters: CaseGraphFilters;
+  result: CaseGraphQueryResult | undefined;
+  loading: boolean;
+  onChange: (filters: CaseGraphFilters) => void;
+  onExpandAll: () => void;
+  onCollapseAll: () => void;
+}
+
+const groups: readonly { dimension: GraphFilterDimension; label: Pair; names: Readonly<Record<string, Pair>> }[] = [
+  { dimension: 'stageIds', label: ['办案阶段', 'Case stage'], names: {} },
+  { dimension: 'workCategories', label: ['工作内容', 'Work content'], names: workCategoryNames },
+  { dimension: 'executionStatuses', label: ['执行状态', 'Execution status'], names: taskNames },
+  { dimension: 'reviewStatuses', label: ['复核状态', 'Review status'], names: reviewNames },
+];
+const kindGroup = { dimension: 'kinds', label: ['对象类型', 'Object type'], names: nodeNames } as const;
+
+/** The search over the whole case, and what narrows it, with counts. */
+export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
+  const { filters, result, loading, onChange, onExpandAll, onCollapseAll } = props;
+  const { l } = useLabels();
+  return (
+    <div className="graph-bar">
+      <input
+        className="field"
+        type="search"
+        aria-label={l('搜索完整办案图', 'Search entire case graph')}
+        placeholder={l('搜索任务、事实与依据…', 'Search tasks, facts and sources…')}
+        value={filters.search ?? ''}
+        onChange={({ target }) => onChange({ ...filters, search: target.value })}
+      />
+      {groups.map((group) => (
+        <FilterGroup key={group.dimension} {...props} {...group} />
+      ))}
+      <details className="disclosure">
+        <summary>
+          {l('高级筛选', 'Advanced filters')}
+          <Chosen count={filters.kinds?.length ?? 0} />
+        </summary>
+        <fieldset className="filter-choices menu">
+          <legend className="menu-heading">{l(...kindGroup.label)}</legend>
+          <Choices {...props} {...kindGroup} />
+        </fieldset>
+      </details>
+      <button type="button" className="button is-quiet is-small" onClick={() => onChange({})}>
+        {l('清空筛选', 'Clear filters')}
+      </button>
+      <span className="hint graph-count" role="status">
+        {loading ? l('搜索中…', 'Searching…') : `${result?.total ?? 0} ${l('项', 'results')}`}
+      </span>
+      <button type="button" className="button is-quiet is-small" onClick={onExpandAll}>
+        {l('全部展开', 'Expand all')}
+      </button>
+      <button type="button" className="button is-quiet is-small" onClick={onCollapseAll}>
+        {l('全部收起', 'Collapse all')}
+      </button>
+    </div>
+  );
+}
+
+type GroupProps = Pick<GraphFiltersPanelProps, 'filters' | 'result' | 'onChange'> & (typeof groups)[number];
+
+function FilterGroup(props: GroupProps) {
+  const { l } = useLabels();
+  return (
+    <details className="disclosure">
+      <summary>
+        {l(...props.label)}
+        <Chosen count={props.filters[props.dimension]?.length ?? 0} />
+      </summary>
+      <div className="filter-choices menu">
+        <Choices {...props} />
+      </div>
+    </details>
+  );
+}
+
+function Chosen({ count }: { count: number }) {
+  return count > 0 && ` (${count})`;
+}
+
+function Choices({ filters, result, onChange, dimension, label, names }: GroupProps) {
+  const { zh, l } = useLabels();
+  const chosen: readonly string[] = filters[dimension] ?? [];
+  const nameOf = ({ value, label: title }: GraphFacet) =>
+    Object.hasOwn(names, value) ? name(names[value]!, zh) : (title ?? value);
+  const facets = result?.facets[dimension] ?? [];
+  if (facets.length === 0) return <p className="menu-row">{l('暂无可选项', 'Nothing to choose')}</p>;
+  return facets.map((facet) => (
+    <label key={facet.value} className="menu-row">
+      <input
+        type="checkbox"
+        aria-label={`${l(...label)}: ${nameOf(facet)}`}
+        checked={chosen.includes(facet.value)}
+        onChange={() => onChange({ ...filters, [dimension]: toggled(chosen, facet.value) })}
+      />
+      <span className="one-line">{nameOf(facet)}</span>
+      <span className="menu-end">{facet.count}</span>
+    </label>
+  ));
+}

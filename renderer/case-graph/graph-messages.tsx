@@ -1,0 +1,62 @@
+import type { ReactNode } from 'react';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { refreshShown } from './load-panel.ts';
+import type { GraphPanel, PanelState } from './panel.ts';
+
+interface GraphMessagesProps {
+  panel: GraphPanel;
+  state: PanelState;
+  /** A dialog lies over the graph and says itself what went wrong. */
+  isCovered: boolean;
+}
+
+/** What went wrong, what was done, and which results couldn't be written into the case folder. */
+export function GraphMessages({ panel, state, isCovered }: GraphMessagesProps) {
+  const { t } = useI18n();
+  const { l } = useLabels();
+  const { error, notice, head, snapshot } = state;
+  const warnings = [...new Set((head ?? snapshot)?.warnings)].filter(
+    (text) => text && text !== error && text !== notice,
+  );
+  return (
+    <>
+      {error && !isCovered && (
+        <div className="banner tone-error" role="alert">
+          <span>{t(error)}</span>
+          {!head && (
+            <button
+              type="button"
+              className="button is-small"
+              onClick={() => {
+                panel.set({ error: '' });
+                refreshShown(panel);
+              }}
+            >
+              {l('读取当前版本', 'Read current revision')}
+            </button>
+          )}
+          <DismissButton onPress={() => panel.set({ error: '' })}>{l('关闭提示', 'Dismiss')}</DismissButton>
+        </div>
+      )}
+      {notice && (
+        <div className="banner tone-done" role="status">
+          <span>{t(notice)}</span>
+          <DismissButton onPress={() => panel.set({ notice: '' })}>{l('关闭提示', 'Dismiss')}</DismissButton>
+        </div>
+      )}
+      {warnings.length > 0 && (
+        <div className="banner tone-pending" role="status">
+          {warnings.map((text) => t(text)).join(' · ')}
+        </div>
+      )}
+    </>
+  );
+}
+
+function DismissButton({ onPress, children }: { onPress: () => void; children: ReactNode & string }) {
+  return (
+    <button type="button" className="button is-quiet is-icon is-small" aria-label={children} onClick={onPress}>
+      <span className="glyph">×</span>
+    </button>
+  );
+}

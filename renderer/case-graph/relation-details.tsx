@@ -1,0 +1,66 @@
+import type { CaseGraphRelation } from '../../common/graph-records.ts';
+import { useLabels } from '../ui/i18n.tsx';
+import { change, runAction } from './changes.ts';
+import { type GraphPanel, nodeIn, type PanelState } from './panel.ts';
+import { selectNode } from './select-node.ts';
+import { name, relationNames } from './vocabulary.ts';
+
+interface RelationDetailsProps {
+  panel: GraphPanel;
+  state: PanelState;
+  relation: CaseGraphRelation;
+  isLocked: boolean;
+}
+
+export function RelationDetails({ panel, state, relation, isLocked }: RelationDetailsProps) {
+  const { zh, l } = useLabels();
+  const { id, kind, from, to, revision } = relation;
+  const titleOf = (nodeId: string) => nodeIn(state.snapshot, nodeId)?.revision.data.title ?? '';
+  const close = () => panel.set({ selectedEdgeId: undefined });
+  const { commit } = state.head ?? {};
+  const archive = () =>
+    runAction(panel, async () => {
+      if (commit === undefined) return;
+      await change(panel, [{ op: 'archiveRelation', relationId: id }], l('归档关系', 'Archive relationship'), commit);
+      close();
+    });
+  return (
+    <section className="inspector" aria-label={name(relationNames[kind], zh)}>
+      <header>
+        <h2>{name(relationNames[kind], zh)}</h2>
+        <button
+          type="button"
+          className="button is-quiet is-icon is-small"
+          aria-label={l('关闭关系详情', 'Close relationship details')}
+          onClick={close}
+        >
+          <span className="glyph">×</span>
+        </button>
+      </header>
+      <p>
+        {titleOf(from)} → {titleOf(to)}
+      </p>
+      {revision.note && <p className="inspector-text">{revision.note}</p>}
+      <div className="inspector-actions">
+        {revision.targetRevisionId !== undefined && (
+          <button type="button" className="button" onClick={() => selectNode(panel, to, revision.targetRevisionId)}>
+            {l('查看锁定的依据版本', 'View pinned evidence revision')}
+          </button>
+        )}
+        <button
+          type="button"
+          className="button"
+          disabled={isLocked}
+          onClick={() => {
+            if (commit !== undefined) panel.set({ relationEditing: { relation, from, to, expectedCommit: commit } });
+          }}
+        >
+          {l('编辑关系', 'Edit relationship')}
+        </button>
+        <button type="button" className="button" disabled={isLocked} onClick={() => archive()}>
+          {l('归档关系', 'Archive relationship')}
+        </button>
+      </div>
+    </section>
+  );
+}

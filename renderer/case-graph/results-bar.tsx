@@ -1,0 +1,68 @@
+import type { CaseGraphQueryResult } from '../../common/graph-records.ts';
+import { useLabels } from '../ui/i18n.tsx';
+import { type GraphPanel, nodeIn, type PanelState } from './panel.ts';
+import { selectNode } from './select-node.ts';
+import { nodeIcons } from './vocabulary.ts';
+
+interface ResultsBarProps {
+  panel: GraphPanel;
+  state: PanelState;
+  query: CaseGraphQueryResult;
+}
+
+/** Which of the matches are shown, and the way to the others. */
+export function ResultsBar({ panel, state, query }: ResultsBarProps) {
+  const { l } = useLabels();
+  const { total, offset, limit, filtering, matchedNodeIds } = query;
+  if (!filtering && total <= limit) return null;
+  const go = (queryOffset: number) => panel.set({ queryOffset, initialFit: true });
+  const isLoading = state.queryLoading;
+  return (
+    <div className="graph-bar results-bar">
+      <span>
+        {l('匹配', 'Matches')}: {total} · {l('显示', 'Showing')} {total === 0 ? 0 : offset + 1}–
+        {Math.min(offset + limit, total)}
+      </span>
+      <button
+        type="button"
+        className="button is-small"
+        disabled={isLoading || offset === 0}
+        onClick={() => go(Math.max(0, offset - limit))}
+      >
+        {l('上一页', 'Previous results')}
+      </button>
+      <button
+        type="button"
+        className="button is-small"
+        disabled={isLoading || offset + limit >= total}
+        onClick={() => go(offset + limit)}
+      >
+        {l('下一页', 'Next results')}
+      </button>
+      <details className="disclosure">
+        <summary>{l('结果与定位', 'Results and location')}</summary>
+        <div className="filter-choices menu">
+          {matchedNodeIds.map((id) => {
+            const node = nodeIn(state.canvasSnapshot, id);
+            return (
+              node && (
+                <button
+                  key={id}
+                  type="button"
+                  className="menu-row"
+                  onClick={() => {
+                    panel.set({ focusNodeId: id });
+                    selectNode(panel, id);
+                  }}
+                >
+                  <span aria-hidden="true">{nodeIcons[node.kind]}</span>{' '}
+                  <span className="one-line">{node.revision.data.title}</span>
+                </button>
+              )
+            );
+          })}
+        </div>
+      </details>
+    </div>
+  );
+}

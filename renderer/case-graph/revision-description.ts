@@ -1,0 +1,35 @@
+import type { CaseGraphSnapshot, CompletionCriterion, NodeRevision } from '../../common/graph-records.ts';
+import { nodeIn } from './panel.ts';
+import { milestoneNames, name, originNames, reviewNames, taskNames } from './vocabulary.ts';
+
+/** What one revision of a node says, in one line. */
+export function revisionDescription(
+  revision: Pick<NodeRevision, 'data' | 'review' | 'archived'>,
+  snapshot: CaseGraphSnapshot | undefined,
+  zh: boolean,
+): string {
+  const { title, body, notes, date, origin, status, completionCriteria = [] } = revision.data;
+  const criteria = completionCriteria.map((criterion) => {
+    const node = nodeIn(snapshot, criterion.nodeId);
+    return `${node?.revision.data.title ?? name(['关联节点', 'Related node'], zh)}: ${conditionName(criterion, zh)}`;
+  });
+  return [
+    title,
+    body,
+    notes,
+    date,
+    origin && name(originNames[origin], zh),
+    status && name(taskNames[status], zh),
+    criteria.join('; '),
+    name(reviewNames[revision.review.status], zh),
+    revision.archived && name(['已归档', 'Archived'], zh),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** What has to come true of the node that a criterion names. */
+export function conditionName(criterion: CompletionCriterion, zh: boolean): string {
+  if (criterion.kind === 'taskDone') return name(taskNames.done, zh);
+  return name(criterion.kind === 'milestone' ? milestoneNames[criterion.milestone] : reviewNames.confirmed, zh);
+}
