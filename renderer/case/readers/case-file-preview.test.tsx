@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import terminationNotice from '../../testing/files/termination-notice.zh.pdf?url';
 import { show } from '../../testing/show.tsx';
 import { CaseFilePreview, type CaseFilePreviewProps } from './case-file-preview.tsx';
 import { paragraph as p, run, wordFile } from './preview/testing.ts';
@@ -192,7 +193,68 @@ test('What is marked is reported, though the pointer is let go elsewhere', async
   await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三', 'Selected text']);
 });
 
+async function fileAt(address: string): Promise<string> {
+  return new Uint8Array(await (await fetch(address)).arrayBuffer()).toBase64();
+}
+
+test('A PDF opens at the cited page, though a browser printed it with radicals for characters', async () => {
+  const words = '附：逾期明细。二月租金 85,000 元，应付日 2 月 14 日，实付日 3 月 12 日，逾期二十六日。';
+  const cited = { anchorText: words, anchorPage: 2, anchorOrdinal: 2 };
+  const preview = showFile('pdf', await fileAt(terminationNotice), cited);
+  await expect.element(page.getByText('2 / 2')).toBeVisible();
+  await expect.poll(() => document.querySelector('.textLayer')?.textContent).toMatch(/[\u2e80-\u2fdf]/);
+  expect(preview.onAnchorMissing).not.toHaveBeenCalled();
+  const { width } = document.querySelector('canvas')!.getBoundingClientRect();
+  expect(width).toBeLessThanOrEqual(document.querySelector('.sheet-scroll')!.clientWidth);
+
+  // What is marked is quoted in characters that a search finds.
+  const span = [...document.querySelectorAll('.textLayer span')].find((one) => one.textContent!.length > 10)!;
+  span.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  getSelection()!.selectAllChildren(span);
+  document.body.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
+  await expect.poll(() => preview.onSelection.mock.lastCall?.[1]).toBe('Page 2');
+  expect(preview.onSelection.mock.lastCall![0]).not.toMatch(/[\u2e80-\u2fdf]/);
+
+  await page.getByRole('button', { name: 'Previous page' }).click();
+  await expect.poll(() => preview.onPageChange.mock.lastCall).toEqual([1]);
+  // The same number is pressed once more.
+  preview.change({ ...cited, anchorRequest: {} });
+  await expect.element(page.getByText('2 / 2')).toBeVisible();
+  preview.change({ ...cited, anchorText: '本页没有这些文字' });
+  await expect.poll(() => preview.onAnchorMissing.mock.calls.length).toBeGreaterThan(0);
+});
+
 test.each([
+  ['docx', () => wordFile(Array.from({ length: 300 }, (_, index) => p(`第 ${index} 条`)).join(''))],
+  ['txt', async () => bytes('一行\n'.repeat(900))],
+  ['pdf', () => fileAt(terminationNotice)],
+])('A %s file stays where it was read while its pane is hidden, and opens there', async (format, data) => {
+  const { onPosition } = showFile(format, await data(), { position: 200 });
+  const scroller = () =>
+    document.querySelector('iframe')?.contentDocument?.scrollingElement ?? document.querySelector('.sheet-scroll');
+  await expect.poll(() => scroller()?.scrollTop, { timeout: 5000 }).toBe(200);
+  scroller()!.scrollTop = 300;
+  await expect.poll(() => onPosition.mock.lastCall).toEqual([300]);
+  const pane = document.querySelector<HTMLElement>('.reader')!;
+  const frames = async () => {
+    for (let count = 0; count < 4; count++) await new Promise(requestAnimationFrame);
+  };
+  pane.hidden = true;
+  await frames();
+  pane.hidden = false;
+  await frames();
+  expect(scroller()!.scrollTop).toBe(300);
+  expect(onPosition.mock.calls.map(([position]) => position)).not.toContain(0);
+});
+
+const locked = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[]/Count 0>>endobj
+3 0 obj<</Filter/Standard/V 1/R 2/O(${'o'.repeat(32)})/U(${'u'.repeat(32)})/P -4>>endobj
+trailer<</Root 1 0 R/Encrypt 3 0 R/ID[(a)(a)]>>`;
+
+test.each([
+  ['pdf', bytes(locked), 'The file is locked with a password.'],
   ['docx', bytes('no package'), 'The file is locked with a password, or has the old DOC format.'],
   ['pdf', bytes('%PDF-1.7\n1 0 obj\n<<'), 'The file is damaged or incomplete.'],
   ['png', bytes('no picture'), "The picture can't be shown."],

@@ -17,7 +17,7 @@ interface PdfPreviewProps extends ViewProps {
 }
 
 /** A file made to keep its reader busy for ever ends here. The slowest honest scans take a few seconds. */
-const patience = 30_000;
+const patience = 15_000;
 
 /** One page of a PDF at a time, with its text to be marked. */
 export function PdfPreview({ preview, position, passage, initialPage, ...host }: PdfPreviewProps) {
