@@ -8,6 +8,7 @@ const policy = "default-src 'none'; img-src data: blob:; font-src data: blob:; s
 const ownStyles = `
 :root { color-scheme: light; background: transparent; }
 body { margin: 0; }
+body:not([data-fitted]) { display: none; }
 .docx-wrapper { align-items: safe center !important; padding: 16px 16px 0 !important; background: transparent !important; }
 .docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
 [data-citation] { background-color: #fff0b3 !important; }

@@ -10,7 +10,8 @@ import { type DrawnParagraph, drawnParagraphs } from './word-paragraphs.ts';
 
 interface ShownDocument {
   page: Document;
-  paragraphs: readonly DrawnParagraph[];
+  /** Reading them takes a moment in long documents, and is needed only for a citation or a mark. */
+  paragraphs: () => readonly DrawnParagraph[];
 }
 
 /** A Word document in a frame of its own, in which nothing runs. */
@@ -44,7 +45,7 @@ export function WordPreview({
 
   const showPassage = useStableCallback(({ page, paragraphs }: ShownDocument) => {
     if (!passage?.text) return;
-    const marked = markPassage(paragraphs, preview, passage);
+    const marked = markPassage(paragraphs(), preview, passage);
     if (marked && page.scrollingElement) showInMiddle(page.scrollingElement, marked);
     else host.onAnchorMissing();
   });
@@ -62,9 +63,17 @@ export function WordPreview({
     fit();
     view.addEventListener('resize', fit);
     shown.page.addEventListener('pointerdown', activate);
-    const stopPlace = keepPlace({ box, scroller, onPosition, begin: () => begin(shown) });
+    const stopPlace = keepPlace({
+      box,
+      scroller,
+      onPosition,
+      begin: () => {
+        fit();
+        begin(shown);
+      },
+    });
     const stopSelection = followSelection(shown.page, (selection) =>
-      onSelection(markedText(selection), locationOf(selection, shown.paragraphs)),
+      onSelection(markedText(selection), locationOf(selection, shown.paragraphs())),
     );
     return () => {
       view.removeEventListener('resize', fit);
@@ -91,7 +100,8 @@ export function WordPreview({
       onFocus={onActivate}
       onLoad={(event) => {
         const page = event.currentTarget.contentDocument;
-        if (page) setShown({ page, paragraphs: drawnParagraphs(page) });
+        let read: readonly DrawnParagraph[] | undefined;
+        if (page) setShown({ page, paragraphs: () => (read ??= drawnParagraphs(page)) });
       }}
     />
   );
@@ -125,17 +135,16 @@ function isNoteLabel(label: string): boolean {
   return /^(脚注|尾注) /.test(label);
 }
 
-/** Pages are as wide as the pane, but not much larger than on paper. */
+/** Pages are as wide as the pane, but not much larger than on paper. They are laid out only when that is known, once. */
 function fitWidth(frame: HTMLElement, page: Document): () => void {
   const wrapper = page.querySelector<HTMLElement>('.docx-wrapper');
-  const section = wrapper?.querySelector<HTMLElement>('section');
-  let pageWidth = 0;
+  const section = wrapper?.querySelector('section');
+  const pageWidth = section ? Number.parseFloat(getComputedStyle(section).width) : Number.NaN;
   return () => {
-    if (!wrapper || !section) return;
-    pageWidth ||= section.offsetWidth;
     // Nothing can be measured while the pane is hidden.
-    if (pageWidth === 0 || frame.clientWidth === 0) return;
-    wrapper.style.zoom = String(Math.min(1.3, (frame.clientWidth - 12) / (pageWidth + 48)));
+    if (!wrapper || frame.clientWidth === 0) return;
+    if (pageWidth > 0) wrapper.style.zoom = String(Math.min(1.3, (frame.clientWidth - 12) / (pageWidth + 48)));
+    page.body.dataset['fitted'] = 'true';
   };
 }
 
