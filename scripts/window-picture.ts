@@ -13,6 +13,9 @@ declare const legalApp: LegalApp;
 
 const question = '沐泽还欠多少钱？现在能不能起诉？';
 
+/** The number that the contract's clause on the payment has in the answer. */
+const citedClause = 4;
+
 const searches = ['沐泽 款', '验收', '签收', '运抵', '正在卸'];
 
 /** `[02: 签收日期]` stands for the passage of the second paper in which these words are. */
@@ -89,7 +92,9 @@ export async function takePicture(file: string): Promise<void> {
       },
       { polling: 100, timeout: 30_000 },
     );
-    await new Promise((resolve) => setTimeout(resolve, 800));
+    // The contract's clause on the payment, beside the answer that cites it.
+    await page.locator(`::-p-xpath(//button[contains(@class, "citation")][.="${citedClause}"])`).click();
+    await new Promise((resolve) => setTimeout(resolve, 3000));
     await page.screenshot({ path: file as `${string}.png` });
   } finally {
     await app.stop();

@@ -1,0 +1,141 @@
+import { createRef, useEffect, useState } from 'react';
+import { beforeEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { Matter } from '../../../common/case.ts';
+import { useRequests } from '../../ui/app-state.tsx';
+import { showPane } from '../../testing/show.tsx';
+import type { DocumentOperations } from '../case-resource.ts';
+import { initialView } from '../case-view.ts';
+import { initialResourceLayout, openResource, type ResourceLayout } from './resource-layout.ts';
+import { ResourceWorkspace } from './resource-workspace.tsx';
+
+const storageKey = 'corvelane:resources:v2:harbour:matter-harbour';
+const revealed: (string | undefined)[] = [];
+
+beforeEach(() => {
+  localStorage.clear();
+  revealed.length = 0;
+});
+
+/** The workspace of the English sample case, which follows what happens to the case. */
+async function showDocuments(stored?: ResourceLayout) {
+  if (stored) localStorage.setItem(storageKey, JSON.stringify(stored));
+  const operations = createRef<DocumentOperations>();
+  const Followed = () => {
+    const { legal } = useRequests();
+    const [matter, setMatter] = useState<Matter>();
+    useEffect(() => {
+      legal.project('harbour').then(setMatter, () => undefined);
+      return legal.onChanged(setMatter);
+    }, [legal]);
+    if (!matter) return null;
+    return (
+      <div style={{ display: 'flex', width: 900, height: 600 }}>
+        <ResourceWorkspace
+          ref={operations}
+          matter={matter}
+          workspaceId="harbour"
+          active
+          graph={undefined}
+          graphActive={false}
+          filesActive
+          collection={<p>The list</p>}
+          legacy={initialView}
+          onPrompt={() => undefined}
+          onMatter={setMatter}
+          onOpenResource={(path) => revealed.push(path)}
+        />
+      </div>
+    );
+  };
+  await page.viewport(1200, 800);
+  const bridges = showPane(<Followed />);
+  await expect.element(page.getByRole('button', { name: 'Case files ⌄' })).toBeVisible();
+  return { bridges, documents: operations.current! };
+}
+
+/** The shown panes from left to right, by the titles of their tabs. */
+const panes = () =>
+  [...document.querySelectorAll<HTMLElement>('.document-pane:not([hidden])')]
+    .toSorted((one, other) => one.offsetLeft - other.offsetLeft)
+    .map((pane) => [...pane.querySelectorAll('[role=tab]')].map((one) => one.textContent.replace(/ · .*/, '')));
+const tab = (name: string) => page.getByRole('tab', { name });
+
+test('a tab dragged to the edge of a pane gets one of its own; on another tab it takes its place', async () => {
+  const { documents } = await showDocuments();
+  for (const path of ['Lease 2019.docx', 'Law/Section 146.md', 'Letters/Messages with agent.txt'])
+    documents.openPath(path, { pin: true });
+  await expect.poll(panes).toEqual([['◆ Lease 2019.docx', '◆ Section 146.md', '◆ Messages with agent.txt']]);
+  await userEvent.dragAndDrop(tab('Messages'), tab('Lease'));
+  await expect.poll(panes).toEqual([['◆ Messages with agent.txt', '◆ Lease 2019.docx', '◆ Section 146.md']]);
+  await userEvent.dragAndDrop(tab('Messages'), page.getByRole('region', { name: 'Document group 1' }), {
+    targetPosition: { x: 880, y: 300 },
+  });
+  await expect.poll(panes).toEqual([['◆ Lease 2019.docx', '◆ Section 146.md'], ['◆ Messages with agent.txt']]);
+
+  const splitter = page.getByRole('separator', { name: 'Resize document groups' });
+  (splitter.element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowLeft}{ArrowUp}');
+  await expect.element(splitter).toHaveAttribute('aria-valuenow', '45');
+  await page.getByRole('button', { name: 'Close document pane 3' }).click();
+  await expect.poll(panes).toEqual([['◆ Lease 2019.docx', '◆ Section 146.md', '◆ Messages with agent.txt']]);
+});
+
+test('what is being edited comes back after a restart and cannot be closed', async () => {
+  const resource = { kind: 'workspace-file', workspaceId: 'harbour', path: 'a.txt', title: 'a.txt' } as const;
+  const layout = openResource(initialResourceLayout(), resource);
+  const reading = { [layout.groups[0]!.tabs[0]!.id]: { editing: true, replacement: 'better words' } };
+  const { documents } = await showDocuments({ ...layout, reading });
+  documents.openPath('b.txt');
+  await expect.poll(panes).toEqual([['a.txt ●', 'b.txt']]);
+  await page.getByRole('button', { name: 'Close a.txt' }).click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Save or cancel this edit');
+  await page.getByRole('button', { name: 'Close b.txt' }).click();
+  await expect.poll(panes).toEqual([['a.txt ●']]);
+  await expect
+    .poll(() => Object.values((JSON.parse(localStorage.getItem(storageKey)!) as ResourceLayout).reading))
+    .toContainEqual({ editing: true, replacement: 'better words' });
+});
+
+test('open documents follow files that are renamed or moved', async () => {
+  const { bridges, documents } = await showDocuments();
+  documents.openPath('/home/ann/Cases/Harbour Row lease dispute/Notes/call.txt', { pin: true });
+  documents.openPath('Lease 2019.docx');
+  await expect.poll(panes).toEqual([['◆ call.txt', 'Lease 2019.docx']]);
+  bridges.cases.changeFile('matter-harbour', 'file-0', () => ({
+    name: 'Lease.docx',
+    relativePath: 'Lease/Lease.docx',
+  }));
+  const move = { workspaceId: 'harbour', matterId: 'matter-harbour', fromPath: 'Notes', toPath: 'Calls/2025' };
+  bridges.push('onProjectEntryMoved', move);
+  bridges.push('onProjectEntryMoved', { ...move, matterId: 'another', fromPath: 'Calls', toPath: 'Gone' });
+  await expect.poll(panes).toEqual([['◆ call.txt', 'Lease.docx']]);
+  await tab('call.txt').click();
+  await expect.element(page.getByText('Calls/2025/call.txt').first()).toBeInTheDocument();
+  expect(revealed).toEqual(['Notes/call.txt', 'Lease 2019.docx', 'Lease/Lease.docx']);
+});
+
+test('two versions are compared side by side until something else is read', async () => {
+  const { documents } = await showDocuments();
+  documents.openComparison({ fileId: 'file-0', versionId: 'gone' }, { fileId: 'file-0' });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The requested file version is unavailable.');
+  const [older, newer] = ['00000000-0000-4000-8000-000000000000', '00000000-0000-4000-8000-000000000001'];
+  documents.openComparison({ fileId: 'file-0', versionId: older }, { fileId: 'file-0', versionId: newer });
+  await expect.poll(panes).toEqual([['◆ Lease 2019.docx'], ['◆ Lease 2019.docx']]);
+  const isCompared = () => document.querySelector('.documents > :nth-child(2)')?.className !== 'documents-body';
+  await expect.poll(isCompared).toBe(true);
+  documents.openPath('Law/Section 146.md');
+  await expect.poll(isCompared).toBe(false);
+});
+
+test('in a narrow pane one document is shown, and buttons lead to the others', async () => {
+  const { documents } = await showDocuments();
+  documents.openPath('Lease 2019.docx');
+  documents.openFile({ fileId: 'file-4' }, { groupId: 'secondary' });
+  await expect.poll(panes).toEqual([['Lease 2019.docx'], ['Section 146.md']]);
+  document.querySelector<HTMLElement>('.documents')!.style.maxWidth = '400px';
+  await expect.element(tab('Section')).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Pane 2' }).click();
+  await expect.element(tab('Section')).toBeVisible();
+  await expect.element(tab('Lease')).not.toBeInTheDocument();
+});
