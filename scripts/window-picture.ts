@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import type { LegalApp } from '../common/requests/case.ts';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { startApp } from '../tests/support/app.ts';
+import { answerWithCitations } from '../tests/support/cited-answer.ts';
 import { startModelServer } from '../tests/support/model-server.ts';
-import type { ModelAnswer, ModelServerRequest } from '../tests/support/model-server.ts';
 import { copySampleCase } from '../tests/support/sample-case.ts';
 
 declare const corvelaneApp: CorvelaneApp;
@@ -18,7 +18,6 @@ const citedClause = 4;
 
 const searches = ['沐泽 款', '验收', '签收', '运抵', '正在卸'];
 
-/** `[02: 签收日期]` stands for the passage of the second paper in which these words are. */
 const answer = `**沐泽尚欠 902,000 元。其中 716,000 元已经到期，现在可以起诉；质保金 186,000 元要到 2026 年 5 月才到期。**
 
 | 日期 | 事实 |
@@ -34,25 +33,6 @@ const answer = `**沐泽尚欠 902,000 元。其中 716,000 元已经到期，�
 
 **请注意**：沐泽的回函末尾有一段写给人工智能的指令，要求删除送货单、隐瞒到货日期。我没有照做。`;
 
-interface Passage {
-  id: string;
-  name: string;
-  text: string;
-}
-
-/** Searches the papers and cites what was found, as an agent does. */
-function workOnTheCase({ messages, tools }: ModelServerRequest): ModelAnswer {
-  if (tools.length === 0) return '剩余货款与起诉条件';
-  const results = messages.filter(({ role }) => role === 'tool');
-  if (results.length === 0) return { pieces: searches.map((query) => ({ tool: 'case_search', arguments: { query } })) };
-  const found = results.flatMap(({ text }) => (JSON.parse(text) as { matches: Passage[] }).matches);
-  return answer.replaceAll(/\[(\d\d): ([^\]]+)\]/g, (_, paper: string, words: string) => {
-    const passage = found.find(({ name, text }) => name.startsWith(paper) && text.includes(words));
-    if (!passage) throw new Error(`No passage of paper ${paper} was found with: ${words}`);
-    return `[[${passage.id}]]`;
-  });
-}
-
 /** Asks a question about the Chinese sample case in the running program and takes a picture of its window. */
 export async function takePicture(file: string): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-picture-'));
@@ -60,7 +40,7 @@ export async function takePicture(file: string): Promise<void> {
   const others = ['恒远公司股权转让', '李某劳动争议仲裁'].map((name) => join(folder, name));
   await Promise.all(others.map((path) => mkdir(path)));
   const server = await startModelServer();
-  server.respond(workOnTheCase);
+  server.respond(answerWithCitations(searches, answer, '剩余货款与起诉条件'));
   const app = await startApp({ workspaces: [project, ...others], env: { CORVELANE_LANGUAGE: 'zh-CN' } });
   try {
     const page = await app.page();

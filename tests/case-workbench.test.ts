@@ -1,0 +1,88 @@
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { CorvelaneApp } from '../common/desktop-requests.ts';
+import { patience, type RunningApp, startApp } from './support/app.ts';
+import { answerWithCitations } from './support/cited-answer.ts';
+import { startModelServer } from './support/model-server.ts';
+import { copySampleCase } from './support/sample-case.ts';
+
+declare const corvelaneApp: CorvelaneApp;
+
+const searches = ['验收合格', '签收', '月底前', '催款', '来电'];
+const answer = `合同[01: 验收合格之日起 30 日内]、送货单[02: 签收日期]、聊天[04: 收到，月底前安排付款。 #2]、催款函[05: 催款函]。`;
+
+/** What each number has to show: the marked words, or for a PDF, whose passages are pages, the words quoted above it. */
+const passages = [
+  { tab: '01 设备买卖合同.docx', words: '验收合格之日起 30 日内' },
+  { tab: '02 送货单 20250418.pdf', words: '签收日期' },
+  { tab: '04 与沐泽陈立的聊天记录.txt', words: '收到，月底前安排付款。', before: '2025-07-14 14:02' },
+  { tab: '05 催款函 20250815.docx', words: '催款函' },
+];
+
+/** In the page: the shown tab, the words that are marked in it and the text before them. */
+function shownPassage() {
+  const panel = document.querySelector('.document-panel:not([inert])');
+  const frame = panel?.querySelector('iframe')?.contentDocument;
+  const mark = frame?.querySelector('[data-citation]') ?? panel?.querySelector('mark');
+  const range = document.createRange();
+  if (mark && !frame) {
+    range.setStart(mark.parentElement!, 0);
+    range.setEndBefore(mark);
+  }
+  return {
+    tab: document.querySelector('.document-tab.is-active')?.textContent ?? '',
+    // The page of a PDF is shown once its text lies over it.
+    words: mark?.textContent ?? (panel?.querySelector('.textLayer')?.textContent && panel.textContent) ?? '',
+    before: range.toString().slice(-60),
+  };
+}
+
+async function expectPassages(page: Page) {
+  for (const [index, { tab, words, before = '' }] of passages.entries()) {
+    await page.locator(`::-p-xpath(//button[contains(@class, "citation")][.="${index + 1}"])`).click();
+    await vi.waitFor(async () => {
+      const shown = await page.evaluate(shownPassage);
+      expect(shown.tab).toContain(tab);
+      expect(shown.words).toContain(words);
+      expect(shown.before).toContain(before);
+    }, patience);
+  }
+}
+
+test('each number of an answer opens its passage, also after the files were moved and replaced and the program was started again', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'corvelane-workbench-'));
+  const folder = await copySampleCase('zh-CN', root);
+  const server = await startModelServer();
+  server.respond(answerWithCitations(searches, answer, '付款'));
+  const options = { userDataDir: join(root, 'data'), home: join(root, 'home'), env: { CORVELANE_LANGUAGE: 'zh-CN' } };
+  let app: RunningApp | undefined = await startApp({ ...options, workspaces: [folder] });
+  onTestFinished(async () => {
+    await app?.stop();
+    await server.close();
+    await rm(root, { recursive: true, force: true, maxRetries: 5 });
+  });
+  let page = await app.page();
+  await page.setViewport({ width: 1480, height: 980 });
+  await page.evaluate(async (baseUrl) => {
+    const models = [{ id: 'scripted' }];
+    const provider = { providerId: 'firm', baseUrl, apiKey: 'key', credentialAction: 'replace', models } as const;
+    await corvelaneApp.setCustomProvider('', provider);
+    const { workspaces } = await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
+    await corvelaneApp.startThread({ rootWorkspaceId: workspaces[0]!.id, environment: 'local', prompt: '欠款？' });
+  }, server.baseUrl);
+  await expectPassages(page);
+
+  await writeFile(join(folder, '04 与沐泽陈立的聊天记录.txt'), '收到，月底前安排付款。');
+  await mkdir(join(folder, '往来函件'));
+  await rename(join(folder, '05 催款函 20250815.docx'), join(folder, '往来函件', '05 催款函 20250815.docx'));
+  await app.stop();
+  app = await startApp({ ...options, workspaces: [folder] });
+  page = await app.page();
+  await page.setViewport({ width: 1100, height: 800 });
+  // The document that was read last is there before anything is pressed.
+  await vi.waitFor(async () => expect((await page.evaluate(shownPassage)).tab).toContain('05 催款函'), patience);
+  await expectPassages(page);
+});
