@@ -225,7 +225,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
           {collectionInPlace && browsing && hasTabs && (
             <button
               type="button"
-              className="button is-quiet"
+              className="button"
               onClick={() => {
                 documents.update({ browsing: false });
                 onOpenResource();
