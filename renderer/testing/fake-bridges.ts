@@ -236,6 +236,14 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
 
     listWorkspaceFiles: () => ['Lease 2019.docx', 'Letters/Reply to landlord.md', 'Letters/Notice 14 April.pdf'],
     listWorkspaceDirectory: cases.listFolder,
+    previewWorkspaceFile: (_workspaceId, path) => ({
+      path,
+      format: 'txt',
+      revision: '1:1',
+      sizeBytes: 20,
+      data: btoa('A file of the folder'),
+      truncated: false,
+    }),
     openWorkspaceFile: () => undefined,
     revealWorkspaceFile: () => undefined,
     workspaceFileApplications: () => [

@@ -89,7 +89,7 @@ test('what is being edited comes back after a restart and cannot be closed', asy
   documents.openPath('b.txt');
   await expect.poll(panes).toEqual([['a.txt ●', 'b.txt']]);
   await page.getByRole('button', { name: 'Close a.txt' }).click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('Save or cancel this edit');
+  await expect.element(page.getByText('Save or cancel this edit before closing the document.')).toBeVisible();
   await page.getByRole('button', { name: 'Close b.txt' }).click();
   await expect.poll(panes).toEqual([['a.txt ●']]);
   await expect

@@ -34,7 +34,11 @@ test('A file of the folder is shown as it is now, and says why it can not be', a
     const file = { path: 'Notes/call.log', format: 'txt' as const, sizeBytes: 300_000, truncated: false };
     bridges.desktop.previewWorkspaceFile = () => ({ ...file, revision: text, data, ...more });
   };
-  await expect.element(page.getByRole('alert')).toBeVisible();
+  bridges.desktop.previewWorkspaceFile = () => {
+    throw new Error('The file is gone');
+  };
+  await button('Refresh').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The file is gone');
   answer('The landlord called.', { truncated: true });
   await button('Refresh').click();
   await expect.element(page.getByText('The landlord called.')).toBeVisible();
