@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 const at = (/** @type {string} */ path) => fileURLToPath(new URL(`../${path}`, import.meta.url));
 process.env['NODE_ENV'] = 'development';
 process.env['CORVELANE_DEV'] = '1';
-process.env['CORVELANE_SERVICE_URL'] ??= '';
+process.env['CORVELANE_DEFAULT_SERVICE_URL'] ??= '';
 
 const build = spawn(
   process.execPath,

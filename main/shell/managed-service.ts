@@ -3,8 +3,11 @@ import type { ConfigurationStore } from '../../runtime-driver/src/types.ts';
 const DEVELOPMENT_SERVICE_URL = 'http://localhost:3000';
 
 /** Used when neither the environment nor the configuration names a service. */
-export function defaultServiceUrl(build: { packaged: boolean; serviceUrl: string }): string {
-  return build.packaged ? build.serviceUrl : DEVELOPMENT_SERVICE_URL;
+export function defaultServiceUrl(
+  build: { packaged: boolean; serviceUrl: string },
+  env: NodeJS.ProcessEnv = process.env,
+): string {
+  return env['CORVELANE_DEFAULT_SERVICE_URL'] ?? (build.packaged ? build.serviceUrl : DEVELOPMENT_SERVICE_URL);
 }
 
 /**

@@ -18,6 +18,7 @@ async function run() {
   const assertIdle = vi.fn(note('idle'));
   const closeCases = vi.fn(note('cases closed'));
   const legalBridge: LegalBridge = {
+    firm: undefined,
     account: createLocalAccount(),
     assertIdleForUpdate: assertIdle,
     close: closeCases,

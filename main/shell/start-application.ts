@@ -12,7 +12,8 @@ import {
 import type { CorvelaneSdkDriver } from '../../runtime-driver/src/index.ts';
 import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
 import { resource } from '../../base/built.ts';
-import { registerLegalIpc } from '../case/agent/legal-bridge.ts';
+import { createLocalAccount } from '../case/agent/case-account.ts';
+import { type LegalOptions, registerLegalIpc } from '../case/agent/legal-bridge.ts';
 import { createLegalThreadExtension } from '../case/agent/threads/thread-extension.ts';
 import { caseGraph } from '../case/graph/open-case-graph.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
@@ -28,7 +29,7 @@ import { DeferredThreadTitles, offerTestHooks } from './automation.ts';
 import { legalBuiltinSkills } from './builtin-skills.ts';
 import { registerDesktopRequests } from './desktop-requests.ts';
 import { Desktop } from './desktop.ts';
-import { openExternalWebUrl } from './external-addresses.ts';
+import { openExternalAddress, openExternalWebUrl } from './external-addresses.ts';
 import { followState } from './follow-state.ts';
 import type { Launch } from './launch.ts';
 import { defaultServiceUrl, settleManagedServiceUrl } from './managed-service.ts';
@@ -87,13 +88,14 @@ async function onAppReady(
   onStarted: (application: RunningApplication) => void,
 ): Promise<void> {
   const build = readBuildSettings();
-  const { application, driver } = await createApplication(shell, launch, build);
+  const { application, driver, account } = await createApplication(shell, launch, build);
   onStarted(application);
   const { desktop } = application;
   launch.language = () => desktop.store.state.language;
   const { store, pages } = desktop;
   await store.initialize();
   application.legalBridge = registerLegalIpc({
+    ...account,
     store,
     driver,
     shell,
@@ -135,13 +137,21 @@ async function createApplication(
   shell: Shell,
   { userDataDir, defaultLanguage }: Launch,
   build: BuildSettings,
-): Promise<{ application: RunningApplication; driver: CorvelaneSdkDriver }> {
+): Promise<{
+  application: RunningApplication;
+  driver: CorvelaneSdkDriver;
+  account: Pick<LegalOptions, 'account' | 'firm'>;
+}> {
   const configStore = new ConfigStore();
   process.env['CORVELANE_CODING_AGENT_DIR'] = configStore.home;
   const credentialStore = new CredentialStore(configStore.home);
   const configurationDiagnostics: string[] = [];
   const serviceUrl = defaultServiceUrl(build);
   await settleConfiguration({ configStore, credentialStore, userDataDir, serviceUrl }, (problem) =>
+    configurationDiagnostics.push(problem),
+  );
+
+  const account = await openAccount(shell, join(userDataDir, 'legal'), credentialStore, (problem) =>
     configurationDiagnostics.push(problem),
   );
 
@@ -188,7 +198,36 @@ async function createApplication(
     });
   const application: RunningApplication = { desktop: new Desktop(shell, createDesktopStore), stops: [] };
   offerTestHooks({ desktop: application.desktop, titles, orchestration });
-  return { application, driver };
+  return { application, driver, account };
+}
+
+/**
+ * Whose cases are shown. The code of the firm's service is loaded only where one is configured. An address that can't be
+ * used keeps nobody from starting, but no model works then: the firm wanted to choose it.
+ */
+async function openAccount(
+  shell: Shell,
+  root: string,
+  credentialStore: CredentialStore,
+  tell: (problem: string) => void,
+): Promise<Pick<LegalOptions, 'account' | 'firm'>> {
+  const address = process.env['CORVELANE_SERVICE_URL'];
+  if (!address) return {};
+  try {
+    const { LegalAccountClient } = await import('../case/agent/account/legal-account-client.ts');
+    const firm = new LegalAccountClient({
+      root,
+      address,
+      credentialStore,
+      openExternal: (url) => openExternalAddress(shell, url),
+    });
+    firm.initialize();
+    return { firm };
+  } catch (error) {
+    const problem = error instanceof Error ? error.message : String(error);
+    tell(problem);
+    return { account: createLocalAccount(problem) };
+  }
 }
 
 interface Configuration {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { FakeConfigStore } from '../store/testing/fake-config-store.ts';
 import { managedThreadTitle } from './agent-hooks.ts';
-import { settleManagedServiceUrl } from './managed-service.ts';
+import { defaultServiceUrl, settleManagedServiceUrl } from './managed-service.ts';
 import { augmentPosixPath } from './search-path.ts';
 
 test.each([
@@ -37,6 +37,18 @@ test.each([
   settleManagedServiceUrl(configStore, 'https://built-in.example', env);
   expect(env['CORVELANE_SERVICE_URL']).toBe(settled);
   expect(configStore.userValues['service']?.['url']).toBe(isWritten ? settled : configured);
+});
+
+test('the sources start without a service of their own, and an address in the settings still counts', () => {
+  const env = { CORVELANE_DEFAULT_SERVICE_URL: '' } as NodeJS.ProcessEnv;
+  const configStore = new FakeConfigStore('/home');
+  const defaultUrl = defaultServiceUrl({ packaged: false, serviceUrl: '' }, env);
+  settleManagedServiceUrl(configStore, defaultUrl, env);
+  expect(env['CORVELANE_SERVICE_URL']).toBe('');
+  configStore.patch('user', { service: { url: 'https://firm.example' } });
+  delete env['CORVELANE_SERVICE_URL'];
+  settleManagedServiceUrl(configStore, defaultUrl, env);
+  expect(env['CORVELANE_SERVICE_URL']).toBe('https://firm.example');
 });
 
 test('a configuration that can’t be read whole is not written', () => {

@@ -227,7 +227,9 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
 
   useProjectsToBegin({ api, view, selectedWorkspace, hasThread, newThread });
 
-  const forgetAccount = useStableCallback(() => {
+  const forgetAccount = useStableCallback(({ ownerChanged }: { ownerChanged: boolean }) => {
+    // The account is refreshed with every question; what the same person has open stays.
+    if (!ownerChanged) return;
     cases.forgetCase();
     setHistoryOpen(false);
   });

@@ -1,5 +1,6 @@
 import { createContext, useContext, useMemo, type ReactNode } from 'react';
 import type { AppLanguage } from '../../common/state.ts';
+import { accountSentencesChinese } from './translations/account-sentences.ts';
 import { chinese } from './translations/chinese.ts';
 import { chineseNamesEnglish } from './translations/chinese-names.ts';
 import { english } from './translations/english.ts';
@@ -27,7 +28,7 @@ const tables = {
 
 const sentences = {
   en: createSentenceReader(finishedSentencesEnglish),
-  'zh-CN': createSentenceReader({ ...systemFailuresChinese, ...programSentencesChinese }),
+  'zh-CN': createSentenceReader({ ...systemFailuresChinese, ...programSentencesChinese, ...accountSentencesChinese }),
 };
 
 export function createTranslator(language: string, platform = window.corvelaneApp?.platform): Translate {

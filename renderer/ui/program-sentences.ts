@@ -33,6 +33,8 @@ export function createSentenceReader(sentences: Sentences): (text: string) => st
       const innerRead = inner === undefined ? undefined : read(inner);
       if (isBare && innerRead === undefined) continue;
       if (inner !== undefined) values.set('message', innerRead ?? inner);
+      const name = values.get('name');
+      if (name !== undefined && Object.hasOwn(sentences, name)) values.set('name', sentences[name]!);
       const list = values.get('names');
       if (list !== undefined && !chinese.test(translation)) values.set('names', list.replaceAll('、', ', '));
       return fill(translation, values);

@@ -6,7 +6,7 @@ import type { CorvelaneSdkDriver } from '../../../runtime-driver/src/index.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import type { CaseGraphOpener, CaseGraphOperations } from '../files/case-graph.ts';
 import type { AccountMutationGate } from './account-mutation-gate.ts';
-import type { CaseAccount } from './case-account.ts';
+import type { CaseAccount, FirmAccount } from './case-account.ts';
 import type { FolderWatchers } from './folder-watchers.ts';
 import type { OwnerCaseContext } from './owner-context.ts';
 import type { OwnerContexts } from './owner-contexts.ts';
@@ -21,6 +21,8 @@ export interface CaseSide {
   readonly driver: Pick<CorvelaneSdkDriver, 'createTaskSession'>;
   readonly shell: Shell;
   readonly account: CaseAccount;
+  /** The same account, where it is one of the firm's service. */
+  readonly firm: FirmAccount | undefined;
   readonly gate: AccountMutationGate;
   readonly owners: OwnerContexts;
   readonly bindings: ProjectBindings;
@@ -35,6 +37,8 @@ export interface CaseSide {
   /** Saves everything and starts the program anew; the check is made before and after the case side closes. */
   readonly restart: (assertReady: () => void) => Promise<void>;
 
+  /** Whose cases the windows were last told to show. */
+  observedOwner: string;
   /** How many requests read materials now. */
   importCount: number;
   /** Set while the wish for a case graph is written down. */
@@ -51,6 +55,12 @@ export interface CaseRequest {
   readonly window: ShellWindow;
   /** The cases of the owner who was there when the request began. */
   readonly owner: OwnerCaseContext;
+}
+
+/** For what only an account of the firm's service can do. */
+export function requireFirm({ firm, account }: CaseSide): FirmAccount {
+  if (firm) return firm;
+  throw new Error(account.snapshot.authorization.message ?? '尚未配置账号服务');
 }
 
 /** The lawyer at the windows. */

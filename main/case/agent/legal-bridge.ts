@@ -6,7 +6,8 @@ import type { PromptedSession } from '../../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import type { CaseGraphOpener } from '../files/case-graph.ts';
 import { AccountMutationGate } from './account-mutation-gate.ts';
-import { type CaseAccount, createLocalAccount } from './case-account.ts';
+import { followAccount } from './account-changes.ts';
+import { type CaseAccount, createLocalAccount, type FirmAccount } from './case-account.ts';
 import type { CaseSide, PublishCaseEvent } from './case-side.ts';
 import { assertIdleForUpdate, closeCaseSide } from './closing.ts';
 import { FolderWatchers } from './folder-watchers.ts';
@@ -14,11 +15,13 @@ import { openOwnerContext } from './open-owner-context.ts';
 import type { ProjectCaseContext } from './owner-context.ts';
 import { OwnerContexts } from './owner-contexts.ts';
 import { ProjectBindings } from './project-bindings.ts';
+import { prepareManagedSession } from './threads/managed-session.ts';
 import { type CaseAnswers, createCaseAnswers } from './requests/answer-requests.ts';
 
 /** Through this the rest of the main process reaches the case side. */
 export interface LegalBridge {
   readonly account: CaseAccount;
+  readonly firm: FirmAccount | undefined;
   /** Fails while something runs that an update would interrupt. */
   assertIdleForUpdate(): Promise<void>;
   close(): Promise<void>;
@@ -36,6 +39,8 @@ export interface LegalOptions {
   root: string;
   /** Whose cases are shown; one owner on this machine when absent. */
   account?: CaseAccount;
+  /** The account of the firm's service, where one is configured; stands in place of `account`. */
+  firm?: FirmAccount | undefined;
   /** Absent in a version without case graphs. */
   graphs?: CaseGraphOpener;
   /** Answers the windows' requests from now on; only the application's own page is heard. */
@@ -52,24 +57,24 @@ export interface LegalOptions {
 export function registerLegalIpc(options: LegalOptions): LegalBridge {
   const side = createCaseSide(options);
   options.handle(createCaseAnswers(side));
+  const stopFollowing = side.firm && followAccount(side, side.firm);
   return {
     account: side.account,
+    firm: side.firm,
     assertIdleForUpdate: () => assertIdleForUpdate(side),
-    close: () => closeCaseSide(side),
-    async prepareSession() {
-      throw new Error(
-        side.application.state.language === 'zh-CN'
-          ? '当前版本尚不支持事务所统一管理的模型。'
-          : 'Models managed by the firm are not available in this version yet.',
-      );
+    async close() {
+      stopFollowing?.();
+      side.firm?.stop();
+      await closeCaseSide(side);
     },
+    prepareSession: (session) => prepareManagedSession(side, session),
     forPath: (folder) => projectContext(side, folder),
   };
 }
 
 function createCaseSide(options: LegalOptions): CaseSide {
   const startupAt = now();
-  const { account = createLocalAccount() } = options;
+  const { firm, account = firm ?? createLocalAccount() } = options;
   const owners = new OwnerContexts(account, (ownerId) => openOwnerContext(side, ownerId, startupAt));
   const side: CaseSide = {
     root: options.root,
@@ -77,6 +82,7 @@ function createCaseSide(options: LegalOptions): CaseSide {
     driver: options.driver,
     shell: options.shell,
     account,
+    firm,
     owners,
     gate: new AccountMutationGate(),
     bindings: new ProjectBindings(),
@@ -86,6 +92,7 @@ function createCaseSide(options: LegalOptions): CaseSide {
     publish: options.publish,
     transcriptIn: options.transcriptIn,
     restart: options.restartForActivation,
+    observedOwner: account.ownerId,
     importCount: 0,
     isRequestingGraph: false,
     isRestarting: false,

@@ -112,8 +112,8 @@ export function useRestartDraft(options: RestartDraftOptions) {
   }, [hasProjects, restore, onTried]);
   useEffect(
     () =>
-      window.legalApp?.onAccountChanged(() => {
-        generation.current++;
+      window.legalApp?.onAccountChanged(({ ownerChanged }) => {
+        if (ownerChanged) generation.current++;
       }),
     [],
   );

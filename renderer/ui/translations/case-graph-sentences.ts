@@ -262,7 +262,6 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
 
   // Accounts
   尚未配置账号服务: 'No account service is set up.',
-  '当前版本尚不支持登录事务所账号。': 'Firm accounts are not available in this version yet.',
   '账号正在切换，请稍后操作案件。': 'The account is being changed. Wait a moment.',
   '账号正在切换，请稍后重试。': 'The account is being changed. Try again in a moment.',
   '账号已切换，已取消自动重启。': 'The account was changed, so there will be no restart.',

@@ -1,3 +1,4 @@
+import { accountSentencesEnglish } from './account-sentences.ts';
 import { caseGraphSentencesEnglish } from './case-graph-sentences.ts';
 import { caseSentencesEnglish, surroundingSentencesEnglish } from './case-sentences.ts';
 import { systemFailuresEnglish } from './system-failures.ts';
@@ -7,5 +8,6 @@ export const finishedSentencesEnglish: Readonly<Record<string, string>> = {
   ...systemFailuresEnglish,
   ...caseSentencesEnglish,
   ...caseGraphSentencesEnglish,
+  ...accountSentencesEnglish,
   ...surroundingSentencesEnglish,
 };

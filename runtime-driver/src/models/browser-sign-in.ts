@@ -1,7 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { LoginCallbacks } from '../types.ts';
+import { awaitBrowser } from './browser-callback.ts';
 import { modelFetch } from './network.ts';
 
 const PATIENCE_MS = 5 * 60 * 1000;
@@ -16,39 +15,30 @@ export async function signInWithBrowser(
 ): Promise<string> {
   const verifier = randomBytes(32).toString('base64url');
   const path = `/${randomBytes(24).toString('base64url')}`;
-  const server = createServer();
-  let timer: NodeJS.Timeout | undefined;
+  const callback = await awaitBrowser<string>(
+    { ms: PATIENCE_MS, error: new Error('The sign-in was not finished within 5 minutes. Start it again.') },
+    ({ pathname, searchParams }) => {
+      if (pathname !== path) return { status: 404, body: '' };
+      const code = searchParams.get('code');
+      return {
+        status: 200,
+        headers: { 'content-type': 'text/html; charset=utf-8' },
+        body: pageOf(code ? SIGNED_IN : CANCELLED),
+        outcome: code ? { value: code } : { error: new Error('Login cancelled.') },
+      };
+    },
+  );
   try {
-    const code = new Promise<string>((resolve, reject) => {
-      server.on('error', reject);
-      server.on('request', (request, response) => {
-        const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
-        if (pathname !== path) return void response.writeHead(404).end();
-        const given = searchParams.get('code');
-        response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', connection: 'close' });
-        response.end(pageOf(given ? SIGNED_IN : CANCELLED), () =>
-          given ? resolve(given) : reject(new Error('Login cancelled.')),
-        );
-      });
-      timer = setTimeout(
-        () => reject(new Error('The sign-in was not finished within 5 minutes. Start it again.')),
-        PATIENCE_MS,
-      );
-    });
-    // It may fail before it is waited for.
-    code.catch(() => {});
-    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
     const address = new URL('/auth', origin);
-    address.searchParams.set('callback_url', `http://localhost:${(server.address() as AddressInfo).port}${path}`);
+    address.searchParams.set('callback_url', `http://localhost:${callback.port}${path}`);
     address.searchParams.set('code_challenge', createHash('sha256').update(verifier).digest('base64url'));
     address.searchParams.set('code_challenge_method', 'S256');
     // The window may still be showing something when the browser has answered already.
     const opened = onAuth({ url: address.href });
-    return await exchangeCode(origin, await Promise.race([code, opened.then(() => code)]), verifier);
+    const code = await Promise.race([callback.result, opened.then(() => callback.result)]);
+    return await exchangeCode(origin, code, verifier);
   } finally {
-    clearTimeout(timer);
-    server.close();
-    server.closeAllConnections();
+    callback.end(new Error('Login cancelled.'));
   }
 }
 

@@ -1,6 +1,8 @@
 import type { GraphActivationStatus, LegalBootstrap } from '../../../../common/case.ts';
-import { isManagedMode } from '../../../store/managed-mode.ts';
-import type { CaseSide } from '../case-side.ts';
+import { requireText } from '../../files/required.ts';
+import { prepareAccountCommit, reloadAccountsWhenIdle, withAccountCommit } from '../account-changes.ts';
+import type { FirmAccount } from '../case-account.ts';
+import { type CaseSide, requireFirm } from '../case-side.ts';
 import { activationStatus, enableCaseGraph, restartForGraphActivation } from '../graph-activation.ts';
 
 /** What pages ask of the account and its case graph. It is answered also while the account changes. */
@@ -21,31 +23,41 @@ export interface AccountActions {
 
 export function accountActions(side: CaseSide): AccountActions {
   const answer = () => bootstrap(side);
-  const refuse = async (): Promise<never> => {
-    if (!isManagedMode()) throw new Error('尚未配置账号服务');
-    const inChinese = side.application.state.language === 'zh-CN';
-    throw new Error(
-      inChinese
-        ? '当前版本尚不支持登录事务所账号。'
-        : 'Signing in to a firm account is not available in this version yet.',
-    );
+  /** Nothing can start before the changes that are under way, and an answer tells how all stands after it. */
+  const change = (action: (firm: FirmAccount) => unknown) => async () => {
+    await action(requireFirm(side));
+    return answer();
   };
+  const beforeCommit = () => prepareAccountCommit(side);
   return {
     bootstrap: answer,
     getGraphActivationStatus: () => activationStatus(side),
     enableCaseGraph: () => enableCaseGraph(side),
     restartForGraphActivation: () => restartForGraphActivation(side),
 
-    beginBrowserLogin: refuse,
-    openUserCenter: refuse,
-    switchAccount: refuse,
-    removeAccount: refuse,
-    // Nobody is signed in, so there is nothing to end.
-    cancelBrowserLogin: answer,
-    logout: answer,
-    logoutAll: answer,
-    refreshAccount: answer,
+    beginBrowserLogin: (accountId) => {
+      const expected = accountId === undefined ? undefined : requireAccountId(accountId);
+      return change((firm) => firm.beginBrowserLogin(beforeCommit, expected))();
+    },
+    openUserCenter: async () => requireFirm(side).openUserCenter(),
+    switchAccount: (accountId) => change((firm) => firm.switchAccount(requireAccountId(accountId), beforeCommit))(),
+    removeAccount: (accountId) =>
+      change((firm) => withAccountCommit(side, () => firm.removeAccount(requireAccountId(accountId))))(),
+    // Without a service nobody is signed in, so there is nothing to end.
+    cancelBrowserLogin: side.firm ? change((firm) => firm.cancelBrowserLogin()) : answer,
+    logout: side.firm ? change((firm) => withAccountCommit(side, () => firm.logout())) : answer,
+    logoutAll: side.firm ? change((firm) => withAccountCommit(side, () => firm.logout(true))) : answer,
+    refreshAccount: side.firm
+      ? change(async (firm) => {
+          await reloadAccountsWhenIdle(side, { patient: true });
+          await firm.refreshAccount();
+        })
+      : answer,
   };
+}
+
+function requireAccountId(value: unknown): string {
+  return requireText(value, '账号 ID', 200).trim();
 }
 
 /** All that a page needs to begin with the cases. The account may change while they are listed: then once more. */

@@ -1,6 +1,7 @@
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import { type CaseAccess, caseRequests } from '../../../../common/requests/case.ts';
 import type { Actions } from '../../../../common/requests/request.ts';
+import { reloadAccountsWhenIdle } from '../account-changes.ts';
 import { type CaseRequest, type CaseSide, humanActor } from '../case-side.ts';
 import { accountActions } from './account-actions.ts';
 import { caseActions } from './case-actions.ts';
@@ -32,6 +33,7 @@ function forOwner(side: CaseSide, access: CaseAccess, action: CaseAction): Answe
   return async (window, ...args) => {
     gate.assertOpen();
     assertNoRestart(side);
+    await reloadAccountsWhenIdle(side);
     const { ownerId } = account;
     const assertSameOwner = () => {
       if (account.ownerId !== ownerId) throw new Error('案件账号已切换，请重新操作');

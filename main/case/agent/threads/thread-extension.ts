@@ -1,9 +1,11 @@
 import type { AppLanguage } from '../../../../common/state.ts';
 import type { ExtensionFactory } from '../../../../runtime-driver/src/types.ts';
+import { isManagedMode } from '../../../store/managed-mode.ts';
 import type { LegalBridge } from '../legal-bridge.ts';
 import { failedCaseToolResult } from '../policy/execution-policy.ts';
 import { createCaseTools } from '../tools/case-tools.ts';
 import { CaseThread, type ThreadSurroundings } from './case-thread.ts';
+import { startManagedSession } from './managed-session.ts';
 
 /**
  * Makes every agent session a thread of its project's case. Sessions may be loaded before the case side is there, so the
@@ -41,8 +43,17 @@ export function createLegalThreadExtension(
       const completed = await thread.completed(message);
       return completed && { message: completed };
     });
-    api.on('session_start', (_event, context) => thread.start(context));
-    api.on('session_shutdown', () => thread.endTurn(true));
+    api.on('session_start', async (_event, context) => {
+      thread.start(context);
+      if (isManagedMode()) await startManagedSession(api, context.sessionId, getBridge()?.firm);
+    });
+    api.on('session_shutdown', async (_event, { sessionId }) => {
+      await thread.endTurn(true);
+      // A service that is away must not hold up the end of the thread.
+      getBridge()
+        ?.account.endModelRun(sessionId, 'cancelled')
+        .catch(() => undefined);
+    });
     api.on('before_agent_start', async ({ systemPrompt }, context) => ({
       systemPrompt: await thread.beginTurn(systemPrompt, context),
     }));

@@ -1,0 +1,132 @@
+import type { AccountCredential } from './credentials.ts';
+import { credentialValue, sameCredential } from './credentials.ts';
+import type { LegalAccountClient } from './legal-account-client.ts';
+import { discardIssuedToken } from './revocations.ts';
+import { save } from './save-accounts.ts';
+import { desktopOAuth, oauthRequest, parseTokens, requestService, ServiceRefusal } from './service-requests.ts';
+
+/** A token that ends sooner than this is replaced first. */
+export const RENEWED_BEFORE_MS = 60_000;
+
+const SIGN_IN_AGAIN = '请通过浏览器重新登录';
+
+/** Asks the service as the active account. */
+export async function authorized(client: LegalAccountClient, path: string, payload?: unknown): Promise<unknown> {
+  const { activeId } = client;
+  if (activeId === null || !client.credentials) throw new Error('请通过浏览器登录');
+  const answer = await requestFor(client, activeId, path, payload);
+  if (client.activeId !== activeId) throw new Error('账号已切换，请重新操作');
+  return answer;
+}
+
+/** Asks the service as one of the saved accounts. A refused token is replaced once. */
+export async function requestFor(
+  client: LegalAccountClient,
+  id: string,
+  path: string,
+  payload?: unknown,
+): Promise<unknown> {
+  const credentialsOrFail = (message: string) => {
+    const credentials = client.find(id)?.credentials;
+    if (!credentials) throw new Error(message);
+    return credentials;
+  };
+  const send = ({ accessToken: token }: AccountCredential) =>
+    requestService(client.serviceUrl, path, { payload, token });
+
+  const { expiresAt } = credentialsOrFail(SIGN_IN_AGAIN);
+  if (expiresAt === undefined || expiresAt <= Date.now() + RENEWED_BEFORE_MS) await refresh(client, id);
+  const used = credentialsOrFail('账号已退出，请重新登录');
+  try {
+    return await send(used);
+  } catch (error) {
+    if (!isUnauthorized(error)) throw error;
+  }
+  if (client.find(id)?.credentials === used) await refresh(client, id);
+  const renewed = credentialsOrFail(SIGN_IN_AGAIN);
+  try {
+    return await send(renewed);
+  } catch (error) {
+    if (isUnauthorized(error) && client.find(id)?.credentials === renewed) expire(client, id);
+    throw error;
+  }
+}
+
+/** Replaces an account's tokens; all who need it at the same time share one request. */
+export function refresh(client: LegalAccountClient, id: string): Promise<void> {
+  const running = client.refreshes.get(id);
+  if (running) return running;
+  const refreshing = refreshNow(client, id).finally(() => client.refreshes.delete(id));
+  client.refreshes.set(id, refreshing);
+  return refreshing;
+}
+
+async function refreshNow(client: LegalAccountClient, id: string): Promise<void> {
+  const replaced = client.find(id)?.credentials;
+  if (!replaced) throw new Error(SIGN_IN_AGAIN);
+  const isStillHeld = () => client.find(id)?.credentials === replaced;
+  let issued: AccountCredential;
+  try {
+    const values = { grant_type: 'refresh_token', refresh_token: replaced.refreshToken };
+    issued = parseTokens(await oauthRequest(client.serviceUrl, desktopOAuth.tokenPath, values));
+  } catch (error) {
+    // Only the service itself can say that a sign-in is over. A request that never arrived says nothing.
+    if (isStillHeld() && (isUnauthorized(error) || isInvalidGrant(error))) expire(client, id);
+    throw error;
+  }
+  if (!isStillHeld()) return discardIssuedToken(client, issued.refreshToken);
+  try {
+    client.replace(id, { credentials: issued });
+    save(client);
+  } catch (error) {
+    giveUpUnsaved(client, id, issued);
+    throw error;
+  }
+}
+
+/** New tokens could not be stored, and the old ones are used up. */
+function giveUpUnsaved(client: LegalAccountClient, id: string, issued: AccountCredential): void {
+  if (isStored(client, id, issued)) return;
+  drop(client, id);
+  client.appliedAuthSignature = '';
+  try {
+    discardIssuedToken(client, issued.refreshToken);
+  } catch {
+    // It stays queued, and ends by itself in time.
+  }
+  const message = 'Account credentials changed outside Corvelane. Reload and retry.';
+  client.setAuthorization({ status: 'error', message });
+}
+
+function isStored({ credentialStore, serviceUrl }: LegalAccountClient, id: string, issued: AccountCredential): boolean {
+  try {
+    return sameCredential(credentialStore.readAccount(serviceUrl, id).credential, credentialValue(issued));
+  } catch {
+    return false;
+  }
+}
+
+/** The service has ended the account's sign-in. */
+function expire(client: LegalAccountClient, id: string): void {
+  if (!client.find(id)?.credentials) return;
+  drop(client, id);
+  try {
+    save(client);
+  } finally {
+    const message = 'Your login has expired. Sign in again with your browser.';
+    client.setAuthorization({ status: 'error', message });
+  }
+}
+
+function drop(client: LegalAccountClient, id: string): void {
+  client.replace(id, { credentials: undefined, status: 'expired' });
+  if (client.activeId === id) client.activeId = null;
+}
+
+function isUnauthorized(error: unknown): boolean {
+  return error instanceof ServiceRefusal && error.status === 401;
+}
+
+function isInvalidGrant(error: unknown): boolean {
+  return error instanceof ServiceRefusal && error.code === 'invalid_grant';
+}
