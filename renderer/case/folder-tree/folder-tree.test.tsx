@@ -151,3 +151,20 @@ test('a file that is read elsewhere is shown with its folders open; nothing seri
   const { violations } = await axe.run();
   expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([]);
 });
+
+test('a shown file is scrolled to once, and a refresh never pulls the tree back to it', async () => {
+  const files = Array.from({ length: 90 }, (_, index) => `Letter ${index}.txt`);
+  await showTree(files, { selectedPath: 'Letter 89.txt' });
+  await expect.element(row('Letter 89.txt')).toBeVisible();
+  const tree = page.getByRole('tree').element() as HTMLElement;
+  tree.style.maxHeight = '300px';
+  tree.scrollTop = 0;
+  await page.getByRole('button', { name: 'New file' }).click();
+  await userEvent.keyboard('{Escape}');
+  window.dispatchEvent(new Event('focus'));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(tree.scrollTop).toBe(0);
+  await page.getByRole('button', { name: 'New file' }).click();
+  await userEvent.keyboard('Zoo.txt{Enter}');
+  await expect.poll(() => tree.scrollTop).toBeGreaterThan(1000);
+});

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState, type KeyboardEvent, type MouseEvent } from 'react';
 import type { ProjectEntryMutation } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
@@ -14,7 +14,7 @@ import { useEntryChanges } from './use-entry-changes.ts';
 import { useEntryDrag } from './use-entry-drag.ts';
 import { useExpandedFolders } from './use-expanded-folders.ts';
 import { useFolderListings } from './use-folder-listings.ts';
-import { rowOf, useTreeFocus } from './use-tree-focus.ts';
+import { useTreeFocus } from './use-tree-focus.ts';
 
 export interface FolderTreeProps {
   workspaceId: string;
@@ -65,6 +65,7 @@ export function FolderTree(props: FolderTreeProps) {
       const target = mutation.toPath ?? mutation.path;
       setOpened(target);
       expand([parentOf(target)]);
+      focus.show(target);
     }
     setQuestion(undefined);
   };
@@ -95,16 +96,10 @@ export function FolderTree(props: FolderTreeProps) {
     if (revealed && !/^(\/|[A-Za-z]:)/.test(revealed)) expand(ancestorsOf(revealed));
   }, [expand, revealed]);
 
-  // Once for each file that is to be shown: the tree stays where the lawyer has scrolled it since.
-  const scrolledTo = useRef<string>(undefined);
+  const { show } = focus;
   useLayoutEffect(() => {
-    if (!isShown || revealed === undefined) scrolledTo.current = undefined;
-    else if (scrolledTo.current !== revealed) {
-      const row = rowOf(focus.list.current, revealed);
-      row?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-      if (row) scrolledTo.current = revealed;
-    }
-  }, [focus.list, isShown, listings, revealed]);
+    if (isShown && revealed !== undefined) show(revealed);
+  }, [isShown, revealed, show]);
 
   const followMove = useStableCallback((from: string, to: string) => {
     const moved = [...new Set(expanded.map((path) => afterMove(path, from, to)))];

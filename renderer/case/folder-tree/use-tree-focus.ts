@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type FocusEvent } from 'react';
+import { useCallback, useLayoutEffect, useRef, useState, type FocusEvent } from 'react';
 import { afterMove } from './folder-paths.ts';
 
 /**
@@ -23,8 +23,26 @@ export function useTreeFocus(paths: readonly string[], preferred: string) {
     rowOf(list.current, path ?? paths[Math.min(held.index, paths.length - 1)])?.focus();
   });
 
+  // Once for each row: the tree stays where the lawyer has scrolled it since.
+  const toShow = useRef<string>(undefined);
+  const bringIntoView = useCallback(() => {
+    const row = rowOf(list.current, toShow.current);
+    if (!row?.checkVisibility()) return;
+    row.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    toShow.current = undefined;
+  }, []);
+  useLayoutEffect(bringIntoView);
+
   return {
     list,
+    /** Brings a row into view, as soon as it is there. */
+    show: useCallback(
+      (path: string) => {
+        toShow.current = path;
+        bringIntoView();
+      },
+      [bringIntoView],
+    ),
     tabStop: [last, preferred].find((path) => path !== undefined && paths.includes(path)) ?? paths[0],
     focus: (path: string | undefined) => rowOf(list.current, path)?.focus(),
     noteMove: (from: string, to: string) => {
@@ -45,7 +63,7 @@ export function useTreeFocus(paths: readonly string[], preferred: string) {
   };
 }
 
-export function rowOf(list: HTMLElement | null, path: string | undefined): HTMLElement | null {
+function rowOf(list: HTMLElement | null, path: string | undefined): HTMLElement | null {
   if (path === undefined) return null;
   return list?.querySelector<HTMLElement>(`[data-path="${CSS.escape(path)}"]`) ?? null;
 }
