@@ -4,12 +4,12 @@ import { basename, dirname } from 'node:path';
 import type { DocumentRecord, MaterialCategory, Matter } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { formatOf, hash, maxFileBytes } from './file-identity.ts';
-import type { DocumentParser, MatterStore, ParseResult, ReportMatter } from './matter-store.ts';
+import type { CaseRecords, DocumentParser, ParseResult, ReportMatter } from './case-records.ts';
 
 /** Documents of the record itself: those without a file of the case folder, and what is known of every document. */
 
 export async function importFile(
-  store: MatterStore,
+  store: CaseRecords,
   id: string,
   sourcePath: string,
   parser: DocumentParser,
@@ -52,7 +52,7 @@ export async function importFile(
 
 /** Reads a document again from the stored copy, never from where it came. */
 export async function retryDocument(
-  store: MatterStore,
+  store: CaseRecords,
   id: string,
   documentId: string,
   parser: DocumentParser,
@@ -74,7 +74,7 @@ export async function retryDocument(
 
 /** Reading may take long, so other changes of the case go on meanwhile. */
 export async function finishParsing(
-  store: MatterStore,
+  store: CaseRecords,
   id: string,
   documentId: string,
   parse: () => Promise<ParseResult>,
@@ -106,7 +106,7 @@ export function applyOutcome(document: DocumentRecord, { status, anchors, error 
 }
 
 export async function categorizeDocument(
-  store: MatterStore,
+  store: CaseRecords,
   id: string,
   documentId: string,
   category: MaterialCategory,

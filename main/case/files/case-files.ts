@@ -16,10 +16,11 @@ import type {
 } from '../../../common/case.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { requireId } from './required.ts';
-import { type AvailablePath, availablePath, workingFolder } from './available-path.ts';
+import { availablePath, type AvailablePath, workingFolder } from './available-path.ts';
 import { editFile } from './edit-file.ts';
 import { type FileDetails, reviewFile, updateFile } from './file-details.ts';
 import * as references from './file-references.ts';
+import type { FilesContext } from './files-context.ts';
 import { type Handoff, prepareHandoff } from './handoff.ts';
 import { FileVersionHistory } from './history/file-version-history.ts';
 import type { OrganizeContext, OrganizeOperation } from './history/organize-files.ts';
@@ -28,6 +29,7 @@ import type { MatterStore, ReportMatter } from './matter-store.ts';
 import { type EntryMoved, ProjectEntryOperations } from './project-entries.ts';
 import { registerRecords } from './register-records.ts';
 import { snapshot, type VersionOptions } from './register-version.ts';
+import { resolveFile } from './resolve-file.ts';
 import { restoreVersion } from './restore-version.ts';
 import { scan, scanAnyway, ScanNotice } from './scan-folder.ts';
 import * as workingCopies from './working-copies.ts';
@@ -52,7 +54,7 @@ export function caseFiles(store: MatterStore, publish?: ReportMatter): CaseFiles
  * that queue must not call one that queues itself: `sync`, `history`, `receive`, `update`, `review`, `edit` and those of
  * organising, restoring and the project's tree.
  */
-export class CaseFiles {
+export class CaseFiles implements FilesContext {
   readonly store: MatterStore;
   readonly publish: ReportMatter;
   readonly versions: FileVersionHistory;
@@ -109,7 +111,10 @@ export class CaseFiles {
   }
 
   resolveFile(id: string, text: string): Promise<FileRef> {
-    return references.resolveFile(this, id, text);
+    return resolveFile(this, id, text, {
+      scan: () => this.serial(id, () => scanAnyway(this, id)),
+      receive: (path) => this.receive(id, path, 'Conversation reference'),
+    });
   }
 
   workingFolder(matter: Matter): string {

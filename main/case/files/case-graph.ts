@@ -13,11 +13,19 @@ import type {
   Grant,
 } from '../../../common/graph-records.ts';
 import type { CaseEntry } from './case-entry.ts';
-import type { MatterStore } from './matter-store.ts';
+
+/** What a case graph asks of the records that it belongs to: the road for changes, and where the files lie. */
+export interface GraphRecordStore {
+  readonly actor: Actor | undefined;
+  get(id: string): Promise<Matter>;
+  serial<Result>(id: string, operation: () => Promise<Result>): Promise<Result>;
+  directory(id: string): string;
+}
 
 /** What the case records ask of an owner's case graph. Without one, each case is a file of its own. */
 export interface CaseGraph {
-  bind(store: MatterStore): void;
+  /** Gives it the records that it belongs to. */
+  bind(store: GraphRecordStore): void;
   /**
    * Answers from memory, and with the same object for as long as the case stays the same: every operation reads its case
    * several times. Nothing when the graph doesn't hold the case; a damaged one fails with its sentence.

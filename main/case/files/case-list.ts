@@ -2,9 +2,9 @@ import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { compareTexts } from '../../../base/compare-texts.ts';
-import { type CaseEntry, caseEntry } from './case-entry.ts';
+import { caseEntry, type CaseEntry } from './case-entry.ts';
 import { fileStamp } from './json-file-cache.ts';
-import type { MatterStore } from './matter-store.ts';
+import type { CaseRecords } from './case-records.ts';
 
 /** With the state of the case's file that it was made from; a case in the graph has none. */
 type KnownCase = CaseEntry & { stamp?: string };
@@ -24,14 +24,14 @@ const caseFolder = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
  * empty case would take its place, and whoever opens it learns what is the matter; the other cases aren't touched by it.
  */
 export class CaseList {
-  private readonly store: MatterStore;
+  private readonly store: CaseRecords;
   private loading: Promise<Map<string, KnownCase>> | undefined;
   private hasNews = false;
   private readonly caseByFolder = new Map<string, string>();
   /** The cases that somebody was told of. */
   private readonly unreadable = new Set<string>();
 
-  constructor(store: MatterStore) {
+  constructor(store: CaseRecords) {
     this.store = store;
   }
 

@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto';
 import type { Anchor, ArtifactRecord, FactKind, Matter } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { requireText } from './required.ts';
-import type { MatterStore } from './matter-store.ts';
+import type { CaseRecords } from './case-records.ts';
 
 /** Facts and results as the lawyer corrects them. */
 
 const factKinds: readonly unknown[] = ['record', 'statement', 'inference', 'confirmed'] satisfies FactKind[];
 
 export async function updateFact(
-  store: MatterStore,
+  store: CaseRecords,
   id: string,
   factId: string,
   text: string,
@@ -28,7 +28,7 @@ export async function updateFact(
 
 /** Stores the text as a new version; the one it was made from stays. */
 export async function saveArtifact(
-  store: MatterStore,
+  store: CaseRecords,
   id: string,
   artifactId: string,
   body: string,

@@ -2,7 +2,8 @@ import { limitMemory } from '../../../base/limit-memory.ts';
 import { serveRequests } from '../../../base/serve-requests.ts';
 import type { DocumentJobs } from './documents/document-jobs.ts';
 import { hashFile } from './documents/hash-file.ts';
-import { type Block, readBlocks } from './documents/read-blocks.ts';
+import { readBlocks } from './documents/read-blocks.ts';
+import type { Block } from './documents/block.ts';
 
 /** Honest documents take up to 500 MB, and some of it stays in use after them. */
 limitMemory(1e9);

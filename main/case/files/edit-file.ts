@@ -1,23 +1,25 @@
+import { availablePath } from './available-path.ts';
+import { type LocatedFile, readBytes } from './file-references.ts';
+import { snapshot, type VersionOptions } from './register-version.ts';
+import { commitWorking, publishedEdit } from './working-copies.ts';
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import type { CaseFile, EditFileResult, FileRef, OpenFileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { requireText } from './required.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { decodeText } from './documents/read-blocks.ts';
 import { safeName } from './file-identity.ts';
 import { takeBack } from './folder-entries.ts';
 import { fileStamp } from './json-file-cache.ts';
-import type { LocatedFile } from './file-references.ts';
-import type { VersionOptions } from './register-version.ts';
 
 /**
  * Replaces one exactly quoted passage. Materials are evidence and stay as they came: an edited one becomes a document of
  * its own. Nobody else's change of a working file is written over; the edit is then kept beside it.
  */
 export async function editFile(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   ref: OpenFileRef,
   quote: string,
@@ -25,7 +27,7 @@ export async function editFile(
   cancelled: () => boolean,
 ): Promise<EditFileResult> {
   if (!ref.versionId) throw new Error('修改必须指定材料版本');
-  const located = await files.bytes(id, ref);
+  const located = await readBytes(files, id, ref);
   requireText(quote, '选中文字', 20_000);
   if (typeof replacement !== 'string' || replacement.length > 50_000) throw new Error('替换内容过长');
   const bytes = await replaceQuote(located.document.format, located.bytes, quote, replacement);
@@ -40,7 +42,7 @@ export async function editFile(
 }
 
 interface Edit {
-  files: CaseFiles;
+  files: FilesContext;
   id: string;
   located: LocatedFile;
   bytes: Uint8Array;
@@ -52,7 +54,7 @@ async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edi
   const name = safeName(located.file.name);
   const extension = posix.extname(name);
   const draftName = `${name.slice(0, name.length - extension.length)}-工作稿${extension}`;
-  const { path, relativePath } = await files.availablePath(located.matter, `文书/${draftName}`);
+  const { path, relativePath } = await availablePath(files.store, located.matter, `文书/${draftName}`);
   const { missing: _, observed: _observed, ...details } = located.file;
   const copy: CaseFile = {
     ...details,
@@ -64,13 +66,13 @@ async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edi
     currentVersionId: '',
   };
   if (files.store.graph) {
-    const ref = await files.snapshot(id, copy, bytes, 'agent', { ...options, publication: { relativePath } });
-    return files.publishedEdit(id, ref, cancelled);
+    const ref = await snapshot(files, id, copy, bytes, 'agent', { ...options, publication: { relativePath } });
+    return publishedEdit(files, id, ref, cancelled);
   }
-  await files.commitWorking(path, bytes, undefined, cancelled);
+  await commitWorking(path, bytes, undefined, cancelled);
   const stamp = await fileStamp(path);
   try {
-    return saved(await files.snapshot(id, copy, bytes, 'agent', options));
+    return saved(await snapshot(files, id, copy, bytes, 'agent', options));
   } catch (error) {
     // The next scan would take it for a material that came from outside.
     await takeBack(path, stamp);
@@ -85,7 +87,7 @@ async function editInPlace(
 ): Promise<EditFileResult> {
   const { file, version } = located;
   const keepBeside = async (): Promise<EditFileResult> => ({
-    ...(await files.snapshot(id, file, bytes, 'agent', { ...options, conflict: true })),
+    ...(await snapshot(files, id, file, bytes, 'agent', { ...options, conflict: true })),
     conflict: true,
     message: '文件已在外部更新；候选修改已保留，未覆盖工作文件。',
   });
@@ -93,11 +95,11 @@ async function editInPlace(
   if (version.id !== file.currentVersionId || (await actualHash(path)) !== version.hash) return keepBeside();
   if (files.store.graph) {
     const publication = { relativePath, expectedHash: version.hash };
-    const ref = await files.snapshot(id, file, bytes, 'agent', { ...options, publication });
-    return files.publishedEdit(id, ref, cancelled);
+    const ref = await snapshot(files, id, file, bytes, 'agent', { ...options, publication });
+    return publishedEdit(files, id, ref, cancelled);
   }
-  if (!(await files.commitWorking(path, bytes, version.hash, cancelled))) return keepBeside();
-  return saved(await files.snapshot(id, file, bytes, 'agent', options));
+  if (!(await commitWorking(path, bytes, version.hash, cancelled))) return keepBeside();
+  return saved(await snapshot(files, id, file, bytes, 'agent', options));
 }
 
 function saved(ref: FileRef): EditFileResult {

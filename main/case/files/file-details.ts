@@ -1,7 +1,8 @@
+import { locate } from './file-references.ts';
 import type { CaseFile, CaseFileRole, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { isMaterialCategory } from './case-documents.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 
 /** What the lawyer notes about a file and its versions. */
 
@@ -9,7 +10,7 @@ export type FileDetails = Partial<Pick<CaseFile, 'role' | 'category' | 'source' 
 
 const roles: readonly unknown[] = ['material', 'workpaper', 'document'] satisfies CaseFileRole[];
 
-export async function updateFile(files: CaseFiles, id: string, fileId: string, input: FileDetails): Promise<Matter> {
+export async function updateFile(files: FilesContext, id: string, fileId: string, input: FileDetails): Promise<Matter> {
   const { role, category, source, batch } = input;
   return files.store.mutate(id, (matter) => {
     const file = matter.files?.find((file) => file.id === fileId);
@@ -31,12 +32,12 @@ export async function updateFile(files: CaseFiles, id: string, fileId: string, i
 }
 
 export async function reviewFile(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   ref: OpenFileRef,
   action: 'review' | 'deliver',
 ): Promise<Matter> {
-  const located = await files.locate(id, ref);
+  const located = await locate(files, id, ref);
   const exact: FileRef = { fileId: located.file.id, versionId: located.version.id };
   if (action !== 'review' && action !== 'deliver') throw new Error('操作无效');
   return files.store.mutate(id, (matter) => {

@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import { relative } from 'node:path';
 import type {
   CaseFile,
   DocumentRecord,
@@ -10,12 +9,8 @@ import type {
   Matter,
   OpenFileRef,
 } from '../../../common/case.ts';
-import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { requireId } from './required.ts';
-import type { CaseFiles } from './case-files.ts';
-import { formatOf, portable, supported } from './file-identity.ts';
-import { filesByPath } from './registered-files.ts';
-import { scanAnyway } from './scan-folder.ts';
+import type { FilesContext } from './files-context.ts';
 
 /** From a reference in a text or a request to the exact version it means. */
 
@@ -28,7 +23,7 @@ export interface LocatedFile {
   path: string;
 }
 
-export async function locate(files: CaseFiles, id: string, ref: OpenFileRef): Promise<LocatedFile> {
+export async function locate(files: FilesContext, id: string, ref: OpenFileRef): Promise<LocatedFile> {
   const matter = await files.store.get(id);
   const file = matter.files?.find((file) => file.id === ref.fileId);
   const version = file?.versions.find((version) => version.id === (ref.versionId ?? file.currentVersionId));
@@ -38,7 +33,7 @@ export async function locate(files: CaseFiles, id: string, ref: OpenFileRef): Pr
 }
 
 export async function readBytes(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   ref: OpenFileRef,
 ): Promise<LocatedFile & { bytes: Buffer }> {
@@ -46,7 +41,7 @@ export async function readBytes(
   return { ...located, bytes: await readFile(located.path) };
 }
 
-export async function preview(files: CaseFiles, id: string, ref: OpenFileRef): Promise<FilePreview> {
+export async function preview(files: FilesContext, id: string, ref: OpenFileRef): Promise<FilePreview> {
   const { file, version, document, bytes } = await readBytes(files, id, ref);
   return { file, version, document, data: bytes.toString('base64') };
 }
@@ -58,7 +53,7 @@ type Reference = { anchorId: string } | FileRef;
  * or similar is taken instead.
  */
 export async function resolveHistoricalReference(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   value: unknown,
 ): Promise<HistoricalReference> {
@@ -112,23 +107,4 @@ function targetsIn(matter: Matter, reference: Reference): HistoricalReference[] 
     }
   }
   return targets;
-}
-
-/** `corvelane-file:<fileId>:<versionId>` or a path of the case folder. */
-export async function resolveFile(files: CaseFiles, id: string, text: string): Promise<FileRef> {
-  const [, fileId, versionId] = /^corvelane-file:([a-zA-Z0-9-]+):([a-zA-Z0-9-]+)$/.exec(text) ?? [];
-  if (fileId !== undefined && versionId !== undefined) {
-    const { file, version } = await locate(files, id, { fileId, versionId });
-    return { fileId: file.id, versionId: version.id };
-  }
-  const matter = await files.serial(id, () => scanAnyway(files, id));
-  if (matter.projectPath === undefined) throw new Error('案件尚未关联文件夹');
-  const path = await resolveExistingWorkspacePath(matter.projectPath, text);
-  const root = await resolveExistingWorkspacePath(matter.projectPath, '.');
-  const relativePath = portable(relative(root, path));
-  const find = ({ files }: Matter) => filesByPath(files).get(relativePath);
-  let file = find(matter);
-  if (!file && supported.has(formatOf(path))) file = find(await files.receive(id, path, 'Conversation reference'));
-  if (!file) throw new Error('当前文件暂不支持案件预览，请使用文件列表打开');
-  return { fileId: file.id, versionId: file.currentVersionId };
 }

@@ -1,3 +1,4 @@
+import { locate } from './file-references.ts';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Readable, Writable } from 'node:stream';
@@ -5,7 +6,7 @@ import { configure, TextReader, ZipWriter } from '@zip.js/zip.js';
 import type { FileRef, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 import { safeName } from './file-identity.ts';
 
 configure({ useWebWorkers: false });
@@ -30,11 +31,11 @@ export interface Handoff {
 }
 
 /** A package of chosen versions, exactly as they are registered. Fails at once when one of them isn't there. */
-export async function prepareHandoff(files: CaseFiles, id: string, refs: readonly OpenFileRef[]): Promise<Handoff> {
+export async function prepareHandoff(files: FilesContext, id: string, refs: readonly OpenFileRef[]): Promise<Handoff> {
   if (!Array.isArray(refs) || refs.length < 1 || refs.length > 500) throw new Error('请选择需要交接的文件版本');
   const parts: { path: string; size: number; entry: HandoffManifest['files'][number] }[] = [];
   for (const [index, ref] of refs.entries()) {
-    const { file, version, path } = await files.locate(id, ref);
+    const { file, version, path } = await locate(files, id, ref);
     const entry = {
       name: `${String(index + 1).padStart(3, '0')}-${safeName(file.name)}`,
       fileId: file.id,

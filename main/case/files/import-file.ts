@@ -1,9 +1,11 @@
+import { availablePath } from './available-path.ts';
+import { registerRecords } from './register-records.ts';
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, posix, relative } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { maxFileBytes, observationOf, portable, safeName } from './file-identity.ts';
 import { takeBack } from './folder-entries.ts';
@@ -28,13 +30,13 @@ export interface ImportFailure {
  * What can't be taken in is answered, and the others are there all the same.
  */
 export async function receiveFiles(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   sources: readonly ImportSource[],
   batch: string,
 ): Promise<ImportFailure[]> {
   const failures: ImportFailure[] = [];
-  const matter = await files.migrate(id);
+  const matter = (await registerRecords(files, id)).matter;
   const intake: Intake = { files, matter, batch, promised: orderedPaths(matter), copies: new Map() };
   const pathOf = new Map<string, string>();
   const taken = new Set<string | undefined>();
@@ -61,7 +63,7 @@ export async function receiveFiles(
 }
 
 interface Intake {
-  files: CaseFiles;
+  files: FilesContext;
   matter: Matter;
   batch: string;
   /** Where the case graph has yet to write a file, in small letters: some systems know no others. */
@@ -134,7 +136,7 @@ async function placeFor(intake: Intake, { path, nestedPath }: ImportSource): Pro
   if (inside) return inside;
   const folder = posix.join('材料', nestedPath === undefined ? '' : posix.dirname(portable(nestedPath)));
   const isPromised = (relativePath: string) => promised.has(relativePath.toLowerCase());
-  const destination = await files.availablePath(matter, posix.join(folder, safeName(path)), isPromised);
+  const destination = await availablePath(files.store, matter, posix.join(folder, safeName(path)), isPromised);
   const { relativePath } = destination;
   if (files.store.graph) {
     promised.add(relativePath.toLowerCase());

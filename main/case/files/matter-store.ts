@@ -1,81 +1,28 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { mkdir, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type {
-  Actor,
-  Anchor,
-  DocumentRecord,
-  FactKind,
-  MaterialCategory,
-  Matter,
-  MatterSummary,
-} from '../../../common/case.ts';
-import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
-import { SerialQueues } from '../../../base/serial-queues.ts';
+import type { FactKind, MaterialCategory, Matter, MatterSummary } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
-import { requireId, requireText } from './required.ts';
+import { requireText } from './required.ts';
 import type { CaseGraph } from './case-graph.ts';
 import * as documents from './case-documents.ts';
+import { CaseRecords, type DocumentParser, type ParseResult, type ReportMatter } from './case-records.ts';
 import { CaseList } from './case-list.ts';
 import * as results from './case-results.ts';
-import { JsonFileCache, readLatestJson } from './json-file-cache.ts';
-import { draftOf, encodeRecord, parseRecord } from './record-encoding.ts';
 
-export type ParseResult =
-  | { status: 'ready'; anchors: Anchor[] }
-  | { status: 'needs-ocr'; anchors: Anchor[]; error: string };
+export type { DocumentParser, ParseResult, ReportMatter } from './case-records.ts';
 
-export type DocumentParser = (path: string, documentId: string) => Promise<ParseResult>;
-export type ReportMatter = (matter: Matter) => void;
-
-/**
- * The cases of one owner, and the only road by which anything changes them. A record that is handed out is shared and
- * never changed; `mutate` lends its action a copy.
- */
-export class MatterStore {
-  readonly root: string;
-  /** Present when the owner's cases live in the case graph. */
-  readonly graph: CaseGraph | undefined;
-
-  private readonly queues = new SerialQueues();
-  private readonly actors = new AsyncLocalStorage<Actor>();
-  /** Few, because a case of many years takes hundreds of megabytes. */
-  private readonly records = new JsonFileCache<Matter>(5);
-  private readonly cases: CaseList;
+/** The cases of one owner: their records, their list, and what happens to documents and results that have no file. */
+export class MatterStore extends CaseRecords {
+  private readonly cases = new CaseList(this);
 
   constructor(root: string, graph?: CaseGraph) {
-    this.root = root;
-    this.graph = graph;
-    this.cases = new CaseList(this);
+    super(root, graph);
     graph?.bind(this);
   }
 
-  /** Who acts in the running operation. */
-  get actor(): Actor | undefined {
-    return this.actors.getStore();
-  }
-
-  withActor<Result>(actor: Actor, operation: () => Result): Result {
-    return this.actors.run(actor, operation);
-  }
-
-  /** Runs an operation after all earlier ones of the same case. It must not wait for another one of that case. */
-  async serial<Result>(id: string, operation: () => Promise<Result>): Promise<Result> {
-    return this.queues.run(requireId(id), operation);
-  }
-
-  directory(id: string): string {
-    return join(this.root, requireId(id));
-  }
-
-  recordPath(id: string): string {
-    return join(this.directory(id), 'matter.json');
-  }
-
-  originalPath(id: string, document: Pick<DocumentRecord, 'id' | 'format'>): string {
-    const name = `${requireId(document.id)}.${document.format.replace(/[^a-z0-9]/g, '')}`;
-    return join(this.directory(id), 'originals', name);
+  protected override folderChanged(): Promise<void> {
+    return this.cases.save();
   }
 
   async drain(): Promise<void> {
@@ -133,32 +80,6 @@ export class MatterStore {
     return matter;
   }
 
-  async get(id: string): Promise<Matter> {
-    const path = this.recordPath(id);
-    const stored = await this.graph?.readMatter(id);
-    return stored ?? this.records.read(path, () => readRecord(path, id));
-  }
-
-  /** Changes one case. An action that fails leaves the case as it was. */
-  async mutate(id: string, action: (matter: Matter) => unknown): Promise<Matter> {
-    return this.serial(id, async () => {
-      const before = await this.get(id);
-      const draft = draftOf(before);
-      await action(draft);
-      draft.updatedAt = now();
-      const matter = reuseUnchanged(before, draft);
-      await this.persist(matter);
-      // Should the record ever be damaged, the list still tells whose folder it is.
-      if (matter.projectPath !== before.projectPath) await this.cases.save();
-      return matter;
-    });
-  }
-
-  async persist(matter: Matter): Promise<void> {
-    if (this.graph) await this.graph.saveMatter(matter);
-    else await this.records.write(this.recordPath(matter.id), matter, await encodeRecord(matter));
-  }
-
   importFile(id: string, sourcePath: string, parser: DocumentParser, progress?: ReportMatter): Promise<Matter> {
     return documents.importFile(this, id, sourcePath, parser, progress);
   }
@@ -182,16 +103,6 @@ export class MatterStore {
   saveArtifact(id: string, artifactId: string, body: string, reviewed: boolean): Promise<Matter> {
     return results.saveArtifact(this, id, artifactId, body, reviewed);
   }
-}
-
-async function readRecord(path: string, id: string): Promise<Matter> {
-  const { value, corrupted } = await readLatestJson(path, parseRecord);
-  if (value === undefined || value === null) {
-    throw new Error(corrupted ? '案件记录损坏，请保留文件并联系支持。' : '案件不存在');
-  }
-  const matter = value as Matter;
-  if (matter.schemaVersion !== 1 || matter.id !== id) throw new Error('不支持的案件格式');
-  return matter;
 }
 
 function endInterruptedWork(matter: Matter): void {

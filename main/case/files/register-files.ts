@@ -1,5 +1,5 @@
 import type { CaseFile, FileVersionOrigin } from '../../../common/case.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 import { type NewVersion, publishOrdered, registerVersions, storeOriginal } from './register-version.ts';
 
 /**
@@ -25,7 +25,7 @@ const maxGroupsAhead = 3;
 
 /** A file that can't be taken in is told to `failed`, which must not fail itself, and the others go on. */
 export async function registerFiles(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   incoming: AsyncIterable<IncomingFile>,
   failed: (file: CaseFile, error: unknown) => void,
@@ -71,7 +71,7 @@ interface StoredFile {
 }
 
 async function storeVersion(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   { file, isOrdered }: IncomingFile,
   { path, origin }: NonNullable<IncomingFile['content']>,
@@ -85,7 +85,7 @@ async function storeVersion(
 const maxReadingMs = 1000;
 
 async function registerGroup(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   group: readonly StoredFile[],
 ): Promise<{ read: Promise<void> }> {

@@ -1,15 +1,17 @@
+import { availablePath, folderProblem, workingFolder } from './available-path.ts';
+import { locate } from './file-references.ts';
+import { snapshot } from './register-version.ts';
+import { commitWorking, copyIntoFolder, stageVersion } from './working-copies.ts';
 import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, posix, relative } from 'node:path';
 import type { ArtifactRecord, CaseFile, DocumentRecord, Matter } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
-import { folderProblem } from './available-path.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 import { artifactRootIdentity, citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';
 import { exists, portable, safeName } from './file-identity.ts';
 import { currentVersion } from './registered-files.ts';
-import { copyIntoFolder, stageVersion } from './working-copies.ts';
 import { writeFailure } from './write-failure.ts';
 
 /** A result or a document that has no file yet, because none could be made. */
@@ -27,7 +29,7 @@ export interface WaitingRecord {
  * What can't be written now waits for the next time: the case's other files, and whoever asks about them, don't.
  */
 export async function registerRecords(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
 ): Promise<{ matter: Matter; waiting: WaitingRecord[] }> {
   let matter = await linkResults(files, await files.store.get(id));
@@ -59,7 +61,7 @@ export async function registerRecords(
 }
 
 /** Results whose file was registered just before a crash, and which didn't learn of it any more. */
-async function linkResults({ store }: CaseFiles, matter: Matter): Promise<Matter> {
+async function linkResults({ store }: FilesContext, matter: Matter): Promise<Matter> {
   const isUnlinked = ({ id, fileId }: ArtifactRecord) => fileId === undefined && fileOfArtifact(matter, id);
   if (!matter.artifacts.some(isUnlinked)) return matter;
   return store.mutate(matter.id, (matter) => {
@@ -88,17 +90,17 @@ export function isUnwritten(file: CaseFile): boolean {
  * A crash or a full disk can come between the registering of a new result and the writing of its file. One that was
  * moved since had been written: whoever deleted it doesn't want it back.
  */
-async function writeUnwritten(files: CaseFiles, matter: Matter, file: CaseFile): Promise<void> {
-  const path = resolveWorkspacePath(files.workingFolder(matter), file.relativePath!);
+async function writeUnwritten(files: FilesContext, matter: Matter, file: CaseFile): Promise<void> {
+  const path = resolveWorkspacePath(workingFolder(files.store, matter), file.relativePath!);
   const original = files.store.originalPath(matter.id, { id: file.currentVersionId, format: 'docx' });
   if ((await exists(path)) || !(await exists(original))) return;
   const { tasks } = await files.versions.load(matter.id);
   if (tasks.some(({ changes }) => changes.some(({ fileId }) => fileId === file.id))) return;
   await mkdir(dirname(path), { recursive: true });
-  await files.commitWorking(path, await readFile(original));
+  await commitWorking(path, await readFile(original));
 }
 
-async function registerDocument(files: CaseFiles, matter: Matter, document: DocumentRecord): Promise<Matter> {
+async function registerDocument(files: FilesContext, matter: Matter, document: DocumentRecord): Promise<Matter> {
   const place = await placeFor(files, matter, document);
   const file: CaseFile = {
     id: document.id,
@@ -133,7 +135,7 @@ async function registerDocument(files: CaseFiles, matter: Matter, document: Docu
 
 /** Where the document lies in the case folder, or a copy of it that is put there. */
 async function placeFor(
-  files: CaseFiles,
+  files: FilesContext,
   matter: Matter,
   document: DocumentRecord,
 ): Promise<{ relativePath?: string; isOrdered?: boolean }> {
@@ -144,7 +146,7 @@ async function placeFor(
   }
   const original = files.store.originalPath(matter.id, document);
   if (!(await exists(original))) return {};
-  const { path, relativePath } = await files.availablePath(matter, `材料/${document.name}`);
+  const { path, relativePath } = await availablePath(files.store, matter, `材料/${document.name}`);
   if (!files.store.graph) {
     await copyIntoFolder(original, path);
     return { relativePath };
@@ -155,7 +157,7 @@ async function placeFor(
   return { relativePath, isOrdered: true };
 }
 
-async function registerArtifact(files: CaseFiles, matter: Matter, artifact: ArtifactRecord): Promise<Matter> {
+async function registerArtifact(files: FilesContext, matter: Matter, artifact: ArtifactRecord): Promise<Matter> {
   const { store } = files;
   const parent = artifact.parentId === undefined ? undefined : fileOfArtifact(matter, artifact.parentId);
   const target = parent ?? (await newResultFile(files, matter, artifact));
@@ -176,7 +178,7 @@ async function registerArtifact(files: CaseFiles, matter: Matter, artifact: Arti
   let observed: CaseFile['observed'];
   const written = (now: CaseFile['observed']) => (observed = now);
   try {
-    const ref = await files.snapshot(matter.id, target, bytes, artifact.fileId === undefined ? 'legacy' : 'agent', {
+    const ref = await snapshot(files, matter.id, target, bytes, artifact.fileId === undefined ? 'legacy' : 'agent', {
       artifactId: artifact.id,
       sources: citedIds(artifact.body),
       ...(artifact.reviewedAt !== undefined && { reviewedAt: artifact.reviewedAt }),
@@ -187,9 +189,8 @@ async function registerArtifact(files: CaseFiles, matter: Matter, artifact: Arti
     const isConflict =
       isOutdated ||
       (store.graph
-        ? (await files.locate(matter.id, ref)).version.conflict === true
-        : path !== undefined &&
-          !(await files.commitWorking(path, bytes, current?.hash, undefined, { staged, written })));
+        ? (await locate(files, matter.id, ref)).version.conflict === true
+        : path !== undefined && !(await commitWorking(path, bytes, current?.hash, undefined, { staged, written })));
     return await store.mutate(matter.id, (matter) => {
       const file = matter.files?.find(({ id }) => id === ref.fileId);
       const version = file?.versions.find(({ id }) => id === ref.versionId);
@@ -211,10 +212,10 @@ function fileOfArtifact(matter: Matter, artifactId: string): CaseFile | undefine
   return matter.files?.find((file) => file.versions.some((version) => version.artifactId === artifactId));
 }
 
-async function newResultFile(files: CaseFiles, matter: Matter, artifact: ArtifactRecord): Promise<CaseFile> {
+async function newResultFile(files: FilesContext, matter: Matter, artifact: ArtifactRecord): Promise<CaseFile> {
   const isDraft = artifact.kind === 'draft';
   const desired = `${isDraft ? '文书' : '工作底稿'}/${safeName(artifact.title)}.docx`;
-  const { relativePath } = await files.availablePath(matter, desired);
+  const { relativePath } = await availablePath(files.store, matter, desired);
   return {
     id: artifact.fileId ?? (files.store.graph ? artifactRootIdentity(matter, artifact) : randomUUID()),
     name: posix.basename(relativePath),
@@ -226,13 +227,13 @@ async function newResultFile(files: CaseFiles, matter: Matter, artifact: Artifac
 }
 
 async function workingPathOf(
-  files: CaseFiles,
+  files: FilesContext,
   matter: Matter,
   file: CaseFile,
   isRegistered: boolean,
 ): Promise<string | undefined> {
   if (file.relativePath === undefined) return undefined;
-  const root = files.workingFolder(matter);
+  const root = workingFolder(files.store, matter);
   const path = resolveWorkspacePath(root, file.relativePath);
   if (!isRegistered) return path;
   if (matter.projectPath === undefined) return undefined;

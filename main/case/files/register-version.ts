@@ -12,8 +12,8 @@ import type {
 import { now } from '../../../base/now.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
-import { applyOutcome, type ParseOutcome, parseOutcome } from './case-documents.ts';
-import type { CaseFiles } from './case-files.ts';
+import { applyOutcome, parseOutcome, type ParseOutcome } from './case-documents.ts';
+import type { FilesContext } from './files-context.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { parseDocument } from './documents/parse-document.ts';
 import { formatOf, hash, maxFileBytes } from './file-identity.ts';
@@ -52,7 +52,7 @@ export interface NewVersion {
 
 /** `content` is the bytes themselves, or the path of a file that holds them. */
 export async function storeOriginal(
-  { store }: Pick<CaseFiles, 'store'>,
+  { store }: Pick<FilesContext, 'store'>,
   id: string,
   name: string,
   content: Uint8Array | string,
@@ -76,7 +76,7 @@ export async function storeOriginal(
  * follows in a second save, for which `read` waits, so that the windows show the files at once.
  */
 export async function registerVersions(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   versions: readonly NewVersion[],
   change?: (matter: Matter) => void,
@@ -93,7 +93,7 @@ export async function registerVersions(
   return { read };
 }
 
-async function saveOutcomes(files: CaseFiles, id: string, versions: readonly NewVersion[]): Promise<void> {
+async function saveOutcomes(files: FilesContext, id: string, versions: readonly NewVersion[]): Promise<void> {
   const outcomes = new Map<string, ParseOutcome>();
   for (const { original } of versions) outcomes.set(original.id, await original.outcome);
   const matter = await files.store.mutate(id, (matter) => {
@@ -155,7 +155,7 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
 }
 
 export async function snapshot(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   file: CaseFile,
   bytes: Uint8Array,
@@ -175,7 +175,7 @@ export async function snapshot(
 
 /** Has the case graph write the versions into the case folder, and marks those whose file somebody had changed there. */
 export async function publishOrdered(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   refs: readonly FileRef[],
   cancelled?: () => boolean,

@@ -1,16 +1,19 @@
+import { locate, readBytes } from './file-references.ts';
+import { snapshot } from './register-version.ts';
+import { commitWorking } from './working-copies.ts';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 import { exists } from './file-identity.ts';
 import { checkParent } from './folder-entries.ts';
 
 /** Puts the bytes of an older version back as the working file and registers them as the newest version. */
-export async function restoreVersion(files: CaseFiles, id: string, ref: FileRef): Promise<void> {
-  const { matter, file, version, bytes } = await files.bytes(id, ref);
-  const { version: current } = await files.locate(id, { fileId: file.id });
+export async function restoreVersion(files: FilesContext, id: string, ref: FileRef): Promise<void> {
+  const { matter, file, version, bytes } = await readBytes(files, id, ref);
+  const { version: current } = await locate(files, id, { fileId: file.id });
   const relativePath = file.relativePath!;
   const root = matter.projectPath!;
   // A file that was deleted comes back to its old place, with the folders that went with it.
@@ -23,12 +26,12 @@ export async function restoreVersion(files: CaseFiles, id: string, ref: FileRef)
 
   const options = { restoredFromVersionId: version.id };
   if (!files.store.graph) {
-    if (!(await files.commitWorking(path, bytes, expectedHash))) throw new Error('当前文件已变化，历史内容未覆盖');
-    await files.snapshot(id, file, bytes, 'restored', options);
+    if (!(await commitWorking(path, bytes, expectedHash))) throw new Error('当前文件已变化，历史内容未覆盖');
+    await snapshot(files, id, file, bytes, 'restored', options);
     return;
   }
   const publication = { relativePath, ...(expectedHash !== undefined && { expectedHash }) };
-  const restored = await files.snapshot(id, file, bytes, 'restored', { ...options, publication });
+  const restored = await snapshot(files, id, file, bytes, 'restored', { ...options, publication });
   const { graphPublications = [] } = await files.store.get(id);
   const order = graphPublications.find(({ versionId }) => versionId === restored.versionId);
   if (order?.status !== 'synced') throw new Error(order?.error ?? '历史版本已保留，但工作文件尚未恢复，请重试');

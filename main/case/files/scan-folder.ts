@@ -6,7 +6,7 @@ import { hasCode } from '../../../base/has-code.ts';
 import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
-import type { CaseFiles } from './case-files.ts';
+import type { FilesContext } from './files-context.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { exists, formatOf, maxFileBytes, observationOf, portable, supported } from './file-identity.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
@@ -38,7 +38,7 @@ export class ScanNotice extends Error {
 }
 
 /** The scan for those who only need the case. */
-export async function scanAnyway(files: CaseFiles, id: string): Promise<Matter> {
+export async function scanAnyway(files: FilesContext, id: string): Promise<Matter> {
   try {
     return await scan(files, id);
   } catch (error) {
@@ -47,7 +47,7 @@ export async function scanAnyway(files: CaseFiles, id: string): Promise<Matter> 
   }
 }
 
-export async function scan(files: CaseFiles, id: string): Promise<Matter> {
+export async function scan(files: FilesContext, id: string): Promise<Matter> {
   const records = await registerRecords(files, id);
   const { waiting } = records;
   let { matter } = records;
@@ -77,7 +77,7 @@ export async function scan(files: CaseFiles, id: string): Promise<Matter> {
 
 /** Answers the files that can't be read now. */
 async function registerChanged(
-  files: CaseFiles,
+  files: FilesContext,
   matter: Matter,
   changed: readonly ChangedLook[],
   present: ReadonlySet<string>,
@@ -97,7 +97,7 @@ async function registerChanged(
 }
 
 async function markMissing(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   present: ReadonlySet<string>,
   waiting: readonly WaitingRecord[],

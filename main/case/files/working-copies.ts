@@ -1,3 +1,5 @@
+import { isFolder, workingFolder } from './available-path.ts';
+import { locate } from './file-references.ts';
 import { randomUUID } from 'node:crypto';
 import { linkSync, renameSync, statSync } from 'node:fs';
 import { copyFile, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
@@ -7,8 +9,7 @@ import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, resolveExistingWorkspacePath, writeImmutableVersion } from '../../../base/workspace-paths.ts';
-import type { CaseFiles } from './case-files.ts';
-import { isFolder } from './available-path.ts';
+import type { FilesContext } from './files-context.ts';
 import { exists, hash, observationOf, refusesLinks } from './file-identity.ts';
 import { copyFlushed, linkOrCopy, removeSecondName } from './folder-entries.ts';
 import { fileStamp, stampOf } from './json-file-cache.ts';
@@ -195,9 +196,9 @@ function hiddenName(path: string, mark = '', id: string = randomUUID()): string 
  * Puts back the files that were taken away when a crash came. Until then their names look free. Answers false when the
  * folder isn't there to be looked at.
  */
-export async function returnTaken(files: CaseFiles, id: string): Promise<boolean> {
+export async function returnTaken(files: FilesContext, id: string): Promise<boolean> {
   const matter = await files.store.get(id);
-  const root = files.workingFolder(matter);
+  const root = workingFolder(files.store, matter);
   if (matter.projectPath !== undefined && !(await isFolder(root))) return false;
   const paths = (matter.files ?? []).flatMap(({ relativePath }) => relativePath ?? []).map((path) => join(root, path));
   for (const folder of new Set(paths.map((path) => dirname(path)))) {
@@ -242,8 +243,8 @@ export async function commitWorking(
 }
 
 /** A file to open for one version: the working file itself, when it is that version, else a copy. */
-export async function workingPath(files: CaseFiles, id: string, ref: OpenFileRef): Promise<string> {
-  const { matter, file, version, path } = await files.locate(id, ref);
+export async function workingPath(files: FilesContext, id: string, ref: OpenFileRef): Promise<string> {
+  const { matter, file, version, path } = await locate(files, id, ref);
   const isLive =
     matter.projectPath !== undefined &&
     filesByPath(matter.files).get(file.relativePath ?? '') === file &&
@@ -272,7 +273,7 @@ export function isUnpublished(matter: Matter, fileId: string, versionId: string)
 
 /** What came of an edit whose new version the case graph publishes. */
 export async function publishedEdit(
-  files: CaseFiles,
+  files: FilesContext,
   id: string,
   ref: FileRef,
   cancelled: () => boolean = never,

@@ -24,6 +24,7 @@ import { databasePath } from './database-path.ts';
 import { digest } from './digest.ts';
 import { checkMigration } from './first-save.ts';
 import { GraphWorkerClient } from './graph-worker-client.ts';
+import type { GraphContext } from './graph-context.ts';
 import { requireAgentSave, type Stage, stageInSnapshot } from './host-policy.ts';
 import { checkLayout, emptyLayout } from './layout.ts';
 import { graphAt, prepareGraph } from './model/graph-at.ts';
@@ -39,7 +40,7 @@ import { traceSources } from './trace-sources.ts';
  * The case graph of one owner. Every save of a case becomes one write of its record and its graph; whatever windows and
  * agents ask goes through here, to functions in files of their subject.
  */
-export class CaseGraphService implements CaseGraphOperations {
+export class CaseGraphService implements CaseGraphOperations, GraphContext {
   readonly root: string;
   readonly ownerId: string;
   store!: MatterStore;

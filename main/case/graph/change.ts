@@ -1,3 +1,4 @@
+import { snapshot } from './read-graph.ts';
 import { randomUUID } from 'node:crypto';
 import type { Actor } from '../../../common/case.ts';
 import type {
@@ -9,7 +10,7 @@ import type {
   Grant,
 } from '../../../common/graph-records.ts';
 import type { StoredCase } from '../../../case-graph-worker/messages.ts';
-import type { CaseGraphService } from './case-graph-service.ts';
+import type { GraphContext } from './graph-context.ts';
 import { digest } from './digest.ts';
 import { requireHostChangeStages, requireHostWritePolicy } from './host-policy.ts';
 import { applyChangeSet } from './model/apply-change-set.ts';
@@ -26,7 +27,7 @@ import { publishPending } from './publications.ts';
 const never = () => false;
 
 export function change(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   request: CaseGraphChangeRequest,
   actor: Actor,
@@ -49,7 +50,7 @@ export function change(
     // A call that is made again, even after a restart, gets the earlier result.
     const receipt = await service.receipt(id, commandId);
     if (receipt && receipt.signature !== signature) throw new Error('变更命令标识已用于其他内容');
-    if (receipt) return service.snapshot(id);
+    if (receipt) return snapshot(service, id);
 
     const expectedCaseCommit =
       accepted.expectedNodeRevisionId === undefined
@@ -97,7 +98,7 @@ function requireNodeRevision(graph: CaseGraphState, request: CaseGraphChangeRequ
 }
 
 export function restore(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   request: CaseGraphRestoreRequest,
   actor: Actor,
@@ -114,25 +115,16 @@ export function restore(
 }
 
 /** The change is stored by now: what can't be written into the case folder is told with it, and tried again later. */
-async function published(
-  service: CaseGraphService,
-  { matter }: StoredCase,
-  cancelled = never,
-): Promise<CaseGraphSnapshot> {
+async function published(service: GraphContext, { matter }: StoredCase, cancelled = never): Promise<CaseGraphSnapshot> {
   try {
     await publishPending(service, matter, cancelled);
   } catch (error) {
     console.error(`[case-graph] the new files of the case ${matter.id} could not be written into its folder`, error);
   }
-  return service.snapshot(matter.id);
+  return snapshot(service, matter.id);
 }
 
-export function grant(
-  service: CaseGraphService,
-  id: string,
-  request: CaseGraphGrantRequest,
-  actor: Actor,
-): Promise<Grant> {
+export function grant(service: GraphContext, id: string, request: CaseGraphGrantRequest, actor: Actor): Promise<Grant> {
   return service.store.serial(id, async () => {
     const { matter, graph } = await service.state(id);
     const next = createGrant(graph, request, service.context(actor));
@@ -141,7 +133,7 @@ export function grant(
   });
 }
 
-export function revoke(service: CaseGraphService, id: string, grantId: string, actor: Actor): Promise<void> {
+export function revoke(service: GraphContext, id: string, grantId: string, actor: Actor): Promise<void> {
   return service.store.serial(id, async () => {
     const { matter, graph } = await service.state(id);
     const next = revokeGrant(graph, grantId, service.context(actor));
@@ -151,7 +143,7 @@ export function revoke(service: CaseGraphService, id: string, grantId: string, a
 
 /** `nodeId` may be the id of a result's record, too. */
 export async function authorizeLegacyEdit(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   nodeId: string,
   hostAuthorized = false,

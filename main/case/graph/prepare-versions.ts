@@ -11,7 +11,7 @@ import { findPassage } from '../files/find-passage.ts';
 import { storeOriginal } from '../files/register-version.ts';
 import { digest } from './digest.ts';
 import { requireValue } from './model/errors.ts';
-import type { Projection } from './project-matter.ts';
+import type { Projection } from './projection.ts';
 
 /**
  * New versions of files that a change of the graph brings. Their bytes are written and read back before anything is

@@ -16,15 +16,7 @@ import { findById } from './model/growing-lists.ts';
 import { relationsOf } from './model/relations-of.ts';
 import type { TrustedContext } from './model/trusted-context.ts';
 import { prepareArtifact, prepareMaterial } from './prepare-versions.ts';
-
-/** What a projection works with. `matter` is its own copy of the record, to be changed. */
-export interface Projection {
-  readonly store: MatterStore;
-  readonly matter: Matter;
-  readonly context: TrustedContext;
-  /** The nodes whose file has got a new version. */
-  readonly renewed: Set<string>;
-}
+import type { Projection } from './projection.ts';
 
 /**
  * Carries a change of the graph into the case record, which everything else reads. Only what the change wrote is looked

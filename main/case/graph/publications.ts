@@ -10,7 +10,7 @@ import { folderProblem, workingFolder } from '../files/available-path.ts';
 import type { FileHistoryChange } from '../files/case-graph.ts';
 import type { MatterStore } from '../files/matter-store.ts';
 import { publishStoredVersion } from '../files/working-copies.ts';
-import type { CaseGraphService } from './case-graph-service.ts';
+import type { GraphContext } from './graph-context.ts';
 
 /** New versions of files are stored with the case first, and written into its folder afterwards. */
 
@@ -19,12 +19,12 @@ const never = () => false;
 const maxAtOnce = 4;
 
 /** Takes the case's queue. */
-export function publishPendingForCase(service: CaseGraphService, id: string, cancelled = never): Promise<Matter> {
+export function publishPendingForCase(service: GraphContext, id: string, cancelled = never): Promise<Matter> {
   return service.store.serial(id, async () => publishPending(service, (await service.state(id)).matter, cancelled));
 }
 
 /** Once, when the owner's cases open: what an earlier run left, and what it couldn't write then. */
-export async function recoverPublications(service: CaseGraphService): Promise<void> {
+export async function recoverPublications(service: GraphContext): Promise<void> {
   for (const { id, hasOrders } of await service.listMatters()) {
     if (!hasOrders) continue;
     try {
@@ -46,7 +46,7 @@ export async function recoverPublications(service: CaseGraphService): Promise<vo
  * Writes what is ordered into the case folder, inside the case's queue, and answers the record as it then stands. A file
  * that can't be written never fails the caller: its order says why.
  */
-export async function publishPending(service: CaseGraphService, matter: Matter, cancelled = never): Promise<Matter> {
+export async function publishPending(service: GraphContext, matter: Matter, cancelled = never): Promise<Matter> {
   const orders = matter.graphPublications ?? [];
   if (!orders.some(({ status }) => status === 'pending')) return matter;
   const written = new Map<string, CaseFile['observed']>();
@@ -123,7 +123,7 @@ async function presentHash(folder: string, relativePath: string): Promise<string
 
 /** Notes a commit of the file history in the graph, once, and answers the commit of the case that it belongs to. */
 export function recordFileHistory(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   { gitCommit, fileTaskId, fileIds, restored }: FileHistoryChange,
 ): Promise<number> {

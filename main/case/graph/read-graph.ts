@@ -1,17 +1,17 @@
-import type {
-  CaseCommit,
-  CaseGraphDiff,
-  CaseGraphNode,
-  CaseGraphQuery,
-  CaseGraphSnapshot,
-  GraphNodeKind,
-  Grant,
-  NodeData,
-  NodeRevision,
+import {
+  type CaseCommit,
+  type CaseGraphDiff,
+  type CaseGraphNode,
+  type CaseGraphQuery,
+  type CaseGraphSnapshot,
+  type Grant,
+  type GraphNodeKind,
+  type NodeData,
+  type NodeRevision,
+  provenanceKinds,
 } from '../../../common/graph-records.ts';
-import { provenanceKinds } from '../../../common/graph-records.ts';
 import type { Matter } from '../../../common/case.ts';
-import type { CaseGraphService } from './case-graph-service.ts';
+import type { GraphContext } from './graph-context.ts';
 import { diffGraph } from './model/diff-graph.ts';
 import { graphAt } from './model/graph-at.ts';
 import { ofKinds } from './model/growing-lists.ts';
@@ -23,7 +23,7 @@ const maxNodes = 200;
 const maxRelations = 1000;
 
 export async function snapshot(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   commit?: number,
   rootNodeId?: string,
@@ -103,7 +103,7 @@ function publicationWarnings(matter: Matter): string[] {
 }
 
 export async function node(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   nodeId: string,
   revisionId?: string,
@@ -120,7 +120,7 @@ export async function node(
 
 /** The result or material that holds exactly this version of a file. */
 export async function revisionForFile(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   fileId: string,
   versionId: string,
@@ -138,12 +138,12 @@ export async function revisionForFile(
 }
 
 /** The newest first, without the lists of revisions: the first one names everything that the case began with. */
-export async function history(service: CaseGraphService, id: string): Promise<readonly CaseCommit[]> {
+export async function history(service: GraphContext, id: string): Promise<readonly CaseCommit[]> {
   const { graph } = await service.state(id);
   return graph.commits.toReversed().map((commit) => ({ ...commit, nodeRevisionIds: [], relationRevisionIds: [] }));
 }
 
-export async function diff(service: CaseGraphService, id: string, from: number, to: number): Promise<CaseGraphDiff> {
+export async function diff(service: GraphContext, id: string, from: number, to: number): Promise<CaseGraphDiff> {
   const { graph } = await service.state(id);
   const { nodes, ...rest } = diffGraph(graph, from, to);
   return {
@@ -157,7 +157,7 @@ export async function diff(service: CaseGraphService, id: string, from: number, 
 }
 
 /** Those that are still in force. */
-export async function grants(service: CaseGraphService, id: string): Promise<readonly Grant[]> {
+export async function grants(service: GraphContext, id: string): Promise<readonly Grant[]> {
   const { graph } = await service.state(id);
   return graph.grants.filter(({ revokedAt }) => revokedAt === undefined);
 }

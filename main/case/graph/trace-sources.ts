@@ -6,14 +6,14 @@ import {
   type RelationRevision,
 } from '../../../common/graph-records.ts';
 import { citedIds } from '../files/case-results.ts';
-import type { CaseGraphService } from './case-graph-service.ts';
+import type { GraphContext } from './graph-context.ts';
 
 const maxRecords = 100;
 const maxBody = 12_000;
 
 /** Follows what a node rests on, revision by revision, down to the passages. */
 export async function traceSources(
-  service: CaseGraphService,
+  service: GraphContext,
   id: string,
   nodeId: string,
   revisionId?: string,

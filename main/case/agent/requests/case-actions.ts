@@ -1,20 +1,16 @@
-import type { caseRequests } from '../../../../common/requests/case.ts';
-import type { Actions } from '../../../../common/requests/request.ts';
 import { listFileApplications, openFileApplication } from '../../../services/file-applications.ts';
 import { parseDocument } from '../../files/documents/parse-document.ts';
 import type { DocumentParser } from '../../files/matter-store.ts';
 import { ScanNotice } from '../../files/scan-folder.ts';
 import { type CaseRequest, type CaseSide, publishing } from '../case-side.ts';
 import { createDemo } from '../demo-case.ts';
-import type { AccountActions } from './account-actions.ts';
 import { citedSource } from './cited-source.ts';
 import { resolveConversationFile } from './conversation-file.ts';
 import { copyFile, exportArtifact, exportHandoff } from './exports.ts';
 import { graphActions } from './graph-actions.ts';
 import { importFiles, whileImporting } from './import-materials.ts';
 import { caseOfProject, linkProject, updateProject } from './project-actions.ts';
-
-export type CaseActions = Actions<Omit<typeof caseRequests, keyof AccountActions>, [CaseRequest]>;
+import type { CaseActions } from './case-action-types.ts';
 
 /** What answers each request about the cases of one owner. */
 export function caseActions(side: CaseSide): CaseActions {

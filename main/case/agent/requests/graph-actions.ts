@@ -1,6 +1,6 @@
 import type { CaseGraphOperations } from '../../files/case-graph.ts';
 import { type CaseRequest, type CaseSide, humanActor, publishing } from '../case-side.ts';
-import type { CaseActions } from './case-actions.ts';
+import type { CaseActions } from './case-action-types.ts';
 
 /** The requests about an owner's case graph. */
 export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof CaseActions, `graph${string}`>> {

@@ -3,7 +3,8 @@ import type { AnsweringWorker } from '../../../../base/answering-worker.ts';
 import { workerProcess } from '../../../../base/worker-process.ts';
 import type { DocxContent } from './build-docx.ts';
 import type { PagePicture } from './pdf.ts';
-import type { Block, ReadBlocks } from './read-blocks.ts';
+import type { ReadBlocks } from './read-blocks.ts';
+import type { Block } from './block.ts';
 
 /** What the processes for documents can be asked. */
 export interface DocumentJobs {

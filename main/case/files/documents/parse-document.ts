@@ -4,7 +4,8 @@ import { anchors } from './anchors.ts';
 import { formatOf } from '../file-identity.ts';
 import type { ParseResult } from '../matter-store.ts';
 import { documentJobs } from './document-jobs.ts';
-import { type Block, refuseTooMuch } from './read-blocks.ts';
+import { refuseTooMuch } from './read-blocks.ts';
+import type { Block } from './block.ts';
 
 /** Gives the text of a picture, in Base64. */
 export type Recognise = (image: string, mimeType: 'image/png' | 'image/jpeg') => Promise<string>;

@@ -2,14 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { formatOf } from '../file-identity.ts';
 import type { PageText } from './pdf.ts';
 import { readDocxBlocks } from './read-docx.ts';
-
-/** A part of a document that can be cited on its own. */
-export interface Block {
-  text: string;
-  /** Where it stands, in words for the reader. */
-  label: string;
-  page?: number;
-}
+import type { Block } from './block.ts';
 
 export interface ReadBlocks {
   blocks: Block[];

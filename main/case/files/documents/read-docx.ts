@@ -3,8 +3,8 @@ import { type DocxParts, readDocxParts } from './docx-package.ts';
 import { DocxStyles } from './docx-styles.ts';
 import { type DocxParagraph, parseBody, readParagraphs } from './docx-text.ts';
 import { decodeHtml, htmlParagraphs, readWebArchive } from './html-text.ts';
-import type { Block } from './read-blocks.ts';
 import { descendants, type XmlElement } from './xml.ts';
+import type { Block } from './block.ts';
 
 /** The passages of a Word document: its paragraphs, and behind them its notes, so that these move no paragraph's number. */
 export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {

@@ -19,7 +19,7 @@ import {
 import { currentVersion } from '../registered-files.ts';
 import { systemActor } from '../system-actor.ts';
 import { publishWorkingVersion } from '../working-copies.ts';
-import type { FileVersionHistory } from './file-version-history.ts';
+import type { FileTrail } from './file-trail.ts';
 import { changeMove, changeTask, type FileHistoryState } from './history-state.ts';
 
 /**
@@ -48,17 +48,14 @@ export interface OrganizeContext {
 }
 
 /** The case and its folder. */
-export async function projectFolder(
-  history: FileVersionHistory,
-  id: string,
-): Promise<{ matter: Matter; root: string }> {
+export async function projectFolder(history: FileTrail, id: string): Promise<{ matter: Matter; root: string }> {
   const matter = await history.store.get(id);
   if (matter.projectPath === undefined) throw new Error('案件尚未关联项目文件夹');
   return { matter, root: matter.projectPath };
 }
 
 export async function organize(
-  history: FileVersionHistory,
+  history: FileTrail,
   id: string,
   operations: readonly OrganizeOperation[],
   context: OrganizeContext,
@@ -197,7 +194,7 @@ export function findTask(state: FileHistoryState, taskId: string): OrganizationT
 
 /** Carries out one move. `check` fails when the task was cancelled or is no longer allowed. */
 async function move(
-  history: FileVersionHistory,
+  history: FileTrail,
   id: string,
   taskId: string,
   change: OrganizationChange,
@@ -245,7 +242,7 @@ async function missingFolders(root: string, folder: string): Promise<string[]> {
 }
 
 /** Tells the case where the file lies now. */
-async function finishMove(history: FileVersionHistory, id: string, change: OrganizationChange): Promise<void> {
+async function finishMove(history: FileTrail, id: string, change: OrganizationChange): Promise<void> {
   const { store } = history;
   const matter = await store.withActor(systemActor(store, 'file-publication'), () =>
     store.mutate(id, (matter) => {
@@ -261,7 +258,7 @@ async function finishMove(history: FileVersionHistory, id: string, change: Organ
 }
 
 /** Finishes or takes back what a crash or a failure left half done. Runs before everything else that touches the files. */
-export async function recover(history: FileVersionHistory, id: string): Promise<void> {
+export async function recover(history: FileTrail, id: string): Promise<void> {
   const state = await history.load(id);
   const isPending = ({ status }: OrganizationChange) => status === 'pending';
   const interrupted = state.tasks.filter((task) => task.changes.some(isPending));
@@ -288,7 +285,7 @@ export async function recover(history: FileVersionHistory, id: string): Promise<
 
 /** What becomes of one interrupted move. */
 async function settle(
-  history: FileVersionHistory,
+  history: FileTrail,
   id: string,
   root: string,
   change: OrganizationChange,
@@ -321,12 +318,7 @@ function endRunningTasks(state: FileHistoryState): FileHistoryState {
   return { ...state, tasks };
 }
 
-export async function closeTask(
-  history: FileVersionHistory,
-  id: string,
-  taskId: string,
-  cancelled: boolean,
-): Promise<void> {
+export async function closeTask(history: FileTrail, id: string, taskId: string, cancelled: boolean): Promise<void> {
   const state = await history.load(id);
   if (state.tasks.find((task) => task.id === taskId)?.status !== 'running') return;
   await history.save(

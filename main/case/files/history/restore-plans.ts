@@ -14,9 +14,10 @@ import { hasCode } from '../../../../base/has-code.ts';
 import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
 import { folderProblem } from '../available-path.ts';
 import { destinationConflict, errorText, present, sourceMissing } from '../folder-entries.ts';
-import type { FileVersionHistory } from './file-version-history.ts';
+import type { FileTrail } from './file-trail.ts';
 import { changeTask, type FileHistoryState } from './history-state.ts';
 import { findTask, organize, projectFolder } from './organize-files.ts';
+import { type ExpectedFile, newPreview } from './restore-plan-list.ts';
 
 /**
  * Bringing back an old version and undoing a task. The lawyer sees first what would happen, and it happens only while
@@ -26,54 +27,7 @@ import { findTask, organize, projectFolder } from './organize-files.ts';
 /** Puts a version's bytes back as the working file and registers them anew. */
 export type RestoreVersion = (ref: FileRef) => Promise<unknown>;
 
-/** What a file was when its restoring was previewed. One without a hash was gone, and its place was free. */
-interface ExpectedFile {
-  path: string;
-  hash: string | undefined;
-  versionId: string;
-}
-
-type RestorePlan = {
-  matterId: string;
-  preview: RestorePreview;
-  expected: ReadonlyMap<string, ExpectedFile>;
-} & ({ ref: FileRef } | { taskId: string });
-
-const maxPlans = 50;
-const planMs = 10 * 60_000;
-
-export class RestorePlans {
-  private readonly plans = new Map<string, RestorePlan>();
-
-  store(plan: RestorePlan): RestorePreview {
-    for (const [token, { preview }] of this.plans) if (isExpired(preview)) this.plans.delete(token);
-    const [oldest] = this.plans.keys();
-    if (oldest !== undefined && this.plans.size >= maxPlans) this.plans.delete(oldest);
-    this.plans.set(plan.preview.token, plan);
-    return plan.preview;
-  }
-
-  find(matterId: string, token: string): RestorePlan {
-    const plan = this.plans.get(token);
-    if (plan?.matterId !== matterId || isExpired(plan.preview)) throw new Error('恢复预览已过期，请重新预览');
-    return plan;
-  }
-
-  /** Each plan is carried out once. */
-  remove(token: string): void {
-    this.plans.delete(token);
-  }
-}
-
-function isExpired({ expiresAt }: RestorePreview): boolean {
-  return Date.parse(expiresAt) <= Date.now();
-}
-
-function newPreview(kind: RestorePreview['kind'], title: string, items: RestorePreview['items']): RestorePreview {
-  return { token: randomUUID(), kind, title, expiresAt: new Date(Date.now() + planMs).toISOString(), items };
-}
-
-export async function previewFile(history: FileVersionHistory, id: string, ref: FileRef): Promise<RestorePreview> {
+export async function previewFile(history: FileTrail, id: string, ref: FileRef): Promise<RestorePreview> {
   const { matter, root } = await projectFolder(history, id);
   const file = findFile(matter, ref.fileId);
   const path = file?.relativePath;
@@ -101,7 +55,7 @@ export async function previewFile(history: FileVersionHistory, id: string, ref: 
   });
 }
 
-export async function previewUndo(history: FileVersionHistory, id: string, taskId: string): Promise<RestorePreview> {
+export async function previewUndo(history: FileTrail, id: string, taskId: string): Promise<RestorePreview> {
   const state = await history.load(id);
   const task = findTask(state, taskId);
   if (task.status === 'running') throw new Error('整理任务仍在执行，请等待结束或取消后再撤销');
@@ -177,7 +131,7 @@ function journeyConflict(
 }
 
 export async function apply(
-  history: FileVersionHistory,
+  history: FileTrail,
   id: string,
   token: string,
   fileIds: readonly string[] | undefined,

@@ -1,9 +1,9 @@
 import {
   type CaseGraphState,
-  graphNodeKinds,
-  graphRelationKinds,
   type GraphNode,
+  graphNodeKinds,
   type GraphRelation,
+  graphRelationKinds,
   type NodeRevision,
   provenanceKinds,
   type RelationRevision,
@@ -13,14 +13,7 @@ import { identity, requireValue } from './errors.ts';
 import { findById } from './growing-lists.ts';
 import { validateData } from './validate-data.ts';
 import { validateTopology } from './validate-topology.ts';
-
-/** The records of a graph that are to be checked: all, or those that a change made. */
-export interface GraphRecords {
-  readonly nodes: readonly GraphNode[];
-  readonly nodeRevisions: readonly NodeRevision[];
-  readonly relations: readonly GraphRelation[];
-  readonly relationRevisions: readonly RelationRevision[];
-}
+import type { GraphRecords } from './graph-records.ts';
 
 /** Checks a whole graph, its history included, and gives it back. */
 export function normalizeGraph(state: CaseGraphState): CaseGraphState {

@@ -2,7 +2,7 @@ import type { CaseGraphState } from '../../../../common/graph-records.ts';
 import { headOf, isActiveNode, relationHeadOf } from './current-node.ts';
 import { GraphValidationError, requireValue } from './errors.ts';
 import { findById } from './growing-lists.ts';
-import type { GraphRecords } from './validate-graph.ts';
+import type { GraphRecords } from './graph-records.ts';
 
 type Edges = Map<string, string[]>;
 

@@ -1,0 +1,9 @@
+import type { FileTrail } from './history/file-trail.ts';
+import type { MatterStore, ReportMatter } from './matter-store.ts';
+
+/** What every operation on the files of a case works with. `CaseFiles` is this with the operations as its methods. */
+export interface FilesContext {
+  readonly store: MatterStore;
+  readonly publish: ReportMatter;
+  readonly versions: FileTrail;
+}
