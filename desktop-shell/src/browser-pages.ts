@@ -73,15 +73,20 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
   });
   browser.onEnded((how) => waiting.forEach(({ reject }) => reject(new Error(`The browser has ended (${how}).`))));
   await devTools.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
-  const announced = (address: string) =>
-    new Promise<BrowserPage>((resolve, reject) => (waiting = [...waiting, { address, resolve, reject }]));
+  const announced = (address: string, asked?: Promise<unknown>) =>
+    new Promise<BrowserPage>((resolve, reject) => {
+      const own = { address, resolve, reject };
+      waiting = [...waiting, own];
+      asked?.catch((error: Error) => {
+        waiting = waiting.filter((one) => one !== own);
+        reject(error);
+      });
+    });
 
   return {
-    async openHidden(address) {
-      const opened = announced(hidden.address);
-      devTools.post('Target.createTarget', { url: address, hidden: true });
-      return opened;
-    },
+    // While no window is open, the browser refuses.
+    openHidden: (address) =>
+      announced(hidden.address, devTools.send('Target.createTarget', { url: address, hidden: true })),
     async open(address, { x, y, width, height }) {
       const opened = announced(address);
       if (headless) devTools.post('Target.createTarget', { url: address, newWindow: true, width, height });

@@ -298,8 +298,8 @@ test('a notification outlives the page that was shown when it came', async () =>
     });
   const first = show('one');
   show('two');
-  window.destroy();
   const targetId = await hiddenPage();
+  window.destroy();
   first.close();
   await vi.waitFor(() => expect(told).toEqual(['one closed']), eventually);
   // Without its page nothing could be told any more; the next one gets a new page.
