@@ -54,6 +54,20 @@ const nodeEntries = Object.fromEntries(
   }).flatMap(([name, path]) => (existsSync(at(path)) ? [[name, at(path)]] : [])),
 );
 
+/** A script that the program puts into its pages as text. There a source map would name the wrong lines. */
+const pageScript = (name: string, path: string) => ({
+  build: {
+    ...shared,
+    sourcemap: false,
+    outDir: at('dist'),
+    target: 'chrome130',
+    rolldownOptions: {
+      input: { [name]: at(path) },
+      output: { format: 'iife' as const, entryFileNames: '[name].js' },
+    },
+  },
+});
+
 export default defineConfig({
   root: at('renderer'),
   builder: {},
@@ -81,17 +95,8 @@ export default defineConfig({
         },
       },
     },
-    bridge: {
-      build: {
-        ...shared,
-        sourcemap: 'inline',
-        outDir: at('dist'),
-        target: 'chrome130',
-        rolldownOptions: {
-          input: { bridge: at('bridge/inject.ts') },
-          output: { format: 'iife', entryFileNames: '[name].js' },
-        },
-      },
-    },
+    bridge: pageScript('bridge', 'bridge/inject.ts'),
+    shellWindow: pageScript('shell-window', 'desktop-shell/src/window-page/start.ts'),
+    shellDialog: pageScript('shell-dialog', 'desktop-shell/src/dialogs/page/start.ts'),
   },
 });

@@ -20,6 +20,9 @@ const pageHtml = `<!doctype html><title>Test</title>
 <a id="link" href="https://example.com/link" target="_blank">link</a>
 <textarea id="field"></textarea><input type="file" id="file"><iframe srcdoc="<p>frame"></iframe>`;
 
+/** `npm test` has built it. */
+const built = (name: string) => readFile(new URL(`../../dist/${name}.js`, import.meta.url), 'utf8');
+
 const eventually = { timeout: 10_000 };
 const exit = vi.spyOn(process, 'exit');
 let folder: string;
@@ -41,6 +44,8 @@ beforeAll(async () => {
     applicationName: 'Test',
     userDataDir: join(folder, 'data'),
     pageFolder: join(folder, 'page'),
+    windowScript: await built('shell-window'),
+    dialogScript: await built('shell-dialog'),
     bridgeScript,
     language: () => 'en',
     headless: true,

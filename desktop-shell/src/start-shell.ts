@@ -100,6 +100,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
 
   const dialogs = createDialogs({
     pageFolder: options.pageFolder,
+    dialogScript: options.dialogScript,
     recentFile: join(options.userDataDir, 'recent-folders.json'),
     language: () => options.language(),
     hostOf: (parent) =>
@@ -154,6 +155,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     });
     page.onClosed(() => window.end());
     const script = pageScriptText(
+      options.windowScript,
       {
         origin,
         binding: bindingName,

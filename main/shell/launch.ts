@@ -28,11 +28,14 @@ export function launchShell(): Launch {
   const userDataDir = process.env['CORVELANE_USER_DATA_DIR']?.trim() || defaultUserDataDir();
   const defaultLanguage = initialLanguage();
   const settled = { userDataDir, defaultLanguage, language: () => defaultLanguage };
+  const script = (name: string) => readFileSync(built(`${name}.js`), 'utf8');
   const shell = startShell({
     applicationName: 'Corvelane',
     userDataDir,
     pageFolder: built('renderer'),
-    bridgeScript: readFileSync(built('bridge.js'), 'utf8'),
+    windowScript: script('shell-window'),
+    dialogScript: script('shell-dialog'),
+    bridgeScript: script('bridge'),
     ...(existsSync(resource('icon.png')) ? { iconPath: resource('icon.png') } : {}),
     language: () => settled.language(),
     headless: hidesAutomatedWindows(),

@@ -5,12 +5,9 @@ import type { Protocol } from 'devtools-protocol';
 import type { ApplicationWindow } from '../application-window.ts';
 import { type PageResponse, respond, shellPath } from '../page-origin.ts';
 import type { FileDialogOptions, Shell } from '../types.ts';
-import { type FileSettings, type Refusal, runFilePage } from './file-page.ts';
 import { completions, isFileName, isThere, listFolder, listPlaces, mayWriteIn, typedPath } from './folders.ts';
-import { type MessageSettings, runMessagePage } from './message-page.ts';
-import { type Ask, pageElements, type PageElements } from './page-elements.ts';
+import type { DialogPage, FileSettings, Refusal } from './page/settings.ts';
 import { dialogStyle } from './style.ts';
-import { runTextPage, type TextSettings } from './text-page.ts';
 import { dialogTexts } from './texts.ts';
 
 export const dialogPath = `${shellPath}dialog/`;
@@ -21,6 +18,8 @@ const recentFolders = 8;
 
 export interface DialogsSetup {
   pageFolder: string;
+  /** What runs in every dialog, built from `page/`. */
+  dialogScript: string;
   /** Where the folders are kept that were chosen last. */
   recentFile: string;
   language(): 'en' | 'zh-CN';
@@ -45,11 +44,10 @@ interface OpenDialog {
   operations: Record<string, (input: never) => unknown>;
 }
 
-interface DialogOptions<Settings, Answer> {
+interface DialogOptions<Answer> {
   parent: unknown;
   title: string;
-  page: (settings: Settings, ask: Ask, elements: PageElements) => unknown;
-  settings: Settings;
+  page: DialogPage;
   /** What the page may ask beside giving the answer. */
   operations?: (answer: (value: Answer) => void) => Record<string, (input: never) => unknown>;
   /** The answer when the dialog goes away without one. */
@@ -60,13 +58,13 @@ export function createDialogs(setup: DialogsSetup): Dialogs {
   const open = new Map<string, OpenDialog>();
   const texts = () => dialogTexts[setup.language()];
 
-  async function show<Settings, Answer>(options: DialogOptions<Settings, Answer>): Promise<Answer> {
+  async function show<Answer>(options: DialogOptions<Answer>): Promise<Answer> {
     const address = `${dialogPath}${randomUUID()}`;
     let answer: (value: Answer) => void = () => undefined;
     const answered = new Promise<Answer>((resolve) => (answer = resolve));
     open.set(address, {
       html: await dialogHtml(address, options.title),
-      script: `(${String(startPage)})(${JSON.stringify(options.settings)}, ${String(options.page)}, (${String(pageElements)})());`,
+      script: `((dialogPage) => {\n${setup.dialogScript}\n})(${JSON.stringify(options.page)});`,
       operations: { answer, ...options.operations?.(answer) },
     });
     const host = setup.hostOf(options.parent);
@@ -110,19 +108,20 @@ ${sheets.join('\n')}
   ): Promise<string[]> {
     const recent = await readRecent();
     const start = await startOf(options.defaultPath, recent[0], purpose);
-    const chosen = await show<FileSettings, string[]>({
+    const chosen = await show<string[]>({
       parent: options.parent,
       title: options.title,
-      page: runFilePage,
-      settings: {
-        title: options.title,
-        purpose,
-        multiple: options.multiple ?? false,
-        folders: options.folders ?? false,
-        ...start,
-        places: await listPlaces(recent),
-        texts: texts(),
-        language: setup.language(),
+      page: {
+        kind: 'file',
+        settings: {
+          title: options.title,
+          purpose,
+          multiple: options.multiple ?? false,
+          folders: options.folders ?? false,
+          ...start,
+          places: await listPlaces(recent),
+          texts: texts(),
+        },
       },
       operations: (answer) => ({
         list: (path: string) => orProblem(() => listFolder(path)),
@@ -242,23 +241,20 @@ ${sheets.join('\n')}
     },
 
     showMessage({ parent, message, detail = '', buttons = [texts().ok] }) {
-      return show<MessageSettings, number>({
+      return show<number>({
         parent,
         title: message,
-        page: runMessagePage,
-        settings: { message, detail, buttons },
+        page: { kind: 'message', settings: { message, detail, buttons } },
         dismissed: buttons.length - 1,
       });
     },
 
     async askText({ parent, message, placeholder = '' }) {
       const { ok, cancel } = texts();
-      const settings: TextSettings = { message, placeholder, ok, cancel };
-      const text = await show<TextSettings, string | null>({
+      const text = await show<string | null>({
         parent,
         title: message,
-        page: runTextPage,
-        settings,
+        page: { kind: 'text', settings: { message, placeholder, ok, cancel } },
         dismissed: null,
       });
       return text ?? undefined;
@@ -280,35 +276,4 @@ async function startOf(wished = '', recent: string | undefined, purpose: FileSet
   if (isFolder && purpose !== 'save') return { folder: path, name: '' };
   const parent = dirname(path);
   return { folder: (await isThere(parent)) ? parent : typedPath('~', ''), name: basename(path) };
-}
-
-/** Runs first in a dialog's page, as text: dresses it like the page it lies over, and then builds it. */
-function startPage<Settings>(
-  settings: Settings,
-  page: (settings: Settings, ask: Ask, elements: PageElements) => unknown,
-  elements: PageElements,
-) {
-  const root = document.documentElement;
-  if (window.parent === window) {
-    root.classList.add('is-own-window');
-    root.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches);
-  } else {
-    const outer = window.parent.document.documentElement;
-    root.className = outer.className;
-    root.style.cssText = outer.style.cssText;
-  }
-  const ask: Ask = async (operation, input) => {
-    const response = await fetch(`${location.pathname}/${operation}`, {
-      method: 'POST',
-      body: JSON.stringify(input ?? null),
-    });
-    if (!response.ok) throw new Error(`The dialog could not ask: ${operation}`);
-    return response.json();
-  };
-  const build = async () => {
-    await page(settings, ask, elements);
-    // Test programs wait for this.
-    document.body.dataset['corvelaneReady'] = '1';
-  };
-  elements.run(build());
 }

@@ -1,18 +1,9 @@
-import type { Ask, PageElements } from './page-elements.ts';
+import { ask, run } from './ask.ts';
+import { element } from './elements.ts';
+import type { TextSettings } from './settings.ts';
 
-export interface TextSettings {
-  message: string;
-  placeholder: string;
-  ok: string;
-  cancel: string;
-}
-
-/** A question for one line of text. Runs in the dialog's page, as text. */
-export function runTextPage(
-  { message, placeholder, ok, cancel }: TextSettings,
-  ask: Ask,
-  { element, run }: PageElements,
-) {
+/** A question for one line of text. */
+export function showTextDialog({ message, placeholder, ok, cancel }: TextSettings) {
   const input = element('input', {
     id: 'corvelane-prompt-input',
     class: 'field',

@@ -1,17 +1,9 @@
-import type { Ask, PageElements } from './page-elements.ts';
+import { ask, run } from './ask.ts';
+import { element } from './elements.ts';
+import type { MessageSettings } from './settings.ts';
 
-export interface MessageSettings {
-  message: string;
-  detail: string;
-  buttons: readonly string[];
-}
-
-/** A message with buttons. Runs in the dialog's page, as text. */
-export function runMessagePage(
-  { message, detail, buttons }: MessageSettings,
-  ask: Ask,
-  { element, run }: PageElements,
-) {
+/** A message with buttons. */
+export function showMessage({ message, detail, buttons }: MessageSettings) {
   const answer = (index: number) => run(ask('answer', index));
   const shown = buttons.map((text, index) =>
     element(
