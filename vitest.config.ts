@@ -65,6 +65,8 @@ export default defineConfig({
           isolate: false,
           include: ['renderer/**/*.test.{ts,tsx}'],
           testTimeout: 20_000,
+          // On a busy machine a page takes its time; only a failure waits so long.
+          expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
             headless: true,

@@ -137,7 +137,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
     };
   }, [onPosition, onSelection]);
 
-  const count = pdf?.numPages ?? 1;
+  const count = pdf?.numPages;
   const turn = (step: number) => setNumber((before) => before + step);
   return (
     <div ref={area} className="sheet-scroll">
@@ -151,12 +151,12 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
         >
           <span className="glyph">‹</span>
         </button>
-        <span>{`${number} / ${count}`}</span>
+        <span>{`${number} / ${count ?? '…'}`}</span>
         <button
           type="button"
           className="button is-quiet is-icon is-small"
           aria-label={t('Next page')}
-          disabled={number >= count}
+          disabled={number >= (count ?? 1)}
           onClick={() => turn(1)}
         >
           <span className="glyph">›</span>
