@@ -105,6 +105,21 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
   expect(onAnchorMissing).not.toHaveBeenCalled();
 });
 
+test('Notes are counted through the document, and boxes are what they look like on paper', async () => {
+  const sign = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`;
+  const notes = [2, 3].map((id) => `<w:footnote w:id="${id}">${p(`注 ${id}`)}</w:footnote>`).join('');
+  const ticked = '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>';
+  const body = p('甲', sign(2)) + p('乙', '<w:r><w:br w:type="page"/></w:r>') + p('丙', sign(3)) + p(ticked, '同意');
+  showFile('docx', await wordFile(body, { 'footnotes.xml': `<w:footnotes>${notes}</w:footnotes>` }));
+  const page = await sheets();
+  expect([...page.querySelectorAll('sup')].map((one) => one.textContent)).toEqual(['1', '2']);
+  expect([...page.querySelectorAll('ol')].map((one) => [one.start, one.textContent])).toEqual([
+    [1, '注 2'],
+    [2, '注 3'],
+  ]);
+  expect(page.body.textContent).toContain('☑同意');
+});
+
 test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {
   const anchors = Array.from({ length: 300 }, (_, index) => ({ text: `第 ${index + 1} 条 本条内容` }));
   const data = await wordFile(anchors.map(({ text }) => p(text)).join(''));

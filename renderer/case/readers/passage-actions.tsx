@@ -93,6 +93,7 @@ function PassageEditor({ replacement, busy, onChange, onCancel, onSave }: Passag
     const pressed = document.activeElement;
     if (pressed instanceof HTMLElement && pressed.closest('.reader') === field.current?.closest('.reader')) {
       field.current?.focus();
+      field.current?.setSelectionRange(-1, -1);
     }
   }, []);
   return (

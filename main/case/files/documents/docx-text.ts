@@ -1,3 +1,4 @@
+import { boxOfSymbol } from '../../../../common/symbol-fonts.ts';
 import { parseXml, type XmlElement } from './xml.ts';
 
 /** The namespace of a Word document's own elements, in the form everyone writes and in the strict one. */
@@ -18,18 +19,6 @@ export function parseBody(xml: string): XmlElement {
     throw new Error('DOCX 正文结构异常，请用 Word/WPS 打开并另存后重试。', { cause });
   }
 }
-
-/** Ticked and empty boxes are characters of a symbol font, by font and code. */
-const boxes: Readonly<Record<string, string>> = {
-  'Wingdings 6F': '☐',
-  'Wingdings A8': '☐',
-  'Wingdings FD': '☒',
-  'Wingdings FE': '☑',
-  'Wingdings 2 A3': '☐',
-  'Wingdings 2 52': '☑',
-  'Wingdings 2 53': '☒',
-  'Wingdings 2 54': '☒',
-};
 
 export interface DocxParagraph {
   text: string;
@@ -106,10 +95,10 @@ function ownText(element: XmlElement): string | undefined {
       return '\n';
     case 'noBreakHyphen':
       return '-';
-    case 'sym': {
-      const code = element.attributes['w:char']?.toUpperCase().replace(/^F0/, '');
-      return boxes[`${element.attributes['w:font']} ${code}`] ?? '';
-    }
+    case 'sym':
+      return (
+        boxOfSymbol(element.attributes['w:font'] ?? '', Number.parseInt(element.attributes['w:char'] ?? '', 16)) ?? ''
+      );
     default:
       return undefined;
   }

@@ -1,5 +1,6 @@
 import { type HElement, parseAsync, renderDocument } from 'docx-preview';
 import { reasons, Unreadable } from './unreadable.ts';
+import { numberNotes, readableBullets, readableModel } from './word-signs.ts';
 
 /** Nothing that a document brings along runs or is fetched. It stands in the frame too, whose sandbox allows no scripts. */
 const policy = "default-src 'none'; img-src data: blob:; font-src data: blob:; style-src 'unsafe-inline'";
@@ -12,6 +13,8 @@ body:not([data-fitted]) { display: none; }
 .docx-wrapper { align-items: safe center !important; padding: 16px 16px 0 !important; background: transparent !important; }
 .docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
 [data-citation] { background-color: #fff0b3 !important; }
+ins { color: #1d6b3f; }
+del { color: #a8323c; }
 ::selection { background: #c7dcfb; }
 `;
 
@@ -34,7 +37,7 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
     throw new Unreadable(isPackage ? reasons.damaged : reasons.lockedOrOld, cause);
   });
-  numberNotesOnce(word.documentPart.body);
+  const notes = readableModel(word.documentPart.body);
   const nodes = await renderDocument(word, options);
   // The renderer marks comments in the page's own list, where they would keep the whole document alive.
   CSS.highlights?.delete('docx-comments');
@@ -46,8 +49,11 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     else body.append(node);
   }
   sanitise(body);
+  numberNotes(body, notes);
   // A style can't end early, whatever a font is called.
-  const css = [...styles, ownStyles].map((text) => `<style>${text.replaceAll('</', '<\\/')}</style>`).join('');
+  const css = [...styles, ownStyles]
+    .map((text) => `<style>${readableBullets(text).replaceAll('</', '<\\/')}</style>`)
+    .join('');
   return (
     `<!doctype html><html><head><meta charset="utf-8">` +
     `<meta http-equiv="Content-Security-Policy" content="${policy}">${css}</head>` +
@@ -82,20 +88,6 @@ function createOutsidePage(element: HElement | Node | string): Node {
   }
   for (const child of children) made.appendChild(createOutsidePage(child));
   return made;
-}
-
-interface WordElement {
-  type?: string;
-  verticalAlign?: string | undefined;
-  children?: WordElement[];
-}
-
-/** A raised run is drawn twice by the renderer, which then lists each of its notes twice. The signs are raised anyway. */
-function numberNotesOnce(element: WordElement): void {
-  for (const child of element.children ?? []) {
-    if (child.type === 'footnoteReference' || child.type === 'endnoteReference') element.verticalAlign = undefined;
-    numberNotesOnce(child);
-  }
 }
 
 /** Leaves what is read and looked at. Links become plain text. */

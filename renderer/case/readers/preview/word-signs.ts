@@ -1,0 +1,61 @@
+import { boxOfSymbol } from '../../../../common/symbol-fonts.ts';
+
+/** Signs that the renderer of Word documents draws wrongly: numbers of notes, and letters of fonts that many machines lack. */
+
+/** The part of the renderer's model that is looked at here. */
+interface WordElement {
+  type?: string;
+  font?: string;
+  char?: number;
+  text?: string;
+  verticalAlign?: string | undefined;
+  children?: WordElement[];
+}
+
+type Note = 'footnoteReference' | 'endnoteReference';
+
+/** Makes boxes plain characters, and answers which signs lead to notes, in their order. */
+export function readableModel(element: WordElement): Note[] {
+  return (element.children ?? []).flatMap((child): Note[] => {
+    const { type, font = '', char = 0 } = child;
+    if (type === 'footnoteReference' || type === 'endnoteReference') {
+      // A raised run is drawn twice, and each of its notes would be listed twice. The sign is raised anyway.
+      element.verticalAlign = undefined;
+      return [type];
+    }
+    const box = type === 'symbol' ? boxOfSymbol(font.replace(/^'(.*)'$/, '$1'), char) : undefined;
+    if (box !== undefined) Object.assign(child, { type: 'text', text: box });
+    return readableModel(child);
+  });
+}
+
+/** Notes are counted through the whole document, as on paper; the renderer begins anew on each page. */
+export function numberNotes(body: Element, notes: readonly Note[]): void {
+  const signs = [...body.querySelectorAll('sup.drawn-sign')];
+  if (signs.length !== notes.length) return;
+  const counts = { footnoteReference: 0, endnoteReference: 0 };
+  for (const [index, sign] of signs.entries()) {
+    const kind = notes[index]!;
+    const number = ++counts[kind];
+    const isFirstOfPage = sign.textContent === '1';
+    const list = sign.closest('section')?.querySelector(':scope > ol');
+    if (kind === 'footnoteReference' && isFirstOfPage) list?.setAttribute('start', String(number));
+    sign.textContent = String(number);
+  }
+}
+
+/** The signs before the entries of a list. */
+const bullets: Readonly<Record<string, string>> = {
+  '\uf06c': '●',
+  '\uf06e': '■',
+  '\uf075': '◆',
+  '\uf076': '❖',
+  '\uf0a7': '▪',
+  '\uf0d8': '➢',
+  '\uf0e0': '→',
+  '\uf0fc': '✓',
+};
+
+export function readableBullets(css: string): string {
+  return css.replace(/[\uf020-\uf0ff]/g, (sign) => bullets[sign] ?? '•');
+}
