@@ -51,6 +51,7 @@ function marked(): number[] {
   return paragraphs.flatMap((one, index) => (one.getAttribute('data-citation') === 'true' ? [index] : []));
 }
 
+const a4 = '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr>';
 const noteSign = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="2"/></w:r>';
 const footnotes = {
   'footnotes.xml': `<w:footnotes><w:footnote w:id="2">${p('见附件一。')}</w:footnote></w:footnotes>`,
@@ -260,6 +261,18 @@ test.each([
   await frames();
   expect(scroller()!.scrollTop).toBe(300);
   expect(onPosition.mock.calls.map(([position]) => position)).not.toContain(0);
+});
+
+test('What is read stays in view when the pane becomes narrower', async () => {
+  showFile('docx', await wordFile(Array.from({ length: 400 }, (_, index) => p(`第 ${index} 条`)).join('') + a4));
+  const shown = await sheets();
+  const topmost = () => [...shown.querySelectorAll('p')].findIndex((one) => one.getBoundingClientRect().top >= 0);
+  await expect.poll(() => shown.body.scrollHeight).toBeGreaterThan(5000);
+  shown.scrollingElement!.scrollTop = 4000;
+  const before = topmost();
+  document.querySelector<HTMLElement>('.reader')!.style.width = '350px';
+  await expect.poll(() => Number(shown.querySelector<HTMLElement>('.docx-wrapper')!.style.zoom)).toBeLessThan(0.6);
+  await expect.poll(() => Math.abs(topmost() - before)).toBeLessThan(3);
 });
 
 const locked = `%PDF-1.4

@@ -75,10 +75,14 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
     const isElsewhere = text.current?.page === page && !holdsPassage(text.current.text, passage?.text ?? '');
     if (isBeyond || isElsewhere) host.onAnchorMissing();
   });
-  const settle = useStableCallback(() => {
-    if (area.current && shownPage.current !== number) {
-      area.current.scrollTop = shownPage.current === undefined ? position : 0;
-    }
+  /** Puts a drawn page in the place of the last one. What is read stays in view, though the page is of another size. */
+  const showDrawn = useStableCallback((place: HTMLElement, canvas: HTMLElement, layer: HTMLElement) => {
+    const box = area.current;
+    const top = box?.scrollTop ?? 0;
+    const height = place.clientHeight;
+    place.replaceChildren(canvas, layer);
+    if (box && shownPage.current === undefined) box.scrollTop = position;
+    else if (box) box.scrollTop = shownPage.current === number ? (top * place.clientHeight) / height : 0;
     shownPage.current = number;
   });
 
@@ -99,8 +103,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       layer.className = 'textLayer';
       place.style.setProperty('--total-scale-factor', String(scale));
       // Until the next page is drawn the last one stays, so that nothing flickers.
-      place.replaceChildren(canvas, layer);
-      settle();
+      showDrawn(place, canvas, layer);
       setDamaged(undefined);
       text.current = { page, text: comparable(repairRadicals(await addText(layer))) };
       const end = document.createElement('div');
@@ -120,7 +123,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       clearTimeout(limit);
       stop.abort();
     };
-  }, [pdf, number, width, settle, lookForPassage, onFailure]);
+  }, [pdf, number, width, showDrawn, lookForPassage, onFailure]);
 
   useEffect(() => {
     if (text.current) lookForPassage();

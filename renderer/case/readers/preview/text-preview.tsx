@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { memo, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
@@ -69,7 +69,7 @@ interface TextPartProps {
   cited: number | undefined;
 }
 
-function TextPart({ lines, from, cited }: TextPartProps) {
+const TextPart = memo(function TextPart({ lines, from, cited }: TextPartProps) {
   const to = Math.min(from + linesOfPart, lines.length);
   const text = (start: number, end: number) =>
     lines
@@ -89,4 +89,4 @@ function TextPart({ lines, from, cited }: TextPartProps) {
       )}
     </pre>
   );
-}
+});

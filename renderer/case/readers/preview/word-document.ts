@@ -7,7 +7,7 @@ const policy = "default-src 'none'; img-src data: blob:; font-src data: blob:; s
 
 // The frame lets the grey of the pane shine through, so that it follows the theme.
 const ownStyles = `
-:root { color-scheme: light; background: transparent; scrollbar-width: thin; scrollbar-color: #8f94a3 transparent; }
+:root { color-scheme: light; background: transparent; overflow-anchor: none; scrollbar-width: thin; scrollbar-color: #8f94a3 transparent; }
 body { margin: 0; }
 body:not([data-fitted]) { display: none; }
 .docx-wrapper { align-items: safe center !important; padding: 16px 16px 0 !important; background: transparent !important; }

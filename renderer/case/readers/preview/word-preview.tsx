@@ -143,8 +143,12 @@ function fitWidth(frame: HTMLElement, page: Document): () => void {
   return () => {
     // Nothing can be measured while the pane is hidden.
     if (!wrapper || frame.clientWidth === 0) return;
+    const scroller = page.scrollingElement;
+    const place = scroller?.scrollTop ? scroller.scrollTop / scroller.scrollHeight : 0;
     if (pageWidth > 0) wrapper.style.zoom = String(Math.min(1.3, (frame.clientWidth - 12) / (pageWidth + 48)));
     page.body.dataset['fitted'] = 'true';
+    // What is read stays in view when another document opens beside it.
+    if (scroller && place > 0) scroller.scrollTop = place * scroller.scrollHeight;
   };
 }
 
