@@ -40,7 +40,7 @@ function paragraphs(count: number): string[] {
 }
 
 /** Noise, since real photographs don't shrink either. */
-function photograph(width: number, height: number, seed: number): Buffer {
+export function photograph(width: number, height: number, seed: number): Buffer {
   const canvas = createCanvas(width, height);
   const context = canvas.getContext('2d');
   const image = context.createImageData(width, height);

@@ -19,15 +19,20 @@ const clauses = [
   '维修费用由出租人承担',
 ];
 
+/** Texts of 200 lines each. */
+export async function writeTexts(folder: string, count: number): Promise<void> {
+  await mkdir(folder);
+  for (let number = 0; number < count; number++) {
+    const lines = Array.from({ length: 200 }, (_, line) => `${number} 号文件第 ${line} 条：${clauses[line % 4]}`);
+    await writeFile(join(folder, `材料 ${number}.txt`), lines.join('\n'));
+  }
+}
+
 /** A case of 500 texts with 200 lines each: 100,000 passages in a record of 27 MB. */
 export async function openLargeCase(): Promise<LargeCase> {
   const root = await mkdtemp(join(tmpdir(), 'corvelane-bench-'));
   const folder = join(root, 'case');
-  await mkdir(folder);
-  for (let number = 0; number < 500; number++) {
-    const lines = Array.from({ length: 200 }, (_, line) => `${number} 号文件第 ${line} 条：${clauses[line % 4]}`);
-    await writeFile(join(folder, `材料 ${number}.txt`), lines.join('\n'));
-  }
+  await writeTexts(folder, 500);
   const store = new MatterStore(join(root, 'store'));
   const files = caseFiles(store);
   const { id } = await store.create({ name: 'Bench', position: 'Plaintiff', objective: 'Speed' });

@@ -12,6 +12,7 @@ import { useCaseDesk } from './case-desk.ts';
 import type { DocumentOperations, OpenOptions } from './case-resource.ts';
 import { initialView, readView, viewOfTab, type CaseView } from './case-view.ts';
 import { CaseFileCollection, type CaseFileCollectionProps } from './collection/case-file-collection.tsx';
+import { listedFiles } from './collection/case-files.ts';
 import { FileVersionHistory } from './collection/file-version-history.tsx';
 import { HandoffDialog } from './collection/handoff-dialog.tsx';
 import { Workpapers } from './collection/workpapers.tsx';
@@ -138,7 +139,7 @@ export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
 
   const lists = (of: Matter) => {
     const workpapersShown = tab === 'results' && view.resultsGroup === 'workpaper';
-    const historyFile = view.historyFile ?? of.files?.find(({ role }) => role === 'document')?.id;
+    const historyFile = view.historyFile ?? listedFiles(of, tab, view)[0]?.id;
     const historyShown = !workpapersShown && (tab === 'results' || view.historyFile !== undefined);
     return (
       <CaseFileCollection
