@@ -127,7 +127,7 @@ test('files that could not be imported are named, also to who was at another pro
   let fail!: (reason: Error) => void;
   bridges.legal.importFiles = () => new Promise((_resolve, reject) => (fail = reject));
   await page.getByRole('button', { name: /＋$/ }).click();
-  document.querySelector<HTMLElement>('[role=menuitem]')?.click();
+  await page.getByRole('menuitem', { name: 'Import materials' }).click();
   await vi.waitFor(() => expect(countOf(bridges, 'importFiles')).toBe(1));
   bridges.change({ selectedWorkspaceId: 'pellworth', selectedSessionId: 'earn-out' });
   await expect.element(page.getByRole('heading', { name: 'Earn-out calculation' })).toBeVisible();
