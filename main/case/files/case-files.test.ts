@@ -9,6 +9,9 @@ import { readDocxBody } from './documents/docx-package.ts';
 import { paragraphs } from './documents/docx-text.ts';
 import { ScanNotice } from './scan-folder.ts';
 import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
+import { commitWorking } from './working-copies.ts';
+
+vi.mock(import('./working-copies.ts'), { spy: true });
 
 const noTrash = () => Promise.reject(new Error('nothing is to be trashed'));
 const pathsOf = ({ files = [] }: Matter) => files.map(({ relativePath }) => relativePath);
@@ -379,10 +382,11 @@ test('A result whose file a crash kept from being written gets it at the next st
   const { id, store, files, folder } = opened;
   skip(store.graph !== undefined, 'With a graph, its orders are carried out at the next start.');
   await store.mutate(id, (matter) => matter.artifacts.push(result({ title: '意见' })));
-  files.commitWorking = () => new Promise(() => undefined);
   const registered = new Promise<void>((resolve) => {
-    const snapshot = files.snapshot.bind(files);
-    files.snapshot = (...args) => snapshot(...args).finally(resolve);
+    vi.mocked(commitWorking).mockImplementationOnce(() => {
+      resolve();
+      return new Promise(() => undefined);
+    });
   });
   files.sync(id).catch(() => undefined);
   await registered;

@@ -1,10 +1,8 @@
 import type {
-  CaseFile,
   EditFileResult,
   FileHistory,
   FilePreview,
   FileRef,
-  FileVersionOrigin,
   HistoricalReference,
   Matter,
   OpenFileRef,
@@ -16,7 +14,6 @@ import type {
 } from '../../../common/case.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { requireId } from './required.ts';
-import { availablePath, type AvailablePath, workingFolder } from './available-path.ts';
 import { editFile } from './edit-file.ts';
 import { type FileDetails, reviewFile, updateFile } from './file-details.ts';
 import * as references from './file-references.ts';
@@ -27,8 +24,6 @@ import type { OrganizeContext, OrganizeOperation } from './history/organize-file
 import { type ImportFailure, type ImportSource, receiveFiles } from './import-file.ts';
 import type { MatterStore, ReportMatter } from './matter-store.ts';
 import { type EntryMoved, ProjectEntryOperations } from './project-entries.ts';
-import { registerRecords } from './register-records.ts';
-import { snapshot, type VersionOptions } from './register-version.ts';
 import { resolveFile } from './resolve-file.ts';
 import { restoreVersion } from './restore-version.ts';
 import { scan, scanAnyway, ScanNotice } from './scan-folder.ts';
@@ -117,38 +112,8 @@ export class CaseFiles implements FilesContext {
     });
   }
 
-  workingFolder(matter: Matter): string {
-    return workingFolder(this.store, matter);
-  }
-
-  availablePath(matter: Matter, desired: string, isPromised?: (path: string) => boolean): Promise<AvailablePath> {
-    return availablePath(this.store, matter, desired, isPromised);
-  }
-
   workingPath(id: string, ref: OpenFileRef): Promise<string> {
     return workingCopies.workingPath(this, id, ref);
-  }
-
-  commitWorking(...change: Parameters<typeof workingCopies.commitWorking>): Promise<boolean> {
-    return workingCopies.commitWorking(...change);
-  }
-
-  publishedEdit(id: string, ref: FileRef, cancelled?: () => boolean): Promise<EditFileResult> {
-    return workingCopies.publishedEdit(this, id, ref, cancelled);
-  }
-
-  snapshot(
-    id: string,
-    file: CaseFile,
-    bytes: Uint8Array,
-    origin: FileVersionOrigin,
-    options?: VersionOptions,
-  ): Promise<FileRef> {
-    return snapshot(this, id, file, bytes, origin, options);
-  }
-
-  async migrate(id: string): Promise<Matter> {
-    return (await registerRecords(this, id)).matter;
   }
 
   scan(id: string): Promise<Matter> {
