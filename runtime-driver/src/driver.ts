@@ -181,7 +181,8 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
         (stats) => stats.size,
         () => undefined,
       );
-      if (size === undefined || size === record?.fileSize) continue;
+      // An empty file that nobody knows is a thread whose beginning was killed.
+      if (size === undefined || size === (record?.fileSize ?? 0)) continue;
       const ref = { workspaceId, sessionId };
       const thread = this.open.get(sessionKey(ref));
       if (thread?.isRunning) continue;
