@@ -5,7 +5,7 @@ import { largeGraph, sampleGraph, type SampleGraph } from './sample-graph.ts';
 
 /**
  * The whole page in any browser tab, over a state in memory. `npx vite` serves it at /testing/bench.html; the address
- * may say more, for example ?language=zh-CN&theme=dark&preset=nord&view=settings&platform=darwin&graph=sample (or large)
+ * may say more, for example ?language=zh-CN&theme=dark&preset=nord&view=settings&platform=darwin&managed&graph=sample (or large)
  */
 const asked = new URLSearchParams(location.search);
 const language = (asked.get('language') ?? 'en') as AppLanguage;
@@ -21,6 +21,7 @@ const bridges = installFakeBridges({
   desk: sampleDesk(language),
   platform: asked.get('platform') ?? 'linux',
   ...(graph && { graph }),
+  managedModels: asked.has('managed'),
 });
 await bridges.corvelaneApp.setThemeMode(theme);
 bridges.change({

@@ -14,6 +14,7 @@ import {
 } from '../../common/requests/case.ts';
 import { sessionKey, type ResolvedTheme, type SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
+import { createFakeAccount } from './fake-account.ts';
 import { createFakeCases } from './fake-cases.ts';
 import { fakeComposer } from './fake-composer.ts';
 import { fakeSettings } from './fake-settings.ts';
@@ -268,18 +269,10 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     ping: () => 'pong',
   };
 
-  const account = {
-    serviceUrl: '',
-    savedAccounts: [],
-    activeAccountId: null,
-    persistence: 'plaintext',
-    user: null,
-    authorization: { status: 'idle' },
-    processingRegion: 'provider-settings',
-  } as const;
+  const account = createFakeAccount(() => push('onAccountChanged', { ownerChanged: false }));
 
   const legal: Answers<CaseRequests> = {
-    bootstrap: () => ({ account, matters: [] }),
+    ...account.answers,
     ...cases.answers,
     fileApplications: () => [{ id: 'default', name: 'Default application', isDefault: true }],
     openFile: () => undefined,
@@ -340,6 +333,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     legal,
     /** Changes a case as the agent or another window would: `cases.change(id, (matter) => ({ … }))`. */
     cases,
+    account,
     /** Every request the page made, in order. */
     asked,
     getState,
