@@ -61,11 +61,7 @@ function Credits({ user }: { user: AccountProfile }) {
   const quota = Math.max(0, user.quota || 0);
   const most = Math.max(1, quota);
   const inDigits = (count: number) => new Intl.NumberFormat(language).format(count);
-  const expiry = new Date(user.expiresAt);
-  const isExpired = expiry.getTime() <= Date.now();
-  const date = Number.isFinite(expiry.getTime())
-    ? expiry.toLocaleDateString(language, { year: 'numeric', month: 'short', day: 'numeric' })
-    : undefined;
+  const access = accessOf(user, language);
   return (
     <div className="settings-row account-credits">
       <span>{t('Task credits')}</span>
@@ -74,13 +70,21 @@ function Credits({ user }: { user: AccountProfile }) {
       </span>
       <progress aria-label={t('Task credits used')} max={most} value={Math.min(used, most)} />
       <small>{t('{count} remaining', { count: inDigits(Math.max(0, quota - used)) })}</small>
-      {date && (
-        <small className={isExpired ? 'error-text' : undefined}>
-          {t(isExpired ? 'Access expired on {date}' : 'Access until {date}', { date })}
+      {access && (
+        <small className={access.isExpired ? 'error-text' : undefined}>
+          {t(access.isExpired ? 'Access expired on {date}' : 'Access until {date}', { date: access.date })}
         </small>
       )}
     </div>
   );
+}
+
+/** Nothing when the service gives no date. */
+function accessOf({ expiresAt }: AccountProfile, language: string): { date: string; isExpired: boolean } | undefined {
+  const end = new Date(expiresAt);
+  if (Number.isNaN(end.getTime())) return undefined;
+  const date = end.toLocaleDateString(language, { year: 'numeric', month: 'short', day: 'numeric' });
+  return { date, isExpired: end.getTime() <= Date.now() };
 }
 
 export function Avatar({ text, isSmall = false }: { text: string; isSmall?: boolean }) {
@@ -95,7 +99,7 @@ export function Avatar({ text, isSmall = false }: { text: string; isSmall?: bool
 export function initials(text: string): string {
   const words = text.trim().split(/\s+/).slice(0, 2);
   return words
-    .map((word) => [...word][0] ?? '')
+    .map((word) => /^./su.exec(word)?.[0] ?? '')
     .join('')
     .toUpperCase();
 }

@@ -11,7 +11,7 @@ export interface OpenFirm {
   root: string;
   credentialStore: CredentialStore;
   /** A client over the same files, as after a restart. */
-  restart(): LegalAccountClient;
+  restart: () => LegalAccountClient;
 }
 
 /** A firm's service and a device that knows it; what is opened in the browser is loaded at once. */
