@@ -1,15 +1,16 @@
 import { StoreConflictError } from '../../../../runtime-driver/src/config.ts';
 import type { BeforeCommit } from '../case-account.ts';
+import { cancelBrowserLogin } from './browser-sign-in.ts';
 import { credentialValue, sameCredential } from './credentials.ts';
-import type { LegalAccountClient } from './legal-account-client.ts';
+import type { AccountClient } from './account-client.ts';
 import { flushRevocations, queueRevoke } from './revocations.ts';
 import { change, persistChange, save } from './save-accounts.ts';
 import { parseUser, type SavedAccount } from './saved-accounts.ts';
 import { requestFor } from './tokens.ts';
 
 /** Makes a saved account the active one. Work on cases is held up by `beforeCommit` while that is written. */
-export async function switchAccount(client: LegalAccountClient, id: string, beforeCommit: BeforeCommit): Promise<void> {
-  client.cancelBrowserLogin();
+export async function switchAccount(client: AccountClient, id: string, beforeCommit: BeforeCommit): Promise<void> {
+  cancelBrowserLogin(client);
   await change(client, async () => {
     const credentialsOrFail = () => {
       const credentials = client.find(id)?.credentials;
@@ -34,8 +35,8 @@ export async function switchAccount(client: LegalAccountClient, id: string, befo
 }
 
 /** Signs the active account out, or every saved one. The profiles stay. */
-export async function logout(client: LegalAccountClient, all: boolean): Promise<void> {
-  client.cancelBrowserLogin();
+export async function logout(client: AccountClient, all: boolean): Promise<void> {
+  cancelBrowserLogin(client);
   await change(client, async () => {
     persistChange(client, () => {
       const { activeId } = client;
@@ -48,8 +49,8 @@ export async function logout(client: LegalAccountClient, all: boolean): Promise<
   flushRevocations(client);
 }
 
-export async function removeAccount(client: LegalAccountClient, id: string): Promise<void> {
-  client.cancelBrowserLogin();
+export async function removeAccount(client: AccountClient, id: string): Promise<void> {
+  cancelBrowserLogin(client);
   await change(client, async () => {
     const account = client.find(id);
     if (!account) throw new Error('账号不存在');
@@ -63,7 +64,7 @@ export async function removeAccount(client: LegalAccountClient, id: string): Pro
 }
 
 /** Asks for the active profile anew, with the credits used. */
-export async function refreshAccount(client: LegalAccountClient): Promise<void> {
+export async function refreshAccount(client: AccountClient): Promise<void> {
   if (client.activeId !== null && client.credentials) await updateProfile(client, client.activeId);
   const { pending, credentialValidationError: message } = client;
   if (pending) client.onChanged();
@@ -71,7 +72,7 @@ export async function refreshAccount(client: LegalAccountClient): Promise<void> 
   flushRevocations(client);
 }
 
-async function updateProfile(client: LegalAccountClient, id: string): Promise<void> {
+async function updateProfile(client: AccountClient, id: string): Promise<void> {
   const user = parseUser(await requestFor(client, id, '/api/me'));
   if (user.id !== id) throw new Error('账号身份不匹配，请重新登录');
   if (!client.find(id)?.credentials) throw new Error('账号已退出，请重新登录');
@@ -79,7 +80,7 @@ async function updateProfile(client: LegalAccountClient, id: string): Promise<vo
   save(client);
 }
 
-function signedOut(client: LegalAccountClient, account: SavedAccount): SavedAccount {
+function signedOut(client: AccountClient, account: SavedAccount): SavedAccount {
   const { id, credentials } = account;
   client.deletedCredentials = new Set([...client.deletedCredentials, id]);
   const stored = credentials ?? (client.observedCredentials.get(id) as { refreshToken?: unknown } | undefined);

@@ -3,18 +3,11 @@ import type { AccountSnapshot } from '../../../../common/case.ts';
 import { awaitBrowser } from '../../../../runtime-driver/src/upstream.ts';
 import type { BeforeCommit } from '../case-account.ts';
 import type { AccountCredential } from './credentials.ts';
-import type { LegalAccountClient } from './legal-account-client.ts';
+import type { AccountClient, PendingSignIn } from './account-client.ts';
 import { discardIssuedToken, flushRevocations, queueRevoke } from './revocations.ts';
 import { change, ensureWritable, persistChange } from './save-accounts.ts';
 import { parseUser } from './saved-accounts.ts';
 import { desktopOAuth, oauthRequest, parseTokens, requestService } from './service-requests.ts';
-
-/** The sign-in that is going on. */
-export interface PendingSignIn {
-  readonly controller: AbortController;
-  /** It is being written down, and can't be called off any more. */
-  committing: boolean;
-}
 
 /** Why a sign-in ended; the reason is what the account panel shows it as. */
 export class BrowserAuthorizationError extends Error {
@@ -113,7 +106,7 @@ function isEqual(given: string, expected: string): boolean {
 
 /** Starts a sign-in and answers at once; pages follow it by what `onChanged` tells. */
 export function beginBrowserLogin(
-  client: LegalAccountClient,
+  client: AccountClient,
   beforeCommit: BeforeCommit,
   expectedId?: string,
 ): AccountSnapshot {
@@ -128,7 +121,7 @@ export function beginBrowserLogin(
   return client.snapshot;
 }
 
-export function cancelBrowserLogin(client: LegalAccountClient): AccountSnapshot {
+export function cancelBrowserLogin(client: AccountClient): AccountSnapshot {
   const { pending } = client;
   if (pending && !pending.committing) {
     client.pending = undefined;
@@ -138,14 +131,14 @@ export function cancelBrowserLogin(client: LegalAccountClient): AccountSnapshot 
   return client.snapshot;
 }
 
-export async function openUserCenter({ configured, serviceUrl, openExternal }: LegalAccountClient): Promise<void> {
+export async function openUserCenter({ configured, serviceUrl, openExternal }: AccountClient): Promise<void> {
   if (!configured) throw new Error('尚未配置账号服务');
   await openExternal(`${serviceUrl}/account`);
 }
 
 /** Never fails: how it ended is told by the authorization state. */
 async function signInWithBrowser(
-  client: LegalAccountClient,
+  client: AccountClient,
   signIn: PendingSignIn,
   beforeCommit: BeforeCommit,
   expectedId: string | undefined,
@@ -179,7 +172,7 @@ async function signInWithBrowser(
 }
 
 async function commit(
-  client: LegalAccountClient,
+  client: AccountClient,
   signIn: PendingSignIn,
   credentials: AccountCredential,
   beforeCommit: BeforeCommit,
@@ -226,7 +219,7 @@ function endOf(error: unknown): AccountSnapshot['authorization'] {
   return { status: 'error', message: 'Login failed. Please try again.' };
 }
 
-function isStored({ credentialStore, serviceUrl }: LegalAccountClient, { refreshToken }: AccountCredential): boolean {
+function isStored({ credentialStore, serviceUrl }: AccountClient, { refreshToken }: AccountCredential): boolean {
   try {
     const stored = Object.values(credentialStore.read().data.accounts[serviceUrl] ?? {});
     return stored.some((credential) => Object(credential).refreshToken === refreshToken);
@@ -235,7 +228,7 @@ function isStored({ credentialStore, serviceUrl }: LegalAccountClient, { refresh
   }
 }
 
-function discard(client: LegalAccountClient, { refreshToken }: AccountCredential): void {
+function discard(client: AccountClient, { refreshToken }: AccountCredential): void {
   try {
     discardIssuedToken(client, refreshToken);
   } catch {

@@ -2,12 +2,12 @@ import { join } from 'node:path';
 import { normalizeServiceKey } from '../../../../runtime-driver/src/config.ts';
 import { readAccountState, readIfThere } from './account-state.ts';
 import { credentialFingerprint, credentialValue, isCredential } from './credentials.ts';
-import type { LegalAccountClient } from './legal-account-client.ts';
+import type { AccountClient } from './account-client.ts';
 import { lockStorage, observe } from './reload-credentials.ts';
 import { saveState } from './save-accounts.ts';
 
 /** Finds the accounts of the last run. Whoever's credential is still the one of then is signed in without being asked. */
-export function initialize(client: LegalAccountClient): void {
+export function initialize(client: AccountClient): void {
   if (!client.configured) return;
   try {
     const state = readAccountState(client.stateFile, client.serviceUrl);
@@ -40,7 +40,7 @@ export function initialize(client: LegalAccountClient): void {
  * An earlier program kept its accounts encrypted by the operating system, which this one can't undo. The file is left
  * alone and looked at again at the next start; the accounts of this program stay as they are.
  */
-function lookForLegacyAccounts(client: LegalAccountClient): void {
+function lookForLegacyAccounts(client: AccountClient): void {
   if (client.legacyImportComplete) return;
   const text = readIfThere(join(client.root, 'accounts.json')) ?? readIfThere(join(client.root, 'account.json'));
   if (text !== undefined && holdsAccounts(text, client.serviceUrl)) {

@@ -2,12 +2,14 @@ import { randomUUID } from 'node:crypto';
 import type { ProviderConfig, RunStatus } from '../../../../runtime-driver/src/types.ts';
 import { createMemoryModelSource } from '../../../../runtime-driver/src/upstream.ts';
 import type { ManagedModelConfig, ModelOptions, ModelWork } from '../case-account.ts';
-import type { LegalAccountClient } from './legal-account-client.ts';
+import { refreshAccount } from './account-actions.ts';
+import type { AccountClient } from './account-client.ts';
+import { reloadAtBoundary } from './reload-credentials.ts';
 import { authorized, refresh, RENEWED_BEFORE_MS } from './tokens.ts';
 
 /** The model for one prompt of a thread, reserved and paid for by the firm. */
-export async function beginModelRun(client: LegalAccountClient, sessionId: string): Promise<ManagedModelConfig> {
-  await client.reloadAtBoundary();
+export async function beginModelRun(client: AccountClient, sessionId: string): Promise<ManagedModelConfig> {
+  await reloadAtBoundary(client);
   // Its end was never reported.
   if (client.modelRuns.has(sessionId)) await endModelRun(client, sessionId, 'failed');
   const runId = randomUUID();
@@ -17,19 +19,19 @@ export async function beginModelRun(client: LegalAccountClient, sessionId: strin
   return config;
 }
 
-export async function endModelRun(client: LegalAccountClient, sessionId: string, status: RunStatus): Promise<void> {
+export async function endModelRun(client: AccountClient, sessionId: string, status: RunStatus): Promise<void> {
   const runId = client.modelRuns.get(sessionId);
   client.modelRuns.delete(sessionId);
   if (runId !== undefined) await finish(client, runId, status);
 }
 
-export async function reserve(client: LegalAccountClient, id: string, kind: ModelWork): Promise<void> {
+export async function reserve(client: AccountClient, id: string, kind: ModelWork): Promise<void> {
   if (!client.configured) return;
   await authorized(client, '/api/runs/reserve', { id, kind });
   client.openRuns.add(id);
   keepTokenFresh(client);
   try {
-    await client.refreshAccount();
+    await refreshAccount(client);
   } catch (error) {
     // The run will not take place, and the firm would pay for it.
     await finish(client, id, 'failed').catch(() => undefined);
@@ -37,7 +39,7 @@ export async function reserve(client: LegalAccountClient, id: string, kind: Mode
   }
 }
 
-export async function finish(client: LegalAccountClient, id: string, status: RunStatus): Promise<void> {
+export async function finish(client: AccountClient, id: string, status: RunStatus): Promise<void> {
   if (!client.configured) return;
   client.openRuns.delete(id);
   keepTokenFresh(client);
@@ -45,7 +47,7 @@ export async function finish(client: LegalAccountClient, id: string, status: Run
 }
 
 /** The firm's model. Its key is read anew for each answer: a long run outlives its first token. */
-export async function modelConfig(client: LegalAccountClient, runId?: string): Promise<ManagedModelConfig> {
+export async function modelConfig(client: AccountClient, runId?: string): Promise<ManagedModelConfig> {
   const reply = Object(await authorized(client, '/api/model')) as Record<string, unknown>;
   if (!reply['configured']) throw new Error('管理员尚未配置模型，请联系管理员');
   const { activeId } = client;
@@ -74,7 +76,7 @@ export async function modelConfig(client: LegalAccountClient, runId?: string): P
 const TASK_PROVIDER = 'corvelane-managed';
 
 /** The same for a piece of work outside threads. Nothing of it is written down. */
-export async function modelOptions(client: LegalAccountClient, runId?: string): Promise<ModelOptions> {
+export async function modelOptions(client: AccountClient, runId?: string): Promise<ModelOptions> {
   const config = await modelConfig(client, runId);
   const modelRegistry = createMemoryModelSource();
   modelRegistry.registerProvider(TASK_PROVIDER, config);
@@ -86,7 +88,7 @@ export async function modelOptions(client: LegalAccountClient, runId?: string): 
 }
 
 /** While a run is open, its token is replaced before it ends. */
-function keepTokenFresh(client: LegalAccountClient): void {
+function keepTokenFresh(client: AccountClient): void {
   clearTimeout(client.renewal);
   const { activeId } = client;
   const expiresAt = client.credentials?.expiresAt;

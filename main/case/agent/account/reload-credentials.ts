@@ -1,7 +1,7 @@
 import type { AccountProfile } from '../../../../common/case.ts';
 import { type CredentialData, StoreConflictError } from '../../../../runtime-driver/src/config.ts';
 import { credentialValue, isCredential, sameCredential } from './credentials.ts';
-import type { LegalAccountClient } from './legal-account-client.ts';
+import type { AccountClient } from './account-client.ts';
 import { saveState, signatureOf } from './save-accounts.ts';
 import { parseUser, type SavedAccount } from './saved-accounts.ts';
 import { requestService, ServiceRefusal } from './service-requests.ts';
@@ -15,13 +15,13 @@ const MOST_ATTEMPTS = 3;
  * Takes over what other programs did to the stored credentials. Only called where no work on a case goes on, and never
  * effective under a run that is paid for. Answers whether anything was taken over.
  */
-export function reloadAtBoundary(client: LegalAccountClient): Promise<boolean> {
+export function reloadAtBoundary(client: AccountClient): Promise<boolean> {
   if (!client.configured || client.changing || client.openRuns.size > 0) return Promise.resolve(false);
   client.reloading ??= reloadCredentials(client).finally(() => (client.reloading = undefined));
   return client.reloading;
 }
 
-async function reloadCredentials(client: LegalAccountClient): Promise<boolean> {
+async function reloadCredentials(client: AccountClient): Promise<boolean> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await reloadOnce(client);
@@ -32,7 +32,7 @@ async function reloadCredentials(client: LegalAccountClient): Promise<boolean> {
   }
 }
 
-async function reloadOnce(client: LegalAccountClient): Promise<boolean> {
+async function reloadOnce(client: AccountClient): Promise<boolean> {
   const { authorization } = client;
   const isRecovering = client.storageLocked || client.credentialValidationError !== undefined;
   const reading = readOrLock(client);
@@ -68,7 +68,7 @@ async function reloadOnce(client: LegalAccountClient): Promise<boolean> {
   return true;
 }
 
-function readOrLock(client: LegalAccountClient) {
+function readOrLock(client: AccountClient) {
   try {
     return client.credentialStore.read();
   } catch (error) {
@@ -77,12 +77,12 @@ function readOrLock(client: LegalAccountClient) {
   }
 }
 
-function isHeld(client: LegalAccountClient, id: string, credential: unknown): boolean {
+function isHeld(client: AccountClient, id: string, credential: unknown): boolean {
   const held = client.find(id)?.credentials;
   return held !== undefined && sameCredential(credentialValue(held), credential);
 }
 
-async function check(client: LegalAccountClient, id: string, credential: unknown): Promise<Check> {
+async function check(client: AccountClient, id: string, credential: unknown): Promise<Check> {
   try {
     if (!isCredential(credential)) throw new ServiceRefusal('登录授权已失效，请通过浏览器重新登录', 401);
     const { signal } = client.checks;
@@ -101,7 +101,7 @@ async function check(client: LegalAccountClient, id: string, credential: unknown
 }
 
 function adopt(
-  client: LegalAccountClient,
+  client: AccountClient,
   stored: readonly (readonly [string, unknown])[],
   checks: ReadonlyMap<string, Check>,
 ): void {
@@ -129,7 +129,7 @@ function statusWithout({ status }: SavedAccount): SavedAccount['status'] {
 }
 
 /** Notes what the store holds: only that may be replaced later. */
-export function observe(client: LegalAccountClient, data: CredentialData): void {
+export function observe(client: AccountClient, data: CredentialData): void {
   client.observedCredentials = new Map(Object.entries(data.accounts[client.serviceUrl] ?? {}));
   client.credentialBaselines = new Map(
     client.accounts.flatMap(({ id, credentials }) => (credentials ? [[id, credentialValue(credentials)!]] : [])),
@@ -140,7 +140,7 @@ export function observe(client: LegalAccountClient, data: CredentialData): void 
 }
 
 /** What is stored can't be read: nobody is signed in until it can, and nothing is written over it. */
-export function lockStorage(client: LegalAccountClient, error: unknown): void {
+export function lockStorage(client: AccountClient, error: unknown): void {
   const message = error instanceof Error ? error.message : String(error);
   const isKnown = client.storageLocked && client.authorization.message === message;
   client.storageLocked = true;

@@ -1,17 +1,17 @@
-import type { LegalAccountClient } from './legal-account-client.ts';
+import type { AccountClient } from './account-client.ts';
 import { save, transact } from './save-accounts.ts';
 import { desktopOAuth, oauthRequest } from './service-requests.ts';
 
-export function queueRevoke(client: LegalAccountClient, token: string | undefined): void {
+export function queueRevoke(client: AccountClient, token: string | undefined): void {
   if (token !== undefined && !client.revocations.includes(token)) client.revocations = [...client.revocations, token];
 }
 
 /** Has the service forget the queued tokens, behind all else. What can't be reached now is tried again another time. */
-export function flushRevocations(client: LegalAccountClient): void {
+export function flushRevocations(client: AccountClient): void {
   if (!client.revoking) revokeQueued(client).catch(console.error);
 }
 
-async function revokeQueued(client: LegalAccountClient): Promise<void> {
+async function revokeQueued(client: AccountClient): Promise<void> {
   client.revoking = true;
   try {
     for (const token of client.revocations) {
@@ -31,7 +31,7 @@ async function revokeQueued(client: LegalAccountClient): Promise<void> {
 }
 
 /** For a token that was issued to us and that no account holds. */
-export function discardIssuedToken(client: LegalAccountClient, token: string): void {
+export function discardIssuedToken(client: AccountClient, token: string): void {
   queueRevoke(client, token);
   try {
     transact(client, (data) => {
@@ -44,6 +44,6 @@ export function discardIssuedToken(client: LegalAccountClient, token: string): v
   }
 }
 
-function revoke({ serviceUrl }: LegalAccountClient, token: string): Promise<unknown> {
+function revoke({ serviceUrl }: AccountClient, token: string): Promise<unknown> {
   return oauthRequest(serviceUrl, desktopOAuth.revokePath, { token, token_type_hint: 'refresh_token' });
 }

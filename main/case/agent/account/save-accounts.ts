@@ -1,10 +1,10 @@
 import { type CredentialData, StoreConflictError } from '../../../../runtime-driver/src/config.ts';
 import { writeAccountState } from './account-state.ts';
 import { type AccountCredential, credentialValue, sameCredential } from './credentials.ts';
-import type { LegalAccountClient } from './legal-account-client.ts';
+import type { AccountClient } from './account-client.ts';
 
 /** Runs one change of the accounts at a time. */
-export async function change<Result>(client: LegalAccountClient, action: () => Promise<Result>): Promise<Result> {
+export async function change<Result>(client: AccountClient, action: () => Promise<Result>): Promise<Result> {
   if (client.changing) throw new Error('账号操作正在进行，请稍后重试');
   ensureWritable(client);
   client.changing = true;
@@ -15,12 +15,12 @@ export async function change<Result>(client: LegalAccountClient, action: () => P
   }
 }
 
-export function ensureWritable({ storageLocked }: LegalAccountClient): void {
+export function ensureWritable({ storageLocked }: AccountClient): void {
   if (storageLocked) throw new Error('账号配置暂不可写，请修复 auth.json 或账号资料文件后重新加载。');
 }
 
 /** Applies and saves a change. It is taken back only while the credential store does not know of it. */
-export function persistChange(client: LegalAccountClient, update: () => void): void {
+export function persistChange(client: AccountClient, update: () => void): void {
   const { accounts, activeId, revocations, deletedCredentials, credentialCommit } = client;
   try {
     update();
@@ -33,7 +33,7 @@ export function persistChange(client: LegalAccountClient, update: () => void): v
 }
 
 /** Writes what differs from the store, and only over what was last seen there: others write it too. */
-export function save(client: LegalAccountClient): void {
+export function save(client: AccountClient): void {
   ensureWritable(client);
   if (!client.configured) return;
   const { credentialBaselines, deletedCredentials, observedCredentials, observedRevocations, revocations } = client;
@@ -70,7 +70,7 @@ export function save(client: LegalAccountClient): void {
   saveState(client);
 }
 
-export function saveState(client: LegalAccountClient): void {
+export function saveState(client: AccountClient): void {
   writeAccountState(client.stateFile, client.serviceUrl, client);
 }
 
@@ -81,7 +81,7 @@ export function signatureOf(data: CredentialData, serviceUrl: string): string {
 }
 
 /** Changes the store. What we write ourselves is in force already, unless somebody else wrote before. */
-export function transact(client: LegalAccountClient, update: (data: CredentialData) => void): void {
+export function transact(client: AccountClient, update: (data: CredentialData) => void): void {
   let wasApplied = false;
   let signature = '';
   client.credentialStore.transaction((data) => {

@@ -1,6 +1,6 @@
 import type { AccountCredential } from './credentials.ts';
 import { credentialValue, sameCredential } from './credentials.ts';
-import type { LegalAccountClient } from './legal-account-client.ts';
+import type { AccountClient } from './account-client.ts';
 import { discardIssuedToken } from './revocations.ts';
 import { save } from './save-accounts.ts';
 import { desktopOAuth, oauthRequest, parseTokens, requestService, ServiceRefusal } from './service-requests.ts';
@@ -11,7 +11,7 @@ export const RENEWED_BEFORE_MS = 60_000;
 const SIGN_IN_AGAIN = '请通过浏览器重新登录';
 
 /** Asks the service as the active account. */
-export async function authorized(client: LegalAccountClient, path: string, payload?: unknown): Promise<unknown> {
+export async function authorized(client: AccountClient, path: string, payload?: unknown): Promise<unknown> {
   const { activeId } = client;
   if (activeId === null || !client.credentials) throw new Error('请通过浏览器登录');
   const answer = await requestFor(client, activeId, path, payload);
@@ -20,12 +20,7 @@ export async function authorized(client: LegalAccountClient, path: string, paylo
 }
 
 /** Asks the service as one of the saved accounts. A refused token is replaced once. */
-export async function requestFor(
-  client: LegalAccountClient,
-  id: string,
-  path: string,
-  payload?: unknown,
-): Promise<unknown> {
+export async function requestFor(client: AccountClient, id: string, path: string, payload?: unknown): Promise<unknown> {
   const credentialsOrFail = (message: string) => {
     const credentials = client.find(id)?.credentials;
     if (!credentials) throw new Error(message);
@@ -53,7 +48,7 @@ export async function requestFor(
 }
 
 /** Replaces an account's tokens; all who need it at the same time share one request. */
-export function refresh(client: LegalAccountClient, id: string): Promise<void> {
+export function refresh(client: AccountClient, id: string): Promise<void> {
   const running = client.refreshes.get(id);
   if (running) return running;
   const refreshing = refreshNow(client, id).finally(() => client.refreshes.delete(id));
@@ -61,7 +56,7 @@ export function refresh(client: LegalAccountClient, id: string): Promise<void> {
   return refreshing;
 }
 
-async function refreshNow(client: LegalAccountClient, id: string): Promise<void> {
+async function refreshNow(client: AccountClient, id: string): Promise<void> {
   const replaced = client.find(id)?.credentials;
   if (!replaced) throw new Error(SIGN_IN_AGAIN);
   const isStillHeld = () => client.find(id)?.credentials === replaced;
@@ -85,7 +80,7 @@ async function refreshNow(client: LegalAccountClient, id: string): Promise<void>
 }
 
 /** New tokens could not be stored, and the old ones are used up. */
-function giveUpUnsaved(client: LegalAccountClient, id: string, issued: AccountCredential): void {
+function giveUpUnsaved(client: AccountClient, id: string, issued: AccountCredential): void {
   if (isStored(client, id, issued)) return;
   drop(client, id);
   client.appliedAuthSignature = '';
@@ -98,7 +93,7 @@ function giveUpUnsaved(client: LegalAccountClient, id: string, issued: AccountCr
   client.setAuthorization({ status: 'error', message });
 }
 
-function isStored({ credentialStore, serviceUrl }: LegalAccountClient, id: string, issued: AccountCredential): boolean {
+function isStored({ credentialStore, serviceUrl }: AccountClient, id: string, issued: AccountCredential): boolean {
   try {
     return sameCredential(credentialStore.readAccount(serviceUrl, id).credential, credentialValue(issued));
   } catch {
@@ -107,7 +102,7 @@ function isStored({ credentialStore, serviceUrl }: LegalAccountClient, id: strin
 }
 
 /** The service has ended the account's sign-in. */
-function expire(client: LegalAccountClient, id: string): void {
+function expire(client: AccountClient, id: string): void {
   if (!client.find(id)?.credentials) return;
   drop(client, id);
   try {
@@ -118,7 +113,7 @@ function expire(client: LegalAccountClient, id: string): void {
   }
 }
 
-function drop(client: LegalAccountClient, id: string): void {
+function drop(client: AccountClient, id: string): void {
   client.replace(id, { credentials: undefined, status: 'expired' });
   if (client.activeId === id) client.activeId = null;
 }
