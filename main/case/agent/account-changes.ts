@@ -14,13 +14,15 @@ const CHECKED_AGAIN_AFTER_MS = 10_000;
 /** Lets the case side follow the firm's account for as long as the program runs; gives back the end of it. */
 export function followAccount(side: CaseSide, firm: FirmAccount): () => void {
   firm.onChanged = () => accountChanged(side);
-  // A service that never answers holds up whoever needs a case, and no window.
-  side.owners.lifecycle.add(async () => {
+  let stop = () => {};
+  // The first window is there before: neither the service nor the code that speaks to it holds it up.
+  side.owners.beforeFirst = async () => {
+    stop = subscribe(side.application, () => {
+      reloadAccountsWhenIdle(side).catch(() => undefined);
+    });
     await firm.reloadAtBoundary().catch(() => undefined);
-  });
-  return subscribe(side.application, () => {
-    reloadAccountsWhenIdle(side).catch(() => undefined);
-  });
+  };
+  return () => stop();
 }
 
 /** Tells the windows, and lets go of the cases of whoever was signed in before. */

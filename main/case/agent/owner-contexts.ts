@@ -10,6 +10,9 @@ export class OwnerContexts {
   readonly lifecycle = new LifecycleSteps();
   /** Set when the program ends: what an agent still wants then must not open anything anew. */
   isClosed = false;
+  /** Settles whose cases these are, when the first of them is needed. Must not fail. */
+  beforeFirst: () => Promise<void> = async () => undefined;
+  private begun: Promise<void> | undefined;
   private readonly account: CaseAccount;
   private readonly open: (ownerId: string) => Promise<OwnerCaseContext>;
   private readonly opening = new Map<string, Promise<OwnerCaseContext>>();
@@ -38,6 +41,7 @@ export class OwnerContexts {
   /** The context of the present owner. */
   async current(): Promise<OwnerCaseContext> {
     if (this.isClosed) throw new Error('应用正在退出，暂不能处理案件。');
+    await (this.begun ??= this.beforeFirst());
     await this.lifecycle.completed();
     const { ownerId } = this.account;
     const context = await this.contextOf(ownerId);
