@@ -72,6 +72,15 @@ test('A lawyer signs in with the browser and asks; the firm’s model answers an
   await vi.waitFor(() => expect(service.runs).toMatchObject([{ kind: 'conversation', ends: ['completed'] }]), patience);
   expect((await account(page)).user).toMatchObject({ used: 1 });
 
+  const artifacts = [{ kind: 'draft', title: '法律意见', body: '应当付款。' }];
+  service.models.script({ pieces: [{ tool: 'save_result', arguments: { facts: [], artifacts } }] }, '已保存。');
+  await page.evaluate(async () => {
+    const { workspaces } = await corvelaneApp.getState();
+    const { id } = await legalApp.project(workspaces[0]!.id);
+    await legalApp.run(id, 'draft', '起草法律意见');
+  });
+  await vi.waitFor(() => expect(service.runs[1]).toMatchObject({ kind: 'draft', ends: ['completed'] }), patience);
+
   await page.evaluate(() => legalApp.logout());
   await vi.waitFor(() => expect(service.revoked).toHaveLength(1), patience);
   await signIn(page);
@@ -93,6 +102,8 @@ test('What the firm refuses stands at the composer in its own words, and the mes
   };
   expect(await refused('货款多少？')).toEqual(['请通过浏览器登录', '货款多少？']);
   await signIn(page);
+  // What the sign-in has mended doesn't stand there any more.
+  expect(await page.evaluate(async () => (await corvelaneApp.getState()).lastError)).toBeUndefined();
   service.refusal = '本月任务额度已用完，请联系管理员。';
   expect(await refused('货款多少？')).toEqual([service.refusal, '货款多少？']);
   service.refusal = undefined;

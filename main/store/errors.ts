@@ -31,6 +31,15 @@ export function forgetSelectedError(store: DesktopAppStore): void {
   if (selected) store.clearSessionError(selected);
 }
 
+/** What was in the way is gone: nobody is to read it as news. */
+export function forgetErrors(store: DesktopAppStore, messages: readonly string[]): void {
+  for (const message of messages) store.sessions.forgetError(message);
+  const { lastError } = store.state;
+  if (lastError === undefined || !messages.includes(lastError)) return;
+  store.changeState({ lastError: undefined });
+  store.emit();
+}
+
 export async function withErrorHandling(
   store: DesktopAppStore,
   action: () => Promise<DesktopAppState>,

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { ComposerAttachment, ThreadEnvironmentKind } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../../common/state.ts';
@@ -57,6 +57,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const [draft, readDraft, changeDraft] = useRecord(emptyDraft);
   const [composerError, setComposerError] = useState<string>();
+  const signInFirst = l('请通过浏览器登录', 'Sign in with your browser to start a conversation.');
   const [submitting, setSubmitting] = useState(false);
   /** Known at once, before the page has been drawn with `submitting`. */
   const isStarting = useRef(false);
@@ -170,12 +171,23 @@ export function useNewThreadController(options: NewThreadOptions) {
     request,
   });
 
+  const forgetSignIn = useStableCallback(async () => {
+    if (composerError === signInFirst && (await isSignedIn())) setComposerError(undefined);
+  });
+  useEffect(
+    () =>
+      window.legalApp?.onAccountChanged(() => {
+        forgetSignIn().catch(console.error);
+      }),
+    [forgetSignIn],
+  );
+
   // ---- The start ----
 
   const start = async () => {
     const { rootWorkspaceId, environment, prompt, attachments } = readDraft();
     if (api.managedModels && !(await isSignedIn())) {
-      setComposerError(l('请通过浏览器登录', 'Sign in with your browser to start a conversation.'));
+      setComposerError(signInFirst);
       return;
     }
     const state = await request(() =>
