@@ -23,8 +23,8 @@ export function readAccountState(
   serviceUrl: string,
 ): (AccountState & { fingerprints: Readonly<Record<string, unknown>> }) | undefined {
   const text = readIfThere(path);
-  const document: unknown = text === undefined ? undefined : JSON.parse(text);
-  if (document === undefined) return undefined;
+  if (text === undefined) return undefined;
+  const document = parseOrNothing(text);
   if (!isStateDocument(document)) throw new Error('Unsupported account-state.json format.');
   return Object.hasOwn(document.services, serviceUrl) ? parsePartition(document.services[serviceUrl]) : undefined;
 }

@@ -1,30 +1,16 @@
 import { join } from 'node:path';
 import { normalizeServiceKey } from '../../../../runtime-driver/src/config.ts';
-import { readAccountState, readIfThere } from './account-state.ts';
-import { credentialFingerprint, credentialValue, isCredential } from './credentials.ts';
+import { readIfThere } from './account-state.ts';
 import type { AccountClient } from './account-client.ts';
-import { lockStorage, observe } from './reload-credentials.ts';
+import { readSavedAccounts } from './read-accounts.ts';
+import { lockStorage } from './reload-credentials.ts';
 import { saveState } from './save-accounts.ts';
 
-/** Finds the accounts of the last run. Whoever's credential is still the one of then is signed in without being asked. */
+/** Finds the accounts of the last run. Never fails: what can't be read is told, and looked at again later. */
 export function initialize(client: AccountClient): void {
   if (!client.configured) return;
   try {
-    const state = readAccountState(client.stateFile, client.serviceUrl);
-    const { data } = client.credentialStore.read();
-    const stored = data.accounts[client.serviceUrl] ?? {};
-    if (state) {
-      const { fingerprints, accounts, ...rest } = state;
-      Object.assign(client, rest);
-      client.accounts = accounts.map((account) => {
-        const credential = Object.hasOwn(stored, account.id) ? stored[account.id] : undefined;
-        const isSame = isCredential(credential) && fingerprints[account.id] === credentialFingerprint(credential);
-        return isSame && account.status === 'ready'
-          ? { ...account, credentials: credentialValue(credential) }
-          : account;
-      });
-    }
-    observe(client, data);
+    readSavedAccounts(client);
   } catch (error) {
     lockStorage(client, error);
     return;

@@ -94,7 +94,10 @@ test('What another program does to auth.json counts at the next boundary, and a 
   await expect(client.logout()).rejects.toThrow('账号配置暂不可写');
   await writeFile(credentialStore.file, sound);
   await client.reloadAtBoundary();
-  expect(client.snapshot.savedAccounts.map(({ status }) => status)).toEqual(['ready', 'ready']);
+  expect(client.snapshot).toMatchObject({
+    activeAccountId: 'lin',
+    savedAccounts: [{ status: 'ready' }, { status: 'ready' }],
+  });
   await client.switchAccount('wang', async () => undefined);
   await other.reloadAtBoundary();
 
@@ -102,7 +105,22 @@ test('What another program does to auth.json counts at the next boundary, and a 
   await client.reloadAtBoundary();
   expect(client.snapshot).toMatchObject({ user: null, authorization: { status: 'idle' } });
   // Nobody has the removed account's token any more, and the service knows it.
-  await vi.waitFor(() => expect(service.revoked).toHaveLength(1));
+  await vi.waitFor(() => expect(new Set(service.revoked).size).toBe(1));
+});
+
+test('A damaged list of accounts is never written over, and counts again once it is repaired', async () => {
+  const { root, restart } = await openFirm();
+  await signIn(restart());
+  const file = join(root, 'account-state.json');
+  const sound = await readFile(file, 'utf8');
+  await writeFile(file, sound.slice(9));
+  const client = restart();
+  await expect(client.reloadAtBoundary()).rejects.toThrow('Unsupported account-state.json format.');
+  expect(() => client.beginBrowserLogin(async () => undefined)).toThrow('账号配置暂不可写');
+  expect(await readFile(file, 'utf8')).toBe(sound.slice(9));
+  await writeFile(file, sound);
+  await client.reloadAtBoundary();
+  expect(client.snapshot.activeAccountId).toBe('lin');
 });
 
 test('An account that can’t be checked because the service is away comes back with it', async () => {

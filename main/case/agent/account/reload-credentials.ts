@@ -1,7 +1,9 @@
 import type { AccountProfile } from '../../../../common/case.ts';
-import { type CredentialData, StoreConflictError } from '../../../../runtime-driver/src/config.ts';
+import { StoreConflictError } from '../../../../runtime-driver/src/config.ts';
 import { credentialValue, isCredential, sameCredential } from './credentials.ts';
 import type { AccountClient } from './account-client.ts';
+import { observe, readSavedAccounts } from './read-accounts.ts';
+import { flushRevocations } from './revocations.ts';
 import { saveState, signatureOf } from './save-accounts.ts';
 import { parseUser, type SavedAccount } from './saved-accounts.ts';
 import { requestService, ServiceRefusal } from './service-requests.ts';
@@ -33,6 +35,7 @@ async function reloadCredentials(client: AccountClient): Promise<boolean> {
 }
 
 async function reloadOnce(client: AccountClient): Promise<boolean> {
+  if (client.storageLocked) readAgain(client);
   const { authorization } = client;
   const isRecovering = client.storageLocked || client.credentialValidationError !== undefined;
   const reading = readOrLock(client);
@@ -65,7 +68,18 @@ async function reloadOnce(client: AccountClient): Promise<boolean> {
   else if (!client.pending && isRecovering && client.authorization === authorization)
     client.setAuthorization({ status: 'idle' });
   else client.onChanged();
+  flushRevocations(client);
   return true;
+}
+
+/** Somebody may have repaired what could not be read; who was signed in before is so again. */
+function readAgain(client: AccountClient): void {
+  try {
+    readSavedAccounts(client);
+  } catch (error) {
+    lockStorage(client, error);
+    throw error;
+  }
 }
 
 function readOrLock(client: AccountClient) {
@@ -126,17 +140,6 @@ function adopt(
 
 function statusWithout({ status }: SavedAccount): SavedAccount['status'] {
   return status === 'expired' ? 'expired' : 'signed-out';
-}
-
-/** Notes what the store holds: only that may be replaced later. */
-export function observe(client: AccountClient, data: CredentialData): void {
-  client.observedCredentials = new Map(Object.entries(data.accounts[client.serviceUrl] ?? {}));
-  client.credentialBaselines = new Map(
-    client.accounts.flatMap(({ id, credentials }) => (credentials ? [[id, credentialValue(credentials)!]] : [])),
-  );
-  client.deletedCredentials = new Set();
-  client.revocations = data.pendingRevocations[client.serviceUrl] ?? [];
-  client.observedRevocations = client.revocations;
 }
 
 /** What is stored can't be read: nobody is signed in until it can, and nothing is written over it. */

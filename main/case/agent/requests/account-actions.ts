@@ -1,6 +1,6 @@
 import type { GraphActivationStatus, LegalBootstrap } from '../../../../common/case.ts';
 import { requireText } from '../../files/required.ts';
-import { prepareAccountCommit, reloadAccountsWhenIdle, withAccountCommit } from '../account-changes.ts';
+import { accountChanged, prepareAccountCommit, reloadAccountsWhenIdle, withAccountCommit } from '../account-changes.ts';
 import type { FirmAccount } from '../case-account.ts';
 import { type CaseSide, requireFirm } from '../case-side.ts';
 import { activationStatus, enableCaseGraph, restartForGraphActivation } from '../graph-activation.ts';
@@ -45,7 +45,13 @@ export function accountActions(side: CaseSide): AccountActions {
       change((firm) => withAccountCommit(side, () => firm.removeAccount(requireAccountId(accountId))))(),
     // Without a service nobody is signed in, so there is nothing to end.
     cancelBrowserLogin: side.firm ? change((firm) => firm.cancelBrowserLogin()) : answer,
-    logout: side.firm ? change((firm) => withAccountCommit(side, () => firm.logout())) : answer,
+    logout: side.firm
+      ? change(async (firm) => {
+          await withAccountCommit(side, () => firm.logout());
+          // The first notice came while the cases were still held up.
+          accountChanged(side);
+        })
+      : answer,
     logoutAll: side.firm ? change((firm) => withAccountCommit(side, () => firm.logout(true))) : answer,
     refreshAccount: side.firm
       ? change(async (firm) => {
