@@ -63,7 +63,7 @@ test(
       );
       await client.logout();
       await vi.waitFor(() => expect(client.revocations).toEqual([]), { timeout: 5000 });
-      expect(client.credentialStore.read().data.pendingRevocations[service.url]).toEqual([]);
+      expect(client.credentialStore.read().data.pendingRevocations[service.url] ?? []).toEqual([]);
     }
   },
 );

@@ -70,6 +70,8 @@ export class AccountClient implements AccountState {
   revoking = false;
   readonly refreshes = new Map<string, Promise<void>>();
   pending: PendingSignIn | undefined;
+  /** The token of a sign-in that is not written down yet. It is queued for revocation, should that never come about. */
+  issuedToken: string | undefined;
   /** Ends the checks of stored credentials when the program does. */
   checks = new AbortController();
 

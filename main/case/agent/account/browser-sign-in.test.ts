@@ -67,3 +67,18 @@ test('A sign-in is started once, can be given up, and its refusal by running wor
   await vi.waitFor(() => expect(service.revoked).toHaveLength(1));
   expect([client.ownerId, client.snapshot.savedAccounts]).toEqual(['local', []]);
 });
+
+test('The token of a sign-in that the program did not live to finish is given back at the next start', async () => {
+  const { service, restart } = await openFirm();
+  const client = restart();
+  let commit = () => {};
+  client.beginBrowserLogin(() => new Promise((resolve) => (commit = () => resolve(undefined))));
+  await vi.waitFor(() => expect(service.requests.some(({ path }) => path === '/api/me')).toBe(true));
+  await client.refreshAccount();
+  expect(service.revoked).toEqual([]);
+  const next = restart();
+  await next.reloadAtBoundary();
+  await vi.waitFor(() => expect(service.revoked).toEqual([service.issued[1]]));
+  expect(next.ownerId).toBe('local');
+  commit();
+});

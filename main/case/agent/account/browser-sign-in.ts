@@ -4,7 +4,7 @@ import { awaitBrowser } from '../../../../runtime-driver/src/upstream.ts';
 import type { BeforeCommit } from '../case-account.ts';
 import type { AccountCredential } from './credentials.ts';
 import type { AccountClient, PendingSignIn } from './account-client.ts';
-import { discardIssuedToken, flushRevocations, queueRevoke } from './revocations.ts';
+import { discardIssuedToken, flushRevocations, noteRevocation, queueRevoke } from './revocations.ts';
 import { change, ensureWritable, persistChange } from './save-accounts.ts';
 import { parseUser } from './saved-accounts.ts';
 import { desktopOAuth, oauthRequest, parseTokens, requestService } from './service-requests.ts';
@@ -158,9 +158,12 @@ async function signInWithBrowser(
     const { redirectUri: redirect_uri, verifier: code_verifier } = flow;
     const values = { grant_type: 'authorization_code', code, redirect_uri, code_verifier };
     issued = parseTokens(await oauthRequest(client.serviceUrl, desktopOAuth.tokenPath, values, signal));
+    client.issuedToken = issued.refreshToken;
+    noteRevocation(client, issued.refreshToken);
     await commit(client, signIn, issued, beforeCommit, expectedId);
     flushRevocations(client);
   } catch (error) {
+    if (client.issuedToken === issued?.refreshToken) client.issuedToken = undefined;
     if (issued && !isStored(client, issued)) discard(client, issued);
     if (client.pending === signIn) {
       client.pending = undefined;
@@ -201,11 +204,13 @@ async function commit(
       signIn.committing = true;
       persistChange(client, () => {
         const { id } = user;
+        client.revocations = client.revocations.filter((token) => token !== credentials.refreshToken);
         queueRevoke(client, client.find(id)?.credentials?.refreshToken);
         const others = client.accounts.filter((account) => account.id !== id);
         client.accounts = [...others, { id, user, credentials, status: 'ready', lastUsedAt: Date.now() }];
         client.activeId = id;
       });
+      client.issuedToken = undefined;
       client.pending = undefined;
       client.setAuthorization({ status: 'success' });
     } finally {

@@ -15,6 +15,7 @@ async function revokeQueued(client: AccountClient): Promise<void> {
   client.revoking = true;
   try {
     for (const token of client.revocations) {
+      if (token === client.issuedToken) continue;
       const isRevoked = await revoke(client, token).then(
         () => true,
         () => false,
@@ -32,16 +33,21 @@ async function revokeQueued(client: AccountClient): Promise<void> {
 
 /** For a token that was issued to us and that no account holds. */
 export function discardIssuedToken(client: AccountClient, token: string): void {
-  queueRevoke(client, token);
   try {
-    transact(client, (data) => {
-      const pending = data.pendingRevocations[client.serviceUrl] ?? [];
-      data.pendingRevocations[client.serviceUrl] = [...new Set([...pending, token])];
-    });
-    client.observedRevocations = [...new Set([...client.observedRevocations, token])];
+    noteRevocation(client, token);
   } finally {
     flushRevocations(client);
   }
+}
+
+/** Whatever happens to this program, the service will be told to forget the token. */
+export function noteRevocation(client: AccountClient, token: string): void {
+  queueRevoke(client, token);
+  transact(client, (data) => {
+    const pending = data.pendingRevocations[client.serviceUrl] ?? [];
+    data.pendingRevocations[client.serviceUrl] = [...new Set([...pending, token])];
+  });
+  client.observedRevocations = [...new Set([...client.observedRevocations, token])];
 }
 
 function revoke({ serviceUrl }: AccountClient, token: string): Promise<unknown> {
