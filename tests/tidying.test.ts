@@ -37,7 +37,7 @@ test('a paper is renamed, thrown away and brought back, and its history tells of
   await click('Move to Trash');
   await vi.waitFor(async () => expect(await readdir(folder)).not.toContain('Messages.txt'), patience);
   await click('Collapse project files');
-  await click('Version history: Messages.txt');
+  await click('Versions · Version history: Messages.txt');
   await page.locator('.history ::-p-text(Missing)').wait();
   expect(await page.$eval('.history', (history) => history.textContent)).toContain(`${name} → Messages.txt`);
   await click('Restore as new version');

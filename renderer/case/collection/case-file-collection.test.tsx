@@ -136,8 +136,12 @@ test('each tab stands where it was left, also after it was hidden', async () => 
 test('an empty case says what to do, and nothing is serious for axe', async () => {
   await showCollection('materials', (matter) => ({ ...matter, files: [], documents: [] }));
   await expect.element(page.getByText('Add case materials to begin reviewing and organizing.')).toBeVisible();
-  await showCollection('results');
+});
+
+test('a full list has nothing serious for axe', async () => {
   await showCollection('materials');
+  await page.getByRole('checkbox', { name: 'Select Lease 2019.docx' }).click();
+  await page.getByRole('button', { name: 'Version history: Lease 2019.docx' }).click();
   const { violations } = await axe.run();
   expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([]);
 });

@@ -62,7 +62,8 @@ const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'h
       <button
         type="button"
         className="button is-quiet is-small"
-        aria-label={l('版本历史：', 'Version history: ') + file.name}
+        // Begins as the button does, for those who speak to their machine.
+        aria-label={l('版本历史：', 'Versions · Version history: ') + file.name}
         aria-pressed={props.hasHistory}
         onClick={() => props.onHistory(file.id)}
       >
