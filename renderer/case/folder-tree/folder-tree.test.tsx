@@ -56,7 +56,7 @@ test('only open folders are listed; one that fails says so, can be tried again, 
   bridges.desktop.listWorkspaceDirectory = list;
   await page.getByRole('button', { name: 'Retry' }).click();
   await row('Act.pdf').dblClick();
-  expect(onOpenFile.mock.calls).toEqual([['Law/Act.pdf'], ['Law/Act.pdf'], ['Law/Act.pdf', { pin: true }]]);
+  expect(onOpenFile.mock.calls).toEqual([['Law/Act.pdf'], ['Law/Act.pdf', { pin: true }]]);
   expect(localStorage.getItem('corvelane:project-folders:v1:harbour')).toBe('["Law","Letters"]');
 });
 

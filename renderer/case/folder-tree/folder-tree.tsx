@@ -6,6 +6,7 @@ import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { RefreshIcon } from '../../ui/icons.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
+import { onSecondClick } from '../on-second-click.ts';
 import { EntryDialog, type EntryQuestion } from './entry-dialog.tsx';
 import { EntryMenu, type OpenEntryMenu } from './entry-menu.tsx';
 import { afterMove, ancestorsOf, inFolder, nameOf, parentOf, treeLines } from './folder-paths.ts';
@@ -121,15 +122,14 @@ export function FolderTree(props: FolderTreeProps) {
     if (!line) return;
     const { path, kind } = line.entry;
     if (kind !== 'directory') {
+      // The second half of a double click, which has been taken care of.
+      if (event.detail > 1) return;
       setOpened(path);
       onOpenFile(path);
+      // A tree that floats over the documents is gone by then.
+      if (event.detail === 1) onSecondClick(() => onOpenFile(path, { pin: true }));
     } else if (line.expanded) collapse(path);
     else expand([path]);
-  };
-
-  const handleDoubleClick = (event: MouseEvent) => {
-    const entry = lineAt(event.target)?.entry;
-    if (entry && entry.kind !== 'directory') onOpenFile(entry.path, { pin: true });
   };
 
   const handleKey = (event: KeyboardEvent) => {
@@ -211,7 +211,6 @@ export function FolderTree(props: FolderTreeProps) {
         role="tree"
         aria-label={l('项目文件夹', 'Project folders')}
         onClick={handleClick}
-        onDoubleClick={handleDoubleClick}
         onKeyDown={handleKey}
         {...focus.handlers}
       >
