@@ -1,4 +1,4 @@
-import { type EdgeMarker, MarkerType } from '@xyflow/react';
+import { type EdgeMarker, MarkerType, Position } from '@xyflow/react';
 import type { CaseGraphSnapshot } from '../../common/graph-records.ts';
 import { cardMarks, type CardNode, type CaseFlowNodeData } from './case-flow-node.tsx';
 import type { Positions } from './first-positions.ts';
@@ -38,6 +38,8 @@ export function cardsOf(options: CardOptions): CardNode[] {
     return {
       id,
       type: 'caseNode',
+      targetPosition: tree ? Position.Top : Position.Left,
+      sourcePosition: tree ? Position.Bottom : Position.Right,
       position: positions[id] ?? { x: 0, y: 0 },
       selected: id === selectedNodeId,
       ariaLabel: heard.join(zh ? '，' : ', '),
@@ -80,6 +82,12 @@ export function linesOf(
   zh: boolean,
 ): RelationLine[] {
   const titles = new Map(snapshot.nodes.map(({ id, revision }) => [id, revision.data.title]));
+  const arriving = new Map<string, string[]>();
+  const rowOf = (to: string, kind: string) => {
+    const kinds = arriving.get(to) ?? [];
+    arriving.set(to, kinds);
+    return kinds.includes(kind) ? kinds.indexOf(kind) : kinds.push(kind) - 1;
+  };
   return snapshot.relations.map(({ id, kind, from, to }) => {
     const label = name(relationNames[kind], zh);
     return {
@@ -92,7 +100,7 @@ export function linesOf(
       focusable: id === selectedEdgeId || from === selectedNodeId || to === selectedNodeId,
       ariaLabel: `${label}: ${titles.get(from) ?? ''} → ${titles.get(to) ?? ''}`,
       markerEnd,
-      data: { label, isBasis: basisKinds.has(kind) },
+      data: { label, isBasis: basisKinds.has(kind), row: rowOf(to, kind) },
     };
   });
 }
@@ -102,7 +110,8 @@ export function keepLines(before: readonly RelationLine[], lines: readonly Relat
   const kept = lines.map((line) => {
     const old = held.get(line.id);
     if (!old || old.ariaLabel !== line.ariaLabel) return line;
-    return old.selected === line.selected && old.focusable === line.focusable ? old : line;
+    const isSameLine = old.selected === line.selected && old.focusable === line.focusable;
+    return isSameLine && old.data?.row === line.data?.row ? old : line;
   });
   const isSame = kept.length === before.length && kept.every((line, index) => line === before[index]);
   return isSame ? before : kept;

@@ -26,8 +26,10 @@ export function CanvasView({ panel, state, active, cards }: CanvasViewProps) {
   const { l } = useLabels();
   const flow = useReactFlow();
   const { initialFit, focusNodeId, queryLoading } = state;
-  const isFitting = active && initialFit && !queryLoading && cards.length > 0;
-  const isFocusing = active && !initialFit && cards.some(({ id }) => id === focusNodeId);
+  // A canvas shows nothing of a card before it has measured it.
+  const isDrawn = cards.length > 0 && cards.every(({ measured }) => measured?.width !== undefined);
+  const isFitting = active && initialFit && !queryLoading && isDrawn;
+  const isFocusing = active && !initialFit && isDrawn && cards.some(({ id }) => id === focusNodeId);
 
   useEffect(() => {
     if (!isFitting) return undefined;

@@ -78,14 +78,15 @@ function cardTone({ entity, awaitingConfirmation }: CaseFlowNodeData): string {
 }
 
 /** One node of the case on the canvas. */
-export const CaseFlowNode = memo(function CaseFlowNode({ data, selected, isConnectable }: NodeProps<CardNode>) {
-  const { entity, tree, zh, progress, collapsed, onToggle } = data;
+export const CaseFlowNode = memo(function CaseFlowNode(props: NodeProps<CardNode>) {
+  const { data, selected, isConnectable, targetPosition = Position.Left, sourcePosition = Position.Right } = props;
+  const { entity, zh, progress, collapsed, onToggle } = data;
   const { title } = entity.revision.data;
   const toggleName = collapsed ? name(['展开阶段', 'Expand stage'], zh) : name(['折叠阶段', 'Collapse stage'], zh);
   const marks = cardMarks(data);
   return (
-    <article className={`node ${cardTone(data)} ${selected ? 'is-selected' : ''}`}>
-      <Handle type="target" position={tree ? Position.Top : Position.Left} isConnectable={isConnectable} />
+    <article className={`node ${cardTone(data)} ${selected ? 'is-selected' : ''} ${marks.length > 4 ? 'is-full' : ''}`}>
+      <Handle type="target" position={targetPosition} isConnectable={isConnectable} />
       <header>
         <span>
           <span aria-hidden="true">{nodeIcons[entity.kind]}</span> {name(nodeNames[entity.kind], zh)}
@@ -98,7 +99,7 @@ export const CaseFlowNode = memo(function CaseFlowNode({ data, selected, isConne
         <span>r{entity.revision.commit}</span>
       </header>
       <h3 title={title}>{title}</h3>
-      <div className="node-badges">
+      <div className="node-badges" title={marks.map(({ text }) => text).join(' · ')}>
         {marks.map(({ text, tone = '' }) => (
           <span key={text} className={`badge ${tone}`}>
             {text}
@@ -110,7 +111,7 @@ export const CaseFlowNode = memo(function CaseFlowNode({ data, selected, isConne
           <span style={{ width: `${progress.displayed}%` }} />
         </div>
       )}
-      <Handle type="source" position={tree ? Position.Bottom : Position.Right} isConnectable={isConnectable} />
+      <Handle type="source" position={sourcePosition} isConnectable={isConnectable} />
     </article>
   );
 });

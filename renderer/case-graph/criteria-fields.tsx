@@ -1,5 +1,6 @@
 import type { CaseGraphNode, CompletionCriterion, Milestone } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
+import { CloseIcon } from '../ui/icons.tsx';
 import { milestoneNames, name, type Pair } from './vocabulary.ts';
 
 const typeNames: Readonly<Record<CompletionCriterion['kind'], Pair>> = {
@@ -88,7 +89,7 @@ export function CriteriaFields({ criteria, candidates, onChange }: CriteriaField
               aria-label={l('移除条件', 'Remove criterion')}
               onClick={() => onChange(criteria.toSpliced(index, 1))}
             >
-              <span className="glyph">×</span>
+              <CloseIcon />
             </button>
           </div>
         );

@@ -25,6 +25,10 @@ const groups: readonly { dimension: GraphFilterDimension; label: Pair; names: Re
 ];
 const kindGroup = { dimension: 'kinds', label: ['对象类型', 'Object type'], names: nodeNames } as const;
 
+/** In a narrow panel the groups can be pushed along, and what one opens stands below it. */
+const bringIntoSight = ({ currentTarget }: { currentTarget: Element }) =>
+  currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+
 /** The search over the whole case, and what narrows it, with counts. */
 export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
   const { filters, result, loading, onChange, onExpandAll, onCollapseAll } = props;
@@ -42,15 +46,15 @@ export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
       {groups.map((group) => (
         <FilterGroup key={group.dimension} {...props} {...group} />
       ))}
-      <details className="disclosure">
+      <details className="disclosure" name="graph-filters" onToggle={bringIntoSight}>
         <summary>
           {l('高级筛选', 'Advanced filters')}
           <Chosen count={filters.kinds?.length ?? 0} />
         </summary>
-        <fieldset className="filter-choices menu">
-          <legend className="menu-heading">{l(...kindGroup.label)}</legend>
+        <div className="filter-choices menu" role="group" aria-label={l(...kindGroup.label)}>
+          <p className="menu-heading">{l(...kindGroup.label)}</p>
           <Choices {...props} {...kindGroup} />
-        </fieldset>
+        </div>
       </details>
       <button type="button" className="button is-quiet is-small" onClick={() => onChange({})}>
         {l('清空筛选', 'Clear filters')}
@@ -73,7 +77,7 @@ type GroupProps = Pick<GraphFiltersPanelProps, 'filters' | 'result' | 'onChange'
 function FilterGroup(props: GroupProps) {
   const { l } = useLabels();
   return (
-    <details className="disclosure">
+    <details className="disclosure" name="graph-filters" onToggle={bringIntoSight}>
       <summary>
         {l(...props.label)}
         <Chosen count={props.filters[props.dimension]?.length ?? 0} />

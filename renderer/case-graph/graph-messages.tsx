@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { CloseIcon } from '../ui/icons.tsx';
 import { refreshShown } from './load-panel.ts';
 import type { GraphPanel, PanelState } from './panel.ts';
 
@@ -56,7 +57,7 @@ export function GraphMessages({ panel, state, isCovered }: GraphMessagesProps) {
 function DismissButton({ onPress, children }: { onPress: () => void; children: ReactNode & string }) {
   return (
     <button type="button" className="button is-quiet is-icon is-small" aria-label={children} onClick={onPress}>
-      <span className="glyph">×</span>
+      <CloseIcon />
     </button>
   );
 }

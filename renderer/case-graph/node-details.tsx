@@ -7,6 +7,7 @@ import type {
   Grant,
 } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
+import { CloseIcon } from '../ui/icons.tsx';
 import { grantCoversNode } from './agent-actions.ts';
 import { NodeControls } from './node-controls.tsx';
 import { nodeIn } from './panel.ts';
@@ -107,7 +108,7 @@ export function NodeDetails(props: NodeDetailsProps) {
           aria-label={l('关闭节点详情', 'Close node details')}
           onClick={props.onClose}
         >
-          <span className="glyph">×</span>
+          <CloseIcon />
         </button>
       </header>
       {isCurrent && node.needsReview && (

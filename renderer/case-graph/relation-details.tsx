@@ -1,5 +1,6 @@
 import type { CaseGraphRelation } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
+import { CloseIcon } from '../ui/icons.tsx';
 import { change, runAction } from './changes.ts';
 import { type GraphPanel, nodeIn, type PanelState } from './panel.ts';
 import { selectNode } from './select-node.ts';
@@ -34,7 +35,7 @@ export function RelationDetails({ panel, state, relation, isLocked }: RelationDe
           aria-label={l('关闭关系详情', 'Close relationship details')}
           onClick={close}
         >
-          <span className="glyph">×</span>
+          <CloseIcon />
         </button>
       </header>
       <p>

@@ -1,7 +1,12 @@
 import { BaseEdge, type Edge, type EdgeProps, getSmoothStepPath, Position } from '@xyflow/react';
 import { memo } from 'react';
 
-export type RelationEdgeData = { label: string; isBasis: boolean };
+export type RelationEdgeData = {
+  label: string;
+  isBasis: boolean;
+  /** Which line its name stands on, from the lowest: relations of several kinds may arrive at one card. */
+  row: number;
+};
 export type RelationLine = Edge<RelationEdgeData, 'relation'>;
 
 /** A relation on the canvas. Its name stands where it arrives: lines that leave one card together part before that. */
@@ -16,6 +21,7 @@ export const RelationEdge = memo(function RelationEdge(props: EdgeProps<Relation
     targetPosition,
     borderRadius: 6,
   });
+  const above = 14 * (data?.row ?? 0);
   const isFromAbove = targetPosition === Position.Top;
   return (
     <>
@@ -27,7 +33,7 @@ export const RelationEdge = memo(function RelationEdge(props: EdgeProps<Relation
       <text
         className="edge-label"
         x={isFromAbove ? targetX + 6 : targetX - 14}
-        y={isFromAbove ? targetY - 16 : targetY - 5}
+        y={isFromAbove ? targetY - 16 - above : targetY - 5 - above}
         textAnchor={isFromAbove ? 'start' : 'end'}
       >
         {data?.label}
