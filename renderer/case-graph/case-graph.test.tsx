@@ -1,15 +1,254 @@
+import axe from 'axe-core';
 import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
+import type { CaseGraphChangeRequest, CaseGraphQuery, CaseGraphSnapshot } from '../../common/graph-records.ts';
+import type { FakeBridges } from '../testing/fake-bridges.ts';
+import { largeGraph } from '../testing/sample-graph.ts';
 import { showGraph } from './testing.tsx';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const card = (title: string) => page.getByRole('heading', { name: title, level: 3 });
+const details = (title: string) => page.getByRole('region', { name: title });
+const requests = ({ asked }: FakeBridges, name: string) => asked.filter((one) => one.name === name);
+const lastChange = (bridges: FakeBridges) =>
+  requests(bridges, 'graphChange').at(-1)?.args[1] as CaseGraphChangeRequest | undefined;
+/** Holds an answer back until it is opened. */
+const gate = () => {
+  let open!: () => void;
+  const opened = new Promise<void>((done) => (open = done));
+  return { open, opened };
+};
+/** Changes a node as another window would. */
+const changeElsewhere = ({ legal }: FakeBridges, nodeId: string, title: string) => {
+  const { commit } = legal.graphSnapshot!('case') as CaseGraphSnapshot;
+  return legal.graphChange!('case', {
+    expectedCaseCommit: commit,
+    reason: '另一窗口',
+    changes: [{ op: 'updateNode', nodeId, data: { title } }],
+  });
+};
 
 test('a pressed card tells what it rests on, and opens beside the graph; the second press keeps it open', async () => {
   const { bridges, host } = await showGraph();
-  await page.getByRole('heading', { name: '起草答辩状' }).dblClick();
-  await expect.element(page.getByRole('region', { name: '起草答辩状' })).toHaveTextContent('第 9.2 条的三十日期限');
+  await card('起草答辩状').dblClick();
+  await expect.element(details('起草答辩状')).toHaveTextContent('第 9.2 条的三十日期限');
   await expect
     .poll(() => host.onPreviewNode.mock.calls.map(([node, options]) => [node.id, options.pin]).at(-1))
     .toEqual(['draft', true]);
   await expect
-    .poll(() => bridges.legal.graphGetLayout!('jiangbei'))
+    .poll(() => bridges.legal.graphGetLayout!('case'))
     .toMatchObject({ selectedNodeId: 'draft', selectedNodeRevisionId: 'draft-r24', selectedReadonly: false });
+  await button('交给 Agent').click();
+  expect(host.onPrompt.mock.lastCall?.[0].split('\n')).toEqual([
+    '请办理这个事项: 起草答辩状',
+    '围绕第 9.2 条的三十日期限展开，引用付款凭证。',
+    expect.stringMatching(/^请依据本案材料/),
+  ]);
+});
+
+test('by keyboard: to a card, into its details, through the editor and back; nothing serious for axe', async () => {
+  const { bridges } = await showGraph();
+  const node = () => document.querySelector<HTMLElement>('.react-flow__node[data-id="draft"]')!;
+  node().focus();
+  expect(node().ariaLabel).toBe('任务，起草答辩状，◷ 办理中，◴ 待复核');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(details('起草答辩状')).toHaveFocus();
+  const { violations } = await axe.run(document.querySelector('.graph')!, { resultTypes: ['violations'] });
+  expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([]);
+  await userEvent.keyboard('{Tab}{Tab}{Enter}');
+  await expect.element(page.getByRole('textbox', { name: '名称' })).toHaveFocus();
+  await userEvent.keyboard('{End}（二稿）{Enter}');
+  await expect.element(details('起草答辩状（二稿）')).toBeVisible();
+  node().focus();
+  await userEvent.keyboard('{ArrowRight}');
+  await expect
+    .poll(() => bridges.legal.graphGetLayout!('case'))
+    .toMatchObject({ positions: { draft: { x: 313, y: 280 } } });
+});
+
+test('correcting a title keeps the date in words, and whatever else the form can not hold', async () => {
+  const { bridges } = await showGraph();
+  await card('二月租金于 3 月 12 日付清，逾期二十六日').click();
+  await button('编辑').click();
+  await expect.element(page.getByText('现有日期: 2025 年 3 月前后')).toBeVisible();
+  await page.getByRole('textbox', { name: '名称' }).fill('二月租金已付清');
+  await button('保存版本').click();
+  await expect.element(card('二月租金已付清')).toBeVisible();
+  expect(lastChange(bridges)).toMatchObject({ expectedNodeRevisionId: 'paid-r9' });
+  expect(lastChange(bridges)?.changes).toEqual([
+    {
+      op: 'updateNode',
+      nodeId: 'paid',
+      data: { title: '二月租金已付清', notes: '', workTags: [], body: '', origin: 'record' },
+    },
+  ]);
+});
+
+test('two people at one node: typed text stays, the newer one stands beside it, nothing is overwritten', async () => {
+  const { bridges } = await showGraph();
+  await card('起草答辩状').click();
+  await button('编辑').click();
+  const title = page.getByRole('textbox', { name: '名称' });
+  await title.fill('我的标题');
+  await changeElsewhere(bridges, 'notice', '别的任务');
+  await expect.element(page.getByText('版本 25')).toBeInTheDocument();
+  await expect.element(button('保存版本')).toBeEnabled();
+  await changeElsewhere(bridges, 'draft', '对方的标题');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('此节点已有新版本');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('对方的标题');
+  await expect.element(title).toHaveValue('我的标题');
+  await expect.element(button('保存版本')).toBeDisabled();
+  await button('打开最新版本（放弃本次未保存编辑）').click();
+  await expect.element(title).toHaveValue('对方的标题');
+  expect(requests(bridges, 'graphChange')).toEqual([]);
+});
+
+test('a refused save says why in the dialog, and a change that came between is tried once more', async () => {
+  const { bridges } = await showGraph();
+  const save = bridges.legal.graphChange!;
+  bridges.legal.graphChange = () => {
+    throw new Error('GraphValidationError: 节点名称不能为空且不得超过500字。');
+  };
+  await button('添加节点').click();
+  await page.getByRole('textbox', { name: '名称' }).fill('询问证人');
+  await button('保存版本').click();
+  const dialog = page.getByRole('dialog', { name: '添加节点' });
+  await expect.element(dialog.getByRole('alert')).toHaveTextContent(/^节点名称不能为空且不得超过500字。$/);
+  let isFirst = true;
+  bridges.legal.graphChange = (id, request) => {
+    if (isFirst) {
+      isFirst = false;
+      throw new Error('GraphConflictError: 案件已在其他操作中更新；本次候选修改未覆盖当前数据。');
+    }
+    return save(id, request);
+  };
+  await button('保存版本').click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  await expect.element(details('询问证人')).toBeVisible();
+});
+
+test('among 2,000 nodes a word finds the right one; a line far behind the first page opens and can be changed', async () => {
+  const { bridges } = await showGraph({ graph: largeGraph() });
+  await expect.element(page.getByText('匹配: 1340 · 显示 1–100')).toBeVisible();
+  await button('下一页').click();
+  await expect.element(page.getByText('显示 101–200', { exact: false })).toBeVisible();
+  await page.getByRole('searchbox').fill('第 65');
+  const line = () => document.querySelector('.react-flow__edge[aria-label^="产出: 核对第 655"]');
+  await expect.poll(line).not.toBeNull();
+  line()!.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  await expect.element(details('产出')).toHaveTextContent('核对第 655 批设备的验收 → 第 655 批设备验收意见');
+  await button('编辑关系').click();
+  await page.getByRole('textbox', { name: '关系说明' }).fill('已签收');
+  await button('保存关系').click();
+  await expect.poll(() => lastChange(bridges)?.changes).toMatchObject([{ op: 'updateRelation', note: '已签收' }]);
+});
+
+test('typing a word asks once and saves once more; an empty result says what to do; a hidden graph asks nothing', async () => {
+  const { bridges, setActive } = await showGraph();
+  await expect.element(page.getByText('11 项')).toBeVisible();
+  await new Promise((done) => setTimeout(done, 200));
+  const queries = () =>
+    requests(bridges, 'graphSnapshot').flatMap(({ args }) => (args[3] ? [(args[3] as CaseGraphQuery).filters] : []));
+  const [asked, saved] = [queries().length, requests(bridges, 'graphSaveLayout').length];
+  const field = page.getByRole('searchbox').element() as HTMLInputElement;
+  for (const text of ['没', '没有', '没有这', '没有这个']) {
+    // As a person types: the page hears each letter, and no answer comes between.
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, text);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+  await expect.element(page.getByRole('heading', { name: '没有匹配结果' })).toBeVisible();
+  expect(queries().slice(asked)).toEqual([{ search: '没有这个' }]);
+  expect(requests(bridges, 'graphSaveLayout').length - saved).toBe(2);
+  expect(bridges.legal.graphGetLayout!('case')).toMatchObject({ filters: { search: '没有这个' } });
+
+  setActive(false);
+  await changeElsewhere(bridges, 'draft', '隐藏时的更改');
+  await new Promise((done) => setTimeout(done, 300));
+  expect(queries()).toHaveLength(asked + 1);
+  setActive(true);
+  await button('清空筛选').click();
+  await expect.element(card('隐藏时的更改')).toBeVisible();
+});
+
+test('back in time: a node comes back with its evidence, and the way home is open while the past still loads', async () => {
+  const { bridges } = await showGraph();
+  await changeElsewhere(bridges, 'draft', '改错了的标题');
+  await card('改错了的标题').click();
+  await button('历史').click();
+  const chooser = page.getByRole('combobox', { name: '查看案件版本' });
+  await expect.poll(() => document.querySelectorAll('.graph-history option').length).toBe(27);
+  await chooser.selectOptions('24');
+  await expect.element(details('起草答辩状')).toBeVisible();
+  await expect.element(button('添加节点')).toBeDisabled();
+  expect(bridges.legal.graphGetLayout!('case')).toMatchObject({ selectedCaseCommit: 24, selectedReadonly: true });
+  await button('与当前比较').click();
+  await expect.element(page.getByRole('checkbox', { name: /^起草答辩状/ })).toBeChecked();
+  await page.getByRole('textbox', { name: '恢复理由' }).fill('标题改错了');
+  await button('创建恢复版本').click();
+  await expect.element(page.getByText('已创建恢复版本')).toBeVisible();
+  await expect.element(details('起草答辩状')).toBeVisible();
+
+  const read = bridges.legal.graphSnapshot!;
+  const late = gate();
+  bridges.legal.graphSnapshot = async (id, commit, ...rest) => {
+    if (commit === 3) await late.opened;
+    return read(id, commit, ...rest);
+  };
+  await chooser.selectOptions('20');
+  await expect.element(page.getByText('历史只读视图 · r20')).toBeVisible();
+  await chooser.selectOptions('3');
+  await expect.element(chooser).toBeDisabled();
+  await button('回到当前').click();
+  await expect.element(chooser).toBeEnabled();
+  late.open();
+  await new Promise((done) => setTimeout(done, 100));
+  await expect.element(page.getByText('版本 26')).toBeVisible();
+});
+
+test('while the agent draws the flow, the page around stays in use; a managed question changes nothing', async () => {
+  const { bridges } = await showGraph();
+  const answer = gate();
+  const generateFlow = bridges.legal.graphGenerateFlow!;
+  bridges.legal.graphGenerateFlow = async (id, instruction) => {
+    await answer.opened;
+    return generateFlow(id, instruction);
+  };
+  const composer = document.createElement('textarea');
+  document.body.append(composer);
+  await button('Agent 生成流程').click();
+  await page.getByRole('textbox', { name: '办案目标与要求' }).fill('准备反诉');
+  await button('生成可编辑流程').click();
+  await expect.element(button('生成中…')).toBeDisabled();
+  composer.focus();
+  bridges.push('onAccountChanged', { ownerChanged: false });
+  await changeElsewhere(bridges, 'notice', '期间的更改');
+  await expect.element(page.getByText('版本 25')).toBeInTheDocument();
+  expect(document.activeElement).toBe(composer);
+  answer.open();
+  await expect.element(page.getByText('流程已生成，可编辑后逐项交给 Agent。')).toBeVisible();
+  await expect.element(card('准备反诉')).toBeVisible();
+  expect(document.activeElement).toBe(composer);
+  composer.remove();
+});
+
+test('another owner’s case replaces what is shown; what was asked before never appears', async () => {
+  const { bridges } = await showGraph();
+  const read = bridges.legal.graphSnapshot!;
+  const late = gate();
+  bridges.legal.graphSnapshot = async (...args) => {
+    await late.opened;
+    return read(...args);
+  };
+  bridges.push('onChanged', bridges.legal.project!('jiangbei') as never);
+  bridges.legal.graphSnapshot = () => {
+    throw new Error('案件图暂未启用，现有案件和历史保持可用');
+  };
+  bridges.push('onAccountChanged', { ownerChanged: true });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('案件图暂未启用，现有案件和历史保持可用');
+  late.open();
+  await new Promise((done) => setTimeout(done, 50));
+  expect(document.querySelectorAll('.node')).toHaveLength(0);
+  bridges.legal.graphSnapshot = read;
+  await button('读取当前版本').click();
+  await expect.element(card('起草答辩状')).toBeVisible();
 });

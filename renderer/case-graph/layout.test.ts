@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { sampleNode, sampleRelation } from '../testing/sample-graph.ts';
+import { grantCoversNode } from './agent-actions.ts';
+import { firstPositions } from './first-positions.ts';
+import { withPositions } from './layout.ts';
+import { blankLayout, errorMessage, isConflict } from './vocabulary.ts';
+
+test('places are kept in whole pixels, and beyond what can be saved those stored first are forgotten', () => {
+  const id = (index: number) => `${String(index).padStart(8, '0')}-0000-4000-8000-000000000000`;
+  const many = Object.fromEntries(Array.from({ length: 9000 }, (_, index) => [id(index), { x: index, y: 1 }]));
+  const full = withPositions(withPositions(blankLayout(), many), { [id(0)]: { x: 0.4, y: -3.6 } });
+  expect(JSON.stringify(full).length).toBeLessThan(450_000);
+  expect(full.positions[id(0)]).toEqual({ x: 0, y: -4 });
+  expect(full.positions[id(1)]).toBeUndefined();
+  expect(full.positions[id(8999)]).toEqual({ x: 8999, y: 1 });
+});
+
+test('two hundred cards with a thousand relations in circles are placed at once, none on another', () => {
+  const nodes = Array.from({ length: 200 }, (_, index) => ({ id: `n${index}` }));
+  const relations = Array.from({ length: 1000 }, (_, index) => ({
+    id: `r${index}`,
+    kind: index % 5 === 0 ? 'dependsOn' : 'basedOn',
+    from: `n${(index * 7) % 200}`,
+    to: `n${(index * 31 + 3) % 200}`,
+  }));
+  const start = performance.now();
+  const places = Object.values(firstPositions(nodes, relations));
+  // It was 5 to 14 seconds with all relations; the rest is for a busy machine.
+  expect(performance.now() - start).toBeLessThan(3000);
+  const covers = (one: { x: number; y: number }, other: typeof one) =>
+    Math.abs(one.x - other.x) < 210 && Math.abs(one.y - other.y) < 104;
+  expect(places.filter((one, index) => places.slice(index + 1).some((other) => covers(one, other)))).toEqual([]);
+});
+
+test('a granted branch covers what it contains, as long as it contains it', () => {
+  const nodes = ['stage', 'task', 'inner', 'other'].map((id) => sampleNode(id, 'task', 1, { title: id }));
+  const relations = [sampleRelation('contains', 'stage', 'task', 1), sampleRelation('contains', 'task', 'inner', 1)];
+  const archived = relations.map((relation) => ({ ...relation, revision: { ...relation.revision, archived: true } }));
+  const snapshot = {
+    caseId: 'case',
+    commit: 1,
+    baselineAt: '',
+    readonly: false,
+    nodes,
+    relations,
+    progress: {},
+    milestones: {},
+    historicalMilestones: {},
+  };
+  const grant = { id: 'g', caseId: 'case', nodeIds: ['stage'], createdAt: '', createdBy: '' };
+  const covered = (scope: 'nodes' | 'branch' | 'case', inside = snapshot) =>
+    nodes.flatMap(({ id }) => (grantCoversNode({ ...grant, scope }, id, inside) ? [id] : []));
+  expect(covered('nodes')).toEqual(['stage']);
+  expect(covered('branch')).toEqual(['stage', 'task', 'inner']);
+  expect(covered('branch', { ...snapshot, relations: archived })).toEqual(['stage']);
+  expect(covered('case')).toHaveLength(4);
+});
+
+test.each([
+  ["Error invoking remote method 'legal:graph-change': GraphConflictError: 案件已更新。", '案件已更新。', true],
+  ['Error: Error: 读取失败', 'Error: 读取失败', false],
+  ['原因：GraphPermissionError 无权', '原因：GraphPermissionError 无权', false],
+])('what is shown of "%s"', (message, shown, conflict) => {
+  expect(errorMessage(new Error(message))).toBe(shown);
+  expect(errorMessage(message)).toBe(shown);
+  expect(isConflict(new Error(message))).toBe(conflict);
+});
