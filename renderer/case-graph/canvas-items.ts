@@ -8,7 +8,6 @@ import { basisKinds, name, nodeNames, relationNames } from './vocabulary.ts';
 interface CardOptions {
   snapshot: CaseGraphSnapshot;
   positions: Positions;
-  selectedNodeId: string | undefined;
   collapsed: readonly string[];
   pendingStageId: string | undefined;
   tree: boolean;
@@ -17,7 +16,7 @@ interface CardOptions {
 }
 
 export function cardsOf(options: CardOptions): CardNode[] {
-  const { snapshot, positions, selectedNodeId, pendingStageId, tree, zh, onToggle } = options;
+  const { snapshot, positions, pendingStageId, tree, zh, onToggle } = options;
   const { query, progress, milestones } = snapshot;
   // Whatever is looked for is shown, in collapsed stages too.
   const collapsed = new Set(query?.filtering ? [] : options.collapsed);
@@ -41,11 +40,15 @@ export function cardsOf(options: CardOptions): CardNode[] {
       targetPosition: tree ? Position.Top : Position.Left,
       sourcePosition: tree ? Position.Bottom : Position.Right,
       position: positions[id] ?? { x: 0, y: 0 },
-      selected: id === selectedNodeId,
       ariaLabel: heard.join(zh ? '，' : ', '),
       data,
     };
   });
+}
+
+/** Every press selects another card: only the two that change are made anew. */
+export function markCard(cards: readonly CardNode[], selectedNodeId: string | undefined): CardNode[] {
+  return cards.map((card) => (card.id === selectedNodeId ? { ...card, selected: true } : card));
 }
 
 /** The cards to draw now: those that look as before stay the same objects, and keep the size they were measured at. */
@@ -57,8 +60,9 @@ export function keepCards(before: readonly CardNode[], cards: readonly CardNode[
     const isSameData = old.ariaLabel === card.ariaLabel && looksSame(old.data, card.data);
     const position = old.dragging ? old.position : card.position;
     const isSamePlace = old.position.x === position.x && old.position.y === position.y;
-    if (isSameData && isSamePlace && old.selected === card.selected) return old;
-    return { ...old, ...card, position, data: isSameData ? old.data : card.data };
+    const isSelected = card.selected === true;
+    if (isSameData && isSamePlace && (old.selected ?? false) === isSelected) return old;
+    return { ...old, ...card, selected: isSelected, position, data: isSameData ? old.data : card.data };
   });
 }
 
@@ -75,12 +79,7 @@ function looksSame(one: CaseFlowNodeData, other: CaseFlowNodeData): boolean {
 
 const markerEnd: EdgeMarker = { type: MarkerType.ArrowClosed, width: 14, height: 14 };
 
-export function linesOf(
-  snapshot: CaseGraphSnapshot,
-  selectedEdgeId: string | undefined,
-  selectedNodeId: string | undefined,
-  zh: boolean,
-): RelationLine[] {
+export function linesOf(snapshot: CaseGraphSnapshot, zh: boolean): RelationLine[] {
   const titles = new Map(snapshot.nodes.map(({ id, revision }) => [id, revision.data.title]));
   const arriving = new Map<string, string[]>();
   const rowOf = (to: string, kind: string) => {
@@ -95,13 +94,25 @@ export function linesOf(
       type: 'relation',
       source: from,
       target: to,
-      selected: id === selectedEdgeId,
-      // A thousand lines would stand between two cards for the Tab key.
-      focusable: id === selectedEdgeId || from === selectedNodeId || to === selectedNodeId,
+      selected: false,
+      focusable: false,
       ariaLabel: `${label}: ${titles.get(from) ?? ''} → ${titles.get(to) ?? ''}`,
       markerEnd,
       data: { label, isBasis: basisKinds.has(kind), row: rowOf(to, kind) },
     };
+  });
+}
+
+/** The Tab key reaches the lines of the selected card: a thousand would stand between two cards. */
+export function markLines(
+  lines: readonly RelationLine[],
+  selectedEdgeId: string | undefined,
+  selectedNodeId: string | undefined,
+): readonly RelationLine[] {
+  return lines.map((line) => {
+    const selected = line.id === selectedEdgeId;
+    const focusable = selected || line.source === selectedNodeId || line.target === selectedNodeId;
+    return focusable ? { ...line, selected, focusable } : line;
   });
 }
 

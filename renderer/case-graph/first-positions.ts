@@ -13,6 +13,7 @@ export type Positions = Readonly<Record<string, { readonly x: number; readonly y
 /** Cards are drawn as wide as they are placed here, and may grow into the gap below them. */
 export const cardWidth = 210;
 const cardHeight = 104;
+const cardGap = 32;
 
 /** Above this number of relations the layout takes seconds, and those of the workflow say enough. */
 const maxLinks = 400;
@@ -24,7 +25,7 @@ export function firstPositions(
   direction: Direction = 'LR',
 ): Positions {
   const graph = new dagre.graphlib.Graph({ multigraph: true });
-  graph.setGraph({ rankdir: direction, nodesep: 32, ranksep: 74, marginx: 25, marginy: 25, acyclicer: 'greedy' });
+  graph.setGraph({ rankdir: direction, nodesep: cardGap, ranksep: 74, marginx: 25, marginy: 25, acyclicer: 'greedy' });
   graph.setDefaultEdgeLabel(() => ({}));
   for (const { id } of nodes) graph.setNode(id, { width: cardWidth, height: cardHeight });
   for (const { id, from, to } of relations.length > maxLinks ? mainLinks(relations) : relations) {
@@ -49,6 +50,22 @@ function mainLinks(relations: readonly Link[]): Link[] {
     return true;
   });
   return [...main, ...others];
+}
+
+/** Puts cards that are new below those that stand where they would, however the lawyer has arranged them. */
+export function placeAmong(stored: Positions, computed: Positions): Positions {
+  const taken = Object.values(stored);
+  const covers = (x: number, y: number) =>
+    taken.some((other) => Math.abs(other.x - x) < cardWidth && Math.abs(other.y - y) < cardHeight);
+  const added = Object.entries(computed).filter(([id]) => !Object.hasOwn(stored, id));
+  const free = added.map(([id, { x, y }]) => {
+    let below = y;
+    while (covers(x, below)) below += cardHeight + cardGap;
+    const place = { x, y: below };
+    taken.push(place);
+    return [id, place] as const;
+  });
+  return { ...stored, ...Object.fromEntries(free) };
 }
 
 /** The last results: a page is drawn anew at every change of a text or a mark, which moves no card. */

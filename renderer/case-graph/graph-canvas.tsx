@@ -1,15 +1,22 @@
 import '@xyflow/react/dist/style.css';
-import { Background, type Connection, type NodeTypes, ReactFlow, type Viewport } from '@xyflow/react';
-import { type KeyboardEvent, useEffect, useMemo, useState } from 'react';
+import {
+  Background,
+  type Connection,
+  type NodeChangeset,
+  type NodeTypes,
+  ReactFlow,
+  type Viewport,
+} from '@xyflow/react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { onSecondClick } from '../case/on-second-click.ts';
 import { useLabels } from '../ui/i18n.tsx';
 import { useChange } from '../ui/use-change.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { canvasSentences } from './canvas-sentences.ts';
-import { cardsOf, keepCards, keepLines, linesOf } from './canvas-items.ts';
+import { cardsOf, keepCards, keepLines, linesOf, markCard, markLines } from './canvas-items.ts';
 import { CanvasView } from './canvas-view.tsx';
 import { CaseFlowNode, type CardNode } from './case-flow-node.tsx';
-import { type Positions, rememberPositions } from './first-positions.ts';
+import { placeAmong, type Positions, rememberPositions } from './first-positions.ts';
 import { saveLayout, showLayout, toggleCollapsed, withPositions } from './layout.ts';
 import { type GraphPanel, isReadonly, type PanelState } from './panel.ts';
 import { RelationEdge, type RelationLine } from './relation-edge.tsx';
@@ -47,18 +54,19 @@ export function GraphCanvas(props: GraphCanvasProps) {
 
   const positions = usePositions(snapshot, layout.positions, tree, isPart);
   const onToggle = useStableCallback((stageId: string) => toggleCollapsed(panel, stageId));
-  const wanted = useMemo(
-    () =>
-      snapshot ? cardsOf({ snapshot, positions, selectedNodeId, collapsed, pendingStageId, tree, zh, onToggle }) : [],
-    [snapshot, positions, selectedNodeId, collapsed, pendingStageId, tree, zh, onToggle],
+  const drawn = useMemo(
+    () => (snapshot ? cardsOf({ snapshot, positions, collapsed, pendingStageId, tree, zh, onToggle }) : []),
+    [snapshot, positions, collapsed, pendingStageId, tree, zh, onToggle],
   );
-  const [cards, setCards] = useState<CardNode[]>(wanted);
+  const wanted = useMemo(() => markCard(drawn, selectedNodeId), [drawn, selectedNodeId]);
+  const [cards, setCards] = useState(wanted);
   useChange(wanted, () => setCards((before) => keepCards(before, wanted)));
+  const drawnLines = useMemo(() => (snapshot ? linesOf(snapshot, zh) : []), [snapshot, zh]);
   const wantedLines = useMemo(
-    () => (snapshot ? linesOf(snapshot, selectedEdgeId, selectedNodeId, zh) : []),
-    [snapshot, selectedEdgeId, selectedNodeId, zh],
+    () => markLines(drawnLines, selectedEdgeId, selectedNodeId),
+    [drawnLines, selectedEdgeId, selectedNodeId],
   );
-  const [lines, setLines] = useState<readonly RelationLine[]>(wantedLines);
+  const [lines, setLines] = useState(wantedLines);
   useChange(wantedLines, () => setLines((before) => keepLines(before, wantedLines)));
 
   // A card that was never seen gets its place once, and keeps it when others come.
@@ -75,28 +83,43 @@ export function GraphCanvas(props: GraphCanvasProps) {
     const places = Object.fromEntries(moved.map(({ id, position }) => [id, position]));
     saveLayout(panel, withPositions(panel.now().layout, places));
   };
-  const storeViewport = (viewport: Viewport) => {
-    if (!panel.host.active || isPart) return;
-    (readonly ? showLayout : saveLayout)(panel, { ...panel.now().layout, viewport });
-  };
   const openRelation = (id: string) => {
     selectNode(panel);
     panel.set({ selectedEdgeId: id });
   };
 
+  // Each card and line is drawn anew when one of these is another function.
+  const moveCards = useStableCallback<[NodeChangeset<CardNode>], void>((changes) =>
+    setCards((before) => changes.applyTo(before)),
+  );
+  const pressCard = useStableCallback<[MouseEvent, CardNode], void>(({ detail }, { id }) => {
+    if (detail > 1) return;
+    selectNode(panel, id);
+    // What opens beside the canvas may lie under the pointer by then.
+    onSecondClick(() => selectNode(panel, id, undefined, true));
+  });
+  const pressLine = useStableCallback<[MouseEvent, RelationLine], void>((_event, { id }) => openRelation(id));
+  const pressCanvas = useStableCallback(() => selectNode(panel));
+  const dropCards = useStableCallback<[unknown, CardNode, CardNode[]], void>((_event, card, moved) =>
+    storePlaces(moved.length > 0 ? moved : [card]),
+  );
+  const storeViewport = useStableCallback<[unknown, Viewport], void>((_event, viewport) => {
+    if (!panel.host.active || isPart) return;
+    (readonly ? showLayout : saveLayout)(panel, { ...panel.now().layout, viewport });
+  });
   // The canvas marks what the keys choose and moves it, but reports neither as a click nor as a drag.
-  const handleKey = (event: KeyboardEvent) => {
+  const handleKey = useStableCallback((event: KeyboardEvent) => {
     const item = event.target as Element;
     const id = item.getAttribute('data-id');
     if (id === null || (event.key !== 'Enter' && event.key !== ' ')) return;
     if (item.matches('.react-flow__edge')) openRelation(id);
     else selectNode(panel, id);
     onEntered();
-  };
-  const handleKeyUp = (event: KeyboardEvent) => {
+  });
+  const handleKeyUp = useStableCallback((event: KeyboardEvent) => {
     const id = (event.target as Element).getAttribute('data-id');
     if (event.key.startsWith('Arrow')) storePlaces(cards.filter((card) => card.id === id));
-  };
+  });
 
   return (
     <ReactFlow<CardNode, RelationLine>
@@ -104,17 +127,12 @@ export function GraphCanvas(props: GraphCanvasProps) {
       edges={lines as RelationLine[]}
       nodeTypes={nodeTypes}
       edgeTypes={edgeTypes}
-      onNodesChange={(changes) => setCards((before) => changes.applyTo(before))}
-      onNodeClick={({ detail }, { id }) => {
-        if (detail > 1) return;
-        selectNode(panel, id);
-        // What opens beside the canvas may lie under the pointer by then.
-        onSecondClick(() => selectNode(panel, id, undefined, true));
-      }}
-      onEdgeClick={(_event, { id }) => openRelation(id)}
-      onPaneClick={() => selectNode(panel)}
-      onNodeDragStop={(_event, card, moved) => storePlaces(moved.length > 0 ? moved : [card])}
-      onMoveEnd={(_event, viewport) => storeViewport(viewport)}
+      onNodesChange={moveCards}
+      onNodeClick={pressCard}
+      onEdgeClick={pressLine}
+      onPaneClick={pressCanvas}
+      onNodeDragStop={dropCards}
+      onMoveEnd={storeViewport}
       onConnect={onConnect}
       onKeyDown={handleKey}
       onKeyUp={handleKeyUp}
@@ -152,6 +170,9 @@ function usePositions(
     }
     if (isPart) return place(nodes, relations);
     const isComplete = nodes.every(({ id }) => Object.hasOwn(stored, id));
-    return isComplete ? stored : { ...place(nodes, relations), ...stored };
+    if (isComplete) return stored;
+    // Cards that aren't drawn take no room.
+    const drawn = Object.fromEntries(nodes.flatMap(({ id }) => (stored[id] ? [[id, stored[id]]] : [])));
+    return placeAmong(drawn, place(nodes, relations));
   }, [place, snapshot, stored, tree, isPart]);
 }

@@ -34,7 +34,7 @@ export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
   const { filters, result, loading, onChange, onExpandAll, onCollapseAll } = props;
   const { l } = useLabels();
   return (
-    <div className="graph-bar">
+    <div className="graph-bar is-strip">
       <input
         className="field"
         type="search"
@@ -46,7 +46,7 @@ export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
       {groups.map((group) => (
         <FilterGroup key={group.dimension} {...props} {...group} />
       ))}
-      <details className="disclosure" name="graph-filters" onToggle={bringIntoSight}>
+      <details className="disclosure filter" name="graph-filters" onToggle={bringIntoSight}>
         <summary>
           {l('高级筛选', 'Advanced filters')}
           <Chosen count={filters.kinds?.length ?? 0} />
@@ -77,7 +77,7 @@ type GroupProps = Pick<GraphFiltersPanelProps, 'filters' | 'result' | 'onChange'
 function FilterGroup(props: GroupProps) {
   const { l } = useLabels();
   return (
-    <details className="disclosure" name="graph-filters" onToggle={bringIntoSight}>
+    <details className="disclosure filter" name="graph-filters" onToggle={bringIntoSight}>
       <summary>
         {l(...props.label)}
         <Chosen count={props.filters[props.dimension]?.length ?? 0} />

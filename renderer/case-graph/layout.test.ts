@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sampleNode, sampleRelation } from '../testing/sample-graph.ts';
 import { grantCoversNode } from './agent-actions.ts';
-import { firstPositions } from './first-positions.ts';
+import { firstPositions, placeAmong } from './first-positions.ts';
 import { withPositions } from './layout.ts';
 import { blankLayout, errorMessage, isConflict } from './vocabulary.ts';
 
@@ -30,6 +30,12 @@ test('two hundred cards with a thousand relations in circles are placed at once,
   const covers = (one: { x: number; y: number }, other: typeof one) =>
     Math.abs(one.x - other.x) < 210 && Math.abs(one.y - other.y) < 104;
   expect(places.filter((one, index) => places.slice(index + 1).some((other) => covers(one, other)))).toEqual([]);
+});
+
+test('a new card takes no place that another has; those that were placed stay', () => {
+  const stored = { a: { x: 0, y: 0 }, b: { x: 0, y: 136 } };
+  const computed = { a: { x: 300, y: 0 }, b: { x: 300, y: 136 }, c: { x: 10, y: 20 }, d: { x: 10, y: 20 } };
+  expect(placeAmong(stored, computed)).toEqual({ ...stored, c: { x: 10, y: 292 }, d: { x: 10, y: 428 } });
 });
 
 test('a granted branch covers what it contains, as long as it contains it', () => {

@@ -9,6 +9,7 @@ import type {
 import { useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
 import { grantCoversNode } from './agent-actions.ts';
+import { CitedText } from './cited-text.tsx';
 import { NodeControls } from './node-controls.tsx';
 import { nodeIn } from './panel.ts';
 import { conditionName } from './revision-description.ts';
@@ -43,6 +44,7 @@ export interface NodeDetailsProps {
   expanded: boolean;
   onSelect: (nodeId: string, revisionId?: string) => void;
   onOpen: () => void;
+  onSource: (anchorId: string) => void;
   onClose: () => void;
   onEdit: () => void;
   onConfirm: () => void;
@@ -119,7 +121,11 @@ export function NodeDetails(props: NodeDetailsProps) {
           )}
         </p>
       )}
-      {data.body && <p className="inspector-text">{data.body}</p>}
+      {data.body && (
+        <p className="inspector-text">
+          <CitedText text={data.body} onSource={props.onSource} />
+        </p>
+      )}
       {data.notes && <p className="inspector-text hint">{data.notes}</p>}
       {data.date && <p>{data.date}</p>}
       {criteria.length === 0 && (kind === 'stage' || kind === 'case') && (

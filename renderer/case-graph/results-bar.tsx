@@ -39,7 +39,7 @@ export function ResultsBar({ panel, state, query }: ResultsBarProps) {
       >
         {l('下一页', 'Next results')}
       </button>
-      <details className="disclosure">
+      <details className="disclosure filter">
         <summary>{l('结果与定位', 'Results and location')}</summary>
         <div className="filter-choices menu">
           {matchedNodeIds.map((id) => {

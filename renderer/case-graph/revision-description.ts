@@ -15,7 +15,7 @@ export function revisionDescription(
   });
   return [
     title,
-    body,
+    body?.replaceAll(/\[\[[\da-f-]+\]\]/g, ''),
     notes,
     date,
     origin && name(originNames[origin], zh),

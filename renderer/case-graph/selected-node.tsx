@@ -63,6 +63,7 @@ export function SelectedNode({ ref, panel, state, node, grants, isBusy, host }: 
         expanded={expandedEvidenceNodeIds.includes(id)}
         onSelect={(nodeId, revisionId) => selectNode(panel, nodeId, revisionId)}
         onOpen={open}
+        onSource={host.onSource}
         onClose={() => selectNode(panel)}
         onEdit={() => panel.set({ nodeEditing: { node, kind } })}
         onConfirm={() => changeThis([{ op: 'confirmNode', nodeId: id }], l('律师复核节点', 'Lawyer reviewed node'))}
