@@ -1,9 +1,16 @@
 import axe from 'axe-core';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { CaseGraphChangeRequest, CaseGraphQuery, CaseGraphSnapshot } from '../../common/graph-records.ts';
+import type {
+  CaseGraphChangeRequest,
+  CaseGraphLayout,
+  CaseGraphQuery,
+  CaseGraphSnapshot,
+} from '../../common/graph-records.ts';
 import type { FakeBridges } from '../testing/fake-bridges.ts';
-import { largeGraph } from '../testing/sample-graph.ts';
+import { sampleDesk } from '../testing/sample-cases.ts';
+import { largeGraph, sampleGraph } from '../testing/sample-graph.ts';
+import { showPage } from '../testing/show.tsx';
 import { showGraph } from './testing.tsx';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -44,6 +51,35 @@ test('a pressed card tells what it rests on, and opens beside the graph; the sec
     '围绕第 9.2 条的三十日期限展开，引用付款凭证。',
     expect.stringMatching(/^请依据本案材料/),
   ]);
+});
+
+test('a double click at the right edge pins the passage beside the graph, which stays', async () => {
+  await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true) });
+  await button('工作台').click();
+  await page.getByRole('tab', { name: '办理图' }).click();
+  await card('租赁合同 第 9.3 条').dblClick();
+  const tabs = () => [...document.querySelectorAll('.document-tab')].map((tab) => [tab.textContent, tab.className]);
+  await expect
+    .poll(tabs)
+    .toEqual([[expect.stringContaining('租赁合同.docx'), expect.not.stringContaining('is-preview')]]);
+  await expect.element(details('租赁合同 第 9.3 条')).toBeVisible();
+  await expect.element(page.getByRole('tab', { name: '办理图' })).toHaveAttribute('aria-selected', 'true');
+});
+
+test.each([
+  ['the past version that was open is shown again', 20, '历史只读视图 · r20'],
+  ['one that can not be read is given up, or every start would fail', 99, '该历史提交不存在'],
+])('after a restart %s', async (_, selectedCaseCommit, shown) => {
+  const graph = sampleGraph(true);
+  const layout = { ...graph.layout, selectedCaseCommit, selectedReadonly: true };
+  const { bridges } = await showGraph({ graph: { ...graph, layout } }, false);
+  await expect.element(page.getByText(shown)).toBeVisible();
+  const isKept = selectedCaseCommit === 20;
+  await expect
+    .poll(() => (bridges.legal.graphGetLayout!('case') as CaseGraphLayout).selectedCaseCommit)
+    .toBe(isKept ? 20 : undefined);
+  await button(isKept ? '回到当前' : '读取当前版本').click();
+  await expect.element(page.getByText('版本 24')).toBeVisible();
 });
 
 test('by keyboard: to a card, into its details, through the editor and back; nothing serious for axe', async () => {

@@ -10,7 +10,7 @@ import { useRequests } from '../ui/app-state.tsx';
 import { CaseGraph, type CaseGraphProps } from './case-graph.tsx';
 
 /** The graph of the sample case, as it is when its first page is drawn, and what it asked of the page around it. */
-export async function showGraph(options: FakeBridgeOptions = {}) {
+export async function showGraph(options: FakeBridgeOptions = {}, isReadable = true) {
   await page.viewport(1100, 900);
   const host = { onOpenFile: vi.fn(), onSource: vi.fn(), onPrompt: vi.fn(), onPreviewNode: vi.fn() };
   const setActive = { current: (_active: boolean) => {} };
@@ -20,7 +20,7 @@ export async function showGraph(options: FakeBridgeOptions = {}) {
     </div>,
     { desk: sampleDesk('zh-CN'), graph: sampleGraph(true), ...options },
   );
-  await expect.poll(() => document.querySelectorAll('.node').length).toBeGreaterThan(0);
+  if (isReadable) await expect.poll(() => document.querySelectorAll('.node').length).toBeGreaterThan(0);
   return { bridges, host, setActive: (active: boolean) => setActive.current(active) };
 }
 

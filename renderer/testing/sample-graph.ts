@@ -6,6 +6,7 @@ import type {
   GraphRelationKind,
   NodeData,
 } from '../../common/graph-records.ts';
+import { samplePassage } from './fake-cases.ts';
 
 /** A case graph to begin with: what the fake graph keeps and changes. */
 export interface SampleGraph {
@@ -75,6 +76,12 @@ export function sampleRelation(
 /** The lease dispute: two stages, what they have brought about, and the clauses that it rests on. */
 export function sampleGraph(inChinese: boolean): SampleGraph {
   const say = (chinese: string, english: string) => (inChinese ? chinese : english);
+  /** The version of a paper that holds this passage, and the passage itself. */
+  const passage = (chinese: string, english: string) => {
+    const anchorId = inChinese ? samplePassage('jiangbei', chinese) : samplePassage('harbour', english);
+    const versionId = anchorId.slice(0, anchorId.lastIndexOf('-'));
+    return { anchorId, file: { fileId: `file-${Number(versionId.slice(0, 8))}`, versionId } };
+  };
   const confirmed = { confirmed: true };
   const nodes = [
     sampleNode('case', 'case', 0, { title: say('江北广场租赁纠纷', 'Harbour Row lease dispute') }, confirmed),
@@ -99,11 +106,11 @@ export function sampleGraph(inChinese: boolean): SampleGraph {
       confirmed,
     ),
     sampleNode('draft', 'task', 24, {
-      title: say('起草答辩状', 'Draft the defence'),
+      title: say('起草答辩状', 'Draft the reply to the landlord'),
       status: 'active',
       body: say(
         '围绕第 9.2 条的三十日期限展开，引用付款凭证。',
-        'Build on the thirty days of clause 9.2 and cite the proof of payment.',
+        'Build on the time to remedy of clause 7.2, and reserve all rights.',
       ),
       workCategory: 'drafting',
     }),
@@ -128,14 +135,29 @@ export function sampleGraph(inChinese: boolean): SampleGraph {
       'defence-1',
       'artifact',
       12,
-      { title: say('答辩状（初稿）', 'Defence (first draft)') },
+      {
+        title: say('答辩状（初稿）', 'Reply to landlord'),
+        file: passage('请求驳回全部', 'We refer to your notice').file,
+      },
       { needsReview: true },
     ),
     sampleNode('breach', 'issue', 7, {
       title: say('断电五日是否构成根本违约', 'Whether five days without power are a repudiatory breach'),
     }),
-    sampleNode('clause-2', 'source', 3, { title: say('租赁合同 第 9.2 条', 'Lease, clause 9.2') }, confirmed),
-    sampleNode('clause-3', 'source', 3, { title: say('租赁合同 第 9.3 条', 'Lease, clause 9.3') }, confirmed),
+    sampleNode(
+      'clause-2',
+      'source',
+      3,
+      { title: say('租赁合同 第 9.2 条', 'Lease, clause 7.1'), ...passage('9.2', '7.1') },
+      confirmed,
+    ),
+    sampleNode(
+      'clause-3',
+      'source',
+      3,
+      { title: say('租赁合同 第 9.3 条', 'Lease, clause 7.2'), ...passage('9.3', '7.2') },
+      confirmed,
+    ),
   ];
   return {
     nodes,
