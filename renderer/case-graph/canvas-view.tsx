@@ -1,9 +1,10 @@
 import { Panel, useReactFlow } from '@xyflow/react';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { useLabels } from '../ui/i18n.tsx';
 import { MaximizeIcon } from '../ui/icons.tsx';
 import type { CardNode } from './case-flow-node.tsx';
 import type { GraphPanel, PanelState } from './panel.ts';
+import { useCardInSight } from './use-card-in-sight.ts';
 
 /** A fifth around all cards, and a third around a single one. */
 const fitAll = { padding: '8.33%', minZoom: 0.025, maxZoom: 1 } as const;
@@ -25,6 +26,8 @@ interface CanvasViewProps {
 export function CanvasView({ panel, state, active, cards }: CanvasViewProps) {
   const { l } = useLabels();
   const flow = useReactFlow();
+  const buttons = useRef<HTMLDivElement>(null);
+  useCardInSight(buttons, state.layout.selectedNodeId);
   const { initialFit, focusNodeId, queryLoading } = state;
   // A canvas shows nothing of a card before it has measured it.
   const isDrawn = cards.length > 0 && cards.every(({ measured }) => measured?.width !== undefined);
@@ -48,7 +51,7 @@ export function CanvasView({ panel, state, active, cards }: CanvasViewProps) {
   }, [panel, flow, isFocusing, focusNodeId]);
 
   return (
-    <Panel position="bottom-right" className="canvas-buttons card">
+    <Panel ref={buttons} position="bottom-right" className="canvas-buttons card">
       <button
         type="button"
         className="button is-quiet is-icon is-small"

@@ -63,6 +63,8 @@ test('a double click at the right edge pins the passage beside the graph, which 
     .poll(tabs)
     .toEqual([[expect.stringContaining('租赁合同.docx'), expect.not.stringContaining('is-preview')]]);
   await expect.element(details('租赁合同 第 9.3 条')).toBeVisible();
+  const right = (selector: string) => document.querySelector(selector)!.getBoundingClientRect().right;
+  await expect.poll(() => right('.react-flow') - right('.node.is-selected')).toBeGreaterThan(0);
   await expect.element(page.getByRole('tab', { name: '办理图' })).toHaveAttribute('aria-selected', 'true');
 });
 

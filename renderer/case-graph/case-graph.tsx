@@ -14,7 +14,7 @@ import { toggleHistory } from './history.ts';
 import { HistoryChooser, ReadonlyBanner, RestoreForm } from './history-panels.tsx';
 import { setCollapsed, updateFilters } from './layout.ts';
 import { NodeEditor } from './node-editor.tsx';
-import { isReadonly, selectedNode } from './panel.ts';
+import { isReadonly, openEditor, selectedNode } from './panel.ts';
 import { RelationDetails } from './relation-details.tsx';
 import { RelationEditor } from './relation-editor.tsx';
 import { ResultsBar } from './results-bar.tsx';
@@ -61,10 +61,10 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
   };
   const addNode = () => {
     const parent = node && containerKinds.has(node.kind) ? node : snapshot?.nodes.find(({ kind }) => kind === 'case');
-    panel.set({ nodeEditing: { kind: 'task', parentId: parent?.id } });
+    openEditor(panel, { nodeEditing: { kind: 'task', parentId: parent?.id } });
   };
   const connect = useStableCallback(({ source: from, target: to }: { source: string; target: string }) => {
-    if (head && !readonly) panel.set({ relationEditing: { from, to, expectedCommit: head.commit } });
+    if (head && !readonly) openEditor(panel, { relationEditing: { from, to, expectedCommit: head.commit } });
   });
   const openGenerate = () => panel.set({ generating: true, error: '' });
 

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type {
   CaseGraphFilters,
   CaseGraphQueryResult,
@@ -35,14 +36,7 @@ export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
   const { l } = useLabels();
   return (
     <div className="graph-bar is-strip">
-      <input
-        className="field"
-        type="search"
-        aria-label={l('搜索完整办案图', 'Search entire case graph')}
-        placeholder={l('搜索任务、事实与依据…', 'Search tasks, facts and sources…')}
-        value={filters.search ?? ''}
-        onChange={({ target }) => onChange({ ...filters, search: target.value })}
-      />
+      <SearchField text={filters.search ?? ''} onChange={(search) => onChange({ ...filters, search })} />
       {groups.map((group) => (
         <FilterGroup key={group.dimension} {...props} {...group} />
       ))}
@@ -69,6 +63,30 @@ export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
         {l('全部收起', 'Collapse all')}
       </button>
     </div>
+  );
+}
+
+function SearchField({ text, onChange }: { text: string; onChange: (text: string) => void }) {
+  const { l } = useLabels();
+  /** Letters that are still to become characters are nothing to look for yet. */
+  const [composed, setComposed] = useState<string>();
+  const take = (typed: string) => {
+    setComposed(undefined);
+    onChange(typed);
+  };
+  return (
+    <input
+      className="field"
+      type="search"
+      aria-label={l('搜索完整办案图', 'Search entire case graph')}
+      placeholder={l('搜索任务、事实与依据…', 'Search tasks, facts and sources…')}
+      value={composed ?? text}
+      onChange={({ target, nativeEvent }) => {
+        if ((nativeEvent as InputEvent).isComposing) setComposed(target.value);
+        else take(target.value);
+      }}
+      onCompositionEnd={({ currentTarget }) => take(currentTarget.value)}
+    />
   );
 }
 

@@ -169,6 +169,11 @@ export function selectedNode(state: PanelState): CaseGraphNode | undefined {
   return pinnedNode ?? nodeIn(snapshot, layout.selectedNodeId) ?? nodeIn(evidence, layout.selectedNodeId);
 }
 
+/** Opens an editor. What went wrong before has nothing to do with it. */
+export function openEditor(panel: GraphPanel, editor: Pick<PanelState, 'nodeEditing' | 'relationEditing'>): void {
+  panel.set({ ...editor, error: '' });
+}
+
 /** The newest state of the case only ever moves forward; the same commit may bring new warnings. */
 export function adoptHead(panel: GraphPanel, head: CaseGraphSnapshot): void {
   const held = panel.now().head;

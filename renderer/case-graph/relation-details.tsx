@@ -2,7 +2,7 @@ import type { CaseGraphRelation } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
 import { change, runAction } from './changes.ts';
-import { type GraphPanel, nodeIn, type PanelState } from './panel.ts';
+import { type GraphPanel, nodeIn, openEditor, type PanelState } from './panel.ts';
 import { selectNode } from './select-node.ts';
 import { name, relationNames } from './vocabulary.ts';
 
@@ -53,7 +53,8 @@ export function RelationDetails({ panel, state, relation, isLocked }: RelationDe
           className="button"
           disabled={isLocked}
           onClick={() => {
-            if (commit !== undefined) panel.set({ relationEditing: { relation, from, to, expectedCommit: commit } });
+            if (commit !== undefined)
+              openEditor(panel, { relationEditing: { relation, from, to, expectedCommit: commit } });
           }}
         >
           {l('编辑关系', 'Edit relationship')}

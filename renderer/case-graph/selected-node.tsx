@@ -6,7 +6,7 @@ import type { CaseGraphProps } from './case-graph.tsx';
 import { changeNode, runAction } from './changes.ts';
 import { saveLayout, showLayout, toggleCollapsed, toggled } from './layout.ts';
 import { NodeDetails, type NodeDetailsProps } from './node-details.tsx';
-import { type GraphPanel, isReadonly, type PanelState } from './panel.ts';
+import { type GraphPanel, isReadonly, openEditor, type PanelState } from './panel.ts';
 import { selectNode } from './select-node.ts';
 
 interface SelectedNodeProps {
@@ -65,7 +65,7 @@ export function SelectedNode({ ref, panel, state, node, grants, isBusy, host }: 
         onOpen={open}
         onSource={host.onSource}
         onClose={() => selectNode(panel)}
-        onEdit={() => panel.set({ nodeEditing: { node, kind } })}
+        onEdit={() => openEditor(panel, { nodeEditing: { node, kind } })}
         onConfirm={() => changeThis([{ op: 'confirmNode', nodeId: id }], l('律师复核节点', 'Lawyer reviewed node'))}
         onArchive={() => changeThis([{ op: 'archiveNode', nodeId: id }], l('归档节点', 'Archive node'))}
         onChange={changeThis}
@@ -74,7 +74,7 @@ export function SelectedNode({ ref, panel, state, node, grants, isBusy, host }: 
         onExpand={toggleEvidence}
         onCollapse={() => toggleCollapsed(panel, id)}
         onRelation={() => {
-          if (head) panel.set({ relationEditing: { from: id, to: '', expectedCommit: head.commit } });
+          if (head) openEditor(panel, { relationEditing: { from: id, to: '', expectedCommit: head.commit } });
         }}
       />
       {pinnedNode && (

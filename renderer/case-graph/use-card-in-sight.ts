@@ -1,0 +1,42 @@
+import { useReactFlow } from '@xyflow/react';
+import { type RefObject, useEffect } from 'react';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { cardWidth } from './first-positions.ts';
+
+/** Between the card and the edge of the canvas. */
+const margin = 16;
+
+/**
+ * What a card opens stands beside the canvas and takes room from it. The canvas is then moved, by no more than it takes,
+ * so that the card stays in sight.
+ */
+export function useCardInSight(inside: RefObject<HTMLElement | null>, selectedNodeId: string | undefined): void {
+  const flow = useReactFlow();
+  const bringBack = useStableCallback((width: number, height: number) => {
+    const card = selectedNodeId === undefined ? undefined : flow.getNode(selectedNodeId);
+    if (!card || width === 0) return;
+    const { x, y, zoom } = flow.getViewport();
+    const cardHeight = card.measured?.height ?? 0;
+    const beyond = (end: number, size: number) => Math.max(0, end + margin - size);
+    const dx = beyond(x + (card.position.x + cardWidth) * zoom, width);
+    const dy = beyond(y + (card.position.y + cardHeight) * zoom, height);
+    if (dx === 0 && dy === 0) return;
+    flow
+      .setViewport({ x: x - dx, y: y - dy, zoom })
+      .catch((failure: unknown) => console.error('corvelane: the graph could not be moved', failure));
+  });
+  useEffect(() => {
+    const canvas = inside.current?.closest('.react-flow');
+    if (!canvas) return undefined;
+    let before = canvas.getBoundingClientRect();
+    const observer = new ResizeObserver(([entry]) => {
+      const now = entry!.contentRect;
+      // A hidden canvas has no size, and comes back as it was.
+      if (now.width === 0) return;
+      if (now.width < before.width || now.height < before.height) bringBack(now.width, now.height);
+      before = now;
+    });
+    observer.observe(canvas);
+    return () => observer.disconnect();
+  }, [inside, bringBack]);
+}
