@@ -1,4 +1,4 @@
-import { Panel, useReactFlow } from '@xyflow/react';
+import { Background, Panel, useReactFlow, useViewportStore } from '@xyflow/react';
 import { useEffect, useRef } from 'react';
 import { useLabels } from '../ui/i18n.tsx';
 import { MaximizeIcon } from '../ui/icons.tsx';
@@ -9,6 +9,9 @@ import { useCardInSight } from './use-card-in-sight.ts';
 /** A fifth around all cards, and a third around a single one. */
 const fitAll = { padding: '8.33%', minZoom: 0.025, maxZoom: 1 } as const;
 const fitOne = { padding: '12.96%', maxZoom: 1 } as const;
+
+/** Seen from farther away the dots of the ground are too fine to see, and so many that they hold up each move. */
+const dotsFrom = 0.3;
 
 /** After the last change of the cards, so that a page that is still coming in is fitted once. */
 const settling = 80;
@@ -26,6 +29,7 @@ interface CanvasViewProps {
 export function CanvasView({ panel, state, active, cards }: CanvasViewProps) {
   const { l } = useLabels();
   const flow = useReactFlow();
+  const isFar = useViewportStore(({ transform }) => transform[2] < dotsFrom);
   const buttons = useRef<HTMLDivElement>(null);
   useCardInSight(buttons, state.layout.selectedNodeId);
   const { initialFit, focusNodeId, queryLoading } = state;
@@ -51,31 +55,34 @@ export function CanvasView({ panel, state, active, cards }: CanvasViewProps) {
   }, [panel, flow, isFocusing, focusNodeId]);
 
   return (
-    <Panel ref={buttons} position="bottom-right" className="canvas-buttons card">
-      <button
-        type="button"
-        className="button is-quiet is-icon is-small"
-        aria-label={l('放大', 'Zoom in')}
-        onClick={() => flow.zoomIn()}
-      >
-        <span className="glyph">＋</span>
-      </button>
-      <button
-        type="button"
-        className="button is-quiet is-icon is-small"
-        aria-label={l('缩小', 'Zoom out')}
-        onClick={() => flow.zoomOut()}
-      >
-        <span className="glyph">−</span>
-      </button>
-      <button
-        type="button"
-        className="button is-quiet is-icon is-small"
-        aria-label={l('适应窗口', 'Fit to window')}
-        onClick={() => flow.fitView(fitAll)}
-      >
-        <MaximizeIcon />
-      </button>
-    </Panel>
+    <>
+      {!isFar && <Background gap={22} size={1} />}
+      <Panel ref={buttons} position="bottom-right" className="canvas-buttons card">
+        <button
+          type="button"
+          className="button is-quiet is-icon is-small"
+          aria-label={l('放大', 'Zoom in')}
+          onClick={() => flow.zoomIn()}
+        >
+          <span className="glyph">＋</span>
+        </button>
+        <button
+          type="button"
+          className="button is-quiet is-icon is-small"
+          aria-label={l('缩小', 'Zoom out')}
+          onClick={() => flow.zoomOut()}
+        >
+          <span className="glyph">−</span>
+        </button>
+        <button
+          type="button"
+          className="button is-quiet is-icon is-small"
+          aria-label={l('适应窗口', 'Fit to window')}
+          onClick={() => flow.fitView(fitAll)}
+        >
+          <MaximizeIcon />
+        </button>
+      </Panel>
+    </>
   );
 }

@@ -1,12 +1,5 @@
 import '@xyflow/react/dist/style.css';
-import {
-  Background,
-  type Connection,
-  type NodeChangeset,
-  type NodeTypes,
-  ReactFlow,
-  type Viewport,
-} from '@xyflow/react';
+import { type Connection, type NodeChangeset, type NodeTypes, ReactFlow, type Viewport } from '@xyflow/react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { onSecondClick } from '../case/on-second-click.ts';
 import { useLabels } from '../ui/i18n.tsx';
@@ -147,7 +140,6 @@ export function GraphCanvas(props: GraphCanvasProps) {
       attributionPosition="bottom-left"
       ariaLabelConfig={useMemo(() => canvasSentences(zh), [zh])}
     >
-      <Background gap={22} size={1} />
       <CanvasView panel={panel} state={state} active={active} cards={cards} />
     </ReactFlow>
   );
