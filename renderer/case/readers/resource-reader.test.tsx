@@ -99,6 +99,7 @@ test('What is typed for one passage is never offered for another, and is saved f
 test('A question carries the exact version and the passage', async () => {
   const { onPrompt } = showReader({ name: 'Lease 2019.docx', reading: select('To pay the rent') });
   await button('Ask').click();
+  await expect.poll(() => onPrompt.mock.lastCall).toBeDefined();
   const [text] = onPrompt.mock.lastCall!;
   expect(text).toMatch(/^Explain this passage and check its sources\.\n/);
   expect(text).toContain('"name":"Lease 2019.docx"}],"quote":"To pay the rent","location":"Paragraph 2"');
