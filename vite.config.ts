@@ -96,7 +96,7 @@ export default defineConfig({
       },
     },
     bridge: pageScript('bridge', 'bridge/inject.ts'),
-    shellWindow: pageScript('shell-window', 'desktop-shell/src/window-page/start.ts'),
-    shellDialog: pageScript('shell-dialog', 'desktop-shell/src/dialogs/page/start.ts'),
+    shellWindow: pageScript('shell-window', 'desktop-shell/src/window-page/window-script.ts'),
+    shellDialog: pageScript('shell-dialog', 'desktop-shell/src/dialogs/page/dialog-script.ts'),
   },
 });

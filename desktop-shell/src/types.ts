@@ -8,7 +8,7 @@ export interface ShellOptions {
   userDataDir: string;
   /** The built page: the folder that is served at the application's fixed address, its entry being index.html. */
   pageFolder: string;
-  /** The built scripts of this layer's own: `window-page/start.ts` and `dialogs/page/start.ts`. */
+  /** The built scripts of this layer's own: `window-page/window-script.ts` and `dialogs/page/dialog-script.ts`. */
   windowScript: string;
   dialogScript: string;
   /** A script that runs in every window before the page's own code; it finds its connection by `takeShellPort`. */

@@ -1,6 +1,6 @@
 import type { PageReceiver, RunBridge } from '../page-script.ts';
 import { isDialog, report, settings } from './connection.ts';
-import { closeDialog, showDialog } from './dialogs.ts';
+import { closeDialog, showDialog } from './shown-dialogs.ts';
 import { listenInFrames } from './frames.ts';
 import { setKeyRules, setTerminalFocused } from './keys.ts';
 import { deliver, file, port, setPath } from './messages.ts';
