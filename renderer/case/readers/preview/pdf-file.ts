@@ -77,6 +77,8 @@ export async function drawPage(document: PdfDocument, number: number, options: P
     await drawing.promise;
   } finally {
     signal.removeEventListener('abort', stop);
+    // Each page of a scan takes 30 MB and more, which would be kept as long as the file is open.
+    page.cleanup();
   }
   return {
     canvas,
