@@ -5,6 +5,19 @@ import { reasons, Unreadable } from './unreadable.ts';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
 
+/** A worker takes longer to start than a page to be drawn, so one stands ready for the next file. */
+let ready: pdfjs.PDFWorker | undefined;
+const prepare = () => void (ready ??= new pdfjs.PDFWorker({ verbosity: 0 }));
+prepare();
+
+function takeWorker(): pdfjs.PDFWorker {
+  const worker = ready ?? new pdfjs.PDFWorker({ verbosity: 0 });
+  ready = undefined;
+  // Not while this file needs the processor.
+  requestIdleCallback(prepare, { timeout: 2000 });
+  return worker;
+}
+
 export type PdfDocument = pdfjs.PDFDocumentProxy;
 
 export interface OpenPdf {
@@ -14,7 +27,9 @@ export interface OpenPdf {
 
 /** Opens a file in a worker of its own, so that a hostile one keeps nothing else waiting. Whoever opens it closes it. */
 export function openPdf(bytes: Uint8Array): OpenPdf {
+  const worker = takeWorker();
   const task = pdfjs.getDocument({
+    worker,
     data: bytes,
     // Without these, Chinese text in fonts that the file doesn't bring along is empty.
     cMapUrl: '/pdf/cmaps/',
@@ -33,6 +48,7 @@ export function openPdf(bytes: Uint8Array): OpenPdf {
     }),
     close: () => {
       task.destroy().catch(() => undefined);
+      worker.destroy();
     },
   };
 }

@@ -37,7 +37,8 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
     host.onSelection(repairRadicals(markedText(selection)), `Page ${number}`),
   );
 
-  useEffect(() => {
+  // Before the page is painted: somebody waits for it.
+  useLayoutEffect(() => {
     const { document, close } = openPdf(Uint8Array.fromBase64(data));
     let isCurrent = true;
     const end = () => {
@@ -86,7 +87,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
     shownPage.current = number;
   });
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const place = sheet.current;
     if (!pdf || !place || width === 0) return;
     const stop = new AbortController();
