@@ -121,6 +121,18 @@ test('Notes are counted through the document, and boxes are what they look like 
   expect(page.body.textContent).toContain('☑同意');
 });
 
+test('A passage is quoted as it reads now, and placed where the agent finds it', async () => {
+  const body = p('') + p('前言') + p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。');
+  const { onSelection } = showFile('docx', await wordFile(body, footnotes));
+  const page = await sheets();
+  await expect.poll(() => page.body.dataset['fitted']).toBe('true');
+  const paragraph = page.querySelectorAll('p')[2]!;
+  paragraph.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  page.getSelection()!.selectAllChildren(paragraph);
+  page.dispatchEvent(new MouseEvent('mouseup'));
+  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三日内付款。', 'Paragraph 2']);
+});
+
 test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {
   const anchors = Array.from({ length: 300 }, (_, index) => ({ text: `第 ${index + 1} 条 本条内容` }));
   const data = await wordFile(anchors.map(({ text }) => p(text)).join(''));
@@ -207,6 +219,9 @@ test('What is marked is reported, though the pointer is let go elsewhere', async
   await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于', 'Selected text']);
   await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}');
   await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三', 'Selected text']);
+  // Three clicks mark the break behind the line too, which no passage holds.
+  await userEvent.tripleClick(text, { position: { x: 20, y: 10 } });
+  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三日内付款。', 'Selected text']);
 });
 
 async function fileAt(address: string): Promise<string> {

@@ -41,6 +41,7 @@ export function followSelection(area: Document | Element, report: (selection: Se
 /** More than this is no passage to ask about. */
 const maxCharacters = 20_000;
 
+/** Without the line breaks that three clicks mark behind a paragraph: no passage holds them. */
 export function markedText(selection: Selection): string {
-  return selection.toString().slice(0, maxCharacters);
+  return selection.toString().trim().slice(0, maxCharacters);
 }

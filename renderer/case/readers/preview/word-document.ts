@@ -15,6 +15,8 @@ body:not([data-fitted]) { display: none; }
 [data-citation] { background-color: #fff0b3 !important; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
+/* What no passage holds is not quoted either. */
+del, .drawn-sign, .docx-comment-ref, .docx-comment-popover { user-select: none; }
 ::selection { background: #c7dcfb; }
 `;
 
