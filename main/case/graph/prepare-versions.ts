@@ -7,7 +7,7 @@ import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import { artifactRootIdentity, citedIds } from '../files/case-results.ts';
 import { createDocx } from '../files/documents/create-docx.ts';
 import { hash } from '../files/file-identity.ts';
-import { findPassage } from '../files/find-passage.ts';
+import { findPassage } from '../../../common/find-passage.ts';
 import { storeOriginal } from '../files/register-version.ts';
 import { digest } from './digest.ts';
 import { requireValue } from './model/errors.ts';

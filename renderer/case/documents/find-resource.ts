@@ -1,4 +1,5 @@
 import type { Anchor, CaseFile, HistoricalReference, Matter, OpenFileRef } from '../../../common/case.ts';
+import { findPassage } from '../../../common/find-passage.ts';
 import type { CaseResource, FileResource } from '../case-resource.ts';
 
 /** A version of this case, the current one when none is named; undefined when the case doesn't list it. */
@@ -11,9 +12,9 @@ export function fileResource(matter: Matter, ref: OpenFileRef, source?: Anchor):
 
 /** The passage in the version it was cited from, as the held case has it. */
 export function sourceResource(matter: Matter, anchorId: string): FileResource | undefined {
-  const document = matter.documents.find(({ id }) => anchorId.startsWith(`${id}-`));
-  const anchor = document?.anchors.find(({ id }) => id === anchorId);
-  if (!document || !anchor) return undefined;
+  const found = findPassage(matter, anchorId);
+  if (!found) return undefined;
+  const { document, anchor } = found;
   for (const file of matter.files ?? []) {
     const version = file.versions.find((one) => one.documentId === document.id);
     // A copy, so that pressing the same number again shows the passage again.

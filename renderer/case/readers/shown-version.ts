@@ -1,5 +1,4 @@
 import type {
-  Anchor,
   ArtifactRecord,
   CaseFile,
   DocumentRecord,
@@ -7,6 +6,7 @@ import type {
   FileVersion,
   Matter,
 } from '../../../common/case.ts';
+import { findPassage } from '../../../common/find-passage.ts';
 import type { Labels, Translate } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';
@@ -76,11 +76,4 @@ export function citationLabel(
   const file = matter.files?.find(({ versions }) => versions.some((one) => one.documentId === document.id));
   const version = file?.versions.findIndex((one) => one.documentId === document.id) ?? 0;
   return `${document.name} · ${sourceLabel(anchor, t)} · ${t('Version')} ${version + 1}`;
-}
-
-/** A passage's id begins with its document's, so only that document is looked through. */
-function findPassage(matter: Matter, id: string): { document: DocumentRecord; anchor: Anchor } | undefined {
-  const document = matter.documents.find((one) => id.startsWith(`${one.id}-`));
-  const anchor = document?.anchors.find((one) => one.id === id);
-  return document && anchor && { document, anchor };
 }

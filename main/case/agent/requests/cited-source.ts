@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { DocumentRecord, SourcePreview } from '../../../../common/case.ts';
 import { renderPdfPage } from '../../files/documents/parse-document.ts';
-import { findPassage } from '../../files/find-passage.ts';
+import { findPassage } from '../../../../common/find-passage.ts';
 import type { OwnerCaseContext } from '../owner-context.ts';
 
 /** The passage that a citation stands for, in the version it was read from, with a picture of it where there is one. */

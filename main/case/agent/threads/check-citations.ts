@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import type { AppLanguage } from '../../../../common/state.ts';
-import { findPassage } from '../../files/find-passage.ts';
+import { findPassage } from '../../../../common/find-passage.ts';
 import type { MatterStore } from '../../files/matter-store.ts';
 import type { ProjectCaseContext } from '../owner-context.ts';
 

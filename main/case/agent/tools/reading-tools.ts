@@ -1,7 +1,7 @@
 import { turnTaker } from '../../../../base/turn-taker.ts';
 import { searchForm } from '../../../../common/search-text.ts';
 import { caseFiles } from '../../files/case-files.ts';
-import { findPassage } from '../../files/find-passage.ts';
+import { findPassage } from '../../../../common/find-passage.ts';
 import { currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
 import { searchableTexts } from './searchable-texts.ts';

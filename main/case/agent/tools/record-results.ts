@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { citedIds } from '../../files/case-results.ts';
-import { findPassage } from '../../files/find-passage.ts';
+import { findPassage } from '../../../../common/find-passage.ts';
 import { requireText } from '../../files/required.ts';
 
 /** What a result is called when the agent gives it no title. */

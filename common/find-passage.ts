@@ -1,4 +1,4 @@
-import type { Anchor, DocumentRecord, Matter } from '../../../common/case.ts';
+import type { Anchor, DocumentRecord, Matter } from './case.ts';
 
 export interface FoundPassage {
   document: DocumentRecord;
