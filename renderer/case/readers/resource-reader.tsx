@@ -168,9 +168,9 @@ export function ResourceReader(props: ResourceReaderProps) {
           </button>
         </div>
       )}
-      {!drawn && loadError === undefined && <p className="empty">{t('Loading preview…')}</p>}
+      {!drawn && loadError === undefined && <p className="empty is-centred">{t('Loading preview…')}</p>}
       {drawn && (
-        <Suspense fallback={<p className="empty">{t('Loading preview…')}</p>}>
+        <Suspense fallback={<p className="empty is-centred">{t('Loading preview…')}</p>}>
           <CaseFilePreview
             preview={drawn}
             position={reading.position ?? 0}

@@ -57,7 +57,7 @@ export function WorkspaceFileReader({ resource, reading, onReading, onActivate }
       },
     [file, title],
   );
-  const loading = <p className="empty">{l('正在载入预览…', 'Loading preview…')}</p>;
+  const loading = <p className="empty is-centred">{l('正在载入预览…', 'Loading preview…')}</p>;
   return (
     <div className="reader">
       <div className="reader-bar">

@@ -6,8 +6,10 @@ import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
 import { keepPlace } from './keep-place.ts';
 import { comparable } from './passage-place.ts';
-import { drawPage, openPdf, type PdfDocument } from './pdf-file.ts';
+import { createPageDrawer, type PageDrawer } from './page-drawer.ts';
+import { openPdf } from './pdf-file.ts';
 import type { ViewProps } from './previewed-file.ts';
+import { limitWork } from './limit-work.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 import { useRoom } from './use-room.ts';
 
@@ -16,9 +18,6 @@ interface PdfPreviewProps extends ViewProps {
   onPageChange: (page: number) => void;
 }
 
-/** A file made to keep its reader busy for ever ends here. The slowest honest scans take a few seconds. */
-const patience = 15_000;
-
 /** One page of a PDF at a time, with its text to be marked. */
 export function PdfPreview({ preview, position, passage, initialPage, ...host }: PdfPreviewProps) {
   const { t } = useI18n();
@@ -26,7 +25,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
   const area = useRef<HTMLDivElement>(null);
   const sheet = useRef<HTMLDivElement>(null);
   const width = useRoom(area);
-  const [pdf, setPdf] = useState<PdfDocument>();
+  const [pdf, setPdf] = useState<PageDrawer>();
   const [number, setNumber] = useState(passage?.page ?? initialPage ?? 1);
   const [damaged, setDamaged] = useState<number>();
   const { data } = preview;
@@ -43,17 +42,17 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
     let isCurrent = true;
     const end = () => {
       isCurrent = false;
-      clearTimeout(limit);
+      stopLimit();
       close();
     };
     const fail = (failure: unknown) => {
       if (isCurrent) onFailure(failure);
       end();
     };
-    const limit = setTimeout(() => fail(new Unreadable(reasons.tooMuch)), patience);
+    const stopLimit = limitWork(() => fail(new Unreadable(reasons.tooMuch)));
     document.then((opened) => {
-      clearTimeout(limit);
-      if (isCurrent) setPdf(opened);
+      stopLimit();
+      if (isCurrent) setPdf(createPageDrawer(opened));
     }, fail);
     return end;
   }, [data, onFailure]);
@@ -90,15 +89,15 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
   useLayoutEffect(() => {
     const place = sheet.current;
     if (!pdf || !place || width === 0) return;
-    const stop = new AbortController();
+    const page = Math.min(number, pdf.numPages);
+    const { drawn, stop } = pdf.draw(page, width);
     const { signal } = stop;
-    const limit = setTimeout(() => {
+    const stopLimit = limitWork(() => {
       stop.abort();
       onFailure(new Unreadable(reasons.tooMuch));
-    }, patience);
+    });
     const draw = async () => {
-      const page = Math.min(number, pdf.numPages);
-      const { canvas, scale, addText } = await drawPage(pdf, page, { width, signal });
+      const { canvas, scale, addText } = await drawn;
       signal.throwIfAborted();
       const layer = document.createElement('div');
       layer.className = 'textLayer';
@@ -111,6 +110,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       end.className = 'endOfContent';
       layer.append(end);
       lookForPassage();
+      pdf.prepare(page + 1, width);
     };
     draw()
       .catch((failure: unknown) => {
@@ -119,9 +119,9 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
         if (pdf.numPages === 1) onFailure(new Unreadable(reasons.damaged, failure));
         else setDamaged(number);
       })
-      .finally(() => clearTimeout(limit));
+      .finally(stopLimit);
     return () => {
-      clearTimeout(limit);
+      stopLimit();
       stop.abort();
     };
   }, [pdf, number, width, showDrawn, lookForPassage, onFailure]);

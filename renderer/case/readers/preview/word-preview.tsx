@@ -89,7 +89,7 @@ export function WordPreview({
     asked.current = passage;
   }, [shown, passage, showPassage]);
 
-  if (html === undefined) return <p className="empty">{t('Loading preview…')}</p>;
+  if (html === undefined) return <p className="empty is-centred">{t('Loading preview…')}</p>;
   return (
     <iframe
       ref={frame}
