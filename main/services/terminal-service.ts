@@ -99,10 +99,12 @@ export class TerminalService {
     if (typeof data === 'string') session.process?.write(data);
   }
 
+  /** All tabs stand in one place: those that aren't shown take its size too, or their lines would break elsewhere. */
   resize(page: Page, terminalId: string, size: TerminalSize): void {
-    const session = this.sessionOf(page, terminalId);
-    session.size = normalizeSize(size);
-    session.process?.resize(session.size);
+    for (const session of this.sessionOf(page, terminalId).root.sessions) {
+      session.size = normalizeSize(size);
+      session.process?.resize(session.size);
+    }
   }
 
   /** The old program ends only once it is known that there is a shell to take its place. */

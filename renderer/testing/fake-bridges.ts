@@ -19,6 +19,7 @@ import { createFakeCases } from './fake-cases.ts';
 import { fakeComposer } from './fake-composer.ts';
 import { fakeSettings } from './fake-settings.ts';
 import { createFakeGraph } from './fake-graph.ts';
+import { fakeTerminals } from './fake-terminals.ts';
 import { createFakeState, type PushEvent } from './fake-state.ts';
 import type { SampleGraph } from './sample-graph.ts';
 import { sampleDesk, sampleRuntime, session, workspace, type SampleDesk } from './sample-cases.ts';
@@ -80,6 +81,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     getSelectedTranscript: fake.selectedTranscript,
     ...fakeSettings(fake, options.managedModels ?? false),
     ...fakeComposer(fake),
+    ...fakeTerminals(push),
 
     getThemeMode: () => getState().themeMode,
     getResolvedTheme: () => theme,

@@ -1,8 +1,5 @@
 import type { TerminalRootSnapshot, TerminalSessionSnapshot } from '../../common/services.ts';
 
-/** Characters of output that are kept to show a terminal again. */
-export const TERMINAL_REPLAY_BUFFER_LENGTH = 1_000_000;
-
 export const MIN_TERMINAL_HEIGHT = 220;
 export const DEFAULT_TERMINAL_HEIGHT = 340;
 

@@ -1,0 +1,91 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { sampleDesk } from '../testing/sample-cases.ts';
+import { showPane } from '../testing/show.tsx';
+import { useAppState } from '../ui/app-state.tsx';
+import { TerminalPanel } from './terminal-panel.tsx';
+
+const placement = { height: 340, isTakeover: false, toggleTakeover: () => undefined, resize: () => undefined };
+
+/** The terminals of the selected thread. */
+function Pane() {
+  const workspace = useAppState((state) => state.workspaces[0]!);
+  const sessionId = useAppState((state) => state.selectedSessionId);
+  return <TerminalPanel workspace={workspace} sessionId={sessionId} placement={placement} onHide={hidden} />;
+}
+const hidden = vi.fn();
+
+/** The screen's text, without the blanks that fill its lines. */
+const screen = () =>
+  [...document.querySelectorAll('.xterm-rows > div')].map((row) => row.textContent.trim()).join('\n');
+const titles = () => [...document.querySelectorAll('[role="tab"]')].map((tab) => tab.textContent);
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+
+test('what is typed reaches the shown terminal, and each tab keeps its output', async () => {
+  const { desktop, push, asked } = showPane(<Pane />);
+  await expect.poll(screen).toContain('$');
+  await userEvent.keyboard('ls 证据');
+  await expect.poll(screen).toContain('$ ls 证据');
+  const [id] = asked.find(({ name }) => name === 'writeTerminal')!.args as [string];
+  await press('New terminal');
+  await expect.poll(titles).toEqual(['Terminal 1', 'Terminal 2']);
+  await expect.poll(screen).not.toContain('ls');
+  // Text of a tab that isn't shown is there when it is.
+  await desktop.writeTerminal!(id, ' done');
+  await page.getByRole('tab', { name: 'Terminal 1' }).click();
+  await expect.poll(screen).toContain('ls 证据 done');
+  await press('Restart terminal');
+  await expect.poll(screen).not.toContain('ls');
+  push('onTerminalExit', { terminalId: id, exitCode: 0 });
+  await expect.poll(titles).toEqual(['Terminal 1ended', 'Terminal 2']);
+  // Of the two sizes asked for, the second is the same.
+  expect(asked.filter(({ name }) => name === 'resizeTerminal')).toHaveLength(1);
+});
+
+test('keys belong to the program, but for those of the panel', async () => {
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  onTestFinished(() => copied.mockRestore());
+  const { asked } = showPane(<Pane />);
+  await expect.poll(screen).toContain('$');
+  const written = () => asked.flatMap(({ name, args }) => (name === 'writeTerminal' ? [args[1]] : [])).join('');
+  await userEvent.keyboard('{Control>}wrd{/Control}{F10}');
+  await expect.poll(written).toBe('\u0017\u0012\u0004\u001b[21~');
+  await userEvent.tripleClick(page.elementLocator(document.querySelector('.xterm-screen')!), {
+    position: { x: 30, y: 5 },
+  });
+  await userEvent.keyboard('{Control>}{Shift>}C{/Shift}{/Control}');
+  expect(copied).toHaveBeenCalledWith(expect.stringContaining('ann@chambers'));
+  await userEvent.keyboard('{Control>}t{/Control}');
+  await expect.poll(titles).toHaveLength(2);
+  expect(written()).toBe('\u0017\u0012\u0004\u001b[21~');
+});
+
+test('a refused request says why until one succeeds, and closing the last tab hides the panel', async () => {
+  const { desktop } = showPane(<Pane />, { desk: sampleDesk('zh-CN') });
+  await expect.poll(titles).toEqual(['终端 1']);
+  const create = desktop.createTerminalSession;
+  desktop.createTerminalSession = () => Promise.reject(new Error('A workspace can have up to 8 terminal tabs.'));
+  await press('新建终端');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('每个对话最多可打开 8 个终端。');
+  desktop.createTerminalSession = create!;
+  await press('新建终端');
+  await expect.poll(titles).toHaveLength(2);
+  expect(page.getByRole('alert').elements()).toHaveLength(0);
+  await press('关闭 终端 2');
+  await expect.poll(titles).toHaveLength(1);
+  expect(hidden).not.toHaveBeenCalled();
+  await press('关闭 终端 1');
+  await expect.poll(() => hidden.mock.calls.length).toBe(1);
+});
+
+test('a terminal that is made after a failed first request is drawn', async () => {
+  const { desktop, change } = showPane(<Pane />);
+  await expect.poll(titles).toEqual(['Terminal 1']);
+  desktop.ensureTerminalPanel = () => Promise.reject(new Error('Workspace is not a directory: /x'));
+  change({ selectedSessionId: 'another thread' });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('not a directory');
+  await press('New terminal');
+  await expect.poll(screen).toContain('$');
+  expect(titles()).toEqual(['Terminal 2']);
+  expect(page.getByRole('alert').elements()).toHaveLength(0);
+});

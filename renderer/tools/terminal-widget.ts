@@ -1,0 +1,127 @@
+import { ClipboardAddon } from '@xterm/addon-clipboard';
+import { FitAddon } from '@xterm/addon-fit';
+import { WebLinksAddon } from '@xterm/addon-web-links';
+import { Terminal } from '@xterm/xterm';
+import '@xterm/xterm/css/xterm.css';
+import type { TerminalSize } from '../../common/services.ts';
+import { getDesktopCommandFromShortcut } from '../../common/shortcuts.ts';
+import { appendTerminalReplay, emptyTerminalReplay, readTerminalReplay } from '../../common/terminal-replay.ts';
+import { macTerminalSequenceForEvent } from '../ui/terminal-keys.ts';
+
+export interface TerminalWidget {
+  write(text: string): void;
+  /** Shows this instead of all that was shown, and forgets the old program's settings. */
+  reset(text: string): void;
+  focus(): void;
+  dispose(): void;
+}
+
+interface TerminalWidgetOptions {
+  viewport: HTMLElement;
+  isMac: boolean;
+  onInput: (data: string) => void;
+  onTitle: (title: string) => void;
+  /** Told when the widget has taken the size of its place, whether or not that is another one. */
+  onFit: (size: TerminalSize) => void;
+  onNewTab: () => void;
+  openLink: (address: string) => void;
+}
+
+/** The terminal that is shown. This file is loaded with the first one. */
+export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidget {
+  const { viewport, onInput, onTitle, onFit, openLink } = options;
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    convertEol: true,
+    cursorBlink: true,
+    fontFamily: "Menlo, Monaco, Consolas, 'Liberation Mono', monospace",
+    fontSize: 12,
+    scrollback: 2000,
+    theme: { background: '#0f1117', foreground: '#d7dae0', cursor: '#f2f4f8', selectionBackground: '#39557a' },
+    linkHandler: { activate: (_event, address) => openLink(address) },
+  });
+  const fit = new FitAddon();
+  terminal.loadAddon(fit);
+  terminal.loadAddon(new WebLinksAddon((_event, address) => openLink(address)));
+  // What a program prints may fill the clipboard, and never learns what is in it.
+  terminal.loadAddon(new ClipboardAddon(undefined, { readText: () => '', writeText: (_kind, text) => copy(text) }));
+  terminal.attachCustomKeyEventHandler((event) => handleKey(event, terminal, options));
+  terminal.onData(onInput);
+  terminal.onTitleChange(onTitle);
+  terminal.open(viewport);
+
+  const fitToViewport = () => {
+    if (viewport.clientWidth === 0 || viewport.clientHeight === 0) return;
+    fit.fit();
+    onFit({ cols: terminal.cols, rows: terminal.rows });
+  };
+  let frame = 0;
+  const sizes = new ResizeObserver(() => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(fitToViewport);
+  });
+  sizes.observe(viewport);
+
+  // A program may print more than can be drawn. The widget is given the next piece when it has drawn the last, and of
+  // what waits only the end is kept.
+  let waiting = emptyTerminalReplay;
+  let isDrawing = false;
+  const drawNext = () => {
+    const text = readTerminalReplay(waiting);
+    waiting = emptyTerminalReplay;
+    isDrawing = text !== '';
+    if (isDrawing) terminal.write(text, drawNext);
+  };
+  const write = (text: string) => {
+    waiting = appendTerminalReplay(waiting, text);
+    if (!isDrawing) drawNext();
+  };
+
+  return {
+    write,
+    reset(text) {
+      waiting = emptyTerminalReplay;
+      terminal.reset();
+      write(text);
+    },
+    focus: () => terminal.focus(),
+    dispose() {
+      cancelAnimationFrame(frame);
+      sizes.disconnect();
+      terminal.dispose();
+    },
+  };
+}
+
+/** Answers whether the widget takes the key. One that it doesn't take is kept from the browser too. */
+function handleKey(event: KeyboardEvent, terminal: Terminal, { isMac, onInput, onNewTab }: TerminalWidgetOptions) {
+  if (event.type !== 'keydown') return true;
+  const { key, code, shiftKey: shift, ctrlKey, metaKey } = event;
+  // The page hides the terminal.
+  if (getDesktopCommandFromShortcut({ modifier: ctrlKey || metaKey, shift, key, code }) === 'toggle-terminal')
+    return false;
+  const command = commandOf(event, isMac);
+  if (!command) return true;
+  event.preventDefault();
+  if (command === 'new-tab') onNewTab();
+  else if (command !== 'copy') onInput(command.sequence);
+  else if (terminal.hasSelection()) copy(terminal.getSelection());
+  return false;
+}
+
+function commandOf(event: KeyboardEvent, isMac: boolean): 'new-tab' | 'copy' | { sequence: string } | undefined {
+  const { shiftKey } = event;
+  if (isMac ? !event.metaKey : !event.ctrlKey) return undefined;
+  const key = event.key.toLowerCase();
+  if (key === 't' && !shiftKey) return 'new-tab';
+  // Control and C alone stops a program.
+  if (key === 'c' && shiftKey !== isMac) return 'copy';
+  const sequence = isMac ? macTerminalSequenceForEvent(event) : undefined;
+  return sequence === undefined ? undefined : { sequence };
+}
+
+function copy(text: string): void {
+  navigator.clipboard.writeText(text).catch((error: unknown) => {
+    console.error('corvelane: text of the terminal could not be copied:', error);
+  });
+}
