@@ -122,7 +122,7 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
     problem,
     draw,
     create,
-    select(terminalId: string) {
+    select: (terminalId: string) => {
       // The press of a tab that is shown already means the terminal in it.
       if (terminalId === live.current.shown?.id) live.current.shown.widget.focus();
       return request(app.setActiveTerminalSession(workspaceId, scopeId, terminalId));

@@ -1,0 +1,57 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import type { CorvelaneApp } from '../common/desktop-requests.ts';
+import { startApp } from '../tests/support/app.ts';
+
+export interface OpenTerminal {
+  page: Page;
+  folder: string;
+  /** Types a command, and answers how long it took until the text stood in the panel. */
+  run: (command: string, text: string) => Promise<number>;
+  end: () => Promise<void>;
+}
+
+/** The built program with a terminal in an empty project. */
+export async function openTerminal(): Promise<OpenTerminal> {
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-bench-terminal-'));
+  const app = await startApp({ workspaces: [folder], env: { SHELL: '/bin/sh', PS1: '$ ' } });
+  const page = await app.page();
+  await page.waitForSelector('.shell');
+  await page.evaluate(async () => {
+    const { corvelaneApp } = globalThis as unknown as { corvelaneApp: CorvelaneApp };
+    const workspaceId = (await corvelaneApp.getState()).workspaces[0]!.id;
+    await corvelaneApp.createSession({ workspaceId, title: 'Terminal' });
+  });
+  await page.waitForSelector('.composer');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('j');
+  await page.keyboard.up('Control');
+  await page.waitForSelector('.xterm-helper-textarea:focus');
+  await waitForText(page, '$');
+  return {
+    page,
+    folder,
+    async run(command, text) {
+      const start = performance.now();
+      await page.keyboard.sendCharacter(command);
+      await page.keyboard.press('Enter');
+      await waitForText(page, text);
+      return performance.now() - start;
+    },
+    async end() {
+      await app.stop();
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+/** Whether a row of the terminal begins with the text; looked at with every frame. */
+export async function waitForText(page: Page, text: string): Promise<void> {
+  await page.waitForFunction(
+    (wanted) => [...document.querySelectorAll('.xterm-rows > div')].some((row) => row.textContent.startsWith(wanted)),
+    { polling: 'raf', timeout: 120_000 },
+    text,
+  );
+}
