@@ -29,7 +29,7 @@ export async function openTerminal(): Promise<OpenTerminal> {
   await page.keyboard.press('j');
   await page.keyboard.up('Control');
   await page.waitForSelector('.xterm-helper-textarea:focus');
-  await waitForText(page, '$');
+  await waitForText(page, '$ ');
   return {
     page,
     folder,
@@ -47,11 +47,11 @@ export async function openTerminal(): Promise<OpenTerminal> {
   };
 }
 
-/** Whether a row of the terminal begins with the text; looked at with every frame. */
+/** Waits until the text stands in the terminal; looked at with every frame. */
 export async function waitForText(page: Page, text: string): Promise<void> {
   await page.waitForFunction(
-    (wanted) => [...document.querySelectorAll('.xterm-rows > div')].some((row) => row.textContent.startsWith(wanted)),
-    { polling: 'raf', timeout: 120_000 },
+    (wanted) => [...document.querySelectorAll('.xterm-rows > div')].some((row) => row.textContent.includes(wanted)),
+    { polling: 'raf', timeout: 60_000 },
     text,
   );
 }

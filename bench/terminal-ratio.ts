@@ -18,7 +18,7 @@ export async function measure(): Promise<number> {
     for (let round = 0; round < ROUNDS; round++) {
       shown.push(await run(`clear; ${command}`, 'END-2'));
       bare.push(await readBare(folder, command));
-      await run('clear; echo ready', 'ready');
+      await run('clear; echo $((40 + 2))', '42');
     }
     const middle = (times: number[]) => times.toSorted((one, other) => one - other)[ROUNDS >> 1]!;
     console.error(`terminal-ratio: ${middle(shown).toFixed(0)} ms against ${middle(bare).toFixed(0)} ms`);

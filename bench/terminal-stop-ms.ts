@@ -8,7 +8,7 @@ export async function measure(): Promise<number> {
   try {
     const times: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
-      await run('clear; yes', 'y');
+      await run('clear; yes $((40 + 2))', '42');
       await new Promise((resolve) => setTimeout(resolve, 3000));
       const start = performance.now();
       await page.keyboard.down('Control');

@@ -1,4 +1,4 @@
-import type { ChangedFileEntry } from '../../common/services.ts';
+import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services.ts';
 import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { readStorage, removeStorage, writeStorage } from './page-storage.ts';
 
@@ -54,10 +54,6 @@ export function buildSubtitle(context: FileWorkbenchContext | undefined): string
   return `Worktree ${context.worktree.branchName ?? context.workspace.name}`;
 }
 
-export function statusLabel({ status, branchName }: Pick<WorkbenchChangedFile, 'status' | 'branchName'>): string {
-  return branchName ? `${status} · ${branchName}` : status;
-}
-
 function branchOf(context: FileWorkbenchContext): string | undefined {
   return (context.role === 'worktree' && context.worktree.branchName) || context.workspace.branchName;
 }
@@ -86,7 +82,22 @@ export function reviewedFileKey(workspaceId: string, path: string): string {
   return JSON.stringify([workspaceId, path]);
 }
 
-export function workspaceIdFromReviewedFileKey(key: string): string | undefined {
+/** Without the marks of files that have not changed any more. Of a folder that can't be read now, all are kept. */
+export function keepReviewed(
+  reviewed: ReadonlySet<string>,
+  changes: ReadonlyMap<string, ChangedFilesResult>,
+): ReadonlySet<string> {
+  const changed = new Set(
+    [...changes].flatMap(([id, result]) =>
+      result.state === 'available' ? result.files.map(({ path }) => reviewedFileKey(id, path)) : [],
+    ),
+  );
+  const isUnavailable = (key: string) =>
+    changes.get(workspaceIdFromReviewedFileKey(key) ?? '')?.state === 'unavailable';
+  return new Set([...reviewed].filter((key) => changed.has(key) || isUnavailable(key)));
+}
+
+function workspaceIdFromReviewedFileKey(key: string): string | undefined {
   const parts = parse(key);
   return Array.isArray(parts) && parts.length === 2 && typeof parts[0] === 'string' ? parts[0] : undefined;
 }
