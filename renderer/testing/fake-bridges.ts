@@ -16,6 +16,7 @@ import { sessionKey, type ResolvedTheme, type SessionRef } from '../../common/st
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import { createFakeAccount } from './fake-account.ts';
 import { createFakeCases } from './fake-cases.ts';
+import { fakeChanges } from './fake-changes.ts';
 import { fakeComposer } from './fake-composer.ts';
 import { fakeSettings } from './fake-settings.ts';
 import { createFakeGraph } from './fake-graph.ts';
@@ -82,6 +83,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     ...fakeSettings(fake, options.managedModels ?? false),
     ...fakeComposer(fake),
     ...fakeTerminals(push),
+    ...fakeChanges(),
 
     getThemeMode: () => getState().themeMode,
     getResolvedTheme: () => theme,

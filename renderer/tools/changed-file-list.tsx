@@ -1,4 +1,4 @@
-import { useMemo, useRef } from 'react';
+import { useMemo } from 'react';
 import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services.ts';
 import {
   contextLabel,
@@ -9,7 +9,6 @@ import {
   type WorkbenchChangedFile,
 } from '../ui/changed-files.ts';
 import { useI18n } from '../ui/i18n.tsx';
-import { useOneTabStop } from '../ui/one-tab-stop.ts';
 import { WindowedRows } from '../ui/windowed-rows.tsx';
 import type { ViewedFile } from './file-viewer.tsx';
 
@@ -36,8 +35,6 @@ interface ChangedFileListProps {
 /** The changed files of all folders, folder by folder. */
 export function ChangedFileList({ contexts, changes, selectedPath, ...row }: ChangedFileListProps) {
   const { t } = useI18n();
-  const list = useRef<HTMLDivElement>(null);
-  useOneTabStop(list, '.change-row');
   const rows = useMemo(
     () => contexts.flatMap((context) => rowsOf(context, changes.get(context.workspace.id), contexts.length > 1)),
     [contexts, changes],
@@ -52,13 +49,13 @@ export function ChangedFileList({ contexts, changes, selectedPath, ...row }: Cha
     return <p className="empty">{t(isPending ? 'Loading changes...' : 'No changes')}</p>;
   }
   return (
-    <WindowedRows list={list} count={rows.length} shown={selected}>
+    <WindowedRows rowSelector=".change-row" count={rows.length} shown={selected}>
       {(index) => {
         const one = rows[index]!;
         if (one.kind === 'file') return <ChangedFileRow key={one.id} file={one.file} {...row} />;
         return one.kind === 'scope' ? (
           <p key={one.id} className="change-scope">
-            <strong className="one-line">{one.label}</strong>
+            <strong className="one-line">{t(one.label)}</strong>
             <span>{t(one.note)}</span>
           </p>
         ) : (

@@ -1,7 +1,6 @@
-import { useMemo, useRef } from 'react';
+import { useMemo, type CSSProperties } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 import { FileIcon, FolderIcon } from '../ui/icons.tsx';
-import { useOneTabStop } from '../ui/one-tab-stop.ts';
 import { WindowedRows } from '../ui/windowed-rows.tsx';
 import { buildFileTree, treeRows } from './file-tree.ts';
 
@@ -16,16 +15,14 @@ interface WorkspaceTreeProps {
 /** All files of one folder, with every folder in it open. */
 export function WorkspaceTree({ files, selectedPath, onSelect, onOpen, onReveal }: WorkspaceTreeProps) {
   const { t } = useI18n();
-  const list = useRef<HTMLDivElement>(null);
-  useOneTabStop(list, 'button.tree-row');
   const rows = useMemo(() => treeRows(buildFileTree(files)), [files]);
   if (rows.length === 0) return <p className="empty">{t('No indexed files')}</p>;
   return (
-    <WindowedRows list={list} count={rows.length}>
+    <WindowedRows rowSelector="button.tree-row" count={rows.length}>
       {(index) => {
         const { node, level } = rows[index]!;
         const { kind, name, path } = node;
-        const place = { '--level': level } as React.CSSProperties;
+        const place = { '--level': level } as CSSProperties;
         if (kind === 'directory')
           return (
             <div key={`${path}/`} className="tree-row" style={place}>

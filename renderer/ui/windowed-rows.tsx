@@ -1,4 +1,5 @@
-import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { useOneTabStop } from './one-tab-stop.ts';
 
 /** `--row` of the style sheets. */
 export const ROW_HEIGHT = 28;
@@ -6,7 +7,8 @@ export const ROW_HEIGHT = 28;
 const MORE_ROWS = 12;
 
 interface WindowedRowsProps {
-  list: RefObject<HTMLDivElement | null>;
+  /** What can be reached by the keys. */
+  rowSelector: string;
   count: number;
   /** The row that comes into view when it is another one than before. */
   shown?: number | undefined;
@@ -14,7 +16,9 @@ interface WindowedRowsProps {
 }
 
 /** A scrolling list of any length in rows of one height: only those in view are drawn. */
-export function WindowedRows({ list, count, shown = -1, children }: WindowedRowsProps) {
+export function WindowedRows({ rowSelector, count, shown = -1, children }: WindowedRowsProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useOneTabStop(list, rowSelector);
   const [view, setView] = useState({ first: 0, end: 2 * MORE_ROWS });
   const drawn = useRef(view);
 
@@ -36,7 +40,7 @@ export function WindowedRows({ list, count, shown = -1, children }: WindowedRows
       sizes.disconnect();
       element.removeEventListener('scroll', look);
     };
-  }, [list]);
+  }, []);
 
   useLayoutEffect(() => {
     const element = list.current;
@@ -44,7 +48,7 @@ export function WindowedRows({ list, count, shown = -1, children }: WindowedRows
     const top = shown * ROW_HEIGHT;
     const lowest = top + ROW_HEIGHT - element.clientHeight;
     element.scrollTo({ top: Math.min(top, Math.max(lowest, element.scrollTop)) });
-  }, [list, shown]);
+  }, [shown]);
 
   const first = Math.min(view.first, count);
   const end = Math.min(view.end, count);
