@@ -7,6 +7,8 @@ export interface BuildSettings {
   packaged: boolean;
   /** The managed service that a packaged build uses when nobody names another. */
   serviceUrl: string;
+  /** A page that explains how a system's notifications are switched on. */
+  notificationHelpUrl: string;
   /** Words by which Windows shortcuts of earlier releases are known. */
   oldShortcutPhrases: readonly string[];
   /** How the git branches of earlier releases begin, for example `old-name/`. */
@@ -23,6 +25,7 @@ export function readBuildSettings(): BuildSettings {
   const defaults = {
     packaged: false,
     serviceUrl: '',
+    notificationHelpUrl: '',
     oldShortcutPhrases: ['conversation-first agent workspace'],
     oldBranchPrefixes: [],
   };

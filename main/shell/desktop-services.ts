@@ -1,7 +1,7 @@
-import type { NotificationPermissionStatus, UpdateAction, UpdateState } from '../../common/services.ts';
-import type { SessionRef } from '../../common/state.ts';
+import type { UpdateAction, UpdateState } from '../../common/services.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
-import type { DesktopAppStore } from '../store/store.ts';
+import type { NotificationManager, NotificationManagerOptions } from '../services/notification-manager.ts';
+import type { NotificationPermissionService } from '../services/notification-permission.ts';
 
 /** The desktop services that run. Requests for an absent one say that it is not there. */
 export interface DesktopServices {
@@ -10,16 +10,11 @@ export interface DesktopServices {
   updates?: UpdateChecker;
 }
 
-type GetWindow = () => ShellWindow | undefined;
-
 /** How the services of this version are made; what is missing here doesn't exist in it. */
 export interface ServiceMakers {
-  createNotificationPermission?: (getWindow: GetWindow) => NotificationPermissionService;
+  createNotificationPermission?: (getWindow: () => ShellWindow | undefined) => NotificationPermissionService;
   createNotifications?: (
-    store: DesktopAppStore,
-    getWindow: GetWindow,
-    permission: NotificationPermissionService,
-    selectSessionInWindow: (session: SessionRef) => Promise<unknown>,
+    options: Pick<NotificationManagerOptions, 'getWindow' | 'permission' | 'openSession'>,
   ) => NotificationManager;
   createUpdates?: (options: UpdateCheckerOptions) => UpdateChecker;
 }
@@ -36,21 +31,6 @@ export interface UpdateCheckerOptions {
   origins?: readonly string[];
   onState: (state: UpdateState) => void;
   openInstaller: (path: string) => Promise<void>;
-}
-
-export interface NotificationPermissionService {
-  trackWindow(window: ShellWindow | undefined): void;
-  subscribe(listener: (status: NotificationPermissionStatus) => void): () => void;
-  getCurrentStatus(): Promise<NotificationPermissionStatus>;
-  requestPermission(): Promise<NotificationPermissionStatus>;
-  openSystemSettings(): Promise<void>;
-  dispose(): void;
-}
-
-export interface NotificationManager {
-  start(): () => void;
-  trackWindow(window: ShellWindow | undefined): void;
-  relocateSession(source: SessionRef, targetWorkspaceId: string): void;
 }
 
 export interface UpdateChecker {

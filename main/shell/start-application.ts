@@ -35,6 +35,7 @@ import type { Launch } from './launch.ts';
 import { defaultServiceUrl, settleManagedServiceUrl } from './managed-service.ts';
 import { enqueueWindowScopedAction } from './request-runner.ts';
 import { refreshWindowsShortcutDescriptions, windowsShortcuts } from './shortcut-descriptions.ts';
+import { serviceMakers } from './service-makers.ts';
 import { startServices } from './start-services.ts';
 import {
   flushEverything,
@@ -117,7 +118,7 @@ async function onAppReady(
   application.stops.push(followState(desktop));
   installApplicationMenu(desktop);
   refreshShortcuts(build);
-  await startServices(application, {}, build);
+  await startServices(application, serviceMakers(desktop, build), build);
   registerDesktopRequests(desktop);
   shell.setPageMessageHandlers({
     onMessage: (sender, message) => pages.receive(sender, message),

@@ -4,7 +4,14 @@ import type { ServiceMakers, UpdateCheckerOptions } from './desktop-services.ts'
 import { startServices, testUpdateOrigin } from './start-services.ts';
 import { openDesktop } from './testing/open-desktop.ts';
 
-const build = { version: '1.2.3', packaged: true, serviceUrl: '', oldShortcutPhrases: [], oldBranchPrefixes: [] };
+const build = {
+  version: '1.2.3',
+  packaged: true,
+  serviceUrl: '',
+  notificationHelpUrl: '',
+  oldShortcutPhrases: [],
+  oldBranchPrefixes: [],
+};
 const idle: UpdateState = {
   status: 'idle',
   currentVersion: '1.2.3',
@@ -29,8 +36,8 @@ test('the services reach all windows, and a clicked notification the one before 
         trackWindow: () => undefined,
         dispose: () => undefined,
       }) as never,
-    createNotifications(_store, _getWindow, _permission, selectSession) {
-      click = selectSession;
+    createNotifications({ openSession }) {
+      click = openSession;
       return { start: () => () => undefined, trackWindow: () => undefined } as never;
     },
     createUpdates(options) {

@@ -1,11 +1,14 @@
 import { join } from 'node:path';
 import type { DesktopEvents } from '../../common/desktop-requests.ts';
+import type { SessionRef } from '../../common/state.ts';
 import type { BuildSettings } from '../build-settings.ts';
 import { readAppTestMode } from './test-mode.ts';
 import type { Desktop } from './desktop.ts';
 import { selectSessionInWindow } from './request-runner.ts';
 import type { ServiceMakers } from './desktop-services.ts';
 import { openInstaller, type RunningApplication } from './shutdown.ts';
+import { getForegroundAppWindow } from './window-views.ts';
+import { createAppWindow, presentWindowForUser } from './windows.ts';
 
 const TEST_FIRST_CHECK_MS = 1000;
 
@@ -25,9 +28,8 @@ export async function startServices(
     services.notificationPermission = permission;
     permission.subscribe((status) => tellAllWindows(desktop, 'onNotificationPermissionStatusChanged', status));
     stops.push(() => permission.dispose());
-    const notifications = makers.createNotifications?.(store, getWindow, permission, (session) =>
-      selectSessionInWindow(desktop, session),
-    );
+    const openSession = (session: SessionRef) => openThread(desktop, session);
+    const notifications = makers.createNotifications?.({ getWindow, permission, openSession });
     if (notifications) {
       services.notifications = notifications;
       stops.push(notifications.start());
@@ -53,6 +55,13 @@ export async function startServices(
     if (testOrigin) updates.start(TEST_FIRST_CHECK_MS);
     else if (build.packaged && !readAppTestMode(env)) updates.start();
   }
+}
+
+/** Shows a thread in the window that is before the user, or in a new one where there is none. */
+async function openThread(desktop: Desktop, session: SessionRef): Promise<void> {
+  const window = getForegroundAppWindow(desktop) ?? (await createAppWindow(desktop));
+  await selectSessionInWindow(desktop, session);
+  presentWindowForUser(window);
 }
 
 /** Updates come from elsewhere only in a test of a working copy, and only from this very machine. */
