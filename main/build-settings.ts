@@ -7,6 +7,8 @@ export interface BuildSettings {
   packaged: boolean;
   /** The managed service that a packaged build uses when nobody names another. */
   serviceUrl: string;
+  /** Where releases are published, by https; tried in their order. */
+  updateOrigins: readonly string[];
   /** A page that explains how a system's notifications are switched on. */
   notificationHelpUrl: string;
   /** Words by which Windows shortcuts of earlier releases are known. */
@@ -25,6 +27,7 @@ export function readBuildSettings(): BuildSettings {
   const defaults = {
     packaged: false,
     serviceUrl: '',
+    updateOrigins: [],
     notificationHelpUrl: '',
     oldShortcutPhrases: ['conversation-first agent workspace'],
     oldBranchPrefixes: [],

@@ -1,7 +1,7 @@
-import type { UpdateAction, UpdateState } from '../../common/services.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import type { NotificationManager, NotificationManagerOptions } from '../services/notification-manager.ts';
 import type { NotificationPermissionService } from '../services/notification-permission.ts';
+import type { UpdateChecker, UpdateCheckerOptions } from '../services/update-checker.ts';
 
 /** The desktop services that run. Requests for an absent one say that it is not there. */
 export interface DesktopServices {
@@ -17,27 +17,4 @@ export interface ServiceMakers {
     options: Pick<NotificationManagerOptions, 'getWindow' | 'permission' | 'openSession'>,
   ) => NotificationManager;
   createUpdates?: (options: UpdateCheckerOptions) => UpdateChecker;
-}
-
-export interface UpdateCheckerOptions {
-  version: string;
-  platform: string;
-  arch: string;
-  /** Where downloads and preferences are kept. */
-  directory: string;
-  portable: boolean;
-  fetch: typeof fetch;
-  /** Instead of the checker's own. */
-  origins?: readonly string[];
-  onState: (state: UpdateState) => void;
-  openInstaller: (path: string) => Promise<void>;
-}
-
-export interface UpdateChecker {
-  readonly state: UpdateState;
-  initialize(): Promise<void>;
-  start(firstDelayMs?: number): void;
-  check(manual: boolean): Promise<void>;
-  action(action: UpdateAction): Promise<UpdateState>;
-  dispose(): void;
 }

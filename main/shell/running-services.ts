@@ -1,7 +1,7 @@
 import { readBuildSettings } from '../build-settings.ts';
 import { TerminalService } from '../services/terminal-service.ts';
+import type { UpdateChecker } from '../services/update-checker.ts';
 import type { Desktop } from './desktop.ts';
-import type { UpdateChecker } from './desktop-services.ts';
 
 /** The one terminal service, made when it is first needed. */
 export function getTerminalService(desktop: Desktop): TerminalService {

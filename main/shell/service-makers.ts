@@ -1,6 +1,7 @@
 import type { BuildSettings } from '../build-settings.ts';
 import { NotificationManager } from '../services/notification-manager.ts';
 import { NotificationPermissionService } from '../services/notification-permission.ts';
+import { UpdateChecker } from '../services/update-checker.ts';
 import type { Desktop } from './desktop.ts';
 import type { ServiceMakers } from './desktop-services.ts';
 import { viewForWebContents } from './window-views.ts';
@@ -16,6 +17,7 @@ export function serviceMakers(desktop: Desktop, build: BuildSettings): ServiceMa
         isPackaged: build.packaged,
         helpUrl: build.notificationHelpUrl,
       }),
+    createUpdates: (options) => new UpdateChecker(options),
     createNotifications: (options) =>
       new NotificationManager({
         ...options,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { NotificationPermissionStatus, UpdateState } from '../../common/services.ts';
-import type { ServiceMakers, UpdateCheckerOptions } from './desktop-services.ts';
+import type { UpdateCheckerOptions } from '../services/update-checker.ts';
+import type { ServiceMakers } from './desktop-services.ts';
 import { startServices, testUpdateOrigin } from './start-services.ts';
 import { openDesktop } from './testing/open-desktop.ts';
 
@@ -8,6 +9,7 @@ const build = {
   version: '1.2.3',
   packaged: true,
   serviceUrl: '',
+  updateOrigins: [],
   notificationHelpUrl: '',
   oldShortcutPhrases: [],
   oldBranchPrefixes: [],

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { DesktopEvents } from '../../common/desktop-requests.ts';
 import type { SessionRef } from '../../common/state.ts';
+import { modelFetch } from '../../runtime-driver/src/models/network.ts';
 import type { BuildSettings } from '../build-settings.ts';
 import { readAppTestMode } from './test-mode.ts';
 import type { Desktop } from './desktop.ts';
@@ -43,8 +44,9 @@ export async function startServices(
     arch: (testOrigin && env['CORVELANE_TEST_UPDATE_ARCH']) || process.arch,
     directory: join(store.userDataDir, 'updates'),
     portable: Boolean(env['PORTABLE_EXECUTABLE_FILE']),
-    fetch,
-    ...(testOrigin ? { origins: [testOrigin] } : {}),
+    fetch: modelFetch,
+    // Whoever could change what comes over plain http could hand out any program.
+    origins: testOrigin ? [testOrigin] : build.updateOrigins.filter((origin) => origin.startsWith('https://')),
     onState: (state) => tellAllWindows(desktop, 'onUpdateState', state),
     openInstaller: (path) => openInstaller(application, path),
   });
