@@ -184,7 +184,9 @@ test('a choice holds only when it was saved', async () => {
 
 test('names of an earlier download lead nowhere else', async () => {
   server.publish('1.5.0');
-  const { sha256 } = JSON.parse(String(server.files.get('updates/stable/win32-x64.json'))) as { sha256: string };
+  const { sha256 } = JSON.parse(String(server.files.get('updates/stable/win32-x64.json') as Buffer)) as {
+    sha256: string;
+  };
   await mkdir(join(directory, 'downloads'), { recursive: true });
   await writeFile(join(directory, file), installer);
   await writeFile(

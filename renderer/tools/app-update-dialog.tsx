@@ -75,7 +75,7 @@ function UpdateDialog({ state, act, failed }: UpdateDialogProps) {
               {(release.bytes / 1024 ** 2).toFixed(1)} MiB · {l('下载后校验完整性', 'Verified after download')}
             </p>
             {release.notes && (
-              <div className="update-notes" tabIndex={0} role="region" aria-label={l('更新说明', 'Release notes')}>
+              <div className="update-notes" role="region" aria-label={l('更新说明', 'Release notes')}>
                 {release.notes}
               </div>
             )}

@@ -71,10 +71,10 @@ test('a refused request says why until one succeeds, and closing the last tab hi
   await press('新建终端');
   await expect.poll(titles).toHaveLength(2);
   expect(page.getByRole('alert').elements()).toHaveLength(0);
-  await press('关闭终端 2');
+  await press('关闭 终端 2');
   await expect.poll(titles).toHaveLength(1);
   expect(hidden).not.toHaveBeenCalled();
-  await press('关闭终端 1');
+  await press('关闭 终端 1');
   await expect.poll(() => hidden.mock.calls.length).toBe(1);
 });
 

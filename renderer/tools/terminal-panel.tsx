@@ -4,7 +4,7 @@ import type { WorkspaceRecord } from '../../common/state.ts';
 import { reportRequest, useRequests } from '../ui/app-state.tsx';
 import { useI18n, type Translate } from '../ui/i18n.tsx';
 import { CloseIcon, MaximizeIcon, MinimizeIcon, PlusIcon, RefreshIcon } from '../ui/icons.tsx';
-import { TabStrip } from '../ui/tab-strip.tsx';
+import { PlacedTabStrip } from '../ui/tab-strip.tsx';
 import { clampTerminalHeight } from '../ui/terminal-keys.ts';
 import { TerminalHeightHandle } from './terminal-height-handle.tsx';
 import { useTerminals } from './use-terminals.ts';
@@ -71,7 +71,8 @@ function ThreadTerminals({ workspace, sessionId, placement, onHide }: TerminalPa
     >
       <TerminalHeightHandle onResize={resize} />
       <header ref={bar} className="pane-header terminal-bar">
-        <TabStrip
+        <PlacedTabStrip
+          className="tabs"
           label={t('Terminal sessions')}
           selected={active?.id}
           onSelect={(id) => void select(id).catch(reportRequest)}
@@ -79,9 +80,11 @@ function ThreadTerminals({ workspace, sessionId, placement, onHide }: TerminalPa
             const title = shownTitle(session, t);
             return {
               id: session.id,
+              className: 'tab',
+              place: { className: 'terminal-tab' },
               title,
               children: <TerminalTab session={session} title={title} />,
-              after: (
+              beside: (
                 <button
                   type="button"
                   className="button is-quiet is-icon is-small"
