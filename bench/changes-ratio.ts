@@ -1,0 +1,67 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { CorvelaneApp } from '../common/desktop-requests.ts';
+import { startApp } from '../tests/support/app.ts';
+
+const FILES = 50_000;
+const CHANGED = 2000;
+const ROUNDS = 7;
+
+/** From Ctrl+D to the drawn list of changes in a large repository, against git's own status of it. */
+export async function measure(): Promise<number> {
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-bench-changes-'));
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, maxBuffer: 2 ** 26, stdio: 'pipe' });
+  const write = async (count: number, text: string) => {
+    for (let index = 0; index < count; index++)
+      await writeFile(join(folder, `folder ${index % 500}`, `file ${index}.md`), text);
+  };
+  for (let index = 0; index < 500; index++) await mkdir(join(folder, `folder ${index}`));
+  await write(FILES, 'one\n');
+  git('init', '-q');
+  git('add', '-A');
+  git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-qm', 'all');
+  await write(CHANGED, 'changed\n');
+
+  const app = await startApp({ workspaces: [folder] });
+  try {
+    const page = await app.page();
+    await page.waitForSelector('.shell');
+    await page.evaluate(async () => {
+      const { corvelaneApp } = globalThis as unknown as { corvelaneApp: CorvelaneApp };
+      const workspaceId = (await corvelaneApp.getState()).workspaces[0]!.id;
+      await corvelaneApp.createSession({ workspaceId, title: 'Changes' });
+    });
+    await page.waitForSelector('.composer');
+    const press = async () => {
+      await page.keyboard.down('Control');
+      await page.keyboard.press('d');
+      await page.keyboard.up('Control');
+    };
+    const shown: number[] = [];
+    const bare: number[] = [];
+    for (let round = 0; round <= ROUNDS; round++) {
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      const start = performance.now();
+      await press();
+      await page.waitForSelector('.change-row');
+      const drawn = performance.now();
+      await press();
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      const before = performance.now();
+      git('status', '--porcelain', '-z');
+      const after = performance.now();
+      // The first time the list's code is loaded.
+      if (round === 0) continue;
+      shown.push(drawn - start);
+      bare.push(after - before);
+    }
+    const middle = (times: number[]) => times.toSorted((one, other) => one - other)[ROUNDS >> 1]!;
+    console.error(`changes-ratio: ${middle(shown).toFixed(0)} ms against ${middle(bare).toFixed(0)} ms`);
+    return middle(shown) / middle(bare);
+  } finally {
+    await app.stop();
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
