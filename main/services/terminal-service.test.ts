@@ -116,7 +116,10 @@ test('a restart keeps the old program until there is a shell for the new one', a
   expect(restarted.sessions).toMatchObject([{ id, shell, status: 'running', replay: '', truncated: false }]);
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false), eventually);
   service.write(page, id, 'exit 3\r');
-  await vi.waitFor(() => expect(told.at(-1)).toMatchObject({ event: 'onTerminalExit', payload: { exitCode: 3 } }));
+  await vi.waitFor(
+    () => expect(told.at(-1)).toMatchObject({ event: 'onTerminalExit', payload: { exitCode: 3 } }),
+    eventually,
+  );
   service.write(page, id, 'nobody hears this');
   expect((await service.ensurePanel(page, 'case', 'one', size)).sessions[0]).toMatchObject({ status: 'exited' });
 });
@@ -172,7 +175,7 @@ test('a page that is slower than the program gets one piece at a time, and only 
   await new Promise((resolve) => setTimeout(resolve, 30));
   expect(sent).toEqual(['key']);
   taken();
-  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  await vi.waitFor(() => expect(sent).toHaveLength(2), eventually);
   expect(sent[1]).toHaveLength(131_072);
   output.flush();
   expect(sent[2]).toBe(`${'x'.repeat(1_000_000 - 131_072 - 3)}end`);

@@ -244,6 +244,8 @@ export class TerminalService {
           session.status = 'exited';
           session.ending = ending;
           session.process = undefined;
+          // Else its last words would come after its end.
+          output.flush();
           this.tell(ownerPageId, 'onTerminalExit', { terminalId, ...ending });
         },
       });

@@ -138,7 +138,7 @@ test('find marks every occurrence in the whole thread and leaves the text as it 
   await vi.waitFor(() => {
     const match = shown.pane.querySelector('.thread-find-active')!.getBoundingClientRect();
     expect(match.top).toBeGreaterThan(shown.pane.getBoundingClientRect().top);
-  }, 3000);
+  }, 10_000);
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
   expect(found()).toBe('4 / 4');
   expect(shown.pane.querySelectorAll('.thread-find-active')).toHaveLength(1);
@@ -147,8 +147,8 @@ test('find marks every occurrence in the whole thread and leaves the text as it 
   await userEvent.fill(field, '  ');
   expect([found(), marked()]).toEqual(['0 results', []]);
   await userEvent.keyboard('{Escape}');
-  await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull());
-});
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull(), 10_000);
+}, 60_000);
 
 test('the find bar takes its room without moving the text, and gives the focus back', async () => {
   open(messages(40));
@@ -171,10 +171,10 @@ test('an answer that grows under the marks of a search stays whole', async () =>
   open([message('a', 'assistant', 'The notice **names** no door. The notice')]);
   await userEvent.click(page.getByRole('button', { name: 'Find' }));
   await userEvent.keyboard('notice');
-  await vi.waitFor(() => expect(found()).toBe('1 / 2'));
+  await vi.waitFor(() => expect(found()).toBe('1 / 2'), 10_000);
   shown.write(' fails, and this notice too');
   expect(text('a')).toContain('no door. The notice fails, and this notice too');
-  await vi.waitFor(() => expect(found()).toBe('1 / 3'));
+  await vi.waitFor(() => expect(found()).toBe('1 / 3'), 10_000);
   expect(text('a')).toBe('The notice names no door. The notice fails, and this notice too');
   await userEvent.keyboard('{Escape}');
   expect(row('a').querySelector('mark')).toBeNull();

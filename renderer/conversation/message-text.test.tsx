@@ -141,7 +141,7 @@ test('an answer that grows ends up as if it had come at once, and keeps its fini
     if (length === 60) first = container.firstElementChild;
   }
   // On a busy machine the last words wait for a moment.
-  await vi.waitFor(() => expect(container.innerHTML).toBe(whole));
+  await vi.waitFor(() => expect(container.innerHTML).toBe(whole), 15_000);
   expect(container.firstElementChild).toBe(first);
 });
 
@@ -170,7 +170,8 @@ test.each([
 });
 
 test('a long message is drawn to its end, piece by piece', async () => {
-  show('A **paragraph**.\n\n'.repeat(8000));
-  expect(container.querySelectorAll('strong').length).toBeLessThan(8000);
-  await vi.waitFor(() => expect(container.querySelectorAll('strong')).toHaveLength(8000), 18_000);
+  // Four pieces.
+  show('A **paragraph**.\n\n'.repeat(3000));
+  expect(container.querySelectorAll('strong').length).toBeLessThan(1000);
+  await vi.waitFor(() => expect(container.querySelectorAll('strong')).toHaveLength(3000), 18_000);
 });

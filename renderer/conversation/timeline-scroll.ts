@@ -50,8 +50,12 @@ interface Size {
 
 type Behavior = 'auto' | 'smooth';
 
-/** A turn of the wheel or a key moves the pane over several frames; until then it looks as if the reader stayed at the end. */
+/**
+ * A turn of the wheel or a key moves the pane over several frames; until then it looks as if the reader stayed at the
+ * end. The time alone doesn't tell: on a busy machine the first of these frames may come later than that.
+ */
 const LEAVING_MS = 200;
+const LEAVING_FRAMES = 6;
 /** The part of the pane that the browser's own keys turn at once. */
 const PAGE = 0.875;
 const ALIGNMENT_CHECKS = 6;
@@ -106,7 +110,8 @@ export class TimelineScroll {
   // Until when on the page's clock.
   private intentUntil = 0;
   private navigationUntil = 0;
-  private leavingUntil = 0;
+  /** The last movement upwards that was asked for and may not be over yet. */
+  private leaving: object | undefined;
   private jumpUntil = 0;
   private waitsForReader = false;
 
@@ -176,7 +181,23 @@ export class TimelineScroll {
 
   /** The reader may be on the way up: by wheel or key, by the scroll bar, or by marking text across the upper edge. */
   private isLeaving(): boolean {
-    return performance.now() <= this.leavingUntil || (this.pane !== null && isHeld(this.pane));
+    return this.leaving !== undefined || (this.pane !== null && isHeld(this.pane));
+  }
+
+  /** Until the pane has stood still for a while, in time and in frames. */
+  private watchLeaving(pane: HTMLElement): void {
+    const leaving = (this.leaving = {});
+    let still = { scrollTop: pane.scrollTop, since: performance.now(), frames: 0 };
+    const look = (): void => {
+      if (this.leaving !== leaving) return;
+      const now = performance.now();
+      const { scrollTop } = pane;
+      still =
+        scrollTop === still.scrollTop ? { ...still, frames: still.frames + 1 } : { scrollTop, since: now, frames: 0 };
+      if (still.frames >= LEAVING_FRAMES && now > still.since + LEAVING_MS) this.leaving = undefined;
+      else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
   }
 
   /** It is decided when that has had its effect. */
@@ -252,7 +273,7 @@ export class TimelineScroll {
     const { sessionKey } = this.thread;
     this.anchorRestore = undefined;
     this.navigationUntil = 0;
-    this.leavingUntil = 0;
+    this.leaving = undefined;
     this.cancelOffBottomRestore(sessionKey);
     this.lastOffBottom.delete(sessionKey);
     this.pinnedToBottom = true;
@@ -320,7 +341,7 @@ export class TimelineScroll {
     if (!nearBottom) {
       if (now <= this.jumpUntil) return;
       const isFollowing = this.followsBottom() || this.isRestoringExactly() || this.deferredAlignment;
-      if (isFollowing && now > this.intentUntil && !isHeld(pane)) {
+      if (isFollowing && now > this.intentUntil && !this.isLeaving()) {
         // Content or layout moved the pane, not the reader.
         this.pinnedToBottom = true;
         this.preserveBottom = true;
@@ -349,7 +370,7 @@ export class TimelineScroll {
     this.jumpUntil = 0;
     this.intentUntil = now + TIMELINE_SCROLL_INTENT_WINDOW_MS;
     if (options.upwards) {
-      this.leavingUntil = now + LEAVING_MS;
+      if (this.pane) this.watchLeaving(this.pane);
       this.alignmentGeneration++;
     }
     this.cancelOffBottomRestore(this.thread.sessionKey);
@@ -458,7 +479,8 @@ export class TimelineScroll {
     this.lastTranscriptMarker = '';
     this.pinnedToBottom = follows;
     this.preserveBottom = false;
-    this.intentUntil = this.navigationUntil = this.leavingUntil = this.jumpUntil = 0;
+    this.intentUntil = this.navigationUntil = this.jumpUntil = 0;
+    this.leaving = undefined;
     this.previousPaneSize = undefined;
     this.anchorRestore = undefined;
     this.exactRowCount = 0;

@@ -31,21 +31,26 @@ test.each<[AppLanguage, managed: boolean]>([
   ['en', false],
   ['zh-CN', false],
   ['zh-CN', true],
-])('every search result leads to its setting, by the keyboard alone (%s, managed: %s)', async (language, managed) => {
-  const t = createTranslator(language);
-  await showSettings(t('General'), { desk: sampleDesk(language), managedModels: managed });
-  const offered = entries.filter(({ mode }) => mode !== (managed ? 'standalone' : 'managed'));
-  for (const { title, section } of offered) {
-    await search().fill(t(title));
-    await userEvent.keyboard('{Enter}');
-    if (section === 'skills' || section === 'extensions') {
-      await expect.element(page.getByRole('heading', { name: t(title), level: 1 })).toBeVisible();
-    } else {
-      await expect.poll(() => document.activeElement?.getAttribute('data-settings-label')).toBe(t(title));
-      expect(document.activeElement?.className).toContain('settings-search-target');
+])(
+  'every search result leads to its setting, by the keyboard alone (%s, managed: %s)',
+  async (language, managed) => {
+    const t = createTranslator(language);
+    await showSettings(t('General'), { desk: sampleDesk(language), managedModels: managed });
+    const offered = entries.filter(({ mode }) => mode !== (managed ? 'standalone' : 'managed'));
+    for (const { title, section } of offered) {
+      await search().fill(t(title));
+      await userEvent.keyboard('{Enter}');
+      if (section === 'skills' || section === 'extensions') {
+        await expect.element(page.getByRole('heading', { name: t(title), level: 1 })).toBeVisible();
+      } else {
+        await expect.poll(() => document.activeElement?.getAttribute('data-settings-label')).toBe(t(title));
+        expect(document.activeElement?.className).toContain('settings-search-target');
+      }
     }
-  }
-});
+    // Some sixty searches, each typed and chosen.
+  },
+  90_000,
+);
 
 test('the keyboard goes through the results and back, and Escape clears the search alone', async () => {
   await showSettings('General');
