@@ -120,3 +120,16 @@ test('a case travels whole once, then as what changed in it, and both ends forge
   for (let id = 6; id <= 10; id++) send({ ...matter, id: String(id) });
   expect(send(matter)).toBeGreaterThan(30_000);
 });
+
+test('an answer that grows beyond what its row shows changes no list of threads', async () => {
+  const { sent, publish } = await connect();
+  const session = { id: 's', title: 'Lease', updatedAt: '', status: 'running', hasUnseenUpdate: false };
+  const answer = 'word '.repeat(90);
+  for (const preview of [answer, `${answer} and more`, 'Another']) {
+    const workspace = { id: 'w', name: 'Case', path: '/case', lastOpenedAt: '', sessions: [{ ...session, preview }] };
+    publish({ workspaces: [{ ...workspace, kind: 'primary' }] });
+    await settle();
+  }
+  const changes = sent().map(({ change }) => Object.keys((change as { fields?: object }).fields ?? {}));
+  expect(changes.slice(1)).toEqual([['revision'], ['workspaces', 'revision']]);
+});

@@ -5,6 +5,7 @@ import { type HeldKind, HeldValues } from '../../bridge/held-values.ts';
 import type { Payload, ProgramMessage } from '../../bridge/messages.ts';
 import { pack } from '../../bridge/values.ts';
 import { isRecord } from '../store/value-readers.ts';
+import { stateForPages } from './state-for-pages.ts';
 
 /** More often than this a page can't show anything new. */
 const FRAME_MS = 16;
@@ -82,10 +83,10 @@ export class PageConnection {
 
   private payloadOf(value: unknown): Payload {
     const kind = heldKindOf(value);
-    if (kind) return this.hold(kind, value);
+    if (kind) return this.hold(kind, kind === 'state' ? stateForPages(value as DesktopAppState) : value);
     if (isRecord(value) && heldKindOf(value['state']) === 'state') {
       const { state, ...beside } = value;
-      return { ...this.hold('state', state), beside: pack(beside) };
+      return { ...this.hold('state', stateForPages(state as DesktopAppState)), beside: pack(beside) };
     }
     return pack(value);
   }

@@ -55,7 +55,8 @@ async function applySessionEvent(store: DesktopAppStore, event: SessionEvent, su
   applyTimelineEvent(memory, event);
   store.state = applySessionEventState(store.state, event, memory);
   if (event.type === 'toolFinished') await handleOrchestrationThreadToolResult(store, event);
-  markSessionViewedIfActivelyViewed(store, session);
+  // The words of an answer are no news while it runs, and its end comes as an event of its own.
+  if (event.type !== 'assistantDelta') markSessionViewedIfActivelyViewed(store, session);
   store.state = syncDerivedSessionState(store, store.state, session);
   updateOrchestration(store, session);
 

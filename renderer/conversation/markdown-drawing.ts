@@ -54,7 +54,8 @@ export function drawMarkdown(previous: DrawnMarkdown | undefined, message: strin
   const blocks = known ? [...known.blocks] : [];
   const cited = known ? [...known.cited] : [];
   const from = known?.openBlocks[0]?.start ?? 0;
-  const open = text.slice(from);
+  // A copy: the blocks keep parts of it, and a part of a text keeps all of that text alive.
+  const open = structuredClone(text.slice(from));
   const asWritten = () => ({ text: message, blocks, openBlocks: [plainBlock(message, from)], cited, idPrefix });
   if (open.length > LONGEST_BLOCK || isNestedTooDeep(open)) return asWritten();
   try {

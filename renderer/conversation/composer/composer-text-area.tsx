@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type RefObject, type TextareaHTMLAttributes } from 'react';
+import { useId, useLayoutEffect, useRef, type RefObject, type TextareaHTMLAttributes } from 'react';
 import { mergeDrafts } from './merge-drafts.ts';
 
 interface ComposerTextAreaProps extends Omit<
@@ -38,27 +38,34 @@ export function ComposerTextArea({ ref, value, onEdit, ...props }: ComposerTextA
     ref.current?.setSelectionRange(end, end);
   }, [ref]);
 
+  const formId = useId();
+
   return (
-    <textarea
-      {...props}
-      ref={ref}
-      // Never the draft: at each key React writes a default that has changed into the element, and the page is styled anew.
-      defaultValue=""
-      onChange={({ target }) => {
-        if (isShowing.current) return;
-        const before = shown.current;
-        shown.current = target.value;
-        // What has come meanwhile isn't in the text area yet, and must not be taken for deleted.
-        onEdit(value === before ? target.value : mergeDrafts(before, target.value, value));
-      }}
-      onCompositionStart={() => {
-        isComposing.current = true;
-      }}
-      onCompositionEnd={() => {
-        isComposing.current = false;
-        show();
-      }}
-    />
+    <>
+      {/* A field without a form is looked for among all fields of the page at each key. */}
+      <form id={formId} hidden />
+      <textarea
+        {...props}
+        form={formId}
+        ref={ref}
+        // Never the draft: at each key React writes a default that has changed into the element, and the page is styled anew.
+        defaultValue=""
+        onChange={({ target }) => {
+          if (isShowing.current) return;
+          const before = shown.current;
+          shown.current = target.value;
+          // What has come meanwhile isn't in the text area yet, and must not be taken for deleted.
+          onEdit(value === before ? target.value : mergeDrafts(before, target.value, value));
+        }}
+        onCompositionStart={() => {
+          isComposing.current = true;
+        }}
+        onCompositionEnd={() => {
+          isComposing.current = false;
+          show();
+        }}
+      />
+    </>
   );
 }
 
