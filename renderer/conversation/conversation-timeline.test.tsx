@@ -134,18 +134,19 @@ test('find marks every occurrence in the whole thread and leaves the text as it 
   await userEvent.keyboard('clause');
   // "claus" is found as often as "clause", so the count alone doesn't tell that the last letter has arrived.
   await vi.waitFor(() => expect(marked()).toEqual(['Clause', 'clause', 'clause', 'CLAUSE']), 10_000);
-  expect(found()).toBe('1 / 4');
+  // The marks stand in the page before the count is drawn.
+  await vi.waitFor(() => expect(found()).toBe('1 / 4'), 10_000);
   await vi.waitFor(() => {
     const match = shown.pane.querySelector('.thread-find-active')!.getBoundingClientRect();
     expect(match.top).toBeGreaterThan(shown.pane.getBoundingClientRect().top);
   }, 10_000);
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
-  expect(found()).toBe('4 / 4');
+  await vi.waitFor(() => expect(found()).toBe('4 / 4'), 10_000);
   expect(shown.pane.querySelectorAll('.thread-find-active')).toHaveLength(1);
   await userEvent.keyboard('{Enter}');
-  expect(found()).toBe('1 / 4');
+  await vi.waitFor(() => expect(found()).toBe('1 / 4'), 10_000);
   await userEvent.fill(field, '  ');
-  expect([found(), marked()]).toEqual(['0 results', []]);
+  await vi.waitFor(() => expect([found(), marked()]).toEqual(['0 results', []]), 10_000);
   await userEvent.keyboard('{Escape}');
   await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull(), 10_000);
 }, 60_000);

@@ -13,6 +13,11 @@ export interface TimelineViewportAnchor {
   messageId: string;
   /** From the upper edge of the pane to that of the row; negative when the row begins above. */
   viewportY: number;
+  /**
+   * In a long message, which may change above the view: the paragraph at the edge, and where it stood. Places of threads
+   * are remembered for long, and one element would keep the whole page of its time alive.
+   */
+  block?: { element: WeakRef<Element>; viewportY: number };
 }
 
 /** Where the reader is: at the end, which stays in view whatever comes, or at a row. The very beginning stays by itself. */
@@ -45,14 +50,29 @@ export function captureTimelineViewportAnchor(pane: HTMLElement): TimelineViewpo
   const row = firstRowBelow(pane, top);
   const rowTop = row?.getBoundingClientRect().top ?? bottom;
   const messageId = row?.dataset['messageId'];
-  return messageId && rowTop < bottom ? { messageId, viewportY: rowTop - top } : undefined;
+  if (!messageId || rowTop >= bottom) return undefined;
+  const block = rowTop < top ? firstBlockBelow(row, top) : undefined;
+  const anchor = { messageId, viewportY: rowTop - top };
+  if (!block) return anchor;
+  const viewportY = block.getBoundingClientRect().top - top;
+  return { ...anchor, block: { element: new WeakRef(block), viewportY } };
+}
+
+function firstBlockBelow(row: Element, y: number): Element | undefined {
+  const blocks = row.querySelector('.message')?.children ?? [];
+  const find = (elements: ArrayLike<Element>) =>
+    elements[firstIndex(elements.length, (index) => elements[index]!.getBoundingClientRect().bottom > y)];
+  const found = find(blocks);
+  return found?.matches('.message-part') ? find(found.children) : found;
 }
 
 /** False when the row is not on the page. */
 export function returnToAnchor(pane: HTMLElement, anchor: TimelineViewportAnchor): boolean {
   const row = findRow(pane, anchor.messageId);
   if (!row) return false;
-  scrollPaneTo(pane, pane.scrollTop + distanceFromPaneTop(pane, row) - anchor.viewportY);
+  const block = anchor.block?.element.deref();
+  const [element, held] = block && row.contains(block) ? [block, anchor.block!] : [row, anchor];
+  scrollPaneTo(pane, pane.scrollTop + distanceFromPaneTop(pane, element) - held.viewportY);
   lastReturns.set(pane, { offset: pane.scrollTop, anchor });
   return true;
 }
@@ -121,6 +141,6 @@ export function findRow(pane: HTMLElement, messageId: string): HTMLElement | nul
   return pane.querySelector<HTMLElement>(`[data-message-id="${cssEscape(messageId)}"]`);
 }
 
-export function distanceFromPaneTop(pane: HTMLElement, row: HTMLElement): number {
+export function distanceFromPaneTop(pane: HTMLElement, row: Element): number {
   return row.getBoundingClientRect().top - pane.getBoundingClientRect().top;
 }

@@ -35,6 +35,7 @@ export interface DrawnBlock {
   /** Where it begins in the message: the same for a block that was open and is finished. */
   start: number;
   element: ReactElement;
+  isHeading?: boolean;
 }
 
 /** How much is drawn in one go, so that a long message never holds up the page. */
@@ -66,7 +67,7 @@ export function drawMarkdown(previous: DrawnMarkdown | undefined, message: strin
     const nodes = processor.parse(open).children;
     const draw = (node: RootContent, ids: string[]): DrawnBlock => {
       const start = from + lineStart(open, node.position!.start.offset!);
-      return { start, element: drawNodes([node], ids, idPrefix) };
+      return { start, element: drawNodes([node], ids, idPrefix), isHeading: node.type === 'heading' };
     };
     // Two blocks stay open, not one: "text⏎***" is a rule below a text until "bold***" follows.
     blocks.push(...nodes.slice(0, -2).map((node) => draw(node, cited)));

@@ -137,6 +137,44 @@ test.each([
   }
 });
 
+test('in a long answer nothing jumps, and what is marked stays marked, whatever of it is out of view', async () => {
+  const paragraphs = (count: number) =>
+    Array.from(
+      { length: count },
+      (_, at) => `${at % 7 ? '' : '## '}${at} ${'A notice names the breach. '.repeat(at % 9)}`,
+    );
+  await open([message('long', 'assistant', paragraphs(60).join('\n\n'))]);
+  const marked = [...shown.pane.querySelectorAll('.prose p')].at(-8)!;
+  getSelection()!.selectAllChildren(marked);
+  const words = getSelection()!.toString();
+  shown.show({ transcript: [message('long', 'assistant', paragraphs(400).join('\n\n'))] });
+  await vi.waitFor(
+    () => expect(shown.pane.querySelectorAll('.message-part.is-finished').length).toBeGreaterThan(5),
+    10_000,
+  );
+  expect(getSelection()!.toString()).toBe(words);
+
+  const readBlock = () => {
+    const { top } = shown.pane.getBoundingClientRect();
+    return [...shown.pane.querySelectorAll('.prose p')].find((one) => one.getBoundingClientRect().top >= top)!;
+  };
+  await readAt(3000);
+  shown.pane.scrollTop += readBlock().getBoundingClientRect().top - shown.pane.getBoundingClientRect().top;
+  await frames(3);
+  const read = readBlock();
+  shown.show({ width: 380 });
+  await frames(12);
+  expect(readBlock()).toBe(read);
+  for (let step = 0; step < 30; step++) {
+    const block = readBlock();
+    const before = block.getBoundingClientRect().top;
+    shown.pane.dispatchEvent(new WheelEvent('wheel', { deltaY: -1, bubbles: true }));
+    shown.pane.scrollTop -= 250;
+    await frames(3);
+    expect(Math.abs(block.getBoundingClientRect().top - before - 250)).toBeLessThanOrEqual(1);
+  }
+});
+
 test('the end stays in view when the pane gets another width or the composer grows', async () => {
   await open();
   shown.show({ width: 400 });

@@ -4,6 +4,7 @@ import { GrowingBlock } from './growing-block.ts';
 import { PlaceKeeper } from './keep-place.ts';
 import { LeastRecentlyUsed } from './least-recently-used.ts';
 import { drawMarkdown, type DrawnBlock, type DrawnMarkdown } from './markdown-drawing.ts';
+import { MessagePart } from './message-part.tsx';
 
 /** Messages whose rows are gone stay drawn for a while, so that a thread opened again is there at once. */
 const drawnMessages = new LeastRecentlyUsed<DrawnMarkdown>(4_000_000, (text) => text.length);
@@ -47,9 +48,52 @@ export function useDrawnMarkdown(text: string): ReactNode {
   }, [drawing]);
   useEffect(() => () => drawnMessages.set(latest.current.text, latest.current), []);
 
-  const blocks = [...drawing.drawn.blocks, ...drawing.drawn.openBlocks];
-  const last = drawing.isGrowing ? blocks.pop() : undefined;
-  return [...blocks.map(finishedBlock), ...(last ? [blockElement(last, true)] : [])];
+  return inParts(drawing);
+}
+
+/** So many blocks stand together. Those of a short answer stand alone. */
+const PART = 24;
+
+const finishedParts = new WeakMap<DrawnBlock, ReactElement>();
+
+/**
+ * The blocks of a long answer in parts, each of which stays where it is from its first block on: text that is marked
+ * there stays marked. A part never begins or ends with a heading, which stands closer to what follows it.
+ */
+function inParts({ drawn, isGrowing }: Drawing): ReactNode[] {
+  const blocks = [...drawn.blocks, ...drawn.openBlocks];
+  const elementOf = (block: DrawnBlock) =>
+    isGrowing && block === blocks.at(-1) ? blockElement(block, true) : finishedBlock(block);
+  const elements: ReactNode[] = [];
+  let start = 0;
+  const endPart = (end: number) => {
+    const part = blocks.slice(start, end);
+    if (start === 0) elements.push(...part.map(elementOf));
+    else elements.push(partElement(part, end <= drawn.blocks.length && end < blocks.length, elementOf));
+    start = end;
+  };
+  for (let at = PART; at < blocks.length; at++) {
+    if (at - start >= PART && !blocks[at - 1]!.isHeading && !blocks[at]!.isHeading) endPart(at);
+  }
+  endPart(blocks.length);
+  return elements;
+}
+
+function partElement(
+  part: readonly DrawnBlock[],
+  isFinished: boolean,
+  elementOf: (block: DrawnBlock) => ReactElement,
+): ReactElement {
+  const first = part[0]!;
+  const known = isFinished && finishedParts.get(first);
+  if (known) return known;
+  const element = createElement(MessagePart, {
+    key: `part ${first.start}`,
+    isFinished,
+    children: part.map(elementOf),
+  });
+  if (isFinished) finishedParts.set(first, element);
+  return element;
 }
 
 const finishedBlocks = new WeakMap<DrawnBlock, ReactElement>();

@@ -12,7 +12,7 @@ import { ThreadSessionRow } from './thread-session-row.tsx';
 import type { useSidebarDrag } from './use-sidebar-drag.ts';
 import type { ThreadMenuController } from './use-thread-menu.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
-import { WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
+import { projectHeight, WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
 
 interface ProjectListProps extends ThreadActions, Selection {
   threadGroups: readonly ThreadGroup[];
@@ -98,7 +98,12 @@ export function ProjectList(props: ProjectListProps) {
       {props.threadGroups
         .filter(({ rootWorkspace }) => rootWorkspace.kind !== 'primary')
         .map((group) => (
-          <section key={group.rootWorkspace.id} className="project" aria-label={group.rootWorkspace.name}>
+          <section
+            key={group.rootWorkspace.id}
+            className="project"
+            aria-label={group.rootWorkspace.name}
+            style={projectHeight({ group, wsMenu: props.wsMenu })}
+          >
             <WorkspaceGroupContent {...groupProps(group)} />
           </section>
         ))}

@@ -1,5 +1,5 @@
 import { useDroppable } from '@dnd-kit/core';
-import type { HTMLAttributes } from 'react';
+import type { CSSProperties, HTMLAttributes } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorktreeRecord } from '../../common/state.ts';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
@@ -35,6 +35,16 @@ export interface WorkspaceGroupProps extends ThreadActions, Selection, Conversat
   /** Without the focus on the assistant its visibility is left to the layout. */
   onNewThread: (workspaceId: string | undefined, focusAssistant?: boolean) => void;
   onNotice: (text: string) => void;
+}
+
+const PROJECT_ROW = 32;
+const THREAD_ROW = 32;
+
+/** About how tall a project is that nobody has seen yet, so that the scroll bar tells the truth. */
+export function projectHeight({ group, wsMenu }: Pick<WorkspaceGroupProps, 'group' | 'wsMenu'>): CSSProperties {
+  const { rootWorkspace, threads, archivedThreads } = group;
+  const rows = wsMenu.collapsedWorkspaces[rootWorkspace.id] ? 0 : threads.length + (archivedThreads.length > 0 ? 1 : 0);
+  return { containIntrinsicHeight: `auto ${PROJECT_ROW + rows * THREAD_ROW}px` };
 }
 
 /** One project of the sidebar: its name and menu, its threads, its archive. Pinned threads stand elsewhere. */
