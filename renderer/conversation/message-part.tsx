@@ -3,7 +3,7 @@ import { useEffect, useRef, type ReactNode } from 'react';
 interface MessagePartProps {
   /** Nothing in it changes any more. */
   isFinished: boolean;
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 /** Some blocks of a long message, which the browser leaves out of its work while nobody sees them. */

@@ -87,11 +87,7 @@ function partElement(
   const first = part[0]!;
   const known = isFinished && finishedParts.get(first);
   if (known) return known;
-  const element = createElement(MessagePart, {
-    key: `part ${first.start}`,
-    isFinished,
-    children: part.map(elementOf),
-  });
+  const element = createElement(MessagePart, { key: `part ${first.start}`, isFinished }, part.map(elementOf));
   if (isFinished) finishedParts.set(first, element);
   return element;
 }

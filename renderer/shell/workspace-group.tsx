@@ -38,7 +38,7 @@ export interface WorkspaceGroupProps extends ThreadActions, Selection, Conversat
 }
 
 const PROJECT_ROW = 32;
-const THREAD_ROW = 32;
+const THREAD_ROW = 48;
 
 /** About how tall a project is that nobody has seen yet, so that the scroll bar tells the truth. */
 export function projectHeight({ group, wsMenu }: Pick<WorkspaceGroupProps, 'group' | 'wsMenu'>): CSSProperties {
