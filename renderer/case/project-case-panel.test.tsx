@@ -1,7 +1,9 @@
+import axe from 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { HistoricalReference } from '../../common/case.ts';
 import type { FakeBridges } from '../testing/fake-bridges.ts';
+import { sampleDesk } from '../testing/sample-cases.ts';
 import { showPage } from '../testing/show.tsx';
 
 const matterId = 'matter-harbour';
@@ -136,4 +138,22 @@ test('files that could not be imported are named, also to who was at another pro
   bridges.change({ selectedWorkspaceId: 'harbour', selectedSessionId: 'forfeit' });
   await expect.element(page.getByText(/^a\.pdf.*locked$/)).toBeVisible();
   await expect.element(page.getByText(/^b\.pdf.*empty$/)).toBeVisible();
+});
+
+test.each([
+  ['Materials', 'en', 'light'],
+  ['成果', 'zh-CN', 'dark'],
+  ['Files', 'en', 'dark'],
+  ['文件', 'zh-CN', 'light'],
+] as const)('%s has no serious obstacle for assistive technology (%s, %s)', async (name, language, theme) => {
+  await showPage({ desk: sampleDesk(language), theme });
+  await citation('1').click();
+  await expect.poll(() => document.querySelector('.document-panel iframe')).not.toBeNull();
+  await tab(name).click();
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  // "Versions" is the button of a file's "Version history".
+  const rules = { 'label-content-name-mismatch': { enabled: false } };
+  const { violations } = await axe.run({ include: '.workbench', exclude: 'iframe' }, { rules });
+  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  expect(serious.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target).join(' | ')}`)).toEqual([]);
 });
