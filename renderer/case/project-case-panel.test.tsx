@@ -31,6 +31,16 @@ test('a pressed number opens its passage; of two pressed quickly the second wins
   await expect.element(tab('Files')).toHaveAttribute('aria-selected', 'true');
 });
 
+test('in a narrow window the passage isn’t covered by the conversation that asked for it', async () => {
+  await showPage({ width: 800, height: 600 });
+  await citation('1').click();
+  await expect.element(tab('Lease 2019.docx')).toBeVisible();
+  await page.getByRole('button', { name: 'Agent assistant' }).click();
+  await citation('3').click();
+  await expect.element(citation('3')).not.toBeInTheDocument();
+  await expect.element(tab('Notice 14 April.pdf')).toBeVisible();
+});
+
 test('a double click in the list pins the file, whatever lies under the pointer by then', async () => {
   await showPage();
   await page.getByRole('button', { name: 'Workbench', exact: true }).click();

@@ -155,7 +155,11 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     selectedWorkspace,
     displayedWorkspaceId: displayedId,
     workbench,
-    uncoverWorkbench: () => workbench.mode === 'workbench' && terminal.endTakeover(),
+    uncoverWorkbench: () => {
+      if (workbench.mode === 'workbench') terminal.endTakeover();
+      // In a narrow window the conversation lies over the document that it asks for.
+      if (panes.layout.assistantFloats) setAssistantVisibility('auto');
+    },
     onFileOpened: panes.closeTreeOverlay,
     onFileError: setFileActionError,
     onPrompt: (text) => {

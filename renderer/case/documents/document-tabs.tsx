@@ -69,12 +69,13 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
           const { title } = resource;
           return {
             id,
-            className: 'one-line',
             title,
             children: (
               <>
-                {pinned && '◆ '}
-                {title}
+                <span className="one-line">
+                  {pinned && '◆ '}
+                  {title}
+                </span>
                 {versionOf(resource)}
                 {layout.reading[id]?.editing && (
                   <span role="img" aria-label={l('未保存修改', 'Unsaved edit')}>
