@@ -1,6 +1,6 @@
 import axe from 'axe-core';
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { HistoricalReference } from '../../common/case.ts';
 import type { FakeBridges } from '../testing/fake-bridges.ts';
 import { sampleDesk } from '../testing/sample-cases.ts';
@@ -39,6 +39,32 @@ test('in a narrow window the passage isn’t covered by the conversation that as
   await citation('3').click();
   await expect.element(citation('3')).not.toBeInTheDocument();
   await expect.element(tab('Notice 14 April.pdf')).toBeVisible();
+});
+
+test('by keyboard one goes from a number to its passage, among the tabs and to their menu', async () => {
+  await showPage();
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  await tab('Files').click();
+  const press = async (number: string) => {
+    // The browser draws a focus ring only for those who use the keyboard.
+    await userEvent.keyboard('{Shift}');
+    (citation(number).element() as HTMLElement).focus();
+    await userEvent.keyboard('{Enter}');
+  };
+  await press('1');
+  await expect.element(tab('Lease 2019.docx')).toHaveFocus();
+  await userEvent.keyboard('{Tab}{Enter}');
+  await expect.poll(openTabs).toEqual(['◆ Lease 2019.docx · Version 2']);
+  await press('3');
+  await expect.element(tab('Notice 14 April.pdf')).toHaveFocus();
+  await userEvent.keyboard('{ArrowLeft}');
+  await expect.element(tab('Lease 2019.docx')).toHaveFocus();
+  await expect.element(tab('Lease 2019.docx')).toHaveAttribute('aria-selected', 'true');
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}');
+  await expect.element(page.getByRole('menuitem', { name: 'Unpin tab' })).toHaveFocus();
+  await userEvent.keyboard('{End}{Enter}');
+  await expect.poll(openTabs).toEqual(['Notice 14 April.pdf · Version 1']);
+  await expect.element(tab('Notice 14 April.pdf')).toHaveFocus();
 });
 
 test('a double click in the list pins the file, whatever lies under the pointer by then', async () => {

@@ -7,6 +7,7 @@ import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { writeStorage } from '../ui/page-storage.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { CaseTabs } from './case-tabs.tsx';
 import { CaseDetailsForm } from './case-details.tsx';
 import { useCaseDesk } from './case-desk.ts';
 import type { DocumentOperations, OpenOptions } from './case-resource.ts';
@@ -19,6 +20,7 @@ import { Workpapers } from './collection/workpapers.tsx';
 import { ResourceWorkspace } from './documents/resource-workspace.tsx';
 import { onSecondClick } from './on-second-click.ts';
 import { PanelBanner } from './panel-banner.tsx';
+import { useAskedDocuments } from './use-asked-documents.ts';
 import { useProjectCase } from './use-project-case.ts';
 
 const CaseGraph = lazy(async () => ({ default: (await import('../case-graph/case-graph.tsx')).CaseGraph }));
@@ -28,17 +30,20 @@ export interface ProjectCasePanelProps {
   workspace: WorkspaceRecord;
   /** It is seen and not covered; it keeps what it shows meanwhile. */
   active: boolean;
+  /** The tabs of the case and the button that closes it stand outside, as in the workbench. */
+  hideNavigation?: boolean;
 }
 
 const viewKey = (workspaceId: string, caseId: string) => `case-view:${workspaceId}:${caseId}`;
 
 /** The case of a project: its materials, its results, its graph and its open documents. */
-export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
+export function ProjectCasePanel({ workspace, active, hideNavigation = true }: ProjectCasePanelProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const { legal } = useRequests();
   const desk = useCaseDesk();
-  const { tab, filesActive, navigationKey, reportMatter, sourceRequest, fileRequest } = desk;
+  const { tab, filesActive, navigationKey, reportMatter } = desk;
+  const panel = useRef<HTMLElement>(null);
   const documents = useRef<DocumentOperations>(null);
   const [view, setView] = useState(initialView);
   const [selected, setSelected] = useState<readonly string[]>([]);
@@ -92,17 +97,7 @@ export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
     if (caseId !== undefined) writeStorage(viewKey(workspace.id, caseId), JSON.stringify({ ...view, tab }));
   }, [workspace.id, caseId, view, tab]);
 
-  const { consumeFile, consumeSource } = desk;
-  useEffect(() => {
-    if (caseId === undefined || !fileRequest) return;
-    documents.current?.openPath(fileRequest.path, { pin: fileRequest.pin ?? false });
-    consumeFile(fileRequest);
-  }, [caseId, fileRequest, consumeFile]);
-  useEffect(() => {
-    if (caseId === undefined || !sourceRequest) return;
-    documents.current?.openSource(sourceRequest.id);
-    consumeSource(sourceRequest);
-  }, [caseId, sourceRequest, consumeSource]);
+  useAskedDocuments({ panel, documents, caseId });
 
   const changeView = useStableCallback<Parameters<CaseFileCollectionProps['onView']>, void>((changes) =>
     setView(
@@ -137,6 +132,7 @@ export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
   const openHandoff = useStableCallback(() => setHandoffOpen(true));
   const reportError = useStableCallback(fail);
 
+  const tabStrip = !hideNavigation && <CaseTabs />;
   const lists = (of: Matter) => {
     const workpapersShown = tab === 'results' && view.resultsGroup === 'workpaper';
     const historyFile = view.historyFile ?? listedFiles(of, tab, view)[0]?.id;
@@ -174,7 +170,7 @@ export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
   const activationShown = tab === 'graph' && !filesActive && !graphAvailable;
   const failedImport = caseId === undefined ? undefined : desk.failedImports[caseId];
   return (
-    <section className="case-panel" aria-label={t('Case materials and results')}>
+    <section ref={panel} className="case-panel" aria-label={t('Case materials and results')}>
       {handoffOpen && matter && (
         <HandoffDialog
           matter={matter}
@@ -195,6 +191,16 @@ export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
         >
           <span className="one-line">{workspace.name}</span>⌄
         </button>
+        {!hideNavigation && (
+          <button
+            type="button"
+            className="button is-quiet is-icon is-small"
+            aria-label={t('Close case panel')}
+            onClick={desk.close}
+          >
+            <span className="glyph">×</span>
+          </button>
+        )}
       </header>
       {error && (
         <PanelBanner
@@ -234,19 +240,27 @@ export function ProjectCasePanel({ workspace, active }: ProjectCasePanelProps) {
             graphActive={graphActive}
             graph={
               graphVisited && (
-                <Suspense fallback={<p className="empty">{l('加载办理图…', 'Loading case graph…')}</p>}>
-                  <CaseGraph
-                    active={active && graphActive}
-                    matter={matter}
-                    onOpenFile={openFile}
-                    onSource={openSource}
-                    onPrompt={desk.prompt}
-                    onPreviewNode={(node, options) => documents.current?.openNode(node, options)}
-                  />
-                </Suspense>
+                <>
+                  {tabStrip}
+                  <Suspense fallback={<p className="empty">{l('加载办理图…', 'Loading case graph…')}</p>}>
+                    <CaseGraph
+                      active={active && graphActive}
+                      matter={matter}
+                      onOpenFile={openFile}
+                      onSource={openSource}
+                      onPrompt={desk.prompt}
+                      onPreviewNode={(node, options) => documents.current?.openNode(node, options)}
+                    />
+                  </Suspense>
+                </>
               )
             }
-            collection={lists(matter)}
+            collection={
+              <>
+                {tabStrip}
+                {lists(matter)}
+              </>
+            }
             legacy={view}
             onPrompt={desk.prompt}
             onMatter={take}

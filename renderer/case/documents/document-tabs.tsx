@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { Matter } from '../../../common/case.ts';
 import type { MenuAnchor } from '../../ui/context-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
@@ -32,6 +32,7 @@ interface DocumentTabsProps {
 export function DocumentTabs({ matter, group, number, isAlone, documents, drag, onDrop }: DocumentTabsProps) {
   const { t } = useI18n();
   const { l } = useLabels();
+  const strip = useRef<HTMLDivElement>(null);
   const [menu, setMenu] = useState<{ tabId: string; anchor: MenuAnchor }>();
   const { layout, change } = documents;
   const menuTab = group.tabs.find(({ id }) => id === menu?.tabId);
@@ -54,12 +55,17 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
     if (documents.now().reading[tab.id]?.editing) {
       const error = l('请先保存或取消修改，再关闭文档。', 'Save or cancel this edit before closing the document.');
       documents.update({ error });
-    } else change((held) => closeTab(held, tab.id));
+      return;
+    }
+    change((held) => closeTab(held, tab.id));
+    // The pressed button is gone, and the keyboard with it.
+    requestAnimationFrame(() => strip.current?.querySelector<HTMLElement>('[aria-selected=true]')?.focus());
   };
 
   return (
     <>
       <PlacedTabStrip
+        ref={strip}
         className="document-tabs"
         label={l('已打开资源', 'Open resources')}
         selected={group.activeId}
