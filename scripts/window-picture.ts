@@ -72,6 +72,9 @@ export async function takePicture(file: string): Promise<void> {
       },
       { polling: 100, timeout: 30_000 },
     );
+    // With a narrower list of threads there is room for the folder tree.
+    await page.focus('.splitter.is-right');
+    for (let step = 0; step < 6; step++) await page.keyboard.press('ArrowLeft');
     // The contract's clause on the payment, beside the answer that cites it.
     await page.locator(`::-p-xpath(//button[contains(@class, "citation")][.="${citedClause}"])`).click();
     await new Promise((resolve) => setTimeout(resolve, 3000));
