@@ -52,19 +52,31 @@ async function expectPassages(page: Page) {
   }
 }
 
-test('each number of an answer opens its passage, also after the files were moved and replaced and the program was started again', async () => {
+interface Trial {
+  /** Starts the program over the same folders, in place of the one that runs. */
+  start: () => Promise<Page>;
+  running: () => RunningApp;
+  folder: string;
+}
+
+/** The Chinese sample case in the program, with an answer that cites its papers. */
+async function askAboutCase(): Promise<Trial & { page: Page }> {
   const root = await mkdtemp(join(tmpdir(), 'corvelane-workbench-'));
   const folder = await copySampleCase('zh-CN', root);
   const server = await startModelServer();
   server.respond(answerWithCitations(searches, answer, '付款'));
-  const options = { userDataDir: join(root, 'data'), home: join(root, 'home'), env: { CORVELANE_LANGUAGE: 'zh-CN' } };
-  let app: RunningApp | undefined = await startApp({ ...options, workspaces: [folder] });
+  let app: RunningApp | undefined;
   onTestFinished(async () => {
     await app?.stop();
     await server.close();
     await rm(root, { recursive: true, force: true, maxRetries: 5 });
   });
-  let page = await app.page();
+  const start = async () => {
+    const places = { userDataDir: join(root, 'data'), home: join(root, 'home'), workspaces: [folder] };
+    app = await startApp({ ...places, env: { CORVELANE_LANGUAGE: 'zh-CN' } });
+    return app.page();
+  };
+  const page = await start();
   await page.setViewport({ width: 1480, height: 980 });
   await page.evaluate(async (baseUrl) => {
     const models = [{ id: 'scripted' }];
@@ -73,16 +85,35 @@ test('each number of an answer opens its passage, also after the files were move
     const { workspaces } = await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
     await corvelaneApp.startThread({ rootWorkspaceId: workspaces[0]!.id, environment: 'local', prompt: '欠款？' });
   }, server.baseUrl);
+  return { start, running: () => app!, folder, page };
+}
+
+test('each number of an answer opens its passage, also after the files were moved and replaced and the program was started again', async () => {
+  const { start, running, folder, page } = await askAboutCase();
   await expectPassages(page);
 
   await writeFile(join(folder, '04 与沐泽陈立的聊天记录.txt'), '收到，月底前安排付款。');
   await mkdir(join(folder, '往来函件'));
   await rename(join(folder, '05 催款函 20250815.docx'), join(folder, '往来函件', '05 催款函 20250815.docx'));
-  await app.stop();
-  app = await startApp({ ...options, workspaces: [folder] });
-  page = await app.page();
-  await page.setViewport({ width: 1100, height: 800 });
+  await running().stop();
+  const next = await start();
+  await next.setViewport({ width: 1100, height: 800 });
   // The document that was read last is there before anything is pressed.
-  await vi.waitFor(async () => expect((await page.evaluate(shownPassage)).tab).toContain('05 催款函'), patience);
-  await expectPassages(page);
+  await vi.waitFor(async () => expect((await next.evaluate(shownPassage)).tab).toContain('05 催款函'), patience);
+  await expectPassages(next);
+});
+
+test('a half-written replacement is there again after the program was killed', async () => {
+  const { start, running, page } = await askAboutCase();
+  await page.locator('::-p-xpath(//button[contains(@class, "citation")][.="3"])').click();
+  const mark = await page.waitForSelector('mark');
+  await mark!.click({ count: 3 });
+  await page.locator('::-p-xpath(//button[.="修改选段"])').click();
+  await page.locator('.passage-editor textarea').fill('收到，八月十五日前付清。');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await running().kill();
+  const next = await start();
+  const typed = () =>
+    next.evaluate(() => document.querySelector<HTMLTextAreaElement>('.passage-editor textarea')?.value);
+  await vi.waitFor(async () => expect(await typed()).toBe('收到，八月十五日前付清。'), patience);
 });
