@@ -55,14 +55,19 @@ function showReader(shown: Shown) {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const select = (text: string): ReadingState => ({ selection: { text, location: 'Paragraph 2' } });
 
+/** As often as it takes: the reader listens a moment after it has drawn the text. */
 async function markLine(text: string) {
-  await expect.poll(() => document.querySelector('pre')?.firstChild).toBeTruthy();
-  const content = document.querySelector('pre')!.firstChild!;
-  const from = content.nodeValue!.indexOf(text);
-  document.querySelector('pre')!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
-  getSelection()!.setBaseAndExtent(content, from, content, from + text.length);
-  document.body.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
-  await expect.element(page.getByTitle(text, { exact: true })).toBeVisible();
+  const mark = () => {
+    const shown = document.querySelector('pre');
+    const content = shown?.firstChild;
+    if (!shown || !content) return false;
+    const from = content.nodeValue!.indexOf(text);
+    shown.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    getSelection()!.setBaseAndExtent(content, from, content, from + text.length);
+    document.body.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
+    return page.getByTitle(text, { exact: true }).elements().length > 0;
+  };
+  await expect.poll(mark).toBe(true);
 }
 
 test('What is typed for one passage is never offered for another, and is saved for its own', async () => {
