@@ -16,6 +16,6 @@ export function getTerminalService(desktop: Desktop): TerminalService {
 }
 
 export function updateChecker({ services }: Desktop): UpdateChecker {
-  if (!services.updates) throw new Error('Updates are not available in this version.');
+  if (!services.updates) throw new Error('Updates have not been started.');
   return services.updates;
 }

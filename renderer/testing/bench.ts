@@ -6,6 +6,7 @@ import { largeGraph, sampleGraph, type SampleGraph } from './sample-graph.ts';
 /**
  * The whole page in any browser tab, over a state in memory. `npx vite` serves it at /testing/bench.html; the address
  * may say more, for example ?language=zh-CN&theme=dark&preset=nord&view=settings&platform=darwin&managed&graph=sample (or large)
+ * &files shows the files of a project alone
  */
 const asked = new URLSearchParams(location.search);
 const language = (asked.get('language') ?? 'en') as AppLanguage;
@@ -32,4 +33,5 @@ bridges.change({
 // For the console: bridges.push('onCommand', 'toggle-sidebar')
 Object.assign(window, { bridges });
 
-await import('../main.ts');
+if (asked.has('files')) (await import('./files-bench.tsx')).showFiles();
+else await import('../main.ts');

@@ -163,6 +163,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'A workspace can have up to {count} terminal tabs.': '每个对话最多可打开 {count} 个终端。',
   'Unknown workspace: {id}': '此案件已不在列表中。',
   'Workspace is not a directory: {path}': '{path} 不是文件夹。',
+  'Turn notifications on or off in the settings of your system.': '请在系统设置中开启或关闭通知。',
   'Unknown terminal session: {id}': '此终端已关闭。',
   'Integrated terminal shell must be an absolute path: {path}': '内置终端的 Shell 须填写绝对路径：{path}',
   'Git status is unavailable for this workspace.': '此文件夹没有可用的 Git 记录，无法列出变更。',
