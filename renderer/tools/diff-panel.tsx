@@ -201,6 +201,7 @@ export function DiffPanel({ session, contexts, fileRequest, panelMode = 'changes
         </section>
         <FileViewer
           file={viewed}
+          reading={fileRequest?.nonce}
           mode={mode}
           onMode={isChanges ? setMode : undefined}
           problem={problem}

@@ -20,6 +20,8 @@ const MAX_DIFF_LINES = 5000;
 
 interface FileViewerProps {
   file: ViewedFile | undefined;
+  /** Another number reads the same file again. */
+  reading: number | undefined;
   mode: ViewerMode;
   /** Absent where there is nothing but the files to see. */
   onMode: ((mode: ViewerMode) => void) | undefined;
@@ -30,7 +32,7 @@ interface FileViewerProps {
 }
 
 /** One file of a project, as it is or as it has changed. */
-export function FileViewer({ file, mode, onMode, problem, onOpen, onReveal }: FileViewerProps) {
+export function FileViewer({ file, reading, mode, onMode, problem, onOpen, onReveal }: FileViewerProps) {
   const { t } = useI18n();
   return (
     <section className="file-viewer">
@@ -60,7 +62,7 @@ export function FileViewer({ file, mode, onMode, problem, onOpen, onReveal }: Fi
       </header>
       <div className="file-viewer-body" tabIndex={0} role="region" aria-label={file?.path ?? t('Select a file')}>
         {file ? (
-          <FileText key={JSON.stringify([file, mode])} file={file} mode={mode} problem={problem} />
+          <FileText key={JSON.stringify([file, mode, reading])} file={file} mode={mode} problem={problem} />
         ) : (
           <p className="empty">{t('Select a file from the tree or changed files.')}</p>
         )}

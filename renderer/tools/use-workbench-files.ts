@@ -25,6 +25,8 @@ export function useWorkbenchFiles(
   const newest = useRef(0);
   const ids = contexts.map(({ workspace }) => workspace.id);
 
+  // What it does with them stands on what the user has done meanwhile.
+  const tell = useStableCallback(onRead);
   const refresh = useStableCallback(async (force?: boolean) => {
     const own = ++newest.current;
     const take = <Part extends Partial<WorkbenchFiles>>(part: Part) => {
@@ -40,7 +42,7 @@ export function useWorkbenchFiles(
           take({ files: answers }),
         ),
       ]);
-      if (own === newest.current) onRead({ changes, files });
+      if (own === newest.current) tell({ changes, files });
     } finally {
       if (own === newest.current) setBusy(false);
     }
