@@ -5,7 +5,7 @@ import { reportRequest, useRequests } from '../ui/app-state.tsx';
 import { useI18n, type Translate } from '../ui/i18n.tsx';
 import { CloseIcon, MaximizeIcon, MinimizeIcon, PlusIcon, RefreshIcon } from '../ui/icons.tsx';
 import { PlacedTabStrip } from '../ui/tab-strip.tsx';
-import { clampTerminalHeight } from '../ui/terminal-keys.ts';
+import { clampTerminalHeight, DEFAULT_TERMINAL_HEIGHT } from '../ui/terminal-keys.ts';
 import { TerminalHeightHandle } from './terminal-height-handle.tsx';
 import { useTerminals } from './use-terminals.ts';
 
@@ -63,7 +63,7 @@ function ThreadTerminals({ workspace, sessionId, placement, onHide }: TerminalPa
   return (
     <section
       className={isTakeover ? 'terminals is-takeover' : 'terminals'}
-      style={{ height: clampTerminalHeight(height) }}
+      style={{ height: clampTerminalHeight(height || DEFAULT_TERMINAL_HEIGHT) }}
       aria-label={t('Terminal')}
       data-corvelane-terminal="true"
       onFocus={() => tellFocus(true)}

@@ -18,6 +18,8 @@ export interface TerminalWidget {
 
 interface TerminalWidgetOptions {
   viewport: HTMLElement;
+  /** What assistive technology calls it. */
+  label: string;
   isMac: boolean;
   onInput: (data: string) => void;
   onTitle: (title: string) => void;
@@ -49,6 +51,7 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
   terminal.onData(onInput);
   terminal.onTitleChange(onTitle);
   terminal.open(viewport);
+  terminal.textarea?.setAttribute('aria-label', options.label);
 
   const fitToViewport = () => {
     if (viewport.clientWidth === 0 || viewport.clientHeight === 0) return;

@@ -7,6 +7,7 @@ import {
   type TerminalReplay,
 } from '../../common/terminal-replay.ts';
 import { reportRequest, useRequests } from '../ui/app-state.tsx';
+import { useI18n } from '../ui/i18n.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { updateSession } from '../ui/terminal-keys.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
@@ -26,6 +27,7 @@ interface LiveOutput {
 /** The terminals of one thread, which run on in the main process while nobody looks. */
 export function useTerminals(workspaceId: string, scopeId: string, onLastClosed: () => void) {
   const { app } = useRequests();
+  const { t } = useI18n();
   const [panel, setPanel] = useState<TerminalRootSnapshot>();
   const [problem, setProblem] = useState('');
   const live = useRef<LiveOutput>({ replays: new Map(), shown: undefined, size: undefined });
@@ -87,6 +89,7 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
       if (isOver) return;
       const widget = openTerminalWidget({
         viewport,
+        label: t('Terminal'),
         isMac: app.platform === 'darwin',
         onInput: (data) => void app.writeTerminal(terminalId, data).catch(reportRequest),
         onTitle(title) {
