@@ -67,6 +67,26 @@ test('by keyboard one goes from a number to its passage, among the tabs and to t
   await expect.element(tab('Notice 14 April.pdf')).toHaveFocus();
 });
 
+test('a document stands where it was left, also behind another tab and after a look at the lists', async () => {
+  const bridges = await showPage({ height: 420 });
+  const frame = () => document.querySelector('iframe')?.contentWindow;
+  await citation('1').click();
+  await expect.poll(() => frame()?.document.querySelector('[data-citation]')).toBeTruthy();
+  await tab('Lease 2019.docx').dblClick();
+  frame()!.scrollTo(0, 150);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await citation('3').click();
+  await expect.poll(() => document.querySelector('.pdf-page canvas')).not.toBeNull();
+  const loaded = countOf(bridges, 'previewFile');
+  await tab('Materials').click();
+  await tab('Files').click();
+  await tab('Lease 2019.docx').click();
+  await expect.poll(() => frame()?.scrollY).toBe(150);
+  const stored = Object.keys(localStorage).find((key) => key.startsWith('corvelane:resources:v2:harbour'));
+  await expect.poll(() => localStorage.getItem(stored!)).toContain('"position":150');
+  expect(countOf(bridges, 'previewFile')).toBe(loaded);
+});
+
 test('a double click in the list pins the file, whatever lies under the pointer by then', async () => {
   await showPage();
   await page.getByRole('button', { name: 'Workbench', exact: true }).click();
