@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { Matter } from '../../../common/case.ts';
 import type { MenuAnchor } from '../../ui/context-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
@@ -36,6 +36,10 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
   const [menu, setMenu] = useState<{ tabId: string; anchor: MenuAnchor }>();
   const { layout, change } = documents;
   const menuTab = group.tabs.find(({ id }) => id === menu?.tabId);
+
+  useEffect(() => {
+    strip.current?.querySelector('.is-active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [group.activeId]);
 
   /** Which version of what: " · Version 2". */
   const versionOf = (resource: CaseResource) => {
