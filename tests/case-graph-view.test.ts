@@ -108,6 +108,12 @@ test('a case becomes a flow: drawn by the agent, corrected, worked on, reviewed,
   await page.evaluate((id) => legalApp.syncFiles(id), caseId);
   await vi.waitFor(async () => expect(await findCard(page, '到货日期意见')).toContain('依据已变化'), patience);
 
+  // Killed with a card in the hand.
+  const card = await page.$('.react-flow__node[aria-label*="核对付款"]');
+  const { x, y } = (await card!.boundingBox())!;
+  await page.mouse.move(x + 30, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + 90, y + 60, { steps: 5 });
   await app.kill();
   app = await startApp({ ...places, workspaces: [folder], env });
   page = await app.page();

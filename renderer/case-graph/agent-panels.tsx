@@ -41,12 +41,7 @@ export function GrantsPanel({ panel, state, grants, isLocked }: GrantsPanelProps
           <span className="one-line">
             {[l(...scopeNames[scope]), nodeIds.map(titleOf).join(', ')].filter(Boolean).join(' · ')}
           </span>
-          <button
-            type="button"
-            className="button is-small row-end"
-            disabled={isLocked}
-            onClick={() => revokeGrant(panel, id)}
-          >
+          <button type="button" className="button is-small" disabled={isLocked} onClick={() => revokeGrant(panel, id)}>
             {l('撤销', 'Revoke')}
           </button>
         </div>

@@ -97,6 +97,10 @@ test('by keyboard: to a card, into its details, through the editor and back; not
   await expect.element(page.getByRole('textbox', { name: '名称' })).toHaveFocus();
   await userEvent.keyboard('{End}（二稿）{Enter}');
   await expect.element(details('起草答辩状（二稿）')).toBeVisible();
+  await button('关闭节点详情').click();
+  expect(document.activeElement).toBe(node());
+  await userEvent.keyboard('{Enter}');
+  await expect.element(details('起草答辩状（二稿）')).toHaveFocus();
   node().focus();
   await userEvent.keyboard('{ArrowRight}');
   await expect

@@ -142,7 +142,9 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
               isBusy={isBusy}
               host={{ onOpenFile, onSource, onPrompt }}
             />
-            {relation && <RelationDetails panel={panel} state={state} relation={relation} isLocked={isLocked} />}
+            {relation && (
+              <RelationDetails ref={inspector} panel={panel} state={state} relation={relation} isLocked={isLocked} />
+            )}
             <footer className="graph-footer">
               <span>
                 {l('阶段 · 任务 · 成果', 'Stages · tasks · artifacts')} · {canvasSnapshot.nodes.length}/200

@@ -1,3 +1,4 @@
+import type { Ref } from 'react';
 import type { CaseGraphRelation } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
@@ -7,13 +8,14 @@ import { selectNode } from './select-node.ts';
 import { name, relationNames } from './vocabulary.ts';
 
 interface RelationDetailsProps {
+  ref: Ref<HTMLElement>;
   panel: GraphPanel;
   state: PanelState;
   relation: CaseGraphRelation;
   isLocked: boolean;
 }
 
-export function RelationDetails({ panel, state, relation, isLocked }: RelationDetailsProps) {
+export function RelationDetails({ ref, panel, state, relation, isLocked }: RelationDetailsProps) {
   const { zh, l } = useLabels();
   const { id, kind, from, to, revision } = relation;
   const titleOf = (nodeId: string) => nodeIn(state.snapshot, nodeId)?.revision.data.title ?? '';
@@ -26,7 +28,7 @@ export function RelationDetails({ panel, state, relation, isLocked }: RelationDe
       close();
     });
   return (
-    <section className="inspector" aria-label={name(relationNames[kind], zh)}>
+    <section ref={ref} className="inspector" tabIndex={-1} aria-label={name(relationNames[kind], zh)}>
       <header>
         <h2>{name(relationNames[kind], zh)}</h2>
         <button

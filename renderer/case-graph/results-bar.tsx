@@ -39,30 +39,32 @@ export function ResultsBar({ panel, state, query }: ResultsBarProps) {
       >
         {l('下一页', 'Next results')}
       </button>
-      <details className="disclosure filter">
-        <summary>{l('结果与定位', 'Results and location')}</summary>
-        <div className="filter-choices menu">
-          {matchedNodeIds.map((id) => {
-            const node = nodeIn(state.canvasSnapshot, id);
-            return (
-              node && (
-                <button
-                  key={id}
-                  type="button"
-                  className="menu-row"
-                  onClick={() => {
-                    panel.set({ focusNodeId: id });
-                    selectNode(panel, id);
-                  }}
-                >
-                  <span aria-hidden="true">{nodeIcons[node.kind]}</span>{' '}
-                  <span className="one-line">{node.revision.data.title}</span>
-                </button>
-              )
-            );
-          })}
-        </div>
-      </details>
+      {matchedNodeIds.length > 0 && (
+        <details className="disclosure filter">
+          <summary>{l('结果与定位', 'Results and location')}</summary>
+          <div className="filter-choices menu">
+            {matchedNodeIds.map((id) => {
+              const node = nodeIn(state.canvasSnapshot, id);
+              return (
+                node && (
+                  <button
+                    key={id}
+                    type="button"
+                    className="menu-row"
+                    onClick={() => {
+                      panel.set({ focusNodeId: id });
+                      selectNode(panel, id);
+                    }}
+                  >
+                    <span aria-hidden="true">{nodeIcons[node.kind]}</span>{' '}
+                    <span className="one-line">{node.revision.data.title}</span>
+                  </button>
+                )
+              );
+            })}
+          </div>
+        </details>
+      )}
     </div>
   );
 }

@@ -48,6 +48,13 @@ export function SelectedNode({ ref, panel, state, node, grants, isBusy, host }: 
     if (anchorId !== undefined) host.onSource(anchorId);
     else if (file) host.onOpenFile(file);
   };
+  // Whoever works by keyboard goes on where they came from.
+  const close = () => {
+    selectNode(panel);
+    document
+      .querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(id)}"]`)
+      ?.focus({ preventScroll: true });
+  };
   return (
     <>
       <NodeDetails
@@ -64,7 +71,7 @@ export function SelectedNode({ ref, panel, state, node, grants, isBusy, host }: 
         onSelect={(nodeId, revisionId) => selectNode(panel, nodeId, revisionId)}
         onOpen={open}
         onSource={host.onSource}
-        onClose={() => selectNode(panel)}
+        onClose={close}
         onEdit={() => openEditor(panel, { nodeEditing: { node, kind } })}
         onConfirm={() => changeThis([{ op: 'confirmNode', nodeId: id }], l('律师复核节点', 'Lawyer reviewed node'))}
         onArchive={() => changeThis([{ op: 'archiveNode', nodeId: id }], l('归档节点', 'Archive node'))}
