@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { startApp } from '../tests/support/app.ts';
+import { pressWithControl, startThread } from '../tests/support/start-thread.ts';
 
 const FILES = 50_000;
 const CHANGED = 2000;
@@ -27,27 +27,16 @@ export async function measure(): Promise<number> {
   const app = await startApp({ workspaces: [folder] });
   try {
     const page = await app.page();
-    await page.waitForSelector('.shell');
-    await page.evaluate(async () => {
-      const { corvelaneApp } = globalThis as unknown as { corvelaneApp: CorvelaneApp };
-      const workspaceId = (await corvelaneApp.getState()).workspaces[0]!.id;
-      await corvelaneApp.createSession({ workspaceId, title: 'Changes' });
-    });
-    await page.waitForSelector('.composer');
-    const press = async () => {
-      await page.keyboard.down('Control');
-      await page.keyboard.press('d');
-      await page.keyboard.up('Control');
-    };
+    await startThread(page, 'Changes');
     const shown: number[] = [];
     const bare: number[] = [];
     for (let round = 0; round <= ROUNDS; round++) {
       await new Promise((resolve) => setTimeout(resolve, 1000));
       const start = performance.now();
-      await press();
+      await pressWithControl(page, 'd');
       await page.waitForSelector('.change-row');
       const drawn = performance.now();
-      await press();
+      await pressWithControl(page, 'd');
       await new Promise((resolve) => setTimeout(resolve, 1000));
       const before = performance.now();
       git('status', '--porcelain', '-z');

@@ -2,8 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { startApp } from '../tests/support/app.ts';
+import { pressWithControl, startThread } from '../tests/support/start-thread.ts';
 
 export interface OpenTerminal {
   page: Page;
@@ -18,16 +18,8 @@ export async function openTerminal(): Promise<OpenTerminal> {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-bench-terminal-'));
   const app = await startApp({ workspaces: [folder], env: { SHELL: '/bin/sh', PS1: '$ ' } });
   const page = await app.page();
-  await page.waitForSelector('.shell');
-  await page.evaluate(async () => {
-    const { corvelaneApp } = globalThis as unknown as { corvelaneApp: CorvelaneApp };
-    const workspaceId = (await corvelaneApp.getState()).workspaces[0]!.id;
-    await corvelaneApp.createSession({ workspaceId, title: 'Terminal' });
-  });
-  await page.waitForSelector('.composer');
-  await page.keyboard.down('Control');
-  await page.keyboard.press('j');
-  await page.keyboard.up('Control');
+  await startThread(page, 'Terminal');
+  await pressWithControl(page, 'j');
   await page.waitForSelector('.xterm-helper-textarea:focus');
   await waitForText(page, '$ ');
   return {

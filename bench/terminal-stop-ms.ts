@@ -1,3 +1,4 @@
+import { pressWithControl } from '../tests/support/start-thread.ts';
 import { openTerminal, waitForText } from './open-terminal.ts';
 
 const ROUNDS = 5;
@@ -11,9 +12,7 @@ export async function measure(): Promise<number> {
       await run('clear; yes $((40 + 2))', '42');
       await new Promise((resolve) => setTimeout(resolve, 3000));
       const start = performance.now();
-      await page.keyboard.down('Control');
-      await page.keyboard.press('c');
-      await page.keyboard.up('Control');
+      await pressWithControl(page, 'c');
       await waitForText(page, '^C');
       times.push(performance.now() - start);
     }

@@ -3,10 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { CorvelaneApp } from '../common/desktop-requests.ts';
-import type { SessionRef } from '../common/state.ts';
 import { patience, startApp, type RunningApp } from './support/app.ts';
 import { installer, startReleaseServer } from './support/release-server.ts';
+import { pressWithControl, startThread } from './support/start-thread.ts';
 
 let folder: string;
 let app: RunningApp | undefined;
@@ -17,22 +16,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-async function startThread(page: Page, title: string): Promise<SessionRef> {
-  await page.waitForSelector('.shell');
-  return page.evaluate(async (name) => {
-    const { corvelaneApp } = globalThis as unknown as { corvelaneApp: CorvelaneApp };
-    const workspaceId = (await corvelaneApp.getState()).workspaces[0]!.id;
-    const state = await corvelaneApp.createSession({ workspaceId, title: name });
-    return { workspaceId, sessionId: state.selectedSessionId };
-  }, title);
-}
-
-async function toggleTerminal(page: Page): Promise<void> {
-  await page.keyboard.down('Control');
-  await page.keyboard.press('j');
-  await page.keyboard.up('Control');
-}
-
+const toggleTerminal = (page: Page) => pressWithControl(page, 'j');
 const screen = (page: Page) =>
   page.$$eval('.xterm-rows > div', (rows) => rows.map((row) => row.textContent.trimEnd()).join('\n'));
 
@@ -42,7 +26,6 @@ test.each(['stop', 'kill'] as const)(
     app = await startApp({ workspaces: [folder], env: { SHELL: '/bin/sh' } });
     const page = await app.page();
     await startThread(page, 'Build');
-    await page.waitForSelector('.composer');
     await toggleTerminal(page);
     await page.waitForSelector('.xterm-helper-textarea:focus');
     await page.keyboard.type('echo "pid <$$>"; sleep 0.5; echo built > result; exec sleep 1000');
