@@ -225,7 +225,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
           {collectionInPlace && browsing && hasTabs && (
             <button
               type="button"
-              className="button"
+              className="button is-quiet is-small"
               onClick={() => {
                 documents.update({ browsing: false });
                 onOpenResource();
