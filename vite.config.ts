@@ -80,7 +80,11 @@ export default defineConfig({
         outDir: at('dist/renderer'),
         target: 'chrome130',
         modulePreload: { polyfill: false },
-        rolldownOptions: { output: names },
+        rolldownOptions: {
+          output: names,
+          // "use client" and the like speak to servers that draw pages; here there is none.
+          onLog: (level, log, handle) => (log.code === 'MODULE_LEVEL_DIRECTIVE' ? undefined : handle(level, log)),
+        },
       },
     },
     node: {
