@@ -166,9 +166,9 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
           <span className="glyph">›</span>
         </button>
       </div>
-      {!pdf && <p className="empty">{t('Loading preview…')}</p>}
+      {!pdf && <p className="empty is-centred">{t('Loading preview…')}</p>}
       {damaged === number && (
-        <p className="empty" role="alert">
+        <p className="empty is-centred" role="alert">
           {l('此页已损坏，无法显示。', "This page is damaged and can't be shown.")}
         </p>
       )}
