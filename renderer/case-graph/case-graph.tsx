@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import type { Matter, OpenFileRef } from '../../common/case.ts';
-import type { CaseGraphNode } from '../../common/graph-records.ts';
+import type { CaseGraphFilters, CaseGraphNode } from '../../common/graph-records.ts';
 import type { OpenNodeOptions } from '../case/case-resource.ts';
 import { useLabels } from '../ui/i18n.tsx';
 import { readStorage, writeStorage } from '../ui/page-storage.ts';
@@ -33,6 +33,7 @@ export interface CaseGraphProps {
   onPreviewNode: (node: CaseGraphNode, options?: OpenNodeOptions) => void;
 }
 
+const noFilters: CaseGraphFilters = {};
 const presentationKey = (matterId: string) => `corvelane:graph-presentation:${matterId}`;
 
 /** How a case stands: its stages and tasks, what each result rests on, and how it all was at any time before. */
@@ -66,6 +67,9 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
   const connect = useStableCallback(({ source: from, target: to }: { source: string; target: string }) => {
     if (head && !readonly) openEditor(panel, { relationEditing: { from, to, expectedCommit: head.commit } });
   });
+  const filter = useStableCallback((filters: CaseGraphFilters) => updateFilters(panel, filters));
+  const expandAll = useStableCallback(() => setCollapsed(panel, []));
+  const collapseAll = useStableCallback(() => setCollapsed(panel, Object.keys(query?.stages ?? {})));
   const openGenerate = () => panel.set({ generating: true, error: '' });
 
   return (
@@ -101,12 +105,12 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
         </div>
         {head && (
           <GraphFiltersPanel
-            filters={layout.filters ?? {}}
+            filters={layout.filters ?? noFilters}
             result={query}
             loading={state.queryLoading}
-            onChange={(filters) => updateFilters(panel, filters)}
-            onExpandAll={() => setCollapsed(panel, [])}
-            onCollapseAll={() => setCollapsed(panel, Object.keys(query?.stages ?? {}))}
+            onChange={filter}
+            onExpandAll={expandAll}
+            onCollapseAll={collapseAll}
           />
         )}
         {grants.length > 0 && <GrantsPanel panel={panel} state={state} grants={grants} isLocked={isLocked} />}
@@ -117,7 +121,9 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
         {!head && !error && <p className="empty is-centred">{l('加载案件图…', 'Loading case graph…')}</p>}
         {head && canvasSnapshot && (
           <>
-            {query && <ResultsBar panel={panel} state={state} query={query} />}
+            {query && (
+              <ResultsBar panel={panel} snapshot={canvasSnapshot} query={query} isLoading={state.queryLoading} />
+            )}
             <div className="graph-canvas">
               <GraphCanvas
                 panel={panel}

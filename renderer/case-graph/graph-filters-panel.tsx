@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import type {
   CaseGraphFilters,
   CaseGraphQueryResult,
@@ -31,7 +31,7 @@ const bringIntoSight = ({ currentTarget }: { currentTarget: Element }) =>
   currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 
 /** The search over the whole case, and what narrows it, with counts. */
-export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
+export const GraphFiltersPanel = memo(function GraphFiltersPanel(props: GraphFiltersPanelProps) {
   const { filters, result, loading, onChange, onExpandAll, onCollapseAll } = props;
   const { l } = useLabels();
   return (
@@ -64,7 +64,7 @@ export function GraphFiltersPanel(props: GraphFiltersPanelProps) {
       </button>
     </div>
   );
-}
+});
 
 function SearchField({ text, onChange }: { text: string; onChange: (text: string) => void }) {
   const { l } = useLabels();

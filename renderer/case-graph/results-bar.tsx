@@ -1,22 +1,24 @@
-import type { CaseGraphQueryResult } from '../../common/graph-records.ts';
+import { memo } from 'react';
+import type { CaseGraphQueryResult, CaseGraphSnapshot } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
-import { type GraphPanel, nodeIn, type PanelState } from './panel.ts';
+import { type GraphPanel, nodeIn } from './panel.ts';
 import { selectNode } from './select-node.ts';
 import { nodeIcons } from './vocabulary.ts';
 
 interface ResultsBarProps {
   panel: GraphPanel;
-  state: PanelState;
+  /** The drawn page. */
+  snapshot: CaseGraphSnapshot;
   query: CaseGraphQueryResult;
+  isLoading: boolean;
 }
 
 /** Which of the matches are shown, and the way to the others. */
-export function ResultsBar({ panel, state, query }: ResultsBarProps) {
+export const ResultsBar = memo(function ResultsBar({ panel, snapshot, query, isLoading }: ResultsBarProps) {
   const { l } = useLabels();
   const { total, offset, limit, filtering, matchedNodeIds } = query;
   if (!filtering && total <= limit) return null;
   const go = (queryOffset: number) => panel.set({ queryOffset, initialFit: true });
-  const isLoading = state.queryLoading;
   return (
     <div className="graph-bar results-bar">
       <span>
@@ -44,7 +46,7 @@ export function ResultsBar({ panel, state, query }: ResultsBarProps) {
           <summary>{l('结果与定位', 'Results and location')}</summary>
           <div className="filter-choices menu">
             {matchedNodeIds.map((id) => {
-              const node = nodeIn(state.canvasSnapshot, id);
+              const node = nodeIn(snapshot, id);
               return (
                 node && (
                   <button
@@ -67,4 +69,4 @@ export function ResultsBar({ panel, state, query }: ResultsBarProps) {
       )}
     </div>
   );
-}
+});
