@@ -123,9 +123,11 @@ test('Notes are counted through the document, and boxes are what they look like 
 
 test('A passage is quoted as it reads now, and placed where the agent finds it', async () => {
   const body = p('') + p('前言') + p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。');
-  const { onSelection } = showFile('docx', await wordFile(body, footnotes));
+  const { onSelection, onActivate } = showFile('docx', await wordFile(body, footnotes));
   const page = await sheets();
   await expect.poll(() => page.body.dataset['fitted']).toBe('true');
+  document.querySelector('iframe')!.focus();
+  await expect.poll(() => onActivate.mock.calls.length).toBe(1);
   const paragraph = page.querySelectorAll('p')[2]!;
   paragraph.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
   page.getSelection()!.selectAllChildren(paragraph);

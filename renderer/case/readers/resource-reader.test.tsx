@@ -173,6 +173,15 @@ test('A format that nobody could draw is not fetched, and its marks can still be
   await expect.element(button('Mark as delivered')).not.toBeInTheDocument();
 });
 
+test('A press into a Word document closes what is open above it', async () => {
+  showReader({ name: 'Lease 2019.docx' });
+  await expect.poll(() => document.querySelector('iframe')?.contentDocument?.querySelector('p')).toBeTruthy();
+  await button('File details').click();
+  await expect.element(button('Mark as delivered')).toBeVisible();
+  await userEvent.click(document.querySelector('iframe')!, { position: { x: 40, y: 300 } });
+  await expect.element(button('Mark as delivered')).not.toBeInTheDocument();
+});
+
 test('The passages that a version rests on are named by document, place and version', async () => {
   const { onSource } = showReader({
     name: 'Advice on forfeiture.docx',

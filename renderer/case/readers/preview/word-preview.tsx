@@ -62,7 +62,13 @@ export function WordPreview({
     const fit = fitWidth(box, shown.page);
     fit();
     view.addEventListener('resize', fit);
-    shown.page.addEventListener('pointerdown', activate);
+    const press = () => {
+      activate();
+      // The page around doesn't hear it, and its menus close when something beside them is pressed.
+      box.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    };
+    view.addEventListener('focus', activate);
+    shown.page.addEventListener('pointerdown', press);
     const stopPlace = keepPlace({
       box,
       scroller,
@@ -77,7 +83,8 @@ export function WordPreview({
     );
     return () => {
       view.removeEventListener('resize', fit);
-      shown.page.removeEventListener('pointerdown', activate);
+      view.removeEventListener('focus', activate);
+      shown.page.removeEventListener('pointerdown', press);
       stopPlace();
       stopSelection();
     };
@@ -97,7 +104,6 @@ export function WordPreview({
       title={preview.file.name}
       sandbox="allow-same-origin"
       srcDoc={html}
-      onFocus={onActivate}
       onLoad={(event) => {
         const page = event.currentTarget.contentDocument;
         let read: readonly DrawnParagraph[] | undefined;
