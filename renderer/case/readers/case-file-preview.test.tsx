@@ -129,10 +129,11 @@ test('A passage is quoted as it reads now, and placed where the agent finds it',
   document.querySelector('iframe')!.focus();
   await expect.poll(() => onActivate.mock.calls.length).toBe(1);
   const paragraph = page.querySelectorAll('p')[2]!;
-  paragraph.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
-  page.getSelection()!.selectAllChildren(paragraph);
-  page.dispatchEvent(new MouseEvent('mouseup'));
-  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三日内付款。', 'Paragraph 2']);
+  const marking = () => {
+    mark(paragraph, (selection) => selection.selectAllChildren(paragraph));
+    return onSelection.mock.lastCall;
+  };
+  await expect.poll(marking).toEqual(['甲方应于三日内付款。', 'Paragraph 2']);
 });
 
 test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {
@@ -189,6 +190,13 @@ test('Nothing in a Word document runs, leads away or is fetched, and its seals s
   expect(fetched.filter(({ name }) => !name.startsWith(location.origin) && !name.startsWith('data:'))).toEqual([]);
 });
 
+/** Presses into a document, marks something and lets go. */
+function mark(element: Element, select: (selection: Selection) => void) {
+  element.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  select(element.ownerDocument.getSelection()!);
+  element.ownerDocument.dispatchEvent(new MouseEvent('mouseup'));
+}
+
 const bytes = (text: string) => new TextEncoder().encode(text).toBase64();
 const chat = ['小王：好的，明天付', '', '小李：收到', '好的', '小王：再等等', '好的'];
 
@@ -214,16 +222,26 @@ test.each([
 test('What is marked is reported, though the pointer is let go elsewhere', async () => {
   const { onSelection } = showFile('txt', bytes('甲方应于三日内付款。\n乙方确认。'));
   const text = document.querySelector('pre')!;
-  const { left, top } = text.getBoundingClientRect();
-  text.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX: left, clientY: top }));
-  getSelection()!.setBaseAndExtent(text.firstChild!, 0, text.firstChild!, 4);
-  document.body.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
-  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于', 'Selected text']);
+  const marking = () => {
+    mark(text, (selection) => selection.setBaseAndExtent(text.firstChild!, 0, text.firstChild!, 4));
+    return onSelection.mock.lastCall;
+  };
+  await expect.poll(marking).toEqual(['甲方应于', 'Selected text']);
   await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}');
   await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三', 'Selected text']);
   // Three clicks mark the break behind the line too, which no passage holds.
   await userEvent.tripleClick(text, { position: { x: 20, y: 10 } });
   await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三日内付款。', 'Selected text']);
+});
+
+test('A long text is reported whole, though most of it is not drawn before it is marked', async () => {
+  const { onSelection } = showFile('txt', bytes('一行\n'.repeat(3000)));
+  const sheet = document.querySelector('.text-sheet')!;
+  const marking = () => {
+    mark(sheet, (selection) => selection.selectAllChildren(sheet));
+    return onSelection.mock.lastCall?.[0].match(/一行/g)?.length;
+  };
+  await expect.poll(marking).toBe(3000);
 });
 
 async function fileAt(address: string): Promise<string> {
@@ -242,10 +260,11 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
 
   // What is marked is quoted in characters that a search finds.
   const span = [...document.querySelectorAll('.textLayer span')].find((one) => one.textContent!.length > 10)!;
-  span.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
-  getSelection()!.selectAllChildren(span);
-  document.body.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }));
-  await expect.poll(() => preview.onSelection.mock.lastCall?.[1]).toBe('Page 2');
+  const marking = () => {
+    mark(span, (selection) => selection.selectAllChildren(span));
+    return preview.onSelection.mock.lastCall?.[1];
+  };
+  await expect.poll(marking).toBe('Page 2');
   expect(preview.onSelection.mock.lastCall![0]).not.toMatch(/[\u2e80-\u2fdf]/);
 
   await page.getByRole('button', { name: 'Previous page' }).click();

@@ -55,7 +55,7 @@ function showReader(shown: Shown) {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const select = (text: string): ReadingState => ({ selection: { text, location: 'Paragraph 2' } });
 
-/** As often as it takes: the reader listens a moment after it has drawn the text. */
+/** As often as it takes: in strict mode the reader begins to listen twice, the second time a moment after it is drawn. */
 async function markLine(text: string) {
   const mark = () => {
     const shown = document.querySelector('pre');

@@ -9,6 +9,8 @@ export function followSelection(area: Document | Element, report: (selection: Se
   let isMarking = false;
   let told = '';
 
+  /** Parts of a long text that were out of view have no text to be read until they are drawn. */
+  const afterPaint = (act: () => void) => requestAnimationFrame(() => setTimeout(() => !stop.signal.aborted && act()));
   const tell = (onlyIfNew: boolean) => {
     const selection = page.getSelection();
     if (!selection || !area.contains(selection.anchorNode)) return;
@@ -22,7 +24,7 @@ export function followSelection(area: Document | Element, report: (selection: Se
     'mouseup',
     () => {
       // A click on marked words takes the mark away only after this event.
-      if (isMarking) setTimeout(() => !stop.signal.aborted && tell(false));
+      if (isMarking) afterPaint(() => tell(false));
       isMarking = false;
     },
     options,
@@ -31,7 +33,9 @@ export function followSelection(area: Document | Element, report: (selection: Se
     'keyup',
     (event) => {
       const { key, shiftKey, ctrlKey, metaKey } = event as KeyboardEvent;
-      if (shiftKey || key === 'Shift' || ((ctrlKey || metaKey) && key.toLowerCase() === 'a')) tell(true);
+      if (shiftKey || key === 'Shift' || ((ctrlKey || metaKey) && key.toLowerCase() === 'a')) {
+        afterPaint(() => tell(true));
+      }
     },
     options,
   );

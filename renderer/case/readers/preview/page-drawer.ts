@@ -7,6 +7,8 @@ interface Drawing {
 
 export interface PageDrawer {
   readonly numPages: number;
+  /** The file was closed, so that no page can be drawn any more. */
+  isClosed: () => boolean;
   draw: (page: number, width: number) => Drawing;
   /** Draws a page that will probably be turned to, so that it is there at once. */
   prepare: (page: number, width: number) => void;
@@ -24,6 +26,7 @@ export function createPageDrawer(pdf: PdfDocument): PageDrawer {
   };
   return {
     numPages: pdf.numPages,
+    isClosed: () => pdf.loadingTask.destroyed,
     draw(page, width) {
       const prepared = ahead;
       ahead = undefined;

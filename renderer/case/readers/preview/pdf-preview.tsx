@@ -5,11 +5,11 @@ import { useI18n, useLabels } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
 import { keepPlace } from './keep-place.ts';
-import { comparable } from './passage-place.ts';
+import { limitWork } from './limit-work.ts';
 import { createPageDrawer, type PageDrawer } from './page-drawer.ts';
+import { comparable } from './passage-place.ts';
 import { openPdf } from './pdf-file.ts';
 import type { ViewProps } from './previewed-file.ts';
-import { limitWork } from './limit-work.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 import { useRoom } from './use-room.ts';
 
@@ -114,7 +114,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
     };
     draw()
       .catch((failure: unknown) => {
-        if (signal.aborted) return;
+        if (signal.aborted || pdf.isClosed()) return;
         // One damaged page is no reason to hide the others.
         if (pdf.numPages === 1) onFailure(new Unreadable(reasons.damaged, failure));
         else setDamaged(number);

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
@@ -54,7 +54,7 @@ export function WordPreview({
     showPassage(document);
   });
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const box = frame.current;
     const view = shown?.page.defaultView;
     const scroller = shown?.page.scrollingElement;
