@@ -12,7 +12,8 @@ body { margin: 0; }
 body:not([data-fitted]) { display: none; }
 .docx-wrapper { align-items: safe center !important; padding: 16px 16px 0 !important; background: transparent !important; }
 .docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
-[data-citation] { background-color: #fff0b3 !important; }
+/* The words too: numbered paragraphs begin left of their own box. */
+[data-citation], [data-citation] > span { background-color: #fff0b3 !important; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
 /* What no passage holds is not quoted either. */
