@@ -4,8 +4,8 @@ import { basename, resolve } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
 
 const at = (path: string) => resolve(import.meta.dirname, path);
-// No hashes in names and no minifying: a rebuild must not delete the lazy parts that open windows still ask for,
-// and stack traces keep their names.
+// No hashes in names: a rebuild must not delete the lazy parts that open windows still ask for. No minifying either, so
+// that stack traces keep their names; only the scripts of the page are long enough for a window to wait for them.
 const shared = { sourcemap: true, minify: false, emptyOutDir: false } as const;
 const names = { entryFileNames: '[name].js', chunkFileNames: '[name].js', assetFileNames: '[name][extname]' };
 
@@ -43,6 +43,27 @@ export function pdfData(): Plugin {
   };
 }
 
+/** Has the browser fetch and read the application while the outline of the page is drawn. */
+function applicationAhead(): Plugin {
+  return {
+    name: 'application-ahead',
+    transformIndexHtml: {
+      order: 'post',
+      handler(_html, { bundle = {} }) {
+        const chunks = Object.values(bundle).filter((output) => output.type === 'chunk');
+        const application = chunks.find(({ name }) => name === 'application');
+        const isOwn = (file: string) => !chunks.some(({ fileName, isEntry }) => isEntry && fileName === file);
+        const files = application ? [application.fileName, ...application.imports.filter(isOwn)] : [];
+        return files.map((file) => ({
+          tag: 'link',
+          attrs: { rel: 'modulepreload', href: `./${file}` },
+          injectTo: 'head',
+        }));
+      },
+    },
+  };
+}
+
 /** Programs that run as their own process or thread, by the name their built file gets. */
 const nodeEntries = Object.fromEntries(
   Object.entries({
@@ -71,12 +92,13 @@ const pageScript = (name: string, path: string) => ({
 export default defineConfig({
   root: at('renderer'),
   builder: {},
-  plugins: [pdfData()],
+  plugins: [pdfData(), applicationAhead()],
   worker: { rolldownOptions: { output: names } },
   environments: {
     client: {
       build: {
         ...shared,
+        minify: true,
         outDir: at('dist/renderer'),
         target: 'chrome130',
         modulePreload: { polyfill: false },

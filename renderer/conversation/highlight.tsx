@@ -76,7 +76,13 @@ const languages = {
   xml,
   yaml,
 };
-for (const [name, definition] of Object.entries(languages)) hljs.registerLanguage(name, definition);
+
+/** With the first code that is shown: most threads have none, and it takes as long as drawing a thread. */
+function highlighter(): typeof hljs {
+  if (hljs.listLanguages().length > 0) return hljs;
+  for (const [name, definition] of Object.entries(languages)) hljs.registerLanguage(name, definition);
+  return hljs;
+}
 
 /** Endings that the highlighter does not know as another name of the language. */
 const languageByExtension: Readonly<Record<string, string>> = {
@@ -91,7 +97,7 @@ export function extensionToLanguage(path: string): string | undefined {
   const extension = /\.(\w+)$/.exec(path)?.[1]?.toLowerCase();
   if (!extension) return undefined;
   const language = Object.hasOwn(languageByExtension, extension) ? languageByExtension[extension]! : extension;
-  return hljs.getLanguage(language) ? language : undefined;
+  return highlighter().getLanguage(language) ? language : undefined;
 }
 
 /** A longer line is data, not something to read in colours, and takes the highlighter too long. */
@@ -102,7 +108,7 @@ export function highlightLine(line: string, language: string): readonly Highligh
   const key = `${language}\0${line}`;
   const known = lineCache.get(key);
   if (known) return known;
-  const tokens = parseHljsHtml(hljs.highlight(line, { language, ignoreIllegals: true }).value);
+  const tokens = parseHljsHtml(highlighter().highlight(line, { language, ignoreIllegals: true }).value);
   lineCache.set(key, tokens);
   return tokens;
 }

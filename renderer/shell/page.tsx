@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import { lazy, Suspense, useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
@@ -7,9 +7,7 @@ import { useComposerDraftSync } from '../conversation/composer/use-composer-draf
 import { NewThreadView } from '../conversation/new-thread/new-thread-view.tsx';
 import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
 import { GraphRestartPreparation } from '../settings/graph-restart-preparation.ts';
-import { SecondarySurfaces } from '../settings/secondary-surfaces.tsx';
 import { AppUpdateDialog } from '../tools/app-update-dialog.tsx';
-import { TerminalPanel } from '../tools/terminal-panel.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { CaseFileScope } from '../ui/page-contexts.ts';
@@ -40,6 +38,12 @@ import { useThreadRequests } from './use-thread-requests.ts';
 import { useWorkspaceMenu } from './use-workspace-menu.ts';
 import { WorkbenchPane } from './workbench-pane.tsx';
 import { deriveWorkspaceContext } from './workspace-context.ts';
+
+// Scripts of their own: a window is there before they are.
+const SecondarySurfaces = lazy(async () => ({
+  default: (await import('../settings/secondary-surfaces.tsx')).SecondarySurfaces,
+}));
+const TerminalPanel = lazy(async () => ({ default: (await import('../tools/terminal-panel.tsx')).TerminalPanel }));
 
 interface PageProps {
   api: CorvelaneApp;
@@ -243,24 +247,26 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     return (
       <GraphRestartPreparation value={preserveRestartDraft}>
         <AppUpdateDialog />
-        <SecondarySurfaces
-          api={api}
-          snapshot={snapshot}
-          setSnapshot={setSnapshot}
-          activeView={view}
-          rootWorkspaceOptions={rootWorkspaceOptions}
-          settingsSection={secondary.settingsSection}
-          onSelectSettingsSection={secondary.chooseSettingsSection}
-          settingsWorkspaceId={secondary.settingsWorkspaceId}
-          onSelectSettingsWorkspace={secondary.chooseSettingsWorkspace}
-          skillsWorkspaceId={secondary.skillsWorkspaceId}
-          onSelectSkillsWorkspace={secondary.chooseSkillsWorkspace}
-          extensionsWorkspaceId={secondary.extensionsWorkspaceId}
-          onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
-          onBack={() => setActiveView(lastPrimaryView)}
-          onOpenSettings={openSettings}
-          onTrySkill={incomingPrompts.trySkill}
-        />
+        <Suspense>
+          <SecondarySurfaces
+            api={api}
+            snapshot={snapshot}
+            setSnapshot={setSnapshot}
+            activeView={view}
+            rootWorkspaceOptions={rootWorkspaceOptions}
+            settingsSection={secondary.settingsSection}
+            onSelectSettingsSection={secondary.chooseSettingsSection}
+            settingsWorkspaceId={secondary.settingsWorkspaceId}
+            onSelectSettingsWorkspace={secondary.chooseSettingsWorkspace}
+            skillsWorkspaceId={secondary.skillsWorkspaceId}
+            onSelectSkillsWorkspace={secondary.chooseSkillsWorkspace}
+            extensionsWorkspaceId={secondary.extensionsWorkspaceId}
+            onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
+            onBack={() => setActiveView(lastPrimaryView)}
+            onOpenSettings={openSettings}
+            onTrySkill={incomingPrompts.trySkill}
+          />
+        </Suspense>
       </GraphRestartPreparation>
     );
   }
@@ -386,15 +392,17 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
               </AssistantPane>
 
               {panes.terminalShown && selectedWorkspace && (
-                <TerminalPanel
-                  workspace={selectedWorkspace}
-                  sessionId={thread.session?.id ?? ''}
-                  placement={terminal}
-                  onHide={() => {
-                    terminal.close();
-                    focusComposer();
-                  }}
-                />
+                <Suspense>
+                  <TerminalPanel
+                    workspace={selectedWorkspace}
+                    sessionId={thread.session?.id ?? ''}
+                    placement={terminal}
+                    onHide={() => {
+                      terminal.close();
+                      focusComposer();
+                    }}
+                  />
+                </Suspense>
               )}
             </div>
           </main>

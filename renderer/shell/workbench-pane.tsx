@@ -1,10 +1,7 @@
 import { CloseIcon } from '../ui/icons.tsx';
-import { useMemo } from 'react';
+import { lazy, Suspense, useMemo, useState } from 'react';
 import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { CaseDeskContext } from '../case/case-desk.ts';
-import { ProjectCasePanel } from '../case/project-case-panel.tsx';
-import { ProjectFolderTree } from '../case/project-folder-tree.tsx';
-import { DiffPanel } from '../tools/diff-panel.tsx';
 import { useAppState } from '../ui/app-state.tsx';
 import { buildFileWorkbenchContexts } from '../ui/changed-files.ts';
 import { useI18n } from '../ui/i18n.tsx';
@@ -12,6 +9,15 @@ import type { useCaseRequests } from './use-case-requests.ts';
 import type { Panes } from './use-panes.ts';
 import { WorkbenchTabs } from './workbench-navigation.tsx';
 import type { WorkspaceContext } from './workspace-context.ts';
+
+// Scripts of their own, which come when the workbench is opened first.
+const ProjectCasePanel = lazy(async () => ({
+  default: (await import('../case/project-case-panel.tsx')).ProjectCasePanel,
+}));
+const ProjectFolderTree = lazy(async () => ({
+  default: (await import('../case/project-folder-tree.tsx')).ProjectFolderTree,
+}));
+const DiffPanel = lazy(async () => ({ default: (await import('../tools/diff-panel.tsx')).DiffPanel }));
 
 interface WorkbenchPaneProps {
   panes: Panes;
@@ -28,6 +34,8 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
   const { t } = useI18n();
   const { layout, workbench, workbenchOpen, showsChanges, terminalCovers } = panes;
   const { selectedWorkspace, rootWorkspace, activeWorktrees } = context;
+  const [wasOpen, setWasOpen] = useState(workbenchOpen);
+  if (workbenchOpen && !wasOpen) setWasOpen(true);
   const workspaces = useAppState((state) => state.workspaces);
   const changeContexts = useMemo(
     () => buildFileWorkbenchContexts(workspaces, selectedWorkspace, rootWorkspace, activeWorktrees),
@@ -58,24 +66,30 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
 
       <div className={layout.treeFloats ? 'workbench-body has-floating-tree' : 'workbench-body'}>
         <CaseDeskContext value={cases.desk}>
-          {workspace && (
-            <ProjectFolderTree
-              workspaceId={workspace.id}
-              active={workbenchOpen}
-              collapsed={!layout.treeShown}
-              onToggleCollapsed={panes.toggleTreeCollapsed}
-            />
+          {workspace && wasOpen && (
+            <Suspense>
+              <ProjectFolderTree
+                workspaceId={workspace.id}
+                active={workbenchOpen}
+                collapsed={!layout.treeShown}
+                onToggleCollapsed={panes.toggleTreeCollapsed}
+              />
+            </Suspense>
           )}
           {showsChanges && session && (
-            <DiffPanel session={session} contexts={changeContexts} fileRequest={cases.diffRequest} />
+            <Suspense>
+              <DiffPanel session={session} contexts={changeContexts} fileRequest={cases.diffRequest} />
+            </Suspense>
           )}
           {workspace && workbench.workspaceId === workspace.id && (
             <div className="case-place" hidden={showsChanges}>
-              <ProjectCasePanel
-                key={workspace.id}
-                workspace={workspace}
-                active={workbenchOpen && !showsChanges && !terminalCovers}
-              />
+              <Suspense>
+                <ProjectCasePanel
+                  key={workspace.id}
+                  workspace={workspace}
+                  active={workbenchOpen && !showsChanges && !terminalCovers}
+                />
+              </Suspense>
             </div>
           )}
         </CaseDeskContext>
