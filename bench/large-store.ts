@@ -63,7 +63,7 @@ export async function startLargeStore(): Promise<LargeStore> {
 }
 
 /** Listed only: threads that nobody opens are never read. */
-function addThreads(catalogFile: string): void {
+export function addThreads(catalogFile: string): void {
   new JsonCatalogStore(catalogFile).update((catalog) => {
     const added = catalog.workspaces.flatMap(({ workspaceId }) =>
       Array.from({ length: THREADS_OF_EACH }, (_, index) => ({

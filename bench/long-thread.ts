@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { startRealStore } from '../main/store/testing/real-store.ts';
 import { SessionFile } from '../runtime-driver/src/sessions/session-file.ts';
 import { startApp } from '../tests/support/app.ts';
+import { addThreads } from './large-store.ts';
 import { writeTurns } from './written-turns.ts';
 
 export interface LongThread {
@@ -18,9 +19,9 @@ export interface LongThread {
 
 /**
  * The program with a thread that a lawyer has worked in for months, and others in the list. One of its messages
- * is long, as in most threads.
+ * is long, as in most threads. `projects` are further folders with ten threads each.
  */
-export async function openLongThread({ rows = 3000, others = 0 } = {}): Promise<LongThread> {
+export async function openLongThread({ rows = 3000, others = 0, projects = 0 } = {}): Promise<LongThread> {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-bench-'));
   const project = join(folder, 'case');
   await mkdir(project);
@@ -39,7 +40,12 @@ export async function openLongThread({ rows = 3000, others = 0 } = {}): Promise<
     }));
   }
   for (let number = 0; number < others; number++) await driver.createSession(workspace, { title: `Thread ${number}` });
+  for (let number = 0; number < projects; number++) {
+    await mkdir(join(folder, `case ${number}`));
+    await driver.syncWorkspace(join(folder, `case ${number}`));
+  }
   await driver.close();
+  if (projects > 0) addThreads(join(folder, 'catalogs.json'));
 
   const app = await startApp({ userDataDir: folder, home: join(folder, 'home'), workspaces: [project] });
   const page = await app.page();
