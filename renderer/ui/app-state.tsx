@@ -121,20 +121,28 @@ export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, S
 }
 
 function holdState(): HeldState {
-  let state: DesktopAppState | undefined;
+  let newest: DesktopAppState | undefined;
+  let shown: DesktopAppState | undefined;
   const listeners = new Set<() => void>();
   return {
-    get: () => state,
+    get: () => shown,
     set: (next) => {
-      const before = state;
-      state = typeof next === 'function' ? next(before) : next;
-      if (state !== before) for (const listener of listeners) listener();
+      newest = typeof next === 'function' ? next(newest) : next;
+      if (newest && shown && looksTheSame(newest, shown)) return;
+      shown = newest;
+      for (const listener of listeners) listener();
     },
     subscribe: (listener) => {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
   };
+}
+
+/** Every word of an answer raises the revision, and changes nothing else here: the page needn't be drawn for that. */
+function looksTheSame(one: DesktopAppState, other: DesktopAppState): boolean {
+  const names = Object.keys({ ...one, ...other }) as (keyof DesktopAppState)[];
+  return names.every((name) => name === 'revision' || one[name] === other[name]);
 }
 
 /** Answers and pushes may overtake each other: an older state never replaces a newer one. */
