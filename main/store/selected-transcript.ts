@@ -5,6 +5,9 @@ import { selectedSessionRefForView, type WindowView } from './state-for-view.ts'
 import { deliverFirst } from './listeners.ts';
 import { buildSelectedTranscriptRecord } from './publishing.ts';
 import { ensureTranscriptLoaded } from './session-loading.ts';
+import { forgetOldTranscripts } from './forget-transcripts.ts';
+
+const AWAY_MS = 60_000;
 
 export function subscribeToSelectedTranscript(
   store: DesktopAppStore,
@@ -37,6 +40,11 @@ async function loadedTranscript(
   session: SessionRef | undefined,
 ): Promise<SelectedTranscript | null> {
   if (!session) return null;
+  const memory = store.sessions.of(session);
   await ensureTranscriptLoaded(store, session);
+  // Every new state asks for what its window shows: only another thread can be one too many.
+  const wasAway = performance.now() - memory.shownAt > AWAY_MS;
+  memory.shownAt = performance.now();
+  if (wasAway) forgetOldTranscripts(store);
   return buildSelectedTranscriptRecord(store, session);
 }

@@ -79,6 +79,8 @@ export class SessionMemory {
   transcript: readonly TranscriptItem[] = noRows;
   /** The driver has told the timeline; from then on events keep it current. */
   isTranscriptLoaded = false;
+  /** When a window was given the timeline last, on the program's clock. */
+  shownAt = -Infinity;
   draft = '';
   /** Absent while they lie on disk only. */
   attachments: readonly ComposerAttachment[] | undefined;
