@@ -32,7 +32,9 @@ export function createFakeCases(workspaces: () => readonly WorkspaceRecord[], pu
     return held;
   };
   const get = (id: string): Matter => {
-    const held = cases.get(id);
+    // The page may not have asked for its case yet.
+    const of = workspaces().find((one) => `matter-${one.id}` === id);
+    const held = cases.get(id) ?? (of && project(of.id));
     if (!held) throw new Error('案件不存在');
     return held;
   };
