@@ -27,21 +27,26 @@ async function firstPaint(userDataDir: string, start: number): Promise<{ page: P
   throw new Error('No window was opened.');
 }
 
-/** Starts a program with one window and gives the time until it had painted first. */
+/** What else a started program is asked: about its only page, as a moment of the clock, or about its processes. */
+export type Question = (about: { page: Page; start: number; pid: number }) => Promise<number>;
+
+/** Starts a program with one window and gives the time until it had painted first, or the answer to a question. */
 export async function launch(
   program: string,
   args: readonly string[],
   userDataDir: string,
   env: NodeJS.ProcessEnv = {},
+  ask?: Question,
 ): Promise<number> {
   await rm(join(userDataDir, 'browser', 'DevToolsActivePort'), { force: true });
   const start = performance.timeOrigin + performance.now();
   const child = spawn(program, args, { cwd: root, stdio: 'ignore', env: { ...process.env, ...env } });
   const ended = new Promise((resolve) => child.once('exit', resolve));
   const { page, time } = await firstPaint(userDataDir, start);
+  const answer = await ask?.({ page, start, pid: child.pid ?? 0 });
   await page.close({ runBeforeUnload: true });
   await ended;
-  return time;
+  return answer ?? time;
 }
 
 export const median = (values: readonly number[]) =>
