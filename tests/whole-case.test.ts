@@ -1,0 +1,95 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { readDocxBody } from '../main/case/files/documents/docx-package.ts';
+import { patience, type RunningApp, startApp } from './support/app.ts';
+import { openCaseThread, readConversation } from './support/case-window.ts';
+import { answerWithCitations } from './support/cited-answer.ts';
+import { type ModelServer, startModelServer } from './support/model-server.ts';
+import { copySampleCase } from './support/sample-case.ts';
+
+const clause = '验收合格之日起 30 日内';
+const name = '民事起诉状.docx';
+
+/** Answers the first question with citations; asked for the pleading, saves it and links its file. */
+function workLikeAnAgent(server: ModelServer): void {
+  const answer = answerWithCitations(['验收合格'], `货款已经到期[01: ${clause}]。`, '货款');
+  const draft = answerWithCitations([], `被告应付货款 716,000 元[01: ${clause}]。`, '');
+  server.respond((request) => {
+    const last = request.messages.at(-1)!;
+    if (last.role === 'tool' && last.text.includes('"outputs"')) {
+      const { outputs } = JSON.parse(last.text) as { outputs: { name: string; url: string }[] };
+      return outputs.map((output) => `[${output.name}](${output.url})`).join('\n');
+    }
+    if (request.tools.length === 0 || !last.text.includes('起草')) return answer(request);
+    const artifacts = [{ kind: 'draft', title: '民事起诉状', body: draft(request) }];
+    return { pieces: [{ tool: 'save_result', arguments: { facts: [], artifacts } }] };
+  });
+}
+
+async function askByHand(page: Page, question: string): Promise<void> {
+  const { answers } = await readConversation(page);
+  await page.locator('.composer textarea').fill(question);
+  await page.keyboard.press('Enter');
+  await vi.waitFor(async () => {
+    const now = await readConversation(page);
+    expect(now).toMatchObject({ running: 0, error: undefined });
+    expect(now.answers.length).toBeGreaterThan(answers.length);
+  }, patience);
+}
+
+/** What a lawyer sees of the work: the answers, the open documents, the marked passage and what is being typed. */
+const readWindow = (page: Page) =>
+  page.evaluate(() => ({
+    answers: [...document.querySelectorAll('.timeline .prose')].map((answer) => answer.textContent),
+    tabs: [...document.querySelectorAll('.document-tab')].map((tab) => tab.textContent),
+    shown: document.querySelector('.document-panel:not([inert]) iframe')?.getAttribute('srcdoc') ?? '',
+    draft: document.querySelector<HTMLTextAreaElement>('.composer textarea')?.value,
+  }));
+
+test('a lawyer asks, reads the cited passage and has a pleading drafted; after a kill all stands where it stood', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'corvelane-whole-case-'));
+  const folder = await copySampleCase('zh-CN', root);
+  const server = await startModelServer();
+  workLikeAnAgent(server);
+  let app: RunningApp | undefined;
+  onTestFinished(async () => {
+    await app?.stop();
+    await server.close();
+    await rm(root, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const start = async () => {
+    const places = { userDataDir: join(root, 'data'), home: join(root, 'home'), workspaces: [folder] };
+    app = await startApp({ ...places, env: { CORVELANE_LANGUAGE: 'zh-CN' } });
+    const page = await app.page();
+    await page.setViewport({ width: 1480, height: 980 });
+    return page;
+  };
+  const page = await start();
+  await openCaseThread(page, server.baseUrl, '恒岳诉沐泽 设备买卖纠纷');
+
+  await askByHand(page, '沐泽欠款到期了吗？');
+  await page.locator('.citation').click();
+  const markedText = () =>
+    page.evaluate(() => {
+      const frame = document.querySelector<HTMLIFrameElement>('.document-panel:not([inert]) iframe');
+      return frame?.contentDocument?.querySelector('[data-citation]')?.textContent;
+    });
+  await vi.waitFor(async () => expect(await markedText()).toContain(clause), patience);
+
+  await askByHand(page, '请起草起诉状。');
+  await page.locator(`.timeline ::-p-text(${name})`).click();
+  await vi.waitFor(async () => expect((await readWindow(page)).shown).toContain('716,000'), patience);
+  expect(await readDocxBody(await readFile(join(folder, '文书', name)))).toContain('716,000');
+
+  await page.locator('.composer textarea').fill('接下来准备证据');
+  // What was typed is saved within 600 ms.
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  const before = await readWindow(page);
+  expect(before).toMatchObject({ draft: '接下来准备证据' });
+  await app!.kill();
+  const next = await start();
+  await vi.waitFor(async () => expect(await readWindow(next)).toEqual(before), patience);
+});
