@@ -260,8 +260,9 @@ function writeOn(): void {
 
 test('a reader leaves an answer that is being written by keys, and comes back to its end', async () => {
   await open();
-  writeOn();
+  // Before the answer moves it: a click waits until its aim stands still, which on a busy machine it never does.
   await userEvent.click(shown.pane.querySelector('[data-message-id="m38"]')!);
+  writeOn();
   await new Promise((resolve) => setTimeout(resolve, 800));
   await userEvent.keyboard('{PageUp}');
   await vi.waitFor(() => expect(left(shown)).toBeGreaterThan(400), 5000);
