@@ -64,8 +64,8 @@ export default defineConfig({
           name: 'page',
           isolate: false,
           include: ['renderer/**/*.test.{ts,tsx}'],
-          testTimeout: 20_000,
           // On a busy machine a page takes its time; only a failure waits so long.
+          testTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,

@@ -39,13 +39,13 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
   ]);
   await button('Cancel').click();
   await expect.element(field()).toHaveValue('');
-  await userEvent.keyboard('at once{Control>}{Enter}{/Control}');
+  // Pressed twice, as one does: the second is no wish to stop.
+  await userEvent.keyboard('at once{Control>}{Enter}{/Control}{Enter}');
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([
     ['first line\nsecond'],
     ['queued', { deliverAs: 'followUp' }],
     ['at once', { deliverAs: 'steer' }],
   ]);
-  await userEvent.keyboard('{Enter}');
   expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([]);
   await new Promise((resolve) => setTimeout(resolve, 1100));
   await userEvent.keyboard('{Enter}');
