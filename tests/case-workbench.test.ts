@@ -1,13 +1,11 @@
-import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
-import { patience, type RunningApp, startApp } from './support/app.ts';
+import { patience } from './support/app.ts';
 import { answerWithCitations } from './support/cited-answer.ts';
-import { startModelServer } from './support/model-server.ts';
-import { copySampleCase } from './support/sample-case.ts';
+import { prepareSampleProgram, type SampleProgram } from './support/sample-program.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 
@@ -52,32 +50,12 @@ async function expectPassages(page: Page) {
   }
 }
 
-interface Trial {
-  /** Starts the program over the same folders, in place of the one that runs. */
-  start: () => Promise<Page>;
-  running: () => RunningApp;
-  folder: string;
-}
-
 /** The Chinese sample case in the program, with an answer that cites its papers. */
-async function askAboutCase(): Promise<Trial & { page: Page }> {
-  const root = await mkdtemp(join(tmpdir(), 'corvelane-workbench-'));
-  const folder = await copySampleCase('zh-CN', root);
-  const server = await startModelServer();
+async function askAboutCase(): Promise<SampleProgram & { page: Page }> {
+  const program = await prepareSampleProgram();
+  const { server, start } = program;
   server.respond(answerWithCitations(searches, answer, '付款'));
-  let app: RunningApp | undefined;
-  onTestFinished(async () => {
-    await app?.stop();
-    await server.close();
-    await rm(root, { recursive: true, force: true, maxRetries: 5 });
-  });
-  const start = async () => {
-    const places = { userDataDir: join(root, 'data'), home: join(root, 'home'), workspaces: [folder] };
-    app = await startApp({ ...places, env: { CORVELANE_LANGUAGE: 'zh-CN' } });
-    return app.page();
-  };
   const page = await start();
-  await page.setViewport({ width: 1480, height: 980 });
   await page.evaluate(async (baseUrl) => {
     const models = [{ id: 'scripted' }];
     const provider = { providerId: 'firm', baseUrl, apiKey: 'key', credentialAction: 'replace', models } as const;
@@ -85,7 +63,7 @@ async function askAboutCase(): Promise<Trial & { page: Page }> {
     const { workspaces } = await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
     await corvelaneApp.startThread({ rootWorkspaceId: workspaces[0]!.id, environment: 'local', prompt: '欠款？' });
   }, server.baseUrl);
-  return { start, running: () => app!, folder, page };
+  return { ...program, page };
 }
 
 test('each number of an answer opens its passage, also after the files were moved and replaced and the program was started again', async () => {

@@ -1,14 +1,13 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readDocxBody } from '../main/case/files/documents/docx-package.ts';
-import { patience, type RunningApp, startApp } from './support/app.ts';
+import { patience } from './support/app.ts';
 import { openCaseThread, readConversation } from './support/case-window.ts';
 import { answerWithCitations } from './support/cited-answer.ts';
-import { type ModelServer, startModelServer } from './support/model-server.ts';
-import { copySampleCase } from './support/sample-case.ts';
+import type { ModelServer } from './support/model-server.ts';
+import { prepareSampleProgram } from './support/sample-program.ts';
 
 const clause = '验收合格之日起 30 日内';
 const name = '民事起诉状.docx';
@@ -50,23 +49,8 @@ const readWindow = (page: Page) =>
   }));
 
 test('a lawyer asks, reads the cited passage and has a pleading drafted; after a kill all stands where it stood', async () => {
-  const root = await mkdtemp(join(tmpdir(), 'corvelane-whole-case-'));
-  const folder = await copySampleCase('zh-CN', root);
-  const server = await startModelServer();
+  const { folder, server, start, running } = await prepareSampleProgram();
   workLikeAnAgent(server);
-  let app: RunningApp | undefined;
-  onTestFinished(async () => {
-    await app?.stop();
-    await server.close();
-    await rm(root, { recursive: true, force: true, maxRetries: 5 });
-  });
-  const start = async () => {
-    const places = { userDataDir: join(root, 'data'), home: join(root, 'home'), workspaces: [folder] };
-    app = await startApp({ ...places, env: { CORVELANE_LANGUAGE: 'zh-CN' } });
-    const page = await app.page();
-    await page.setViewport({ width: 1480, height: 980 });
-    return page;
-  };
   const page = await start();
   await openCaseThread(page, server.baseUrl, '恒岳诉沐泽 设备买卖纠纷');
 
@@ -89,7 +73,7 @@ test('a lawyer asks, reads the cited passage and has a pleading drafted; after a
   await new Promise((resolve) => setTimeout(resolve, 1500));
   const before = await readWindow(page);
   expect(before).toMatchObject({ draft: '接下来准备证据' });
-  await app!.kill();
+  await running().kill();
   const next = await start();
   await vi.waitFor(async () => expect(await readWindow(next)).toEqual(before), patience);
 });

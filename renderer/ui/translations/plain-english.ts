@@ -139,4 +139,6 @@ export const plainEnglish: Readonly<Record<string, string>> = {
   'Reload prompts, skills, and session resources': 'Read skills and prompts anew',
   'Runtime Commands': 'Skills and commands',
   '/tree is only available inside an existing session.': '/tree works in a conversation that has begun.',
+  'Git status is unavailable for this workspace.':
+    'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.',
 };

@@ -166,7 +166,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Turn notifications on or off in the settings of your system.': '请在系统设置中开启或关闭通知。',
   'Unknown terminal session: {id}': '此终端已关闭。',
   'Integrated terminal shell must be an absolute path: {path}': '内置终端的 Shell 须填写绝对路径：{path}',
-  'Git status is unavailable for this workspace.': '此文件夹没有可用的 Git 记录，无法列出变更。',
+  'Git status is unavailable for this workspace.':
+    '此文件夹没有 Git 记录，无法在这里列出变更。各文件的版本请见“材料”和“成果”。',
   'Git returned an unreadable changed-file status.': 'Git 返回的变更列表无法读取。',
   'Changed files are unavailable because this workspace could not be found.': '此案件已不在列表中，无法列出变更。',
   'This folder is not a git repository, so it can have no worktree.': '此文件夹未使用 Git 管理，不能建立工作副本。',
