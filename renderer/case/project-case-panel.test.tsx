@@ -8,6 +8,15 @@ import { showPage } from '../testing/show.tsx';
 
 const matterId = 'matter-harbour';
 const citation = (number: string) => page.getByRole('button', { name: number, exact: true });
+/** A reader turns the wheel to a number that is out of sight: a thread at its end stays there whatever else moves it. */
+async function press(number: string) {
+  const shown = citation(number);
+  await expect.element(shown).toBeInTheDocument();
+  const element = shown.element();
+  element.dispatchEvent(new WheelEvent('wheel', { deltaY: -1, bubbles: true }));
+  element.scrollIntoView({ block: 'center' });
+  await shown.click();
+}
 const tab = (name: string) => page.getByRole('tab', { name });
 const openTabs = () => [...document.querySelectorAll('.document-tab > [role=tab]')].map((one) => one.textContent);
 const countOf = (bridges: FakeBridges, name: string) => bridges.asked.filter((one) => one.name === name).length;
@@ -21,8 +30,9 @@ test('a pressed number opens its passage; of two pressed quickly the second wins
   bridges.cases.change(matterId, ({ documents }) => ({
     documents: documents.filter(({ name }) => name !== 'Lease 2019.docx'),
   }));
-  await citation('1').click();
-  await citation('3').click();
+  await press('1');
+  await expect.poll(() => countOf(bridges, 'resolveHistoricalReference')).toBe(1);
+  await press('3');
   await expect.poll(openTabs).toEqual(['Notice 14 April.pdf · Version 1']);
   const ref = { fileId: 'old', versionId: 'old' };
   answer({ matterId: 'other', matterName: 'Old case', fileName: 'Lease.docx', ref });
@@ -33,10 +43,10 @@ test('a pressed number opens its passage; of two pressed quickly the second wins
 
 test('in a narrow window the passage isn’t covered by the conversation that asked for it', async () => {
   await showPage({ width: 800, height: 600 });
-  await citation('1').click();
+  await press('1');
   await expect.element(tab('Lease 2019.docx')).toBeVisible();
   await page.getByRole('button', { name: 'Agent assistant' }).click();
-  await citation('3').click();
+  await press('3');
   await expect.element(citation('3')).not.toBeInTheDocument();
   await expect.element(tab('Notice 14 April.pdf')).toBeVisible();
 });
@@ -45,17 +55,17 @@ test('by keyboard one goes from a number to its passage, among the tabs and to t
   await showPage();
   await page.getByRole('button', { name: 'Workbench', exact: true }).click();
   await tab('Files').click();
-  const press = async (number: string) => {
+  const pressByKey = async (number: string) => {
     // The browser draws a focus ring only for those who use the keyboard.
     await userEvent.keyboard('{Shift}');
     (citation(number).element() as HTMLElement).focus();
     await userEvent.keyboard('{Enter}');
   };
-  await press('1');
+  await pressByKey('1');
   await expect.element(tab('Lease 2019.docx')).toHaveFocus();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.poll(openTabs).toEqual(['◆ Lease 2019.docx · Version 2']);
-  await press('3');
+  await pressByKey('3');
   await expect.element(tab('Notice 14 April.pdf')).toHaveFocus();
   await userEvent.keyboard('{ArrowLeft}');
   await expect.element(tab('Lease 2019.docx')).toHaveFocus();
@@ -70,12 +80,12 @@ test('by keyboard one goes from a number to its passage, among the tabs and to t
 test('a document stands where it was left, also behind another tab and after a look at the lists', async () => {
   const bridges = await showPage({ height: 420 });
   const frame = () => document.querySelector('iframe')?.contentWindow;
-  await citation('1').click();
+  await press('1');
   await expect.poll(() => frame()?.document.querySelector('[data-citation]')).toBeTruthy();
   await tab('Lease 2019.docx').dblClick();
   frame()!.scrollTo(0, 150);
   await new Promise((resolve) => setTimeout(resolve, 300));
-  await citation('3').click();
+  await press('3');
   await expect.poll(() => document.querySelector('.pdf-page canvas')).not.toBeNull();
   const loaded = countOf(bridges, 'previewFile');
   await tab('Materials').click();
@@ -104,12 +114,12 @@ test('a double click in the list pins the file, whatever lies under the pointer 
 
 test('details that were begun outlive a file that is looked up, the agent, a prompt and another project', async () => {
   const bridges = await showPage();
-  await citation('1').click();
+  await press('1');
   const details = page.getByRole('button', { name: 'Harbour Row lease dispute ⌄' });
   const parties = page.getByRole('textbox', { name: 'Parties' });
   await details.click();
   await parties.fill('Harbour Row Books');
-  await citation('3').click();
+  await press('3');
   bridges.cases.change(matterId, () => ({ objective: 'Keep the shop' }));
   pushOwner(bridges, false);
   await expect.element(parties).toHaveValue('Harbour Row Books');
@@ -128,7 +138,7 @@ test('details that were begun outlive a file that is looked up, the agent, a pro
 
 test('another owner’s case replaces what is shown', async () => {
   const bridges = await showPage();
-  await citation('1').click();
+  await press('1');
   await expect.poll(() => openTabs().length).toBe(1);
   const before = countOf(bridges, 'project');
   bridges.legal.project = () => {
@@ -203,7 +213,7 @@ test.each([
   ['文件', 'zh-CN', 'light'],
 ] as const)('%s has no serious obstacle for assistive technology (%s, %s)', async (name, language, theme) => {
   await showPage({ desk: sampleDesk(language), theme });
-  await citation('1').click();
+  await press('1');
   await expect.poll(() => document.querySelector('.document-panel iframe')).not.toBeNull();
   await tab(name).click();
   await new Promise((resolve) => setTimeout(resolve, 500));
