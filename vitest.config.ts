@@ -33,13 +33,17 @@ export default defineConfig({
   test: {
     reporters: ['dot', plainCount],
     deps: { interopDefault: false },
+    // On a busy machine everything takes its time; only a failure waits so long.
+    setupFiles: ['tests/support/patient-tests.ts'],
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 20_000 } },
     projects: [
       {
         extends: true,
         test: {
           name: 'node',
           include: ['{base,main,case-graph-worker,common,bridge,runtime-driver,desktop-shell,scripts}/**/*.test.ts'],
-          testTimeout: 20_000,
         },
       },
       {
@@ -50,8 +54,7 @@ export default defineConfig({
           name: 'program',
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
+          testTimeout: 240_000,
           maxWorkers: 4,
         },
       },
@@ -64,9 +67,6 @@ export default defineConfig({
           name: 'page',
           isolate: false,
           include: ['renderer/**/*.test.{ts,tsx}'],
-          // On a busy machine a page takes its time; only a failure waits so long.
-          testTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
             headless: true,

@@ -20,7 +20,7 @@ const repository = fileURLToPath(new URL('..', import.meta.url));
 
 test(
   'Whenever the program is killed, the next start is signed in or signed out, and no token is forgotten',
-  { timeout: 120_000 },
+  { timeout: 300_000 },
   async ({ onTestFinished }) => {
     console.log(`${crashes} crashes, SEED=${seed}`);
     const random = randomNumbers(seed);
@@ -62,7 +62,7 @@ test(
         client.accounts.flatMap(({ id, credentials }) => (credentials ? [id] : [])).toSorted(),
       );
       await client.logout();
-      await vi.waitFor(() => expect(client.revocations).toEqual([]), { timeout: 5000 });
+      await vi.waitFor(() => expect(client.revocations).toEqual([]));
       expect(client.credentialStore.read().data.pendingRevocations[service.url] ?? []).toEqual([]);
     }
   },

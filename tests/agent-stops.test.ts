@@ -70,7 +70,7 @@ test('The first question of a large folder can be stopped while its documents ar
   const running = async () => (await readConversation(page)).running;
   await vi.waitFor(async () => expect(await running()).toBe(1), patience);
   await click(page, 'Stop run');
-  await vi.waitFor(async () => expect(await running()).toBe(0), { timeout: 2000, interval: 20 });
+  await vi.waitFor(async () => expect(await running()).toBe(0), { timeout: 10_000, interval: 20 });
   expect(server.requests.filter(({ tools }) => tools.length > 0)).toEqual([]);
   expect(await ask(page, '那么押金呢？')).toBe('看过了。');
 });

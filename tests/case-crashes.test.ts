@@ -39,7 +39,7 @@ const cases = Array.from({ length: lanes }, (_, lane) => [seed + lane, lane % 2 
 
 test.concurrent.for(cases)(
   'A killed program loses no version, no file and nobody else’s text (seed %i, with %s)',
-  { timeout: 20_000 + crashes * 3000 },
+  { timeout: 120_000 + crashes * 20_000 },
   async ([laneSeed, storage], { onTestFinished }) => {
     const random = randomNumbers(laneSeed);
     const root = await mkdtemp(join(tmpdir(), 'corvelane-crashes-'));

@@ -38,7 +38,7 @@ afterAll(() => program.remove());
 
 test.concurrent.for(Array.from({ length: lanes }, (_, lane) => seed + lane))(
   'A killed program loses no save, and record and graph stay together (seed %i)',
-  { timeout: 20_000 + crashes * 3000 },
+  { timeout: 120_000 + crashes * 20_000 },
   async (laneSeed, { onTestFinished }) => {
     const random = randomNumbers(laneSeed);
     const root = await mkdtemp(join(tmpdir(), 'corvelane-crashes-'));

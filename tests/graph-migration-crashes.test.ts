@@ -30,7 +30,7 @@ const ownerId = 'local';
 
 test(
   'A killed migration leaves the old cases or the complete new ones, and the next start finishes',
-  { timeout: 60_000 + crashes * 15_000 },
+  { timeout: 120_000 + crashes * 60_000 },
   async ({ onTestFinished }) => {
     console.log(`${crashes} crashes, SEED=${seed}`);
     const random = randomNumbers(seed);

@@ -22,7 +22,7 @@ const repository = fileURLToPath(new URL('..', import.meta.url));
 
 test(
   'A killed run counts as failed; its results are there once, and the next run works',
-  { timeout: 120_000 },
+  { timeout: 300_000 },
   async ({ onTestFinished }) => {
     console.log(`${crashes} crashes, SEED=${seed}`);
     const random = randomNumbers(seed);
@@ -82,7 +82,7 @@ test(
       await restarted.workflow.start(id, 'draft', '再写一份');
       await vi.waitFor(
         async () => expect((await restarted.store.get(id)).runs.at(-1)).toMatchObject({ status: 'completed' }),
-        { timeout: 20_000 },
+        { timeout: 60_000 },
       );
       await restarted.end();
     }

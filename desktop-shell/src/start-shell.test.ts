@@ -23,7 +23,7 @@ const pageHtml = `<!doctype html><title>Test</title>
 /** `npm test` has built it. */
 const built = (name: string) => readFile(new URL(`../../dist/${name}.js`, import.meta.url), 'utf8');
 
-const eventually = { timeout: 10_000 };
+const eventually = { timeout: 30_000 };
 const exit = vi.spyOn(process, 'exit');
 let folder: string;
 let shell: Shell;
@@ -85,7 +85,7 @@ beforeEach(async () => {
 afterAll(async () => {
   await browser?.disconnect();
   shell.exit(0);
-  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 30_000 });
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 

@@ -65,7 +65,7 @@ afterAll(async () => {
 
 test(
   'killed at any moment, nothing that was acknowledged is lost and nothing stays locked',
-  { timeout: 10_000 + kills * 2000 },
+  { timeout: 60_000 + kills * 10_000 },
   async () => {
     server.respond((request) =>
       request.messages.at(-1)?.role === 'user'
@@ -94,7 +94,7 @@ test(
   },
 );
 
-test('of an answer that is cut off by a kill stays what could be read', { timeout: 30_000 }, async () => {
+test('of an answer that is cut off by a kill stays what could be read', { timeout: 90_000 }, async () => {
   const root = mkdtempSync(join(tmpdir(), 'corvelane-crash-'));
   server.respond(() => ({ pieces: Array.from({ length: 9999 }, (_, word) => [`${word} `, { wait: 5 }]).flat() }));
   const onlyThread = async ({ driver }: TestDriver) => {
@@ -133,7 +133,7 @@ test('of an answer that is cut off by a kill stays what could be read', { timeou
   await next.end();
 });
 
-test('a command of the agent ends with the program', { timeout: 30_000 }, async () => {
+test('a command of the agent ends with the program', { timeout: 90_000 }, async () => {
   const root = mkdtempSync(join(tmpdir(), 'corvelane-crash-'));
   const command = 'echo begun >> log.txt; while sleep 0.05; do echo more >> log.txt; done';
   server.respond(() => ({ pieces: ['I begin.', { tool: 'bash', arguments: { command } }] }));

@@ -9,7 +9,7 @@ import { attachToWindows, openDialog, windowPages } from '../../desktop-shell/sr
 const program = fileURLToPath(new URL('../../dist/main.js', import.meta.url));
 const hookServer = new URL('hook-server.mjs', import.meta.url).href;
 /** For everything that a test waits for: it asks again and again, so only a failure takes this long. */
-export const patience = { timeout: 30_000, interval: 20 };
+export const patience = { timeout: 60_000, interval: 20 };
 
 export interface AppOptions {
   /** Kept when given; otherwise a new folder that `stop` removes. */

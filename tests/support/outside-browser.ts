@@ -9,7 +9,8 @@ import { browserProgram } from '../../desktop-shell/src/browser.ts';
 export async function outsideBrowser(folder: string): Promise<{ env: { PATH: string }; page(): Promise<string> }> {
   await mkdir(folder, { recursive: true });
   const page = join(folder, 'page.html');
-  const flags = `--headless --no-sandbox --disable-gpu --user-data-dir='${join(folder, 'profile')}'`;
+  // A profile for each call: the browser of the last one may still be ending, and would refuse to share its own.
+  const flags = `--headless --no-sandbox --disable-gpu --user-data-dir='${join(folder, 'profile')}'-$$`;
   const opener = join(folder, 'xdg-open');
   await writeFile(opener, `#!/bin/sh\nexec '${browserProgram()}' ${flags} --dump-dom "$1" > '${page}' 2>/dev/null\n`);
   await chmod(opener, 0o755);

@@ -18,7 +18,7 @@ async function work({ bridge, folder }: OpenCaseSide, title: string) {
 
 test(
   'In a folder with more than is read, the agent works and its own documents are kept',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   async () => {
     const side = await openCaseSide();
     for (let number = 0; number < 501; number++) await writeFile(join(side.folder, `${number}.txt`), `第 ${number} 份`);

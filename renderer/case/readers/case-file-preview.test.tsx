@@ -284,7 +284,7 @@ test.each([
   const { onPosition } = showFile(format, await data(), { position: 200 });
   const scroller = () =>
     document.querySelector('iframe')?.contentDocument?.scrollingElement ?? document.querySelector('.sheet-scroll');
-  await expect.poll(() => scroller()?.scrollTop, { timeout: 5000 }).toBe(200);
+  await expect.poll(() => scroller()?.scrollTop).toBe(200);
   scroller()!.scrollTop = 300;
   await expect.poll(() => onPosition.mock.lastCall).toEqual([300]);
   const pane = document.querySelector<HTMLElement>('.reader')!;

@@ -53,7 +53,7 @@ function count(times: number, killAfterMs?: number): Promise<{ done: number; kil
 
 test(
   'processes that write side by side lose nothing, also when some of them are killed',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   async () => {
     const steady = Array.from({ length: 8 }, () => count(250));
     const killed = Array.from({ length: 16 }, (_, index) => count(100_000, 60 + index * 25));

@@ -171,7 +171,7 @@ test('A run is reserved and reported once, and its key follows the token', async
     models: [{ input: ['text', 'image'], contextWindow: 200_000, reasoning: false }],
   });
   const first = config.apiKey;
-  await vi.waitFor(() => expect(config.apiKey).not.toBe(first), { timeout: 5000 });
+  await vi.waitFor(() => expect(config.apiKey).not.toBe(first));
   // Its end was never reported.
   await client.beginModelRun('thread');
   await client.endModelRun('thread', 'completed');

@@ -120,9 +120,7 @@ test('A watched folder is read again when something in it changed', async () => 
   await writeFile(join(folder, '证据', '往来', '信.txt'), '请付款。');
   const lastNames = () =>
     published.flatMap(([event, payload]) => (event === 'onChanged' ? [payload] : [])).at(-1)?.files;
-  await vi.waitFor(() => expect(lastNames()).toMatchObject([{ relativePath: '证据/往来/信.txt' }]), {
-    timeout: 10_000,
-  });
+  await vi.waitFor(() => expect(lastNames()).toMatchObject([{ relativePath: '证据/往来/信.txt' }]));
 });
 
 test('Requests about cases wait for nobody while the account changes, and tell nobody of another’s cases', async () => {

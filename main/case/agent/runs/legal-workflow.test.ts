@@ -20,14 +20,11 @@ async function openRuns() {
   const { id } = await side.legal.syncFiles((await side.legal.project('case')).id);
   /** The last run, when it has ended. */
   const ended = () =>
-    vi.waitFor(
-      async () => {
-        const run = (await side.legal.get(id)).runs.at(-1)!;
-        expect(run.status).not.toBe('running');
-        return run;
-      },
-      { timeout: 10_000 },
-    );
+    vi.waitFor(async () => {
+      const run = (await side.legal.get(id)).runs.at(-1)!;
+      expect(run.status).not.toBe('running');
+      return run;
+    });
   return { ...side, id, server, ended };
 }
 

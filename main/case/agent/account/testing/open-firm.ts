@@ -45,5 +45,5 @@ export async function openFirm(options: Parameters<typeof startManagedService>[0
 /** Signs in and gives back how it ended. */
 export async function signIn(client: LegalAccountClient, expectedId?: string) {
   client.beginBrowserLogin(async () => undefined, expectedId);
-  return vi.waitUntil(() => (client.pending ? undefined : client.snapshot.authorization), { timeout: 5000 });
+  return vi.waitUntil(() => (client.pending ? undefined : client.snapshot.authorization));
 }
