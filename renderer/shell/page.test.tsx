@@ -72,7 +72,9 @@ test('keys pressed in the terminal are its own, but for the one that closes it',
   const bridges = await showPage();
   bridges.push('onCommand', 'toggle-terminal');
   const terminal = page.getByRole('region', { name: 'Terminal' });
-  await expect.element(terminal).toBeVisible();
+  // Once it is drawn it takes the focus.
+  await expect.poll(() => document.activeElement?.closest('.xterm')).toBeTruthy();
+  await expect.poll(() => names(bridges.asked)).toContain('resizeTerminal');
   terminal.getByRole('button', { name: 'Maximize terminal' }).element().focus();
   bridges.asked.length = 0;
   await userEvent.keyboard('{Control>}b{/Control}{Control>}f{/Control}');
