@@ -354,3 +354,6 @@ export interface GraphActivationStatus {
   backupPath?: string;
   migratedCases?: number;
 }
+
+/** The objective of a case whose lawyer has named none yet. */
+export const unnamedObjective = '根据对话中的律师要求办理';

@@ -1,4 +1,5 @@
 import type { FormEvent } from 'react';
+import { unnamedObjective } from '../../common/case.ts';
 import type { Grant } from '../../common/graph-records.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { useLabels } from '../ui/i18n.tsx';
@@ -77,7 +78,15 @@ export function GenerateDialog({
       <form className="dialog-form" onSubmit={submit}>
         <label className="label">
           {l('办案目标与要求', 'Case objective and requirements')}
-          <textarea className="field" name="instruction" rows={6} required defaultValue={objective} />
+          <textarea
+            className="field"
+            name="instruction"
+            rows={6}
+            required
+            defaultValue={
+              objective === unnamedObjective ? l(objective, 'Work as the lawyer asks in the conversation.') : objective
+            }
+          />
         </label>
         <DialogError message={error} />
         <footer className="dialog-actions">
