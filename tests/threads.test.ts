@@ -38,13 +38,17 @@ async function write(page: Page, field: string, text: string): Promise<void> {
 
 /** Drags the project's thread that is not shown onto another project, in the sidebar. */
 async function dragOtherThread(page: Page, from: string, to: string): Promise<void> {
-  const row = await page.$(`section[aria-label="${from}"] [data-session-id]:not(:has([aria-current]))`);
-  const project = await page.$(`section[aria-label="${to}"]`);
-  const [start, end] = await Promise.all([row?.boundingBox(), project?.boundingBox()]);
+  const project = `section[aria-label="${to}"] .project-row`;
+  // Once the fork is drawn, and has made its room.
+  const thread = `section[aria-label="${from}"]:has([aria-current]) [data-session-id]:not(:has([aria-current]))`;
+  await page.locator(thread).hover();
+  const [start, end] = await Promise.all([thread, project].map(async (one) => (await page.$(one))?.boundingBox()));
   if (!start || !end) throw new Error('The sidebar does not show them.');
   await page.mouse.move(start.x + 40, start.y + start.height / 2);
   await page.mouse.down();
   await page.mouse.move(end.x + 40, end.y + end.height / 2, { steps: 10 });
+  // Nobody lets go before the project shows that it takes the thread.
+  await page.waitForSelector(`${project}.is-target`);
   await page.mouse.up();
 }
 
