@@ -117,7 +117,11 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
     home,
     output: () => output,
     pages,
-    page: (index = 0) => until(`window ${index + 1} had opened`, async () => (await pages())[index]),
+    async page(index = 0) {
+      const page = await until(`window ${index + 1} had opened`, async () => (await pages())[index]);
+      page.setDefaultTimeout(patience.timeout);
+      return page;
+    },
     dialog: (page) => until('a dialog was shown', () => openDialog(page)),
     hook: (hook, ...args) =>
       new Promise((resolve, reject) => {
