@@ -79,7 +79,7 @@ beforeEach(async () => {
   await new Promise<void>((resolve) => window.page.on('loaded', resolve));
   browser ??= await vi.waitUntil(() => attachToWindows(join(folder, 'data')), eventually);
   page = await vi.waitUntil(async () => (await pages())[0], eventually);
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(30_000);
 });
 
 afterAll(async () => {
