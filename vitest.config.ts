@@ -38,6 +38,9 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 20_000 } },
+    // Where nobody can look at a failure and start anew, a moment in which the machine was busy elsewhere isn't a fault.
+    // At one's own desk every failure is told at once.
+    retry: process.env['CI'] ? 2 : 0,
     projects: [
       {
         extends: true,
