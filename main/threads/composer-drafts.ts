@@ -113,12 +113,14 @@ export async function updateComposerDraft(
   draft: string,
 ): Promise<DesktopAppState> {
   await store.initialize();
+  const before = session ? composerContentsOf(store, session).draft : store.state.composerDraft;
   if (session) resolveComposerDraft(store, session.workspaceId, session.sessionId, draft);
   store.changeState({
     ...(!session || store.isSelectedSession(session) ? { composerDraft: draft } : {}),
     composerDraftSyncSource: 'persist',
     composerDraftSyncNonce: allocateComposerDraftSyncNonce(store),
-    lastError: undefined,
+    // Whoever goes on typing has read what went wrong. A page that only saves the words it was given back has not.
+    ...(draft === before ? {} : { lastError: undefined }),
   });
   schedulePersistUiState(store);
   return store.emit();

@@ -116,6 +116,17 @@ test('a message that the driver has not taken yet outlives a crash', async () =>
   await vi.waitFor(async () => expect(await saved()).toEqual(['还有', []]));
 });
 
+test('a refusal stays readable until somebody types, also when the page saves the words it was given back', async () => {
+  const { store, driver, session } = await openStore();
+  driver.beginUserMessage = () => Promise.reject(new Error('No credits left'));
+  await submitComposer(store, session, '货款多少？');
+  await vi.waitFor(() =>
+    expect(store.state).toMatchObject({ lastError: 'No credits left', composerDraft: '货款多少？' }),
+  );
+  expect((await updateComposerDraft(store, session, '货款多少？')).lastError).toBe('No credits left');
+  expect((await updateComposerDraft(store, session, '货款还有多少？')).lastError).toBeUndefined();
+});
+
 test('a run that fails later is told with its own thread', async () => {
   const { store, driver, session, project } = await openStore();
   const other = driver.addSession(project.workspaceId);
