@@ -55,7 +55,7 @@ export function cardMarks({ entity, zh, milestones, awaitingConfirmation, summar
         ? { text: say('✓', ['已复核', 'Reviewed']), tone: 'tone-reviewed' }
         : { text: say('◴', ['待复核', 'To review']), tone: 'tone-pending' }),
     ...milestones.map((milestone) => ({ text: name(milestoneNames[milestone], zh) })),
-    summary && { text: zh ? `${summary.total} 项任务` : `${summary.total} tasks` },
+    summary && { text: zh ? `${summary.total} 项任务` : `${summary.total} ${summary.total === 1 ? 'task' : 'tasks'}` },
     ...taskStatuses.map((each) => {
       const count = summary?.statuses[each];
       return count ? { text: `${name(taskNames[each], zh)} ${count}`, tone: statusTones[each] } : undefined;
