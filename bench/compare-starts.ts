@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { browserProgram, launchFlags } from '../desktop-shell/src/browser.ts';
 import { startRealStore } from '../main/store/testing/real-store.ts';
 import { addThreads } from './large-store.ts';
-import { assertDisplay, launch, median, type Question } from './launch.ts';
+import { assertDisplay, launch, type Question } from './launch.ts';
+import { median } from './median.ts';
 
 const rounds = 7;
 

@@ -1,5 +1,6 @@
 import { openLongThread, openThread } from './long-thread.ts';
-import { median, pause, watchWork } from './page-work.ts';
+import { pause, watchWork } from './page-work.ts';
+import { median } from './median.ts';
 
 const KEYS = 60;
 

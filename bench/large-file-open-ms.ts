@@ -1,4 +1,5 @@
-import { median, openLargeWorkbench, scan } from './large-workbench.ts';
+import { openLargeWorkbench, scan } from './large-workbench.ts';
+import { median } from './median.ts';
 
 /** From the press on a scan of almost 50 MB in the list to its painted first page. */
 export async function measure(): Promise<number> {

@@ -6,6 +6,7 @@ import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import type { CaseGraphChange } from '../common/graph-records.ts';
 import type { LegalApp } from '../common/requests/case.ts';
 import { startApp } from '../tests/support/app.ts';
+import { offerUntilPainted } from './until-painted.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 declare const legalApp: LegalApp;
@@ -82,7 +83,7 @@ async function measureView(): Promise<GraphViewTimes> {
       }
       await corvelaneApp.createSession({ workspaceId: workspaces[0]!.id });
     }, largeCase());
-    await page.evaluate(`window.untilPainted = ${untilPainted.toString()}`);
+    await offerUntilPainted(page);
     await page.locator('::-p-xpath(//button[.="工作台"])').click();
     await page.locator('::-p-xpath(//*[@role="tab"][.="办理图"])').click();
     await page.waitForFunction(() => document.querySelectorAll('.react-flow__edge').length > 900);
@@ -206,23 +207,4 @@ async function lateWhileDragged(page: Page): Promise<number> {
   }
   await page.mouse.up();
   return late;
-}
-
-declare global {
-  interface Window {
-    /** Does something, and answers the milliseconds until what it leads to is painted. */
-    untilPainted: typeof untilPainted;
-  }
-}
-
-async function untilPainted(act: () => void, isThere: () => boolean): Promise<number> {
-  const start = performance.now();
-  act();
-  for (;;) {
-    await new Promise(requestAnimationFrame);
-    // The frame is painted when the next task runs.
-    await new Promise((resolve) => setTimeout(resolve));
-    if (isThere()) return performance.now() - start;
-    if (performance.now() - start > 30_000) throw new Error('What was asked for did not appear.');
-  }
 }

@@ -1,3 +1,4 @@
+import { median } from './median.ts';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -89,5 +90,5 @@ export async function medianMs(runs: number, work: (run: number) => Promise<unkn
     await work(run);
     times.push(performance.now() - before);
   }
-  return times.toSorted((left, right) => left - right)[runs >> 1] ?? 0;
+  return median(times);
 }

@@ -6,6 +6,7 @@ import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import type { LegalApp } from '../common/requests/case.ts';
 import { makePdf } from '../main/case/files/testing/make-pdf.ts';
 import { startApp } from '../tests/support/app.ts';
+import { offerUntilPainted } from './until-painted.ts';
 import { photograph } from './case-documents.ts';
 import { writeTexts } from './large-case.ts';
 
@@ -62,7 +63,7 @@ export async function openLargeWorkbench(): Promise<LargeWorkbench> {
   await page.locator('::-p-xpath(//button[.="工作台"])').click();
   await page.locator('::-p-xpath(//*[@role="tab"][.="材料"])').click();
   await page.waitForSelector('.file-row');
-  await page.evaluate(`window.untilPainted = ${untilPainted.toString()}`);
+  await offerUntilPainted(page);
   return {
     page,
     passage,
@@ -72,25 +73,3 @@ export async function openLargeWorkbench(): Promise<LargeWorkbench> {
     },
   };
 }
-
-declare global {
-  interface Window {
-    /** Does something, and answers the milliseconds until what it leads to is painted. */
-    untilPainted: typeof untilPainted;
-  }
-}
-
-async function untilPainted(act: () => void, isThere: () => boolean): Promise<number> {
-  const start = performance.now();
-  act();
-  for (;;) {
-    await new Promise(requestAnimationFrame);
-    // The frame is painted when the next task runs.
-    await new Promise((resolve) => setTimeout(resolve));
-    if (isThere()) return performance.now() - start;
-    if (performance.now() - start > 30_000) throw new Error('What was asked for did not appear.');
-  }
-}
-
-export const median = (values: readonly number[]) =>
-  values.toSorted((one, other) => one - other)[values.length >> 1] ?? NaN;

@@ -49,9 +49,6 @@ export async function launch(
   return answer ?? time;
 }
 
-export const median = (values: readonly number[]) =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? NaN;
-
 export function assertDisplay(): void {
   if (process.platform === 'linux' && !process.env['DISPLAY'] && !process.env['WAYLAND_DISPLAY'])
     throw new Error('Windows can only be measured on a display, such as the one of xvfb-run.');

@@ -5,7 +5,7 @@ import { prepareManagedSession } from '../main/case/agent/threads/managed-sessio
 import type { CaseSide } from '../main/case/agent/case-side.ts';
 import { openAccounts } from '../tests/support/account-work.ts';
 import { startManagedService } from '../tests/support/managed-service.ts';
-import { median } from './launch.ts';
+import { median } from './median.ts';
 
 /** What a firm's service that answers at once adds between the sent message and the model's request. */
 export async function measure(): Promise<number> {

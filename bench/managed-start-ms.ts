@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { CredentialStore } from '../runtime-driver/src/config.ts';
 import { startManagedService } from '../tests/support/managed-service.ts';
-import { assertDisplay, launch, median } from './launch.ts';
+import { assertDisplay, launch } from './launch.ts';
+import { median } from './median.ts';
 
 const rounds = 9;
 

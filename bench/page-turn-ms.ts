@@ -1,4 +1,5 @@
-import { median, openLargeWorkbench } from './large-workbench.ts';
+import { openLargeWorkbench } from './large-workbench.ts';
+import { median } from './median.ts';
 
 /** The next page of a PDF of 250 pages, from the press to the painted page. */
 export async function measure(): Promise<number> {

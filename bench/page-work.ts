@@ -12,7 +12,4 @@ export async function watchWork(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-export const median = (values: readonly number[]) =>
-  values.toSorted((one, other) => one - other)[values.length >> 1] ?? NaN;
-
 export const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -3,7 +3,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import puppeteer from 'puppeteer-core';
 import { findBrowser } from '../desktop-shell/src/find-browser.mjs';
-import { judgment, judgmentBytes, median, openLargeWorkbench } from './large-workbench.ts';
+import { judgment, judgmentBytes, openLargeWorkbench } from './large-workbench.ts';
+import { median } from './median.ts';
 
 const rounds = 7;
 const reader = new URL('../node_modules/pdfjs-dist/', import.meta.url);

@@ -1,4 +1,5 @@
-import { median, openLargeWorkbench } from './large-workbench.ts';
+import { openLargeWorkbench } from './large-workbench.ts';
+import { median } from './median.ts';
 
 /** From "Add issue" to the painted form, in a case of 100,000 passages that an issue could rest on. */
 export async function measure(): Promise<number> {

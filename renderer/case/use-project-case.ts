@@ -154,5 +154,3 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
     },
   };
 }
-
-export type ProjectCase = ReturnType<typeof useProjectCase>;

@@ -269,7 +269,6 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The stage "{name}" waits for the lawyer\'s release. Releasing it doesn\'t mean that it was reviewed.',
   '待确认阶段已变化，请刷新后重试': 'Another stage waits for release now. Refresh and try again.',
   宿主执行策略阻止调用: "The rules of this case don't allow this.",
-  '当前版本尚不支持案件功能。': 'Cases are not available in this version yet.',
 };
 
 /** Sentences in which others stand. They are looked for last, since they fit nearly everything. */
