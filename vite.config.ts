@@ -102,6 +102,8 @@ export default defineConfig({
         outDir: at('dist/renderer'),
         target: 'chrome130',
         modulePreload: { polyfill: false },
+        // Nothing travels over a network here; what the first script may hold is tested.
+        chunkSizeWarningLimit: 10_000,
         rolldownOptions: {
           output: names,
           // "use client" and the like speak to servers that draw pages; here there is none.
