@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { browserProgram, launchFlags } from '../desktop-shell/src/browser.ts';
-import { startRealStore } from '../main/store/testing/real-store.ts';
+import { startRealStore } from '../main/threads/testing/real-store.ts';
 import { addThreads } from './large-store.ts';
 import { assertDisplay, launch, type Question } from './launch.ts';
 import { median } from './median.ts';

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { SessionRef } from '../common/state.ts';
 import type { DesktopAppStore } from '../main/store/store.ts';
-import { startRealStore } from '../main/store/testing/real-store.ts';
+import { startRealStore } from '../main/threads/testing/real-store.ts';
 import { JsonCatalogStore } from '../runtime-driver/src/catalog.ts';
 import { SessionFile } from '../runtime-driver/src/sessions/session-file.ts';
 import { writeTurns } from './written-turns.ts';

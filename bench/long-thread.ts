@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { startRealStore } from '../main/store/testing/real-store.ts';
+import { startRealStore } from '../main/threads/testing/real-store.ts';
 import { SessionFile } from '../runtime-driver/src/sessions/session-file.ts';
 import { startApp } from '../tests/support/app.ts';
 import { addThreads } from './large-store.ts';

@@ -6,7 +6,7 @@ import { validateTerminalShell } from './terminal-shell.ts';
 import { FakeConfigStore } from './testing/fake-config-store.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
-import { selectSession } from '../threads/sessions.ts';
+import { selectSessionFast } from './selection.ts';
 import { getConfiguration, refreshRuntime, setProjectTrust, updateConfiguration } from './configuration.ts';
 import { setNotificationPreferences, setThemeMode } from './preferences.ts';
 import { ensureSessionReady } from './session-loading.ts';
@@ -62,7 +62,7 @@ test('threads start anew only where their skills, extensions or trust changed', 
   expect(reloaded()).toHaveLength(3);
 
   // The change holds, and the thread that can't take it up says why.
-  await selectSession(store, { workspaceId: 'a', sessionId: 'a1' });
+  await selectSessionFast(store, { workspaceId: 'a', sessionId: 'a1' });
   driver.reloadSession = async ({ sessionId }) => {
     throw new Error(`The extension of ${sessionId} doesn't load.`);
   };

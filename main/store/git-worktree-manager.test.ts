@@ -5,8 +5,7 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { GitWorktreeManager } from './git-worktree-manager.ts';
-import { listWorkspaceFiles } from '../threads/workspace-files.ts';
-import { nameWorktree } from '../threads/worktree-names.ts';
+import { nameWorktree } from './worktree-names.ts';
 
 let home: string;
 let worktreeRoot: string;
@@ -168,7 +167,6 @@ test('a received folder runs no program that its git settings name, until it is 
   git(project.path, 'config', 'filter.a=b.smudge', `'${program}' && cat`);
   git(project.path, 'config', 'filter.a=b.clean', `'${program}' && cat`);
 
-  await listWorkspaceFiles(project.path, { force: true });
   await manager.refreshWorktrees(project);
   const first = nameWorktree(worktreeRoot, project.path, 'first');
   await manager.createWorktree(project, first);

@@ -4,7 +4,6 @@ import type { RuntimeModel } from '../../common/runtime.ts';
 import { createTestStore, settled } from './testing/start-store.ts';
 import { setSkillEnabled } from './runtime-updates.ts';
 import { deleteCustomProvider, listCustomProviders } from './custom-providers.ts';
-import { setSessionModel } from '../threads/composer-commands.ts';
 import { setModelSettingsScopeMode } from './configuration.ts';
 import { loginProvider, setProviderApiKey } from './providers.ts';
 import { buildCreateSessionOptions } from './model-settings.ts';
@@ -118,7 +117,6 @@ test('while the firm’s service chooses the models, only skills and extensions 
     setScopedModelPatterns(store, '', []),
     setModelSettingsScopeMode(store, 'per-repo'),
     setProviderApiKey(store, '', 'p', 'key'),
-    setSessionModel(store, { workspaceId: 'tree', sessionId: 's' }, 'p', 'x'),
     deleteCustomProvider(store, '', 'p'),
   ];
   const errors = (await Promise.all(refused)).map((state) => state.lastError);

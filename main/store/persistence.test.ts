@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sessionKey } from '../../common/state.ts';
 import type { OrchestrationChild } from '../../common/orchestration.ts';
-import { addComposerAttachments } from '../threads/composer-drafts.ts';
 import { FakeDriver } from './testing/fake-driver.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
@@ -49,7 +48,7 @@ test('on a full disk everything goes on, with a word of it, and is saved as soon
 
   expect(await setSidebarCollapsed(store, true)).toMatchObject({ sidebarCollapsed: true, lastError: full.message });
   const file = { id: 'a', kind: 'file', name: 'a.pdf', mimeType: 'application/pdf', fsPath: '/a.pdf' } as const;
-  expect((await addComposerAttachments(store, session, [file])).composerAttachments).toEqual([file]);
+  await persistComposerAttachments(store, sessionKey(session), [file]);
   expect((await selectSessionFast(store, session)).sidebarCollapsed).toBe(true);
 
   for (const write of writes) write.mockRestore();

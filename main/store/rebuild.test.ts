@@ -1,26 +1,11 @@
 import { mkdir } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { sessionKey } from '../../common/state.ts';
-import { createTestStore } from './testing/start-store.ts';
-import { selectSessionFast } from './selection.ts';
+import { createTestStore, holdCatalog } from './testing/start-store.ts';
 import { migrateMovedSessionState } from './session-moves.ts';
 import { persistComposerAttachments } from './persistence.ts';
 import { setSessionPinned } from './pins-and-orders.ts';
 import { refreshState } from './rebuild.ts';
-
-/** Holds the next catalog reading open, as a slow disk would. */
-function holdCatalog(driver: { listSessions: () => Promise<unknown> }) {
-  const list = driver.listSessions.bind(driver);
-  let release: () => void = () => undefined;
-  const held = new Promise<void>((resolve) => (release = resolve));
-  driver.listSessions = async () => {
-    driver.listSessions = list;
-    const sessions = await list();
-    await held;
-    return sessions;
-  };
-  return () => release();
-}
 
 test('a thread that another process holds hides no project and tells its own error', async () => {
   const { store, driver, folder } = await createTestStore();
@@ -105,26 +90,6 @@ test('a project that leaves the list comes back with the drafts, files and pins 
   const state = await refreshState(store, { selectedWorkspaceId: workspaceId, selectedSessionId: thread.sessionId });
   expect(state).toMatchObject({ composerDraft: 'Dear', composerAttachments: [file] });
   expect(store.findSessionRecord(thread)?.pinnedAt).toBeDefined();
-});
-
-test('a selection and the end of a run during a rebuild are not undone by it', async () => {
-  const { store, driver, folder } = await createTestStore();
-  driver.addWorkspace(folder);
-  const first = driver.addSession(folder);
-  const second = driver.addSession(folder);
-  await selectSessionFast(store, first);
-  await driver.beginUserMessage(first, { text: 'Go' });
-  await vi.waitFor(() => expect(store.findSessionRecord(first)?.status).toBe('running'));
-
-  const release = holdCatalog(driver);
-  const rebuild = refreshState(store);
-  await selectSessionFast(store, second);
-  driver.endRun(first);
-  await vi.waitFor(() => expect(store.findSessionRecord(first)?.status).toBe('idle'));
-  release();
-  const state = await rebuild;
-  expect(state.selectedSessionId).toBe(second.sessionId);
-  expect(store.findSessionRecord(first)?.status).toBe('idle');
 });
 
 test('rebuilds run one after the other, and a failed one fails its caller only', async () => {

@@ -6,7 +6,7 @@ import { applySessionTreeMove, moveInSessionTree } from './session-tree.ts';
 import { reorderPinnedSessions, setSessionPinned } from './pins-and-orders.ts';
 import { markSessionRead } from './read-marks.ts';
 import { refreshState } from './rebuild.ts';
-import { emitTestSessionEvent } from '../threads/session-events.ts';
+import { applyHostUiRequest } from './extension-ui.ts';
 import { projectStateForView } from './state-for-view.ts';
 import { getSelectedTranscript, getSelectedTranscriptForView } from './selected-transcript.ts';
 import { selectSessionFast } from './selection.ts';
@@ -81,12 +81,7 @@ test('a window sees its own thread’s draft, queue and error, and falls back wh
   });
 
   // An extension writes into a thread that the store does not show.
-  await emitTestSessionEvent(store, {
-    type: 'hostUiRequest',
-    sessionRef: second,
-    timestamp: '',
-    request: { kind: 'editorText', text: 'From an extension' },
-  });
+  applyHostUiRequest(store, second, { kind: 'editorText', text: 'From an extension' });
   const sources = ['a', 'b'].map((selectedSessionId) => {
     const state = projectStateForView(store, { selectedWorkspaceId: 'w', selectedSessionId });
     return [state.composerDraft, state.composerDraftSyncSource];

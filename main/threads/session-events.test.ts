@@ -2,7 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
-import { createTestStore } from '../store/testing/start-store.ts';
+import { holdCatalog } from '../store/testing/start-store.ts';
+import { createThreadStore } from './testing/open-store.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { emitTestSessionEvent } from './session-events.ts';
 import { subscribe, subscribeToSessionEvents } from '../store/publishing.ts';
@@ -22,7 +23,7 @@ const delta = (sessionRef: SessionRef, text: string): SessionEvent => ({
 
 /** Two threads of one project, the first selected. */
 async function startWithTwoThreads() {
-  const { store, driver, folder } = await createTestStore();
+  const { store, driver, folder } = await createThreadStore();
   driver.addWorkspace(folder);
   const [shown, other] = [driver.addSession(folder), driver.addSession(folder)];
   await selectSessionFast(store, other);
@@ -174,4 +175,19 @@ test('a running thread that is shown for the first time keeps the answer that is
   await report(delta(session, 'in May.'));
   expect(rows(session)).toEqual(['Go', 'Working…', 'The lease ends in May.']);
   expect(rows(shown)).toEqual([]);
+});
+
+test('a selection and the end of a run during a rebuild are not undone by it', async () => {
+  const { store, driver, shown, other } = await startWithTwoThreads();
+  await driver.beginUserMessage(shown, { text: 'Go' });
+  await vi.waitFor(() => expect(store.findSessionRecord(shown)?.status).toBe('running'));
+
+  const release = holdCatalog(driver);
+  const rebuild = refreshState(store);
+  await selectSessionFast(store, other);
+  driver.endRun(shown);
+  await vi.waitFor(() => expect(store.findSessionRecord(shown)?.status).toBe('idle'));
+  release();
+  expect((await rebuild).selectedSessionId).toBe(other.sessionId);
+  expect(store.findSessionRecord(shown)?.status).toBe('idle');
 });

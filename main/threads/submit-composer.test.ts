@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ComposerAttachment } from '../../common/composer.ts';
 import { sessionKey } from '../../common/state.ts';
 import { readPersistedUiState } from '../store/ui-state-file.ts';
@@ -108,7 +108,7 @@ test('a message that the driver has not taken yet outlives a crash', async () =>
   /** What the next start would show. */
   const saved = async () => {
     await persistUiState(store);
-    const { composerDraftsBySession } = await readPersistedUiState(join(home, 'data', 'ui-state.json'));
+    const { composerDraftsBySession } = await readPersistedUiState(join(home, 'ui-state.json'));
     return [composerDraftsBySession?.[sessionKey(session)], await store.attachmentStore.read(sessionKey(session))];
   };
   expect(await saved()).toEqual(['请审查\n\n还有', [contract]]);
@@ -368,6 +368,14 @@ test.each([
   expect(state.composerAttachments).toHaveLength(1);
   expect(driver.session(session).config).toEqual({ provider: 'openai', modelId: 'gpt' });
   expect(store.findSessionRecord(session)?.config).toEqual({ provider: 'openai', modelId: 'gpt' });
+});
+
+test('while the firm’s service chooses the models, a thread keeps the one it has', async () => {
+  const { store, driver, session } = await openStore();
+  vi.stubEnv('CORVELANE_SERVICE_URL', 'https://firm.example');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect((await setSessionModel(store, session, 'p', 'x')).lastError).toBe('模型由管理后台统一配置。');
+  expect(driver.session(session).config).not.toMatchObject({ modelId: 'x' });
 });
 
 test('a command takes its own text away, not the files that wait for the next message', async () => {

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -90,12 +91,16 @@ test('the file list follows the ignore rules of a repository and walks any other
     const sides = [2, 3].map((side) => `100644 ${blob} ${side}\t.note\n`).join('');
     execFileSync('git', ['update-index', '--index-info'], { cwd: folder, input: sides });
     expect(await listWorkspaceFiles(folder)).toEqual(walked);
+    // A received folder may name a program that git would run at every look.
+    const ran = join(folder, '.git', 'ran');
+    execFileSync('git', ['config', 'core.fsmonitor', `touch '${ran}'; false`], { cwd: folder });
     expect(await listWorkspaceFiles(folder, { force: true })).toEqual([
       '.cache/x',
       '.gitignore',
       '.note',
       '文书/起诉状.docx',
     ]);
+    expect(existsSync(ran)).toBe(false);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

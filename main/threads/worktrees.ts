@@ -4,7 +4,7 @@ import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import type { WorktreeCreateOptions } from '../store/git-worktree-manager.ts';
 import { requireWorkspace } from './workspaces.ts';
-import { nameWorktree } from './worktree-names.ts';
+import { nameWorktree } from '../store/worktree-names.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { withErrorHandling } from '../store/errors.ts';
 

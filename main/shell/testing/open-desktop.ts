@@ -5,7 +5,7 @@ import type { LegalApp } from '../../../common/requests/case.ts';
 import type { SessionRef } from '../../../common/state.ts';
 import { createFakeShell, type FakeShell, type FakeWindow } from '@corvelane/desktop-shell';
 import type { FakeDriver } from '../../store/testing/fake-driver.ts';
-import { createTestStore } from '../../store/testing/start-store.ts';
+import { createThreadStore } from '../../threads/testing/open-store.ts';
 import { installApplicationMenu } from '../application-menu.ts';
 import { registerDesktopRequests } from '../desktop-requests.ts';
 import { Desktop } from '../desktop.ts';
@@ -32,7 +32,7 @@ export interface OpenDesktop {
 /** The application over a fake shell and a fake driver, with the real store, requests and page bridge between them. */
 export async function openDesktop(): Promise<OpenDesktop> {
   const shell = createFakeShell();
-  const { store, driver, folder } = await createTestStore({
+  const { store, driver, folder } = await createThreadStore({
     getWindow: () => desktop.mainWindow,
     shouldKeepSessionDialogs: (session) => isSessionVisibleInAnotherWindow(desktop, session),
     runQueued: (action) => enqueueWindowScopedAction(desktop, action),

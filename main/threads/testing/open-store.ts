@@ -1,15 +1,18 @@
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
-import { createStore } from '../create-store.ts';
-import { tmpdir } from 'node:os';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
 import type { SessionRef } from '../../../common/state.ts';
 import type { TranscriptItem } from '../../../common/transcript.ts';
 import type { WorkspaceRef } from '../../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
-import { FakeDriver } from '../../store/testing/fake-driver.ts';
+import type { FakeDriver } from '../../store/testing/fake-driver.ts';
+import { createTestStore } from '../../store/testing/start-store.ts';
+import { handleSessionEvent } from '../session-events.ts';
 import { selectSession } from '../sessions.ts';
-import { flushPersistence } from '../../store/persistence.ts';
+
+/** A store over a driver in memory that does with a session's events what the program does; not started yet. */
+export function createThreadStore(options?: Parameters<typeof createTestStore>[0]): ReturnType<typeof createTestStore> {
+  return createTestStore(options, handleSessionEvent);
+}
 
 export interface OpenStore {
   store: DesktopAppStore;
@@ -23,18 +26,12 @@ export interface OpenStore {
 
 /** A started store over a driver in memory, with one project and one thread, for the running test. */
 export async function openStore(prepare?: (driver: FakeDriver, home: string) => void): Promise<OpenStore> {
-  const home = await mkdtemp(join(tmpdir(), 'corvelane-threads-'));
+  const { store, driver, folder: home } = await createThreadStore();
   const path = join(home, '张某诉王某');
   await mkdir(path);
-  const driver = new FakeDriver(join(home, 'configuration'));
   const project = driver.addWorkspace(path);
   const session = driver.addSession(project.workspaceId, { title: '起草起诉状' });
   prepare?.(driver, home);
-  const store = createStore({ driver, userDataDir: join(home, 'data'), initialWorkspacePaths: [] });
-  onTestFinished(async () => {
-    await flushPersistence(store);
-    await rm(home, { recursive: true, force: true, maxRetries: 3 });
-  });
   await store.initialize();
   await selectSession(store, session);
   return { store, driver, home, project, session };

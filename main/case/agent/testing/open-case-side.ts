@@ -6,7 +6,7 @@ import type { SelectedTranscript } from '../../../../common/transcript.ts';
 import type { Asking } from '../../../../common/requests/request.ts';
 import { type CaseEvents, caseRequests } from '../../../../common/requests/case.ts';
 import type { FakeDriver } from '../../../store/testing/fake-driver.ts';
-import { createTestStore } from '../../../store/testing/start-store.ts';
+import { createThreadStore } from '../../../threads/testing/open-store.ts';
 import type { DesktopAppStore } from '../../../store/store.ts';
 import { type LegalBridge, type LegalOptions, registerLegalIpc } from '../legal-bridge.ts';
 
@@ -32,7 +32,7 @@ export interface OpenCaseSide {
 /** The case side over a fake shell and driver, with the application's real store and real files. */
 export async function openCaseSide(options: Partial<LegalOptions> = {}): Promise<OpenCaseSide> {
   const shell = createFakeShell();
-  const { store: application, driver, folder: root } = await createTestStore();
+  const { store: application, driver, folder: root } = await createThreadStore();
   const folder = join(root, 'projects', '张某诉王某');
   await mkdir(folder, { recursive: true });
   driver.addWorkspace(folder, { workspaceId: 'case' });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
-import { APP_BRANCH_PREFIX, type WorktreeCreateOptions } from '../store/git-worktree-manager.ts';
+import { APP_BRANCH_PREFIX, type WorktreeCreateOptions } from './git-worktree-manager.ts';
 import { shortenLine } from '../../base/shorten-line.ts';
 
 /** Names a new checkout after the thread it is for. Folder and branch are plain ASCII, whatever the title. */

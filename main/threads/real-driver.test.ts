@@ -6,12 +6,12 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startModelServer } from '../../tests/support/model-server.ts';
 import { buildNodeScript } from '../../tests/support/node-script.ts';
 import { connectModelServer, startRealStore } from './testing/real-store.ts';
-import { settled, temporaryFolder } from './testing/start-store.ts';
-import { setThemeMode } from './preferences.ts';
-import { updateComposerDraft } from '../threads/composer-drafts.ts';
-import { getSelectedTranscript } from './selected-transcript.ts';
-import { submitComposer } from '../threads/submit-composer.ts';
-import { flushPersistence } from './persistence.ts';
+import { settled, temporaryFolder } from '../store/testing/start-store.ts';
+import { setThemeMode } from '../store/preferences.ts';
+import { updateComposerDraft } from './composer-drafts.ts';
+import { getSelectedTranscript } from '../store/selected-transcript.ts';
+import { submitComposer } from './submit-composer.ts';
+import { flushPersistence } from '../store/persistence.ts';
 
 /** The application's store over the real driver, stopped as the program stops it. */
 function start(folder: string) {

@@ -1,14 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { SessionCommand } from '../../common/runtime.ts';
 import type { HostUiRequest } from '../../runtime-driver/src/types.ts';
-import { finishRuntimeCommandExecution, formatCapabilityLabel } from './command-compatibility.ts';
-import { createTestStore } from './testing/start-store.ts';
-import { refreshState } from './rebuild.ts';
-import { reloadConfiguration } from './configuration.ts';
-import { selectSession } from '../threads/sessions.ts';
-import { respondToHostUiRequest } from '../threads/answer-extension.ts';
-import { emitTestSessionEvent } from '../threads/session-events.ts';
-import { selectSessionFast, setActiveView } from './selection.ts';
+import { finishRuntimeCommandExecution, formatCapabilityLabel } from '../store/command-compatibility.ts';
+import { createThreadStore } from './testing/open-store.ts';
+import { refreshState } from '../store/rebuild.ts';
+import { reloadConfiguration } from '../store/configuration.ts';
+import { selectSession } from './sessions.ts';
+import { respondToHostUiRequest } from './answer-extension.ts';
+import { emitTestSessionEvent } from './session-events.ts';
+import { selectSessionFast, setActiveView } from '../store/selection.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -16,7 +16,7 @@ afterEach(() => {
 });
 
 async function startWithThread(isShownElsewhere = false) {
-  const { store, driver, folder } = await createTestStore({ shouldKeepSessionDialogs: () => isShownElsewhere });
+  const { store, driver, folder } = await createThreadStore({ shouldKeepSessionDialogs: () => isShownElsewhere });
   driver.addWorkspace(folder, { workspaceId: 'w' });
   const session = driver.addSession('w', { id: 's' });
   await selectSessionFast(store, session);

@@ -1,13 +1,13 @@
 import { mkdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createTestStore } from './testing/start-store.ts';
-import { reloadTranscriptFromDriver } from './session-loading.ts';
-import { recordSettingsSelfWrite } from './file-times.ts';
-import { handleWindowActivation, selectSessionFast } from './selection.ts';
+import { createThreadStore } from './testing/open-store.ts';
+import { reloadTranscriptFromDriver } from '../store/session-loading.ts';
+import { recordSettingsSelfWrite } from '../store/file-times.ts';
+import { handleWindowActivation, selectSessionFast } from '../store/selection.ts';
 
 async function startWithProject() {
-  const { store, driver, folder } = await createTestStore();
+  const { store, driver, folder } = await createThreadStore();
   driver.addWorkspace(folder, { workspaceId: 'w' });
   const session = driver.addSession('w', { id: 's' });
   await mkdir(join(folder, '.corvelane'));

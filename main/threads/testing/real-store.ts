@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { createStore } from '../../threads/create-store.ts';
+import { createStore } from '../create-store.ts';
 import { ConfigStore, CredentialStore } from '../../../runtime-driver/src/config.ts';
-import { createRuntimeDriver } from '../create-driver.ts';
-import type { DesktopAppStore } from '../store.ts';
-import { createSession } from '../../threads/sessions.ts';
-import { setCustomProvider } from '../custom-providers.ts';
-import { setDefaultModel } from '../model-defaults.ts';
+import { createRuntimeDriver } from '../../store/create-driver.ts';
+import type { DesktopAppStore } from '../../store/store.ts';
+import { createSession } from '../sessions.ts';
+import { setCustomProvider } from '../../store/custom-providers.ts';
+import { setDefaultModel } from '../../store/model-defaults.ts';
 
 /** The store over the real driver. Everything lies in the folder; its project is the folder "case" there. */
 export function startRealStore(folder: string) {
