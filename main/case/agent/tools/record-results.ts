@@ -3,6 +3,7 @@ import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../
 import { now } from '../../../../base/now.ts';
 import { citedIds } from '../../files/case-results.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
+import { isChinese } from '../../files/documents/result-words.ts';
 import { requireText } from '../../files/required.ts';
 
 /** What a result is called when the agent gives it no title. */
@@ -12,6 +13,14 @@ export const artifactLabels: Readonly<Record<ArtifactKind, string>> = {
   evidence: '证据目录',
   questions: '待补材料清单',
   draft: '文书初稿',
+};
+
+const englishLabels: Readonly<Record<ArtifactKind, string>> = {
+  analysis: 'Case Analysis',
+  timeline: 'Chronology',
+  evidence: 'List of Evidence',
+  questions: 'Missing Papers',
+  draft: 'Draft',
 };
 
 export interface FactToRecord extends Pick<FactRecord, 'text' | 'sources'> {
@@ -86,7 +95,7 @@ function artifactRecord(matter: Matter, artifact: ArtifactToRecord, basedOnRevis
     fileId: parent?.fileId ?? randomUUID(),
     ...(parent && { parentId: parent.id }),
     kind,
-    title: title ? requireText(title, '文书标题', 160) : artifactLabels[kind],
+    title: title ? requireText(title, '文书标题', 160) : (isChinese(body) ? artifactLabels : englishLabels)[kind],
     body,
     status: 'draft',
     createdAt: now(),

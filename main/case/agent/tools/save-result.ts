@@ -58,7 +58,7 @@ const parameters = {
           },
           title: {
             type: 'string',
-            description: '文书的真实名称，用律师所用的语言，如“民事起诉状”；也是文件名。不填则用中文默认名称。',
+            description: '文书的真实名称，用律师所用的语言，如“民事起诉状”；也是文件名。不填则用默认名称。',
           },
           parentId: { type: 'string', description: '修改已有成果时必填：它最新一版的 id。' },
         },

@@ -1,36 +1,42 @@
 import {
   AlignmentType,
   Document,
+  Footer,
   HeadingLevel,
   type IRunOptions,
   Packer,
+  PageNumber,
   Paragraph,
-  ShadingType,
-  Table,
-  TableCell,
-  TableRow,
   TextRun,
-  WidthType,
 } from 'docx';
-import type { Token, Tokens } from 'marked';
-import { markdown } from './markdown.ts';
+import { docxBlocks } from './docx-blocks.ts';
 
 export interface DocxContent {
   title: string;
-  /** The line below the title. */
+  /** The line below the title, if there is one. */
   subtitle: string;
   /** Markdown. */
   body: string;
   platform: NodeJS.Platform;
 }
 
+const centred = { alignment: AlignmentType.CENTER };
+
 /** A Word document in the form of Chinese legal papers. Takes long for long texts, so it happens in a thread of its own. */
 export async function buildDocx({ title, subtitle, body, platform }: DocxContent): Promise<Uint8Array> {
   const isMac = platform === 'darwin';
   const textFont = fontOf('Times New Roman', isMac ? 'Songti SC' : 'SimSun');
   const titleFont = fontOf('Arial', isMac ? 'STHeiti' : 'SimHei');
-  const run = (font: IRunOptions['font'], size: number) => ({ run: { font, size, color: '000000' } as IRunOptions });
+  // Without the language some programs draw Chinese characters in their Japanese form.
+  const language = { eastAsia: 'zh-CN' };
+  const run = (font: IRunOptions['font'], size: number) => ({
+    run: { font, size, color: '000000', language } as IRunOptions,
+  });
   const margin = { top: 1440, right: 1440, bottom: 1440, left: 1440 };
+  const pageNumber = new Paragraph({
+    ...centred,
+    children: [new TextRun({ children: [PageNumber.CURRENT], size: 20 })],
+  });
   const document = new Document({
     creator: 'Corvelane',
     lastModifiedBy: 'Corvelane',
@@ -46,14 +52,16 @@ export async function buildDocx({ title, subtitle, body, platform }: DocxContent
     sections: [
       {
         properties: { page: { size: { width: 11906, height: 16838 }, margin } },
+        footers: { default: new Footer({ children: [pageNumber] }) },
         children: [
           new Paragraph({
+            ...centred,
             heading: HeadingLevel.TITLE,
-            alignment: AlignmentType.CENTER,
+            spacing: { after: 120 },
             children: [new TextRun(title)],
           }),
-          new Paragraph({ children: [new TextRun({ text: subtitle, color: '444444', size: 20 })] }),
-          ...markdown.lexer(body).flatMap(blocksOf),
+          ...(subtitle === '' ? [] : [subtitleOf(subtitle)]),
+          ...docxBlocks(body),
         ],
       },
     ],
@@ -61,65 +69,11 @@ export async function buildDocx({ title, subtitle, body, platform }: DocxContent
   return Packer.toBuffer(document);
 }
 
+function subtitleOf(text: string): Paragraph {
+  const run = new TextRun({ text, color: '444444', size: 20 });
+  return new Paragraph({ ...centred, spacing: { after: 240 }, children: [run] });
+}
+
 function fontOf(latin: string, eastAsia: string): IRunOptions['font'] {
   return { ascii: latin, hAnsi: latin, cs: latin, eastAsia };
-}
-
-function blocksOf(token: Token): (Paragraph | Table)[] {
-  switch (token.type) {
-    case 'heading': {
-      const level = (token as Tokens.Heading).depth <= 2 ? HeadingLevel.HEADING_1 : HeadingLevel.HEADING_2;
-      return paragraphsOf((token as Tokens.Heading).text, level);
-    }
-    case 'table':
-      return [tableOf(token as Tokens.Table)];
-    case 'list': {
-      const { ordered, items } = token as Tokens.List;
-      return items.flatMap((item, index) => paragraphsOf(`${ordered ? `${index + 1}.` : '•'} ${item.text}`));
-    }
-    default:
-      return 'text' in token && token.text ? paragraphsOf(token.text as string) : [];
-  }
-}
-
-/**
- * A paragraph for each line: signature and date stand below one another, and a passage with line breaks in it could not
- * be edited by quotation later.
- */
-function paragraphsOf(text: string, heading?: (typeof HeadingLevel)[keyof typeof HeadingLevel]): Paragraph[] {
-  const lines = linesOf(text);
-  return lines.map(
-    (children, index) =>
-      new Paragraph({
-        ...(heading && { heading, keepNext: true }),
-        spacing: { after: index === lines.length - 1 ? 120 : 0, line: 360 },
-        children,
-      }),
-  );
-}
-
-function tableOf({ header, rows }: Tokens.Table): Table {
-  const shading = { type: ShadingType.CLEAR, fill: 'F0F0F0' };
-  const cellOf = ({ text }: Tokens.TableCell, isHeader: boolean) =>
-    new TableCell({ ...(isHeader && { shading }), children: paragraphsOf(text) });
-  return new Table({
-    width: { size: 100, type: WidthType.PERCENTAGE },
-    rows: [
-      new TableRow({ tableHeader: true, cantSplit: true, children: header.map((cell) => cellOf(cell, true)) }),
-      ...rows.map((cells) => new TableRow({ cantSplit: true, children: cells.map((cell) => cellOf(cell, false)) })),
-    ],
-  });
-}
-
-/** Text between pairs of asterisks is bold; a pair that opens no complete span is text. */
-function linesOf(text: string): TextRun[][] {
-  const lines: TextRun[][] = [[]];
-  for (const part of text.split(/(\*\*[^*]+\*\*)/)) {
-    const [, bold] = /^\*\*([^*]+)\*\*$/.exec(part) ?? [];
-    for (const [index, line] of (bold ?? part).split(/ *\n/).entries()) {
-      if (index > 0) lines.push([]);
-      if (line !== '') lines.at(-1)!.push(new TextRun({ text: line, bold: bold !== undefined }));
-    }
-  }
-  return lines;
 }

@@ -1,6 +1,7 @@
 import { TextReader, TextWriter, Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from '@zip.js/zip.js';
 import { expect, test } from 'vitest';
 import { buildDocx } from './build-docx.ts';
+import { columnWidths } from './column-widths.ts';
 import { readDocxBody } from './docx-package.ts';
 import { paragraphs } from './docx-text.ts';
 import { patchDocx, replaceQuote } from './patch-docx.ts';
@@ -111,6 +112,31 @@ test('A result becomes a Word document whose text can be read, edited and read a
   );
   const [before, after] = await Promise.all([bytes, patched].map(otherParts));
   expect(after).toEqual(before);
+});
+
+test.each([
+  ['paragraphs numbered through, over a heading', '1. 甲\n2. 乙\n\n## 二\n\n3. 丙', ['1. 甲', '2. 乙', '二', '3. 丙']],
+  ['a list in a list', '1. 甲：\n   - 乙\n\n     丙\n2. 丁', ['1. 甲：', '• 乙', '丙', '2. 丁']],
+  ['what is done and what is not', '- [x] 合同\n- [ ] 收据', ['• ☑ 合同', '• ☐ 收据']],
+  ['a sum', '716,000*0.05%*30 天，单价*数量*税率', ['716,000*0.05%*30 天，单价*数量*税率']],
+  ['lines to write on', '签名：____日期：____\n\n_____\n\n\\_\\_', ['签名：____日期：____', '_____', '__']],
+  ['the name of a case', '*Roe v Doe*, `s 5`', ['Roe v Doe, s 5']],
+  ['a line break in a cell', '| 日期 |\n|---|\n| 一月<br>二月 |', ['日期', '一月', '二月']],
+  ['a year at the beginning', '1. 甲\n\n2025. 4. 18 到货', ['1. 甲', '2025. 4. 18 到货']],
+])('A Word document shows %s', async (_, markdown, expected) => {
+  const bytes = await buildDocx({ title: '甲', subtitle: '', body: markdown, platform: 'linux' });
+  expect(paragraphs(await readDocxBody(bytes)).slice(1)).toEqual(expected);
+});
+
+test('Each column of a table holds its longest word, and the longest text gets the most room', () => {
+  const rows = [
+    ['No.', 'Document', 'What it proves'],
+    ['1', 'Correspondence', 'That the deposit had not been protected by 26 October 2023, as the law demands'],
+  ];
+  const [number, name, proof] = columnWidths(rows, 30, 1).map((part) => part * 30 - 1);
+  expect(number! + name! + proof! + 3).toBeCloseTo(30);
+  expect(name).toBeGreaterThan(7);
+  expect(proof).toBeGreaterThan(15);
 });
 
 test('The text is found under whatever name the package gives it', async () => {

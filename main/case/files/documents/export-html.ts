@@ -1,17 +1,19 @@
 import type { ArtifactRecord, Matter } from '../../../../common/case.ts';
-import { markdown } from './markdown.ts';
+import { lineBreak, markdown, asMeant } from './markdown.ts';
 import { readableBody } from './readable-body.ts';
+import { resultWords } from './result-words.ts';
 
 const printStyle = `
-  @page { size: A4; margin: 22mm; }
+  @page { size: A4; margin: 22mm; @bottom-center { content: counter(page); font: 10pt serif; } }
   body { font: 12pt/1.8 "Songti SC", "SimSun", serif; color: #111; overflow-wrap: anywhere; }
+  :lang(en) body { font-family: "Times New Roman", serif; line-height: 1.5; }
   h1 { font-size: 21pt; text-align: center; }
   h2 { font-size: 14pt; break-after: avoid; }
   p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
-  table { border-collapse: collapse; width: 100%; font-size: 10pt; }
+  table { border-collapse: collapse; width: 100%; margin-bottom: 8pt; font-size: 10pt; }
   thead { display: table-header-group; }
   tr { break-inside: avoid; }
-  th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; }
+  th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }
   th { background: #eee; }
   .meta { text-align: center; font-size: 10pt; color: #555; }
 `;
@@ -20,9 +22,13 @@ const printStyle = `
 export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
   const title = escapeHtml(artifact.title);
   // Escaped first: markup that somebody wrote into the text shows as text, while the Markdown still takes effect.
-  const body = markdown.parse(escapeHtml(readableBody(matter, artifact)), { async: false });
+  const text = escapeHtml(asMeant(readableBody(matter, artifact)))
+    // Here it means that the line is quoted.
+    .replace(/^[ \\]*(&gt; ?)+/gm, (signs) => signs.replaceAll('&gt;', '>'));
+  const body = markdown.parse(text, { async: false }).replaceAll(lineBreak, '<br>');
+  const { language, subtitle } = resultWords(artifact);
   return `<!doctype html>
-<html lang="zh-CN">
+<html lang="${language}">
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
@@ -31,7 +37,7 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
 </head>
 <body>
 <h1>${title}</h1>
-<p class="meta">${escapeHtml(`${matter.name} · ${matter.position}`)}</p>
+<p class="meta">${escapeHtml(subtitle(matter))}</p>
 ${body}
 </body>
 </html>
