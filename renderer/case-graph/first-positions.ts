@@ -28,16 +28,39 @@ export function firstPositions(
   graph.setGraph({ rankdir: direction, nodesep: cardGap, ranksep: 74, marginx: 25, marginy: 25, acyclicer: 'greedy' });
   graph.setDefaultEdgeLabel(() => ({}));
   for (const { id } of nodes) graph.setNode(id, { width: cardWidth, height: cardHeight });
-  for (const { id, from, to } of relations.length > maxLinks ? mainLinks(relations) : relations) {
-    if (graph.hasNode(from) && graph.hasNode(to)) graph.setEdge(from, to, {}, id);
+  for (const { id, kind, from, to } of relations.length > maxLinks ? mainLinks(relations) : relations) {
+    if (!graph.hasNode(from) || !graph.hasNode(to)) continue;
+    // The work is read from its first step on: what waits for another stands behind it.
+    const [before, after] = kind === 'dependsOn' ? [to, from] : [from, to];
+    graph.setEdge(before, after, {}, id);
   }
-  dagre.layout(graph);
+  // No lines of a hierarchy cross, and what belongs to a node stands there in its order.
+  dagre.layout(graph, { disableOptimalOrderHeuristic: direction === 'TB' });
+  const placed = nodes.map(({ id }) => {
+    const { x = 0, y = 0 } = graph.node(id) as { x?: number; y?: number };
+    return { x, y };
+  });
+  const places = direction === 'TB' ? placed : fromTheTop(placed);
   return Object.fromEntries(
-    nodes.map(({ id }) => {
-      const { x = 0, y = 0 } = graph.node(id) as { x?: number; y?: number };
-      return [id, { x: x - cardWidth / 2, y: y - cardHeight / 2 }];
-    }),
+    places.map(({ x, y }, index) => [nodes[index]!.id, { x: x - cardWidth / 2, y: y - cardHeight / 2 }]),
   );
+}
+
+interface Place {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Where any order of a column would do, the layout begins at the wrong end: then the whole drawing is turned over. */
+function fromTheTop(placed: readonly Place[]): readonly Place[] {
+  const neighbours = placed.slice(1).flatMap(({ x, y }, index) => {
+    const before = placed[index]!;
+    return before.x === x ? [before.y < y] : [];
+  });
+  if (neighbours.filter((isBelow) => !isBelow).length * 2 <= neighbours.length) return placed;
+  const heights = placed.map(({ y }) => y);
+  const bothEnds = Math.min(...heights) + Math.max(...heights);
+  return placed.map(({ x, y }) => ({ x, y: bothEnds - y }));
 }
 
 /** The workflow itself, and one relation for each node that has no part in it. */

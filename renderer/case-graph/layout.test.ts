@@ -32,6 +32,31 @@ test('two hundred cards with a thousand relations in circles are placed at once,
   expect(places.filter((one, index) => places.slice(index + 1).some((other) => covers(one, other)))).toEqual([]);
 });
 
+test('a flow is read from its first step: each stage before what waits for it, its tasks from the top down', () => {
+  const stages = { 查明: ['到货', '付款'], 取证: ['报告'], 发函: ['函'], 起诉: ['诉状', '目录'] };
+  const waits = { 取证: ['查明'], 发函: ['查明'], 起诉: ['发函', '取证'] };
+  const link = (kind: string) => (from: string, to: string) => ({ id: `${from}${to}`, kind, from, to });
+  const pairs = (links: object, kind: string) =>
+    Object.entries(links).flatMap(([from, to]: [string, string[]]) => to.map((each) => link(kind)(from, each)));
+  const nodes = Object.entries(stages).flatMap((entry) => entry.flat().map((id) => ({ id })));
+  const contained = pairs(stages, 'contains');
+  const rows = (direction: 'LR' | 'TB', relations = contained) => {
+    const [along, across] = direction === 'LR' ? (['x', 'y'] as const) : (['y', 'x'] as const);
+    const places = Object.entries(firstPositions(nodes, relations, direction)).toSorted(
+      ([, one], [, other]) => one[along] - other[along] || one[across] - other[across],
+    );
+    const lines = [...new Set(places.map(([, place]) => place[along]))];
+    return lines.map((line) => places.filter(([, place]) => place[along] === line).map(([id]) => id));
+  };
+  expect(rows('LR', [...contained, ...pairs(waits, 'dependsOn')])).toEqual([
+    ['查明'],
+    ['到货', '付款', '取证', '发函'],
+    ['报告', '函', '起诉'],
+    ['诉状', '目录'],
+  ]);
+  expect(rows('TB')).toEqual([Object.keys(stages), Object.values(stages).flat()]);
+});
+
 test('a new card takes no place that another has; those that were placed stay', () => {
   const stored = { a: { x: 0, y: 0 }, b: { x: 0, y: 136 } };
   const computed = { a: { x: 300, y: 0 }, b: { x: 300, y: 136 }, c: { x: 10, y: 20 }, d: { x: 10, y: 20 } };

@@ -5,6 +5,8 @@ import { cardWidth } from './first-positions.ts';
 
 /** Between the card and the edge of the canvas. */
 const margin = 16;
+/** The buttons lie over the canvas at its right edge. */
+const buttonsWidth = 40;
 
 /**
  * What a card opens stands beside the canvas and takes room from it. The canvas is then moved, by no more than it takes,
@@ -18,7 +20,7 @@ export function useCardInSight(inside: RefObject<HTMLElement | null>, selectedNo
     const { x, y, zoom } = flow.getViewport();
     const cardHeight = card.measured?.height ?? 0;
     const beyond = (end: number, size: number) => Math.max(0, end + margin - size);
-    const dx = beyond(x + (card.position.x + cardWidth) * zoom, width);
+    const dx = beyond(x + (card.position.x + cardWidth) * zoom + buttonsWidth, width);
     const dy = beyond(y + (card.position.y + cardHeight) * zoom, height);
     if (dx === 0 && dy === 0) return;
     flow
