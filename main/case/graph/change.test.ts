@@ -124,6 +124,31 @@ test.each([
   expect((await graph.snapshot(id)).commit).toBe(commit + 1);
 });
 
+test('a result is called out of date when a fact or a question changes, not when the work is put in order', async () => {
+  const { id, change, store } = await openGraphCase();
+  const reviewedAt = async () => (await store.get(id)).files![0]!.versions[0]!.reviewedRevision;
+  const isCurrent = async () => (await reviewedAt()) === (await store.get(id)).revision;
+  await change([create('付清', 'fact'), create('起诉状', 'artifact', { body: '请求支付租金。' }, id)], agent);
+  expect((await store.get(id)).artifacts[0]!.basedOnRevision).toBe((await store.get(id)).revision);
+  const review: CaseGraphChange = { op: 'confirmNode', nodeId: '起诉状' };
+  const steps: [string, CaseGraphChange[], boolean][] = [
+    ['it is reviewed', [review], true],
+    [
+      'it is put with its task',
+      [create('起草', 'task'), { op: 'createRelation', kind: 'produces', from: '起草', to: '起诉状' }],
+      true,
+    ],
+    ['the task is renamed', [update('起草', { title: '写诉状', status: 'done' })], true],
+    ['a fact is corrected', [update('付清', { body: '未付清' })], false],
+    ['it is reviewed again', [review], true],
+    ['a question comes up', [create('何时付', 'issue')], false],
+  ];
+  for (const [name, changes, expected] of steps) {
+    await change(changes);
+    expect(await isCurrent(), name).toBe(expected);
+  }
+});
+
 test('drawing in the graph leaves alone what it says nothing about', async () => {
   const { id, change, store, write, files, file, head } = await openGraphCase();
   await write('合同.txt', '月租金五千元');

@@ -31,19 +31,25 @@ export async function projectMatter(
   const projection: Projection = { store, matter: draftOf(previous), context, renewed: new Set() };
   const { matter } = projection;
   const [before, view] = [graphAt(old), graphAt(next)];
-  for (const [position, node] of view.nodes.entries()) {
-    const was = before.nodes[position];
-    if (was?.revision !== node.revision) await projectNode(projection, node, was, sourcesOf(next, view, node.id));
-  }
-  if (isRevised(old, next)) matter.revision += 1;
+  const changed = view.nodes
+    .map((node, position) => ({ node, was: before.nodes[position] }))
+    .filter(({ node, was }) => was?.revision !== node.revision);
+  // Before the results are written: those of the same change rest on it already.
+  if (changed.some(({ node, was }) => isGround(node, was))) matter.revision += 1;
+  for (const { node, was } of changed) await projectNode(projection, node, was, sourcesOf(next, view, node.id));
   matter.updatedAt = context.at;
   const projected = reuseUnchanged(previous, matter);
   return { matter: projected, graph: agreeWithRecord(old, next, projected, context, projection.renewed) };
 }
 
-/** A new relation of a node counts too. */
-function isRevised(old: CaseGraphState, next: CaseGraphState): boolean {
-  return old.nodeRevisions !== next.nodeRevisions || old.relationRevisions !== next.relationRevisions;
+/**
+ * What results rest on, and what makes them out of date. A task that is renamed doesn't, nor a result that is reviewed or
+ * put with its task.
+ */
+function isGround({ kind, revision }: CaseGraphNode, was: CaseGraphNode | undefined): boolean {
+  if (kind === 'fact' || kind === 'issue') return true;
+  if (kind === 'material') return revision.restoredFromRevisionId !== undefined;
+  return kind === 'case' && revision.data.body !== was?.revision.data.body;
 }
 
 /** The passages that a node rests on, as its evidence names them. */
