@@ -165,3 +165,16 @@ test('the words for a new thread survive the restart that the case graph needs, 
   expect(after.getState().activeView).toBe('new-thread');
   await emptyDrafts();
 });
+
+test('after that restart one window comes back: with the words of another, when it had none itself', async () => {
+  await emptyDrafts();
+  await saveGraphRestartDraft(row('asked', { initiator: true, prompt: '', returnToNewThread: false }));
+  await saveGraphRestartDraft(row('Words in a second window'));
+  const { legal, getState } = await showPage({ desk: deskWith({}) });
+  legal.getGraphActivationStatus = () => ({ ownerId: 'local', enabled: true, needsRestart: false, canEnable: false });
+  await vi.waitFor(async () => expect(await loadGraphRestartDraft('local', ['harbour'])).toBeUndefined());
+  expect(getState()).toMatchObject({ selectedSessionId: 'forfeit' });
+  await page.getByRole('button', { name: 'New conversation' }).first().click();
+  await expect.element(field().last()).toHaveValue('Words in a second window');
+  await emptyDrafts();
+});

@@ -84,19 +84,23 @@ export function useRestartDraft(options: RestartDraftOptions) {
       if (!(await loadGraphRestartDraft(undefined, projectIds))) return false;
       const ownerNow = async () => (await window.legalApp?.getGraphActivationStatus())?.ownerId;
       const ownerId = await ownerNow();
-      const saved = ownerId === undefined ? undefined : await loadGraphRestartDraft(ownerId, projectIds);
-      const { prompt, attachments } = options.readDraft();
-      if (!saved || isAbandoned() || prompt || attachments.length > 0) return false;
-      if ((await ownerNow()) !== saved.ownerId || isAbandoned()) return false;
+      for (let hasRestored = false; ; hasRestored = true) {
+        const saved = ownerId === undefined ? undefined : await loadGraphRestartDraft(ownerId, projectIds);
+        const { prompt, attachments } = options.readDraft();
+        if (!saved || isAbandoned() || prompt || attachments.length > 0) return hasRestored;
+        if ((await ownerNow()) !== saved.ownerId || isAbandoned()) return hasRestored;
 
-      draftId.current = saved.id;
-      const restored = restoredDraftAttachments(saved.attachments);
-      options.changeDraft({ ...draftOf(saved), attachments: restored.attachments });
-      if (restored.unavailable.length > 0)
-        options.onError(missingAttachments(restored.unavailable, options.snapshot.language));
-      if (saved.initiator) await showWhatWasShown(saved, options);
-      if (!isAbandoned()) await saveGraphRestartDraft({ ...saved, restoredAt: Date.now() });
-      return true;
+        draftId.current = saved.id;
+        const restored = restoredDraftAttachments(saved.attachments);
+        options.changeDraft({ ...draftOf(saved), attachments: restored.attachments });
+        if (restored.unavailable.length > 0)
+          options.onError(missingAttachments(restored.unavailable, options.snapshot.language));
+        if (saved.initiator) await showWhatWasShown(saved, options);
+        if (!isAbandoned()) await saveGraphRestartDraft({ ...saved, restoredAt: Date.now() });
+        // The window that asked for the restart may only say where it stood. One window comes back, and what was written
+        // in another one would be missed there.
+        if (saved.prompt || saved.attachments.length > 0) return true;
+      }
     } catch (error) {
       if (!isAbandoned()) options.onError(graphRestartErrorMessage(error));
       return false;
