@@ -1,5 +1,7 @@
 import { type EdgeMarker, MarkerType, Position } from '@xyflow/react';
 import type { CaseGraphSnapshot } from '../../common/graph-records.ts';
+import { nodeTitle } from '../case/node-title.ts';
+import type { Translate } from '../ui/i18n.tsx';
 import { cardMarks, type CardNode, type CaseFlowNodeData } from './case-flow-node.tsx';
 import type { Positions } from './first-positions.ts';
 import type { RelationLine } from './relation-edge.tsx';
@@ -12,11 +14,12 @@ interface CardOptions {
   pendingStageId: string | undefined;
   tree: boolean;
   zh: boolean;
+  t: Translate;
   onToggle: (stageId: string) => void;
 }
 
 export function cardsOf(options: CardOptions): CardNode[] {
-  const { snapshot, positions, pendingStageId, tree, zh, onToggle } = options;
+  const { snapshot, positions, pendingStageId, tree, zh, t, onToggle } = options;
   const { query, progress, milestones } = snapshot;
   // Whatever is looked for is shown, in collapsed stages too.
   const collapsed = new Set(query?.filtering ? [] : options.collapsed);
@@ -24,6 +27,7 @@ export function cardsOf(options: CardOptions): CardNode[] {
     const { id, kind, revision } = entity;
     const data: CaseFlowNodeData = {
       entity,
+      title: nodeTitle(revision.data, snapshot, t),
       tree,
       zh,
       progress: progress[id],
@@ -33,7 +37,7 @@ export function cardsOf(options: CardOptions): CardNode[] {
       onToggle,
       summary: query?.stages[id],
     };
-    const heard = [name(nodeNames[kind], zh), revision.data.title, ...cardMarks(data).map(({ text }) => text)];
+    const heard = [name(nodeNames[kind], zh), data.title, ...cardMarks(data).map(({ text }) => text)];
     return {
       id,
       type: 'caseNode',
@@ -79,8 +83,8 @@ function looksSame(one: CaseFlowNodeData, other: CaseFlowNodeData): boolean {
 
 const markerEnd: EdgeMarker = { type: MarkerType.ArrowClosed, width: 14, height: 14 };
 
-export function linesOf(snapshot: CaseGraphSnapshot, zh: boolean): RelationLine[] {
-  const titles = new Map(snapshot.nodes.map(({ id, revision }) => [id, revision.data.title]));
+export function linesOf(snapshot: CaseGraphSnapshot, zh: boolean, t: Translate): RelationLine[] {
+  const titles = new Map(snapshot.nodes.map(({ id, revision }) => [id, nodeTitle(revision.data, snapshot, t)]));
   const arriving = new Map<string, string[]>();
   const rowOf = (to: string, kind: string) => {
     const kinds = arriving.get(to) ?? [];

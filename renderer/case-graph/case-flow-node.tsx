@@ -22,6 +22,7 @@ import {
 // oxlint-disable-next-line typescript/consistent-type-definitions
 export type CaseFlowNodeData = {
   entity: CaseGraphNode;
+  title: string;
   /** Drawn from top to bottom. */
   tree: boolean;
   zh: boolean;
@@ -80,8 +81,7 @@ function cardTone({ entity, awaitingConfirmation }: CaseFlowNodeData): string {
 /** One node of the case on the canvas. */
 export const CaseFlowNode = memo(function CaseFlowNode(props: NodeProps<CardNode>) {
   const { data, selected, isConnectable, targetPosition = Position.Left, sourcePosition = Position.Right } = props;
-  const { entity, zh, progress, collapsed, onToggle } = data;
-  const { title } = entity.revision.data;
+  const { entity, title, zh, progress, collapsed, onToggle } = data;
   const toggleName = collapsed ? name(['展开阶段', 'Expand stage'], zh) : name(['折叠阶段', 'Collapse stage'], zh);
   const marks = cardMarks(data);
   return (

@@ -68,6 +68,28 @@ test('a double click at the right edge pins the passage beside the graph, which 
   await expect.element(page.getByRole('tab', { name: '办理图' })).toHaveAttribute('aria-selected', 'true');
 });
 
+test('a node that is open beside the graph keeps up with the case', async () => {
+  await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true) });
+  await button('工作台').click();
+  await page.getByRole('tab', { name: '办理图' }).click();
+  await card('起草答辩状').click();
+  await expect.element(page.getByText('律师复核: 待复核')).toBeVisible();
+  await button('确认复核').click();
+  await expect.element(page.getByText('律师复核: 已复核')).toBeVisible();
+});
+
+test('a circle is told by titles, and only by what lies on it', async () => {
+  const { bridges } = await showGraph();
+  bridges.legal.graphChange = () => {
+    throw new Error('办理前置依赖形成循环：notice → draft → paid → draft');
+  };
+  await card('起草答辩状').click();
+  await button('确认复核').click();
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('形成循环：起草答辩状 → 二月租金于 3 月 12 日付清，逾期二十六日 → 起草答辩状');
+});
+
 test.each([
   ['the past version that was open is shown again', 20, '历史只读视图 · r20'],
   ['one that can not be read is given up, or every start would fail', 99, '该历史提交不存在'],

@@ -14,8 +14,19 @@ export function runAction(panel: GraphPanel, action: () => Promise<void>): void 
   panel.set({ busy: true, error: '', notice: '' });
   action().then(
     () => end({}),
-    (failure: unknown) => end({ error: errorMessage(failure) }),
+    (failure: unknown) => end({ error: withTitles(panel, errorMessage(failure)) }),
   );
+}
+
+/** A circle is reported by the ids on the way to it and around it; a lawyer knows the titles of what lies on it. */
+function withTitles(panel: GraphPanel, message: string): string {
+  const [, lead, path] = /^(.*形成循环：)(.+)$/.exec(message) ?? [];
+  if (!path) return message;
+  const ids = path.split(' → ');
+  const unknown = panel.host.l('关联节点', 'Related node');
+  const { snapshot } = panel.now();
+  const circle = ids.slice(ids.indexOf(ids.at(-1)!));
+  return lead + circle.map((id) => nodeIn(snapshot, id)?.revision.data.title ?? unknown).join(' → ');
 }
 
 export async function change(

@@ -1,6 +1,7 @@
-import type { CaseGraphNode, CompletionCriterion, Milestone } from '../../common/graph-records.ts';
+import type { CaseGraphNode, CaseGraphSnapshot, CompletionCriterion, Milestone } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
+import { NodeOptions } from './node-options.tsx';
 import { milestoneNames, name, type Pair } from './vocabulary.ts';
 
 const typeNames: Readonly<Record<CompletionCriterion['kind'], Pair>> = {
@@ -12,11 +13,12 @@ const typeNames: Readonly<Record<CompletionCriterion['kind'], Pair>> = {
 interface CriteriaFieldsProps {
   criteria: readonly CompletionCriterion[];
   candidates: readonly CaseGraphNode[];
+  snapshot: CaseGraphSnapshot;
   onChange: (criteria: readonly CompletionCriterion[]) => void;
 }
 
 /** What has to be true before a stage or task counts as complete. */
-export function CriteriaFields({ criteria, candidates, onChange }: CriteriaFieldsProps) {
+export function CriteriaFields({ criteria, candidates, snapshot, onChange }: CriteriaFieldsProps) {
   const { zh, l } = useLabels();
   const tasks = candidates.filter(({ kind }) => kind === 'task');
   const replace = (index: number, criterion: CompletionCriterion) => onChange(criteria.with(index, criterion));
@@ -63,11 +65,7 @@ export function CriteriaFields({ criteria, candidates, onChange }: CriteriaField
             >
               <option value="">{l('选择节点', 'Choose node')}</option>
               {isElsewhere && <option value={nodeId}>{l('原条件节点（未列出）', 'Current node (not listed)')}</option>}
-              {listed.map(({ id, revision }) => (
-                <option key={id} value={id}>
-                  {revision.data.title}
-                </option>
-              ))}
+              <NodeOptions nodes={listed} snapshot={snapshot} />
             </select>
             {criterion.kind === 'milestone' && (
               <select

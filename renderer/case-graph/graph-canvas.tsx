@@ -2,7 +2,7 @@ import '@xyflow/react/dist/style.css';
 import { type Connection, type NodeChangeset, type NodeTypes, ReactFlow, type Viewport } from '@xyflow/react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { onSecondClick } from '../case/on-second-click.ts';
-import { useLabels } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { useChange } from '../ui/use-change.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { canvasSentences } from './canvas-sentences.ts';
@@ -17,6 +17,9 @@ import { selectNode } from './select-node.ts';
 
 export const nodeTypes: NodeTypes = { caseNode: CaseFlowNode };
 const edgeTypes = { relation: RelationEdge };
+
+/** An agent saves a result first, and then says which task it belongs to: its card is to stand there. */
+const settling = 1000;
 
 export type Presentation = 'flow' | 'tree';
 
@@ -36,6 +39,7 @@ interface GraphCanvasProps {
 /** One page of the graph as cards and lines. */
 export function GraphCanvas(props: GraphCanvasProps) {
   const { panel, state, active, presentation, pendingStageId, isBusy, onConnect, onEntered } = props;
+  const { t } = useI18n();
   const { zh } = useLabels();
   const { layout, canvasSnapshot: snapshot, selectedEdgeId } = state;
   const { selectedNodeId, collapsed } = layout;
@@ -48,13 +52,13 @@ export function GraphCanvas(props: GraphCanvasProps) {
   const positions = usePositions(snapshot, layout.positions, tree, isPart);
   const onToggle = useStableCallback((stageId: string) => toggleCollapsed(panel, stageId));
   const drawn = useMemo(
-    () => (snapshot ? cardsOf({ snapshot, positions, collapsed, pendingStageId, tree, zh, onToggle }) : []),
-    [snapshot, positions, collapsed, pendingStageId, tree, zh, onToggle],
+    () => (snapshot ? cardsOf({ snapshot, positions, collapsed, pendingStageId, tree, zh, t, onToggle }) : []),
+    [snapshot, positions, collapsed, pendingStageId, tree, zh, t, onToggle],
   );
   const wanted = useMemo(() => markCard(drawn, selectedNodeId), [drawn, selectedNodeId]);
   const [cards, setCards] = useState(wanted);
   useChange(wanted, () => setCards((before) => keepCards(before, wanted)));
-  const drawnLines = useMemo(() => (snapshot ? linesOf(snapshot, zh) : []), [snapshot, zh]);
+  const drawnLines = useMemo(() => (snapshot ? linesOf(snapshot, zh, t) : []), [snapshot, zh, t]);
   const wantedLines = useMemo(
     () => markLines(drawnLines, selectedEdgeId, selectedNodeId),
     [drawnLines, selectedEdgeId, selectedNodeId],
@@ -64,11 +68,15 @@ export function GraphCanvas(props: GraphCanvasProps) {
 
   // A card that was never seen gets its place once, and keeps it when others come.
   useEffect(() => {
-    if (!active || !isPlacing || !snapshot) return;
-    const stored = panel.now().layout;
-    const added = snapshot.nodes.filter(({ id }) => !Object.hasOwn(stored.positions, id) && positions[id]);
-    if (added.length === 0) return;
-    saveLayout(panel, withPositions(stored, Object.fromEntries(added.map(({ id }) => [id, positions[id]!]))));
+    if (!active || !isPlacing || !snapshot) return undefined;
+    const isNew = ({ id }: { id: string }) =>
+      !Object.hasOwn(panel.now().layout.positions, id) && positions[id] !== undefined;
+    if (!snapshot.nodes.some(isNew)) return undefined;
+    const timer = setTimeout(() => {
+      const added = snapshot.nodes.filter(isNew).map(({ id }) => [id, positions[id]!] as const);
+      saveLayout(panel, withPositions(panel.now().layout, Object.fromEntries(added)));
+    }, settling);
+    return () => clearTimeout(timer);
   }, [panel, active, isPlacing, snapshot, positions]);
 
   const storePlaces = (moved: readonly CardNode[]) => {

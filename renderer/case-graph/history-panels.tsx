@@ -1,5 +1,6 @@
 import type { FormEvent } from 'react';
-import { useLabels } from '../ui/i18n.tsx';
+import { nodeTitle } from '../case/node-title.ts';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { compare, historyAt, restore } from './history.ts';
 import { toggled } from './layout.ts';
 import type { GraphPanel, PanelState } from './panel.ts';
@@ -13,6 +14,7 @@ interface HistoryPanelProps {
 
 /** Chooses the commit at which the case is looked at. */
 export function HistoryChooser({ panel, state, isBusy }: HistoryPanelProps) {
+  const { t } = useI18n();
   const { zh, l } = useLabels();
   const { head, historical, history, snapshot } = state;
   const locale = zh ? 'zh-CN' : 'en';
@@ -30,7 +32,7 @@ export function HistoryChooser({ panel, state, isBusy }: HistoryPanelProps) {
         </option>
         {history.toReversed().map(({ id, number, at, reason }) => (
           <option key={id} value={number}>
-            r{number} · {new Date(at).toLocaleString(locale)} · {reason}
+            r{number} · {new Date(at).toLocaleString(locale)} · {t(reason)}
           </option>
         ))}
       </select>
@@ -64,6 +66,7 @@ export function ReadonlyBanner({ panel, state, isBusy }: HistoryPanelProps) {
 
 /** What differs between the past that is shown and the present, and which of it comes back. */
 export function RestoreForm({ panel, state, isBusy }: HistoryPanelProps) {
+  const { t } = useI18n();
   const { zh, l } = useLabels();
   const { diff, restoreIds, restoreExtraNodes, includeStructure, snapshot, head } = state;
   if (!diff) return null;
@@ -87,7 +90,7 @@ export function RestoreForm({ panel, state, isBusy }: HistoryPanelProps) {
         {restoreExtraNodes.map(({ id, revision }) => (
           <label key={id}>
             <input type="checkbox" checked={restoreIds.includes(id)} onChange={() => choose(id)} />
-            <strong>{revision.data.title}</strong>
+            <strong>{nodeTitle(revision.data, snapshot, t)}</strong>
             <small>
               {l(
                 '内容未变化；仍可恢复此节点与其依据。',
@@ -104,7 +107,7 @@ export function RestoreForm({ panel, state, isBusy }: HistoryPanelProps) {
               checked={restoreIds.includes(nodeId)}
               onChange={() => choose(nodeId)}
             />
-            <strong>{(before ?? after)?.data.title}</strong>
+            <strong>{nodeTitle((before ?? after)!.data, snapshot, t)}</strong>
             <small>
               r{diff.fromCommit}:{' '}
               {before ? revisionDescription(before, snapshot, zh) : l('该版本尚不存在', 'Not present in this revision')}

@@ -6,12 +6,13 @@ import type {
   CaseGraphTrace,
   Grant,
 } from '../../common/graph-records.ts';
-import { useLabels } from '../ui/i18n.tsx';
+import { nodeTitle } from '../case/node-title.ts';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
 import { grantCoversNode } from './agent-actions.ts';
 import { CitedText } from './cited-text.tsx';
 import { NodeControls } from './node-controls.tsx';
-import { nodeIn } from './panel.ts';
+import { nodeIn, titleIn } from './panel.ts';
 import { conditionName } from './revision-description.ts';
 import {
   basisKinds,
@@ -62,6 +63,7 @@ const shortTime = { dateStyle: 'short', timeStyle: 'short' } as const;
 /** Everything the case knows of one node, and what can be done with it. */
 export function NodeDetails(props: NodeDetailsProps) {
   const { node, snapshot, exactTrace, readonly, busy, grants, collapsed, expanded } = props;
+  const { t } = useI18n();
   const { zh, l } = useLabels();
   const headingId = useId();
   const { kind, revision } = node;
@@ -69,7 +71,7 @@ export function NodeDetails(props: NodeDetailsProps) {
   // What the snapshot says of the node's state belongs to the revision that it holds.
   const isCurrent = nodeIn(snapshot, node.id)?.revision.id === revision.id;
   const { status = 'planned', completionCriteria: criteria = [] } = data;
-  const titleOf = (id: string) => nodeIn(snapshot, id)?.revision.data.title;
+  const titleOf = (id: string) => titleIn(snapshot, id, t);
   const isLocked = readonly || busy || archived;
   const editor =
     actor.id === 'legacy-import'
@@ -78,7 +80,7 @@ export function NodeDetails(props: NodeDetailsProps) {
   return (
     <section ref={props.ref} className="inspector" tabIndex={-1} aria-labelledby={headingId}>
       <header>
-        <h2 id={headingId}>{data.title}</h2>
+        <h2 id={headingId}>{nodeTitle(data, snapshot, t)}</h2>
         <span className="hint">
           {name(nodeNames[kind], zh)} · r{revision.commit}
           {archived && ` · ${l('已归档', 'Archived')}`}
@@ -180,7 +182,7 @@ export function NodeDetails(props: NodeDetailsProps) {
             </ul>
           </details>
         )}
-        {exactTrace && <ExactSources node={node} trace={exactTrace} onSelect={props.onSelect} />}
+        {exactTrace && <ExactSources node={node} snapshot={snapshot} trace={exactTrace} onSelect={props.onSelect} />}
         <RelatedNodes {...props} />
         {!readonly && !archived && (
           <NodeControls {...props} progress={isCurrent ? snapshot.progress[node.id] : undefined} />
@@ -221,9 +223,11 @@ function ProgressLine({ node, snapshot }: { node: CaseGraphNode; snapshot: CaseG
 
 function ExactSources({
   node,
+  snapshot,
   trace,
   onSelect,
-}: Pick<NodeDetailsProps, 'node' | 'onSelect'> & { trace: CaseGraphTrace }) {
+}: Pick<NodeDetailsProps, 'node' | 'snapshot' | 'onSelect'> & { trace: CaseGraphTrace }) {
+  const { t } = useI18n();
   const { zh, l } = useLabels();
   const sources = trace.records.filter(
     ({ nodeId, revisionId }) => nodeId !== node.id || revisionId !== node.revision.id,
@@ -234,10 +238,10 @@ function ExactSources({
         {l('本版采用的依据', 'Sources used by this revision')} · {sources.length}
       </summary>
       <div className="inspector-list">
-        {sources.map(({ nodeId, revisionId, kind, title }) => (
+        {sources.map(({ nodeId, revisionId, kind, ...source }) => (
           <button key={revisionId} type="button" className="row" onClick={() => onSelect(nodeId, revisionId)}>
             <small>{name(nodeNames[kind] ?? ['依据', 'Source'], zh)}</small>
-            <span className="one-line">{title}</span>
+            <span className="one-line">{nodeTitle(source, snapshot, t)}</span>
             <small className="row-end">{l('准确版本', 'Exact revision')}</small>
           </button>
         ))}
@@ -252,6 +256,7 @@ function ExactSources({
 }
 
 function RelatedNodes({ node, snapshot, exactTrace, onSelect }: NodeDetailsProps) {
+  const { t } = useI18n();
   const { zh, l } = useLabels();
   const isBaseline = exactTrace !== undefined && node.revision.commit === 0;
   const related = snapshot.relations.filter(
@@ -283,7 +288,7 @@ function RelatedNodes({ node, snapshot, exactTrace, onSelect }: NodeDetailsProps
               <small>
                 {name(relationNames[kind], zh)} {isOutgoing ? '→' : '←'}
               </small>
-              <span className="one-line">{nodeIn(snapshot, other)?.revision.data.title ?? other}</span>
+              <span className="one-line">{titleIn(snapshot, other, t) ?? other}</span>
               {targetRevisionId !== undefined && <small className="row-end">{l('锁定版本', 'Pinned revision')}</small>}
             </button>
           );

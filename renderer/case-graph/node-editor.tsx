@@ -17,6 +17,7 @@ import { Dialog } from '../ui/dialog.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CriteriaFields } from './criteria-fields.tsx';
 import { DialogError } from './dialog-error.tsx';
+import { NodeOptions } from './node-options.tsx';
 import type { NodeEditing } from './panel.ts';
 import { revisionDescription } from './revision-description.ts';
 import {
@@ -157,11 +158,7 @@ export function NodeEditor(props: NodeEditorProps) {
                     {l('原所属节点不可用，请重新选择', 'Original parent is unavailable; choose another')}
                   </option>
                 )}
-                {parents.map(({ id, revision }) => (
-                  <option key={id} value={id}>
-                    {revision.data.title}
-                  </option>
-                ))}
+                <NodeOptions nodes={parents} snapshot={snapshot} />
               </select>
             </label>
           )}
@@ -251,7 +248,9 @@ export function NodeEditor(props: NodeEditorProps) {
             </label>
           </div>
         )}
-        {hasCriteria && <CriteriaFields criteria={criteria} candidates={candidates} onChange={setCriteria} />}
+        {hasCriteria && (
+          <CriteriaFields criteria={criteria} candidates={candidates} snapshot={snapshot} onChange={setCriteria} />
+        )}
         <p className="hint">
           {l(
             '保存会创建待复核的新版本，原版本与律师确认记录保留。',

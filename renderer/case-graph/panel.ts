@@ -11,6 +11,8 @@ import type {
 } from '../../common/graph-records.ts';
 import type { LegalApp } from '../../common/requests/case.ts';
 import type { OpenNodeOptions } from '../case/case-resource.ts';
+import { nodeTitle } from '../case/node-title.ts';
+import type { Translate } from '../ui/i18n.tsx';
 import { extendSnapshot } from './extend-snapshot.ts';
 import { blankLayout } from './vocabulary.ts';
 
@@ -156,6 +158,15 @@ function withSnapshot(state: PanelState, before: PanelState): PanelState {
 
 export function nodeIn(snapshot: CaseGraphSnapshot | undefined, id: string | undefined): CaseGraphNode | undefined {
   return id === undefined ? undefined : snapshot?.nodes.find((node) => node.id === id);
+}
+
+export function titleIn(
+  snapshot: CaseGraphSnapshot | undefined,
+  id: string | undefined,
+  t: Translate,
+): string | undefined {
+  const node = nodeIn(snapshot, id);
+  return node && nodeTitle(node.revision.data, snapshot, t);
 }
 
 /** Nothing of what is shown can be changed. An exact revision that is looked at is read-only besides. */

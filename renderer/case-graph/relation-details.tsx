@@ -1,9 +1,9 @@
 import type { Ref } from 'react';
 import type { CaseGraphRelation } from '../../common/graph-records.ts';
-import { useLabels } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
 import { change, runAction } from './changes.ts';
-import { type GraphPanel, nodeIn, openEditor, type PanelState } from './panel.ts';
+import { type GraphPanel, openEditor, type PanelState, titleIn } from './panel.ts';
 import { selectNode } from './select-node.ts';
 import { name, relationNames } from './vocabulary.ts';
 
@@ -16,9 +16,10 @@ interface RelationDetailsProps {
 }
 
 export function RelationDetails({ ref, panel, state, relation, isLocked }: RelationDetailsProps) {
+  const { t } = useI18n();
   const { zh, l } = useLabels();
   const { id, kind, from, to, revision } = relation;
-  const titleOf = (nodeId: string) => nodeIn(state.snapshot, nodeId)?.revision.data.title ?? '';
+  const titleOf = (nodeId: string) => titleIn(state.snapshot, nodeId, t) ?? '';
   const close = () => panel.set({ selectedEdgeId: undefined });
   const { commit } = state.head ?? {};
   const archive = () =>

@@ -8,6 +8,7 @@ import {
 import { Dialog } from '../ui/dialog.tsx';
 import { useLabels } from '../ui/i18n.tsx';
 import { DialogError } from './dialog-error.tsx';
+import { NodeOptions } from './node-options.tsx';
 import { nodeIn, type RelationEditing } from './panel.ts';
 import { basisKinds, name, relationNames } from './vocabulary.ts';
 
@@ -46,11 +47,7 @@ export function RelationEditor({ editing, snapshot, busy, error, onClose, onSave
   const options = (
     <>
       <option value="">{l('选择节点', 'Choose node')}</option>
-      {nodes.map(({ id, revision }) => (
-        <option key={id} value={id}>
-          {revision.data.title}
-        </option>
-      ))}
+      <NodeOptions nodes={nodes} snapshot={snapshot} />
     </>
   );
   return (

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import type { CaseGraphQueryResult, CaseGraphSnapshot } from '../../common/graph-records.ts';
-import { useLabels } from '../ui/i18n.tsx';
+import { nodeTitle } from '../case/node-title.ts';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { type GraphPanel, nodeIn } from './panel.ts';
 import { selectNode } from './select-node.ts';
 import { nodeIcons } from './vocabulary.ts';
@@ -15,6 +16,7 @@ interface ResultsBarProps {
 
 /** Which of the matches are shown, and the way to the others. */
 export const ResultsBar = memo(function ResultsBar({ panel, snapshot, query, isLoading }: ResultsBarProps) {
+  const { t } = useI18n();
   const { l } = useLabels();
   const { total, offset, limit, filtering, matchedNodeIds } = query;
   if (!filtering && total <= limit) return null;
@@ -59,7 +61,7 @@ export const ResultsBar = memo(function ResultsBar({ panel, snapshot, query, isL
                     }}
                   >
                     <span aria-hidden="true">{nodeIcons[node.kind]}</span>{' '}
-                    <span className="one-line">{node.revision.data.title}</span>
+                    <span className="one-line">{nodeTitle(node.revision.data, snapshot, t)}</span>
                   </button>
                 )
               );

@@ -27,8 +27,8 @@ export interface NodeResource {
   readonly kind: 'node';
   readonly node: CaseGraphNode;
   readonly title: string;
-  /** The version of the graph that it was seen in. */
-  readonly snapshot?: Pick<CaseGraphSnapshot, 'commit'>;
+  /** The version of the graph that it was seen in: read-only when it was a past one. */
+  readonly snapshot?: Pick<CaseGraphSnapshot, 'commit'> & Partial<Pick<CaseGraphSnapshot, 'readonly'>>;
 }
 
 /** What a tab shows. */

@@ -18,6 +18,7 @@ import { readResourceLayout } from './stored-layout.ts';
 import { TabReader } from './tab-reader.tsx';
 import { useDocuments } from './use-documents.ts';
 import { useFollowedFiles } from './use-followed-files.ts';
+import { useFollowedNodes } from './use-followed-nodes.ts';
 import { useResourceLayout } from './use-resource-layout.ts';
 import { droppedResource, useResourceDrag, type DropTarget } from './use-resource-drag.ts';
 
@@ -72,6 +73,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
 
   const readerShown = active && documentsShown;
   const { groups, splits } = resourceGeometry(drawnTree(layout));
+  useFollowedNodes(matter.id, legal, held);
   useFollowedFiles({ matter, workspaceId, legal, held, isRevealing: readerShown && filesActive, onOpenResource });
 
   const isReaderShown = useRef(readerShown);

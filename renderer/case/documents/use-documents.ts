@@ -173,7 +173,8 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
     else {
       opening.current++;
       const { title } = node.revision.data;
-      show({ kind: 'node', title, node, ...(snapshot && { snapshot: { commit: snapshot.commit } }) }, options);
+      const seenIn = snapshot && { snapshot: { commit: snapshot.commit, readonly: snapshot.readonly } };
+      show({ kind: 'node', title, node, ...seenIn }, options);
     }
   };
 

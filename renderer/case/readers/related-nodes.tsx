@@ -1,6 +1,7 @@
 import type { CaseGraphNode, CaseGraphSnapshot } from '../../../common/graph-records.ts';
-import { useLabels } from '../../ui/i18n.tsx';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import type { OpenNodeOptions } from '../case-resource.ts';
+import { nodeTitle } from '../node-title.ts';
 import { kindLabels, relationLabels, statusLabels } from './node-labels.ts';
 
 interface RelatedNodesProps {
@@ -11,6 +12,7 @@ interface RelatedNodesProps {
 
 /** One row for each relation, since two nodes may be joined in two ways. */
 export function RelatedNodes({ node, snapshot, onOpen }: RelatedNodesProps) {
+  const { t } = useI18n();
   const { l } = useLabels();
   const matched = new Set(snapshot.query?.matchedNodeIds);
   const rows = snapshot.nodes
@@ -25,7 +27,7 @@ export function RelatedNodes({ node, snapshot, onOpen }: RelatedNodesProps) {
   return (
     <ul className="related-nodes">
       {rows.map(({ related, link }) => {
-        const { title, status } = related.revision.data;
+        const { status } = related.revision.data;
         const target = link?.revision.targetRevisionId;
         const revisionId = link?.to === related.id ? target : undefined;
         const told = [
@@ -40,7 +42,7 @@ export function RelatedNodes({ node, snapshot, onOpen }: RelatedNodesProps) {
               type="button"
               onClick={() => onOpen(related, { snapshot, ...(revisionId !== undefined && { revisionId }) })}
             >
-              {title}
+              {nodeTitle(related.revision.data, snapshot, t)}
             </button>
             <small>{told.filter(Boolean).join(' · ')}</small>
           </li>

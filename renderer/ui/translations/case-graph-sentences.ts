@@ -1,5 +1,15 @@
 /** What the case graph, its activation and the requests about cases say, as `case-sentences.ts` explains. */
 export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
+  // The passages of a document
+  '第 {count} 段': 'Passage {count}',
+  '第 {count} 段 · {clause}': 'Passage {count} · {clause}',
+  '第 {count} 行': 'Line {count}',
+  '第 {count} 页': 'Page {count}',
+  '第 {count} 页 · OCR 待核对': 'Page {count} · OCR needs review',
+  '原图 · OCR 待核对': 'Picture · OCR needs review',
+  '脚注 {count}': 'Footnote {count}',
+  '尾注 {count}': 'Endnote {count}',
+
   // The graph of a case
   案件图不存在: 'This case has no graph.',
   案件图暂未启用: 'The case graph is not switched on.',
