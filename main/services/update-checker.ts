@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { changed, type Changes } from '../../common/changed.ts';
 import type { ReleaseManifest, UpdateAction, UpdateState } from '../../common/services.ts';
 import { readJsonWithBackup, writeFileAtomicQueued } from '../../base/atomic-json.ts';
 import { compareSemver, fetchFromOrigins, parseRelease, readManifest } from './release-feed.ts';
@@ -288,10 +289,9 @@ export class UpdateChecker {
   }
 
   /** A field without a value is cleared. */
-  private emit(patch: { [Name in keyof UpdateState]?: UpdateState[Name] | undefined }): UpdateState {
+  private emit(changes: Changes<UpdateState>): UpdateState {
     if (this.isDisposed) return this.state;
-    const fields = Object.entries({ ...this.state, ...patch }).filter(([, value]) => value !== undefined);
-    this.state = Object.fromEntries(fields) as unknown as UpdateState;
+    this.state = changed(this.state, changes);
     this.options.onState(this.state);
     return this.state;
   }

@@ -1,5 +1,5 @@
 import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import { serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';

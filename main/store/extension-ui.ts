@@ -1,7 +1,7 @@
 import type { ExtensionDialogRequest, ExtensionUiState } from '../../common/extension-ui.ts';
 import type { SessionRef } from '../../common/state.ts';
 import type { HostUiRequest } from '../../runtime-driver/src/types.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import { longestTimeoutMs } from './longest-timeout.ts';
 import type { DesktopAppStore } from './store.ts';
 import { syncDerivedSessionState } from './derived-session-state.ts';

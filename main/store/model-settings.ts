@@ -2,7 +2,7 @@ import type { ModelSettingsSnapshot, RuntimeSnapshot } from '../../common/runtim
 import type { WorkspaceRecord } from '../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
 import type { CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import type { DesktopAppStore } from './store.ts';
 import { resolveWorkspaceRoots } from './workspace-records.ts';
 

@@ -1,7 +1,7 @@
 import type { ComposerAttachment } from '../../common/composer.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { toPersistedOrchestrationChildren } from './child-threads/persisted-children.ts';
-import { changed, type Changes } from './changed.ts';
+import { changed, type Changes } from '../../common/changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { describeStoreError } from './describe-error.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';

@@ -1,5 +1,5 @@
 import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import { replaceSessionRecord } from './session-records.ts';
 import type { DesktopAppStore } from './store.ts';

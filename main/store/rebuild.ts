@@ -2,7 +2,7 @@ import type { ComposerDraftSyncSource } from '../../common/composer.ts';
 import { type AppView, type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { projectOrchestrationChildren } from './child-threads/child-projection.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import { pruneCompatibilityForRuntimeSnapshot, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { recordSessionError } from './errors.ts';
 import { type LoadedModelSettings, loadModelSettings, serializeEffectiveRuntimeState } from './model-settings.ts';

@@ -2,7 +2,7 @@ import type { SessionRecord, SessionRef, SessionStatus, WorkspaceRecord } from '
 import { NEW_THREAD_PLACEHOLDER_TITLE, type TranscriptItem } from '../../common/transcript.ts';
 import type { CatalogSession, SessionSnapshot } from '../../runtime-driver/src/types.ts';
 import { SessionMemory } from './session-memory.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 
 const nothing = new SessionMemory();
 

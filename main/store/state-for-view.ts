@@ -1,5 +1,5 @@
 import type { AppView, DesktopAppState, SessionRef } from '../../common/state.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import type { DesktopAppStore } from './store.ts';
 import {
   allocateComposerDraftSyncNonce,

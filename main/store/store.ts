@@ -13,7 +13,7 @@ import {
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import { SerialQueues } from '../../base/serial-queues.ts';
 import type { RuntimeDriver, SessionEvent, WorkspaceRef } from '../../runtime-driver/src/types.ts';
-import { changed, type Changes } from './changed.ts';
+import { changed, type Changes } from '../../common/changed.ts';
 import { GitWorktreeManager } from './git-worktree-manager.ts';
 import { JsonFileStore } from './json-file-store.ts';
 import { tell } from './listeners.ts';

@@ -11,7 +11,7 @@ import type {
 } from '../../common/transcript.ts';
 import type { DriverTranscriptItem, SessionEvent } from '../../runtime-driver/src/types.ts';
 import { RunMemory, type SessionMemory } from './session-memory.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import { replaceSessionRecord, updateSessionRecord } from './session-records.ts';
 import {
   clearerRunFailureLabel,

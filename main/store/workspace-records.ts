@@ -1,6 +1,6 @@
 import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
-import { changed } from './changed.ts';
+import { changed } from '../../common/changed.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
 import type { SessionMemories } from './session-memory.ts';
 import { buildSessionRecord } from './session-records.ts';

@@ -6,7 +6,7 @@ import { clearExtensionUiForSession } from '../store/extension-ui.ts';
 import type { SessionCommand, SessionConfig } from '../../common/runtime.ts';
 import { resolveRuntimeSlashCommand } from '../../common/runtime-commands.ts';
 import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
-import { changed } from '../store/changed.ts';
+import { changed } from '../../common/changed.ts';
 import { isManagedMode, managedModelsError } from '../store/managed-mode.ts';
 import { previewFromTranscript, replaceSessionRecord } from '../store/session-records.ts';
 import type { DesktopAppStore } from '../store/store.ts';

@@ -1,6 +1,6 @@
 import type { ChildTranscriptMessage, OrchestrationChild } from '../../common/orchestration.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
-import { changed } from '../store/changed.ts';
+import { changed } from '../../common/changed.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { projectOrchestrationChildren, toChildTranscript } from '../store/child-threads/child-projection.ts';

@@ -19,7 +19,6 @@ import {
 } from './vocabulary.ts';
 
 // A type, because the canvas takes only records.
-// oxlint-disable-next-line typescript/consistent-type-definitions
 export type CaseFlowNodeData = {
   entity: CaseGraphNode;
   title: string;

@@ -1,3 +1,4 @@
+import { changed, type Changes } from '../../common/changed.ts';
 import type { CaseGraphLayout } from '../../common/graph-records.ts';
 import { extendSnapshot } from './extend-snapshot.ts';
 import { persistView } from './layout.ts';
@@ -9,12 +10,10 @@ type Selection = Pick<
   CaseGraphLayout,
   'selectedNodeId' | 'selectedNodeRevisionId' | 'selectedCaseCommit' | 'selectedReadonly'
 >;
-type SelectionChanges = { readonly [Key in keyof Selection]?: Selection[Key] | undefined };
 
 /** Saves the selection; what is undefined is taken out of the layout. */
-export function persistSelection(panel: GraphPanel, changes: SelectionChanges): void {
-  const entries = Object.entries({ ...panel.now().layout, ...changes }).filter(([, value]) => value !== undefined);
-  persistView(panel, Object.fromEntries(entries) as unknown as CaseGraphLayout);
+export function persistSelection(panel: GraphPanel, changes: Changes<Selection>): void {
+  persistView(panel, changed<CaseGraphLayout>(panel.now().layout, changes));
 }
 
 /**

@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Matter, OpenFileRef } from '../../common/case.ts';
+import { changed } from '../../common/changed.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import { GraphActivation } from '../settings/graph-activation.tsx';
 import { useRequests } from '../ui/app-state.tsx';
@@ -100,12 +101,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   useAskedDocuments({ panel, documents, caseId });
 
   const changeView = useStableCallback<Parameters<CaseFileCollectionProps['onView']>, void>((changes) =>
-    setView(
-      (held) =>
-        Object.fromEntries(
-          Object.entries({ ...held, ...changes }).filter(([, value]) => value !== undefined),
-        ) as unknown as CaseView,
-    ),
+    setView((held) => changed<CaseView>(held, changes)),
   );
   const openFile = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
     documents.current?.openFile(ref, options);

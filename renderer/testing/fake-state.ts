@@ -1,3 +1,4 @@
+import { changed, type Changes } from '../../common/changed.ts';
 import type { ComposerAttachment } from '../../common/composer.ts';
 import type { DesktopEvents } from '../../common/desktop-requests.ts';
 import type { CaseEvents } from '../../common/requests/case.ts';
@@ -55,16 +56,10 @@ export function createFakeState({ desk, pace, push }: FakeStateOptions) {
   const changeWorkspace = (id: string, update: (workspace: WorkspaceRecord) => WorkspaceRecord) =>
     change({ workspaces: state.workspaces.map((one) => (one.id === id ? update(one) : one)) });
 
-  const changeSession = (ref: SessionRef, changes: Partial<Record<keyof SessionRecord, unknown>>) =>
+  const changeSession = (ref: SessionRef, changes: Changes<SessionRecord>) =>
     changeWorkspace(ref.workspaceId, (owner) => ({
       ...owner,
-      sessions: owner.sessions.map((one) =>
-        one.id === ref.sessionId
-          ? (Object.fromEntries(
-              Object.entries({ ...one, ...changes }).filter(([, value]) => value !== undefined),
-            ) as unknown as SessionRecord)
-          : one,
-      ),
+      sessions: owner.sessions.map((one) => (one.id === ref.sessionId ? changed(one, changes) : one)),
     }));
 
   const changeTranscript = (

@@ -74,7 +74,7 @@ async function* encodeGroups(list: readonly unknown[], takeTurns: TakeTurns): As
 
 const quote = 0x22;
 const backslash = 0x5c;
-// oxlint-disable-next-line no-control-regex -- nobody writes such a text
+/** A text that nobody writes. */
 const mark = /^\0\d+$/;
 
 /**

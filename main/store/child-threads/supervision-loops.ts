@@ -1,5 +1,5 @@
 import type { OrchestrationChild, OrchestrationStatus, SupervisionLoop } from '../../../common/orchestration.ts';
-import { changed } from '../changed.ts';
+import { changed } from '../../../common/changed.ts';
 import { isLegacyChild } from './child-records.ts';
 
 /**

@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import type { Matter, OpenFileRef } from '../../../common/case.ts';
+import type { Changes } from '../../../common/changed.ts';
 import type { CaseTab } from '../../shell/workbench-modules.ts';
 import { caseContextBlock } from '../../ui/case-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
@@ -20,7 +21,7 @@ export interface CaseFileCollectionProps {
   tab: CaseTab;
   view: CaseView;
   /** The changed settings alone; undefined drops one. */
-  onView: (changes: { readonly [Name in keyof CaseView]?: CaseView[Name] | undefined }) => void;
+  onView: (changes: Changes<CaseView>) => void;
   /** File ids in the order in which they were ticked. */
   selected: readonly string[];
   onSelected: (update: (selected: readonly string[]) => readonly string[]) => void;

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import type { Changes } from '../../../common/changed.ts';
 import type { CaseFile } from '../../../common/case.ts';
 import type { CaseTab } from '../../shell/workbench-modules.ts';
 import { Dropdown } from '../../ui/dropdown-menu.tsx';
@@ -15,7 +16,7 @@ interface CollectionFiltersProps {
   unread: number;
   view: CollectionSettings;
   busy: boolean;
-  onView: (changes: { readonly [Name in keyof CollectionSettings]?: CollectionSettings[Name] | undefined }) => void;
+  onView: (changes: Changes<CollectionSettings>) => void;
   onClearSelection: () => void;
   onImport: (folder: boolean) => void;
   onOrganize: () => void;

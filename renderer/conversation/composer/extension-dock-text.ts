@@ -17,7 +17,7 @@ interface DockBlock {
 }
 
 /** A control sequence of a terminal, such as one that sets a colour. */
-// oxlint-disable-next-line no-control-regex
+// oxlint-disable-next-line no-control-regex -- a sequence begins with one
 export const ANSI_ESCAPE_PATTERN = /\u001B\[[0-?]*[ -/]*[@-~]/g;
 export const DOCK_SEGMENT_SEPARATOR = '-'.repeat(20);
 /** Not translated. */
