@@ -1,3 +1,4 @@
+import { isRecord } from '../common/read-json.ts';
 import { type Packed, pack, unpack } from './values.ts';
 
 /**
@@ -49,9 +50,6 @@ export function applyChange(from: unknown, change: Change | undefined): unknown 
 }
 
 type Fields = { [key: string]: unknown };
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function recordDifference(from: Fields, to: Fields): Change | undefined {
   const fields: { [key: string]: Change } = {};

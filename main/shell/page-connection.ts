@@ -1,10 +1,10 @@
+import { isRecord } from '../../common/read-json.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { ShellPage } from '@corvelane/desktop-shell';
 import { difference } from '../../bridge/differences.ts';
 import { type HeldKind, HeldValues } from '../../bridge/held-values.ts';
 import type { Payload, ProgramMessage } from '../../bridge/messages.ts';
 import { pack } from '../../bridge/values.ts';
-import { isRecord } from '../store/value-readers.ts';
 import { stateForPages } from './state-for-pages.ts';
 
 /** More often than this a page can't show anything new. */

@@ -1,4 +1,5 @@
-import { firstText, isRecord } from './value-readers.ts';
+import { isRecord } from '../../common/read-json.ts';
+import { firstText } from './value-readers.ts';
 
 interface CaseToolLabel {
   /** What the call does, in plain words. */

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isRecord } from '../../common/read-json.ts';
 import type { ConfigurationSnapshot, ConfigurationUpdateInput } from '../../common/configuration.ts';
 import type { DesktopAppState, ModelSettingsScopeMode } from '../../common/state.ts';
 import { forgetSelectedError, withErrorHandling } from './errors.ts';
@@ -6,7 +7,7 @@ import { isManagedMode, managedModelsError } from './managed-mode.ts';
 import { followPreferences } from './preferences.ts';
 import type { DesktopAppStore } from './store.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
-import { isRecord, text } from './value-readers.ts';
+import { text } from './value-readers.ts';
 import { describeStoreError } from './describe-error.ts';
 import { type FSWatcher, watch } from 'node:fs';
 import { enqueueWorkspaceReconcile, recordSettingsSelfWrite } from './file-times.ts';

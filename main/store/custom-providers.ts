@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/read-json.ts';
 import type {
   CustomProviderEntry,
   CustomProviderInput,
@@ -10,7 +11,7 @@ import { isValidHttpBaseUrl } from '../../runtime-driver/src/config.ts';
 import { isManagedMode } from './managed-mode.ts';
 import { changeProvider } from './providers.ts';
 import type { DesktopAppStore } from './store.ts';
-import { filledText, isRecord, listOf } from './value-readers.ts';
+import { filledText, listOf } from './value-readers.ts';
 
 const PROBE_TIMEOUT_MS = 5000;
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import { isRecord } from '../../common/read-json.ts';
 import type { ModelSettingsSnapshot } from '../../common/runtime.ts';
 import type { ConfigurationStore } from '../../runtime-driver/src/types.ts';
 import { readJsonWithBackup, writeFileAtomicQueued } from '../../base/atomic-json.ts';
 import type { PersistedUiState } from './ui-state-file.ts';
-import { isRecord } from './value-readers.ts';
 
 /**
  * Takes the preferences that earlier versions kept elsewhere into the configuration, once. What the user has set

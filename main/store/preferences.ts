@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/read-json.ts';
 import type { ConfigurationValues } from '../../common/configuration.ts';
 import {
   type AppLanguage,
@@ -15,7 +16,7 @@ import {
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
-import { isRecord, oneOf, present, text, texts } from './value-readers.ts';
+import { oneOf, present, text, texts } from './value-readers.ts';
 import { withError, withErrorHandling } from './errors.ts';
 
 /** The part of the state that follows the user's configuration. */

@@ -1,6 +1,7 @@
+import { isRecord } from '../../common/read-json.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import { caseToolLabel } from './case-tool-labels.ts';
-import { firstText, isRecord } from './value-readers.ts';
+import { firstText } from './value-readers.ts';
 
 /** What one run did so far. */
 export interface RunMetrics {

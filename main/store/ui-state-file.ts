@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/read-json.ts';
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
 import type { OrchestrationChild } from '../../common/orchestration.ts';
 import type { ModelSettingsSnapshot } from '../../common/runtime.ts';
@@ -15,7 +16,7 @@ import {
 } from '../../common/state.ts';
 import { readPersistedChild } from './child-threads/persisted-children.ts';
 import { readJsonWithBackup } from '../../base/atomic-json.ts';
-import { isRecord, listOf, oneOf, present, text, textRecord, texts } from './value-readers.ts';
+import { listOf, oneOf, present, text, textRecord, texts } from './value-readers.ts';
 
 const VERSION = 16;
 

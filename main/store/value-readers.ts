@@ -1,11 +1,8 @@
+import { isRecord } from '../../common/read-json.ts';
 /**
  * Readers for values from outside, such as a file that anyone may have edited or what a model wrote. Each answers
  * nothing for what it can't use.
  */
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 export function text(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined;

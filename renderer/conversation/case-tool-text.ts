@@ -1,8 +1,8 @@
+import { isRecord, parseJson } from '../../common/read-json.ts';
 import type { Anchor } from '../../common/case.ts';
 import type { ToolItem } from '../../common/transcript.ts';
 import type { Translate } from '../ui/i18n.tsx';
 import { sourceLabel } from '../ui/source-label.ts';
-import { isObj } from './display.ts';
 
 type Passage = Pick<Anchor, 'text' | 'label' | 'ordinal' | 'page'> & { name?: string };
 type Answer = Readonly<Record<string, unknown>>;
@@ -32,14 +32,9 @@ export function caseToolText({ toolName, output }: Pick<ToolItem, 'toolName' | '
 const messages = { save_result: true, edit_case_file: true, case_graph_apply: true };
 
 function answerIn(output: unknown): Answer | undefined {
-  const content = isObj(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];
-  const text = isObj(content[0]) ? content[0]['text'] : undefined;
-  if (typeof text !== 'string' || !text.startsWith('{')) return undefined;
-  try {
-    return JSON.parse(text) as Answer;
-  } catch {
-    return undefined;
-  }
+  const content = isRecord(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];
+  const text = isRecord(content[0]) ? content[0]['text'] : undefined;
+  return typeof text === 'string' && text.startsWith('{') ? (parseJson(text) as Answer | undefined) : undefined;
 }
 
 function passages(given: unknown, t: Translate): string {
@@ -50,7 +45,7 @@ function passages(given: unknown, t: Translate): string {
 }
 
 function isPassage(value: unknown): value is Passage {
-  return isObj(value) && typeof value['text'] === 'string' && typeof value['label'] === 'string';
+  return isRecord(value) && typeof value['text'] === 'string' && typeof value['label'] === 'string';
 }
 
 function textsOf(facts: readonly { text?: unknown }[]): string {

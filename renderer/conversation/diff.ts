@@ -1,4 +1,4 @@
-import { isObj } from './display.ts';
+import { isRecord } from '../../common/read-json.ts';
 
 export interface DiffLine {
   type: 'header' | 'added' | 'removed' | 'context';
@@ -11,14 +11,14 @@ export interface DiffLine {
 /** The unified diff that a writing tool reports, wherever in its output it stands. */
 export function extractDiffFromOutput(output: unknown): string | undefined {
   if (looksLikeDiff(output)) return output;
-  if (!isObj(output)) return undefined;
+  if (!isRecord(output)) return undefined;
   if (typeof output['diff'] === 'string') return output['diff'];
   const details = output['details'];
-  if (isObj(details) && typeof details['diff'] === 'string') return details['diff'];
+  if (isRecord(details) && typeof details['diff'] === 'string') return details['diff'];
   const content: unknown = output['content'];
   if (!Array.isArray(content)) return undefined;
   return content
-    .flatMap((part: unknown) => (isObj(part) && part['type'] === 'text' ? [part['text']] : []))
+    .flatMap((part: unknown) => (isRecord(part) && part['type'] === 'text' ? [part['text']] : []))
     .find(looksLikeDiff);
 }
 

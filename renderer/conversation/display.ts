@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/read-json.ts';
 import type { ToolItem, ToolStatus, TranscriptItem } from '../../common/transcript.ts';
 import type { Translate } from '../ui/i18n.tsx';
 
@@ -36,17 +37,13 @@ export function cssEscape(value: string): string {
   return typeof CSS === 'undefined' ? value.replace(/["\\]/g, '\\$&') : CSS.escape(value);
 }
 
-export function isObj(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
-}
-
 export function isWriteTool(toolName: string): boolean {
   return /write|edit|patch|apply/i.test(toolName);
 }
 
 /** The file that a tool was asked to work on; empty when its input names none. */
 export function extractFilename(input: unknown): string {
-  if (!isObj(input)) return '';
+  if (!isRecord(input)) return '';
   const file = input['file_path'] ?? input['filePath'] ?? input['path'] ?? input['filename'];
   return typeof file === 'string' ? file : '';
 }

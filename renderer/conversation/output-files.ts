@@ -1,4 +1,4 @@
-import { isObj } from './display.ts';
+import { isRecord, parseJson } from '../../common/read-json.ts';
 
 export interface OutputFileLink {
   /** `corvelane-file:<fileId>:<versionId>` */
@@ -15,7 +15,7 @@ export function outputFiles(output: unknown): OutputFileLink[] {
     const value = waiting.pop();
     if (typeof value === 'string') waiting.push(parsed(value));
     else if (Array.isArray(value)) for (const part of value.toReversed()) waiting.push(part);
-    else if (isObj(value)) {
+    else if (isRecord(value)) {
       const link = fileLink(value);
       if (link) links.push(link);
       else waiting.push(value['text'], value['content'], value['outputs']);
@@ -31,10 +31,5 @@ function fileLink({ url, name }: Record<string, unknown>): OutputFileLink | unde
 
 /** Prose that mentions a link is no JSON and gives nothing. */
 function parsed(text: string): unknown {
-  if (!text.includes('corvelane-file:')) return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return text.includes('corvelane-file:') ? parseJson(text) : undefined;
 }

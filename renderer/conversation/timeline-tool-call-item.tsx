@@ -1,18 +1,12 @@
 import { useMemo, type ReactNode } from 'react';
+import { isRecord } from '../../common/read-json.ts';
 import type { ToolItem } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronRightIcon, CopyIcon, DiffIcon, FileIcon, SparkIcon, TerminalIcon } from '../ui/icons.tsx';
 import { caseToolText } from './case-tool-text.ts';
 import { ConversationFileCard, GeneratedArtifactCard } from './conversation-file-card.tsx';
 import { countDiffStats, extractDiffFromOutput } from './diff.ts';
-import {
-  buildCompactLabel,
-  extractFilename,
-  isGeneratedArtifact,
-  isObj,
-  isWriteTool,
-  toolStatusLabel,
-} from './display.ts';
+import { buildCompactLabel, extractFilename, isGeneratedArtifact, isWriteTool, toolStatusLabel } from './display.ts';
 import { extensionToLanguage } from './highlight.tsx';
 import { InlineDiff } from './inline-diff.tsx';
 import { revealOnRightClick } from './local-file-link.tsx';
@@ -182,14 +176,14 @@ export function formatToolContent(input: unknown, output: unknown): string {
 }
 
 function readableInput(input: unknown): string {
-  if (!isObj(input) || Array.isArray(input)) return asText(input);
+  if (!isRecord(input) || Array.isArray(input)) return asText(input);
   const given = Object.entries(input).filter(([, value]) => value !== undefined);
   return given.map(([name, value]) => `${name}: ${asText(value)}`).join('\n');
 }
 
 function readableOutput(output: unknown): string {
-  const parts = isObj(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];
-  const texts = parts.flatMap((part) => (isObj(part) && typeof part['text'] === 'string' ? [part['text']] : []));
+  const parts = isRecord(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];
+  const texts = parts.flatMap((part) => (isRecord(part) && typeof part['text'] === 'string' ? [part['text']] : []));
   return texts.length > 0 ? texts.join('\n\n') : asText(output);
 }
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { isRecord, readStoredRecord, writeStorage } from '../ui/page-storage.ts';
+import { isRecord } from '../../common/read-json.ts';
+import { readStoredRecord, writeStorage } from '../ui/page-storage.ts';
 
 export type DockSide = 'left' | 'right';
 

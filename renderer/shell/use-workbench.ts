@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { isRecord, readStoredRecord, writeStorage } from '../ui/page-storage.ts';
+import { isRecord } from '../../common/read-json.ts';
+import { readStoredRecord, writeStorage } from '../ui/page-storage.ts';
 import { isCaseTab, type CaseTab, type WorkbenchModule } from './workbench-modules.ts';
 
 interface WorkbenchState {

@@ -1,3 +1,4 @@
+import { parseJson } from '../../common/read-json.ts';
 /** What a prompt is about: exact versions of case files and, where the lawyer marked one, a passage. */
 export interface CaseContext {
   files: readonly CaseContextFile[];
@@ -49,12 +50,8 @@ export function replaceCaseContextText(raw: string, text: string): string {
 }
 
 function readContext(body: string): CaseContext | undefined {
-  try {
-    const value: unknown = JSON.parse(body);
-    return isCaseContext(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(body);
+  return isCaseContext(value) ? value : undefined;
 }
 
 function isCaseContext(value: unknown): value is CaseContext {

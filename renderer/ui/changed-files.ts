@@ -1,3 +1,4 @@
+import { parseJson } from '../../common/read-json.ts';
 import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services.ts';
 import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { readStorage, removeStorage, writeStorage } from './page-storage.ts';
@@ -67,7 +68,7 @@ export function reviewedFilesKey(workspaceId: string, sessionId: string): string
 }
 
 export function readReviewed(workspaceId: string, sessionId: string): ReadonlySet<string> {
-  const stored = parse(readStorage(reviewedFilesKey(workspaceId, sessionId)));
+  const stored = parseJson(readStorage(reviewedFilesKey(workspaceId, sessionId)));
   return new Set(Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []);
 }
 
@@ -98,14 +99,6 @@ export function keepReviewed(
 }
 
 function workspaceIdFromReviewedFileKey(key: string): string | undefined {
-  const parts = parse(key);
+  const parts = parseJson(key);
   return Array.isArray(parts) && parts.length === 2 && typeof parts[0] === 'string' ? parts[0] : undefined;
-}
-
-function parse(text: string | undefined): unknown {
-  try {
-    return text === undefined ? undefined : JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { isRecord, parseJson } from '../../common/read-json.ts';
 /** The page's own preferences. Where storage is missing or refuses, the defaults serve. */
 
 export function readStorage(key: string): string | undefined {
@@ -28,16 +29,8 @@ export function removeStorage(key: string): void {
 
 /** Undefined when nothing, or something else than a record, is stored there. */
 export function readStoredRecord(key: string): Readonly<Record<string, unknown>> | undefined {
-  try {
-    const value: unknown = JSON.parse(readStorage(key) ?? 'null');
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  const value = parseJson(readStorage(key));
+  return isRecord(value) ? value : undefined;
 }
 
 const PROMPT_RAIL_KEY = 'corvelane:prompt-rail-visible:v1';

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/read-json.ts';
 import { snapshot } from './read-graph.ts';
 import { randomUUID } from 'node:crypto';
 import type { Actor } from '../../../common/case.ts';
@@ -15,7 +16,7 @@ import { digest } from './digest.ts';
 import { requireHostChangeStages, requireHostWritePolicy } from './host-policy.ts';
 import { applyChangeSet } from './model/apply-change-set.ts';
 import { headOf } from './model/current-node.ts';
-import { GraphConflictError, GraphPermissionError, isRecord, requireValue } from './model/errors.ts';
+import { GraphConflictError, GraphPermissionError, requireValue } from './model/errors.ts';
 import { createGrant, matchingGrantedScope, revokeGrant } from './model/grants.ts';
 import { findById } from './model/growing-lists.ts';
 import { restoreNodes } from './model/restore-nodes.ts';

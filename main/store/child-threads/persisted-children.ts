@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/read-json.ts';
 import type {
   ChildTranscriptMessage,
   OrchestrationChild,
@@ -5,7 +6,7 @@ import type {
   OrchestrationStatus,
   SupervisionLoop,
 } from '../../../common/orchestration.ts';
-import { filledText, isRecord, listOf, oneOf, present, text } from '../value-readers.ts';
+import { filledText, listOf, oneOf, present, text } from '../value-readers.ts';
 import { MAX_CHILD_TRANSCRIPT_MESSAGES } from './child-projection.ts';
 import { isLegacyChild } from './child-records.ts';
 import { capEvidenceRecords } from './evidence.ts';

@@ -1,5 +1,6 @@
+import { isRecord } from '../../../common/read-json.ts';
 import type { ChildTranscriptMessage } from '../../../common/orchestration.ts';
-import { firstText, isRecord } from '../value-readers.ts';
+import { firstText } from '../value-readers.ts';
 
 /**
  * The names and results of the four thread tools. Every result says by its `action` which tool it is of, so that a

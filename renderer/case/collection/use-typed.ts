@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { isRecord, readStoredRecord, removeStorage, writeStorage } from '../../ui/page-storage.ts';
+import { isRecord } from '../../../common/read-json.ts';
+import { readStoredRecord, removeStorage, writeStorage } from '../../ui/page-storage.ts';
 
 /** What was typed over a record, and not saved yet: the touched fields alone, so that the others follow the record. */
 export type Typed = Readonly<Record<string, unknown>>;

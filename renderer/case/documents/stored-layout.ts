@@ -1,5 +1,6 @@
+import { isRecord } from '../../../common/read-json.ts';
 import { resourceKey, type CaseResource, type ReadingState } from '../case-resource.ts';
-import { isRecord, readStorage } from '../../ui/page-storage.ts';
+import { readStorage } from '../../ui/page-storage.ts';
 import { initialResourceLayout, type ResourceGroup, type ResourceLayout, type ResourceTab } from './resource-layout.ts';
 import { arrangeResourceGroups, type SplitTree } from './split-tree.ts';
 

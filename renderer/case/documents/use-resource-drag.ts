@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState, type DragEvent } from 'react';
-import { isRecord } from '../../ui/page-storage.ts';
+import { isRecord, parseJson } from '../../../common/read-json.ts';
 import { workspaceFileDragType } from '../case-resource.ts';
 import type { Edge } from './split-tree.ts';
 
@@ -72,13 +72,9 @@ export function droppedResource(
 ): { tabId: string } | { path: string } | undefined {
   const tabId = data.getData(tabDragType);
   if (tabId) return { tabId };
-  try {
-    const file: unknown = JSON.parse(data.getData(workspaceFileDragType));
-    if (!isRecord(file) || file['workspaceId'] !== workspaceId || file['kind'] === 'directory') return undefined;
-    return typeof file['path'] === 'string' ? { path: file['path'] } : undefined;
-  } catch {
-    return undefined;
-  }
+  const file = parseJson(data.getData(workspaceFileDragType));
+  if (!isRecord(file) || file['workspaceId'] !== workspaceId || file['kind'] === 'directory') return undefined;
+  return typeof file['path'] === 'string' ? { path: file['path'] } : undefined;
 }
 
 /** The edge of a pane that a point lies at; left and right come first, so the corners belong to them. */

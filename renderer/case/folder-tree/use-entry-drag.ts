@@ -1,6 +1,6 @@
 import { useState, type DragEvent } from 'react';
+import { isRecord, parseJson } from '../../../common/read-json.ts';
 import type { WorkspaceDirectoryEntry } from '../../../common/workspace-files.ts';
-import { isRecord } from '../../ui/page-storage.ts';
 import { workspaceFileDragType } from '../case-resource.ts';
 import { parentOf } from './folder-paths.ts';
 
@@ -58,10 +58,6 @@ export function useEntryDrag({ workspaceId, entryAt, onDrop, onUnreadable }: Ent
 }
 
 function readDragged(text: string): Readonly<Record<string, unknown>> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  return isRecord(value) ? value : undefined;
 }

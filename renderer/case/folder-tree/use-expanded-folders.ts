@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { parseJson } from '../../../common/read-json.ts';
 import { readStorage, writeStorage } from '../../ui/page-storage.ts';
 
 /** The folders that stand open, in the order in which they were opened; kept for each project. */
@@ -22,10 +23,6 @@ export function useExpandedFolders(workspaceId: string) {
 }
 
 function readExpanded(key: string): readonly string[] {
-  try {
-    const stored: unknown = JSON.parse(readStorage(key) ?? '[]');
-    return Array.isArray(stored) ? stored.filter((folder) => typeof folder === 'string') : [];
-  } catch {
-    return [];
-  }
+  const stored = parseJson(readStorage(key));
+  return Array.isArray(stored) ? stored.filter((folder) => typeof folder === 'string') : [];
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { isRecord, parseJson } from '../../../../common/read-json.ts';
 import { withLockedFile } from '../../../../runtime-driver/src/config.ts';
 import { credentialFingerprint } from './credentials.ts';
 import { parseProfiles, type SavedAccount } from './saved-accounts.ts';
@@ -24,7 +25,7 @@ export function readAccountState(
 ): (AccountState & { fingerprints: Readonly<Record<string, unknown>> }) | undefined {
   const text = readIfThere(path);
   if (text === undefined) return undefined;
-  const document = parseOrNothing(text);
+  const document = parseJson(text);
   if (!isStateDocument(document)) throw new Error('Unsupported account-state.json format.');
   return Object.hasOwn(document.services, serviceUrl) ? parsePartition(document.services[serviceUrl]) : undefined;
 }
@@ -32,7 +33,7 @@ export function readAccountState(
 /** Always begins with the file's present text: other services have their part in it. */
 export function writeAccountState(path: string, serviceUrl: string, state: AccountState): void {
   withLockedFile(path, (text) => {
-    const document = text === undefined ? { version: 1, services: {} } : parseOrNothing(text);
+    const document = text === undefined ? { version: 1, services: {} } : parseJson(text);
     if (!isStateDocument(document))
       throw new Error('Invalid account-state.json; repair it before saving account changes.');
     if (Object.hasOwn(document.services, serviceUrl)) parsePartition(document.services[serviceUrl]);
@@ -63,14 +64,6 @@ export function readIfThere(path: string): string | undefined {
   }
 }
 
-function parseOrNothing(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 function isStateDocument(value: unknown): value is StateDocument {
   const { version, services } = Object(value) as StateDocument;
   return version === 1 && isRecord(services);
@@ -90,8 +83,4 @@ function parsePartition(partition: unknown) {
     ),
     fingerprints: isRecord(credentialFingerprints) ? credentialFingerprints : {},
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../../../common/read-json.ts';
 import { normalizeServiceKey } from '../../../../runtime-driver/src/config.ts';
 import { modelFetch } from '../../../../runtime-driver/src/upstream.ts';
 import type { AccountCredential } from './credentials.ts';
@@ -107,13 +108,5 @@ async function send(
     if (signal?.aborted) throw error;
     throw new Error(`无法连接账号服务 ${new URL(address).host}，请检查网络后重试。`, { cause: error });
   }
-  return { ok: response.ok, status: response.status, body: parseOrNothing(text) };
-}
-
-function parseOrNothing(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return { ok: response.ok, status: response.status, body: parseJson(text) };
 }

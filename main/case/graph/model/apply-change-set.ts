@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/read-json.ts';
 import {
   type CaseGraphChange,
   type CaseGraphChangeRequest,
@@ -10,7 +11,7 @@ import {
 import { addRelation } from './add-relation.ts';
 import { changeEnvelope } from './change-envelope.ts';
 import { currentNode } from './current-node.ts';
-import { GraphPermissionError, identity, isRecord, requireValue, text } from './errors.ts';
+import { GraphPermissionError, identity, requireValue, text } from './errors.ts';
 import { findById } from './growing-lists.ts';
 import { human, nodeAllowed } from './grants.ts';
 import {

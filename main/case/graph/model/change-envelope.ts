@@ -1,5 +1,6 @@
+import { isRecord } from '../../../../common/read-json.ts';
 import type { CaseGraphChange } from '../../../../common/graph-records.ts';
-import { isRecord, requireValue, text } from './errors.ts';
+import { requireValue, text } from './errors.ts';
 
 export const changeOps: ReadonlySet<string> = new Set([
   'createNode',

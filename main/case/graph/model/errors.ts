@@ -40,8 +40,3 @@ export function identity(value: unknown): asserts value is string {
   // oxlint-disable-next-line no-control-regex -- these are what is refused
   requireValue(!/[\s/\\\0-\x1f]/.test(value), '对象标识不能包含路径或控制字符。');
 }
-
-/** Requests come from pages and models, so their types are only promised. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}

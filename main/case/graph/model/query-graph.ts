@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/read-json.ts';
 import {
   type CaseGraphFilters,
   type CaseGraphNode,
@@ -11,7 +12,6 @@ import {
   taskStatuses,
 } from '../../../../common/graph-records.ts';
 import { inTurns, type Steps } from '../../../../base/turn-taker.ts';
-import { isRecord } from './errors.ts';
 import { findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
 import { edge } from './validate-topology.ts';

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/read-json.ts';
 import {
   factOrigins,
   type GraphNodeKind,
@@ -5,7 +6,7 @@ import {
   type NodeData,
   taskStatuses,
 } from '../../../../common/graph-records.ts';
-import { isRecord, requireValue, text } from './errors.ts';
+import { requireValue, text } from './errors.ts';
 
 export const dataKeys: ReadonlySet<string> = new Set([
   'title',
