@@ -53,7 +53,8 @@ export async function snapshot(
 
 const isActive = ({ revision }: CaseGraphNode) => !revision.archived;
 
-const importance = [
+/** What gives way last, where not everything finds room, comes first. */
+export const importance = [
   'case',
   'stage',
   'task',

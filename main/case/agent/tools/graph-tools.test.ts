@@ -80,6 +80,20 @@ test('The graph is read as it stands, and a node in windows of its text', async 
   await expect(ask('case_node_read', { nodeId: 'none' })).rejects.toThrow('节点版本不属于当前案件');
 });
 
+test('Among hundreds of long passages an agent sees the whole work, in an answer that reaches its model whole', async () => {
+  const { ask, call, write, files, id } = await openWithStages();
+  await write('笔录.txt', Array.from({ length: 300 }, (_, line) => `第 ${line} 问：${'答'.repeat(200)}`).join('\n'));
+  await files.sync(id);
+  const read = await ask<Read & { truncated: boolean }>('case_graph_read', {});
+  const kinds = new Set(read.nodes.map(({ kind }) => kind));
+  expect([...kinds].toSorted()).toEqual(['case', 'material', 'source', 'stage', 'task']);
+  expect(read.nodes.filter(({ kind }) => kind === 'task')).toHaveLength(2);
+  expect(read.truncated).toBe(true);
+  const { content } = await call('case_graph_read', {});
+  // Half the window of a model that reads 100,000 tokens.
+  expect(content[0].text.length).toBeLessThan(50_000);
+});
+
 test('Who looks at a past state reads that one, and the selected version before all others', async () => {
   const { ask, apply, surroundings } = await openWithStages();
   const { commit, nodes } = await ask<Read>('case_graph_read', {});

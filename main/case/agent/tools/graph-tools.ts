@@ -1,12 +1,8 @@
-import type {
-  CaseGraphChange,
-  CaseGraphNode,
-  CaseGraphQuery,
-  CaseGraphRelation,
-} from '../../../../common/graph-records.ts';
+import type { CaseGraphChange, CaseGraphQuery } from '../../../../common/graph-records.ts';
 import type { CaseGraphOperations } from '../../files/case-graph.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
+import { overviewOf } from './graph-overview.ts';
 import { graphAgentChangeSchema, graphQuerySchema } from './graph-schemas.ts';
 import { enterStagesOf } from './stage-tool.ts';
 import { type CaseToolContext, jsonResult } from './tool-context.ts';
@@ -20,8 +16,6 @@ export function createGraphTools(
   return tools.map((tool) => behindGate(tool, getContext, cancelled));
 }
 
-/** How much of a node's text the overview shows. */
-const excerptLength = 800;
 const windowLength = 12_000;
 
 const text = { type: 'string' };
@@ -49,12 +43,13 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
     const commit = input.commit ?? viewedCommit(context);
     const snapshot = await graph.snapshot(caseId, commit, input.rootNodeId || undefined, input.query);
     const { query } = snapshot;
+    const { nodes, relations, isCut } = overviewOf(snapshot);
     return jsonResult({
       caseId: snapshot.caseId,
       commit: snapshot.commit,
       readonly: snapshot.readonly || context.graphReadonly === true,
       selectedNode: context.selectedGraphNode,
-      truncated: snapshot.truncated,
+      truncated: snapshot.truncated || isCut,
       query: query && {
         total: query.total,
         offset: query.offset,
@@ -64,35 +59,13 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
         facets: query.facets,
         stages: query.stages,
       },
-      nodes: snapshot.nodes.map(nodeInOverview),
-      relations: snapshot.relations.map(relationInOverview),
+      nodes,
+      relations,
       progress: snapshot.progress,
       grants: await graph.grants(caseId),
     });
   },
 };
-
-function nodeInOverview({ id, kind, needsReview, revision }: CaseGraphNode): object {
-  const { title, body, status, workCategory, workTags, file, anchorId } = revision.data;
-  return {
-    id,
-    kind,
-    revisionId: revision.id,
-    title,
-    body: body?.slice(0, excerptLength),
-    status,
-    workCategory: workCategory ?? 'unclassified',
-    workTags: workTags ?? [],
-    review: revision.review.status,
-    needsReview,
-    file,
-    anchorId,
-  };
-}
-
-function relationInOverview({ id, kind, from, to, revision }: CaseGraphRelation): object {
-  return { id, kind, from, to, targetRevisionId: revision.targetRevisionId };
-}
 
 interface NodeVersion {
   nodeId: string;
