@@ -54,32 +54,34 @@ export function changesOfFlow(caseId: string, { stages }: CaseFlow): CaseGraphCh
   const taskCount = stages.reduce((sum, { tasks }) => sum + tasks.length, 0);
   if (taskCount > mostTasks) throw new Error('本轮流程事项过多，请分阶段规划');
   const stageIds = stages.map(() => randomUUID());
-  return stages.flatMap(({ title, notes, after = [], tasks }, index): CaseGraphChange[] => {
+  const nodes = stages.flatMap(({ title, notes, tasks }, index): CaseGraphChange[] => {
     const stageId = stageIds[index]!;
-    const taskIds = tasks.map(() => randomUUID());
-    const completionCriteria = taskIds.map((nodeId) => ({ kind: 'taskDone' as const, nodeId }));
     return [
       {
         op: 'createNode',
         id: stageId,
         kind: 'stage',
         parentId: caseId,
-        data: { title: requireText(title, '阶段', 160), ...notesOf(notes), completionCriteria },
+        // No conditions of its own: it is complete with the tasks that it has by then, whatever the lawyer adds or drops.
+        data: { title: requireText(title, '阶段', 160), ...notesOf(notes) },
       },
-      ...tasks.map((task, place): CaseGraphChange => ({
+      ...tasks.map((task): CaseGraphChange => ({
         op: 'createNode',
-        id: taskIds[place]!,
         kind: 'task',
         parentId: stageId,
         data: { title: requireText(task.title, '任务', 160), ...notesOf(task.notes), status: 'planned' },
       })),
-      ...after.map((place): CaseGraphChange => {
-        const to = stageIds[place];
-        if (to === undefined || place === index) throw new Error('阶段依赖无效');
-        return { op: 'createRelation', kind: 'dependsOn', from: stageId, to };
-      }),
     ];
   });
+  // Last, because a stage may wait for one that comes later in the list.
+  const order = stages.flatMap(({ after = [] }, index) =>
+    after.map((place): CaseGraphChange => {
+      const to = stageIds[place];
+      if (to === undefined || place === index) throw new Error('阶段依赖无效');
+      return { op: 'createRelation', kind: 'dependsOn', from: stageIds[index]!, to };
+    }),
+  );
+  return [...nodes, ...order];
 }
 
 function notesOf(notes: string | undefined): { notes?: string } {

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Actor, Matter } from '../../../../common/case.ts';
 import type { CaseGraphSnapshot } from '../../../../common/graph-records.ts';
-import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { RunStatus, ToolDefinition } from '../../../../runtime-driver/src/types.ts';
 import type { CaseGraphOperations } from '../../files/case-graph.ts';
 import { currentDocuments } from '../current-documents.ts';
@@ -99,58 +98,68 @@ async function plan(services: WorkflowServices, log: RunLog, run: FlowRun): Prom
   const { session } = await createSession(services, { runId, cwd, tools, systemPrompt, matter });
   task.session = session;
   try {
-    const lastFailure = followSaving(session);
     await log.keepSessionFile(session.sessionFile);
     task.assertWanted();
     await session.prompt(JSON.stringify(requestOf(run)));
     task.assertWanted();
-    if (!saving.isDone()) throw new Error(lastFailure() ?? 'Agent 未保存办理流程，请调整要求后重试');
+    if (!saving.isDone()) throw new Error(saving.lastFailure() ?? 'Agent 未保存办理流程，请调整要求后重试');
   } finally {
     await session.dispose();
   }
 }
 
-/** Answers why the plan could not be saved the last time. */
-function followSaving(session: TaskSession): () => string | undefined {
-  let failure: string | undefined;
-  session.subscribe((event) => {
-    if (event.type !== 'tool_execution_end' || event.toolName !== 'save_case_flow' || !event.isError) return;
-    failure = event.result.content.map(({ text }) => text).join('\n');
-  });
-  return () => failure;
-}
-
-/** Takes the plan over, once. The graph refuses it as a whole when somebody changed the case since the run began. */
+/**
+ * Takes the plan over, once. The graph refuses it as a whole when somebody changed the work since the run began. Papers
+ * that came into the folder meanwhile are no reason: a model plans for minutes.
+ */
 function savingTool(
   { store, policy, publish }: WorkflowServices,
   { graph, matter: { id }, before, runId, instruction, grantId, actor, task }: FlowRun,
-): { tool: ToolDefinition; isDone: () => boolean } {
+): { tool: ToolDefinition; isDone: () => boolean; lastFailure: () => string | undefined } {
   let isDone = false;
+  let lastFailure: string | undefined;
+  const save = async (flow: CaseFlow) => {
+    await policy.assertTool(id, 'save_case_flow');
+    if (isDone) throw new Error('本轮流程已保存，请在案件图中继续编辑');
+    task.assertWanted();
+    const reason = instruction.trim() ? instruction.slice(0, longestReason) : '根据案件目标生成办理流程';
+    const now = await graph.snapshot(id);
+    const request = {
+      expectedCaseCommit: isSameWork(before, now) ? now.commit : before.commit,
+      commandId: runId,
+      reason,
+      sourceSessionId: runId,
+      grantId,
+      changes: changesOfFlow(id, flow),
+    };
+    const { commit } = await graph.change(id, request, actor);
+    isDone = true;
+    publish(await store.get(id));
+    return jsonResult({ message: '阶段与任务草稿已保存，均待办理；未追认历史进度。', commit });
+  };
   const tool: ToolDefinition = {
     name: 'save_case_flow',
     label: '保存案件办理流程',
     description: '保存新的办理阶段和任务草稿。不会改动已有的事实、成果和确认。本轮只能成功保存一次。',
     parameters: caseFlowSchema,
-    async execute(_callId, flow) {
-      await policy.assertTool(id, 'save_case_flow');
-      if (isDone) throw new Error('本轮流程已保存，请在案件图中继续编辑');
-      task.assertWanted();
-      const reason = instruction.trim() ? instruction.slice(0, longestReason) : '根据案件目标生成办理流程';
-      const request = {
-        expectedCaseCommit: before.commit,
-        commandId: runId,
-        reason,
-        sourceSessionId: runId,
-        grantId,
-        changes: changesOfFlow(id, flow as CaseFlow),
-      };
-      const { commit } = await graph.change(id, request, actor);
-      isDone = true;
-      publish(await store.get(id));
-      return jsonResult({ message: '阶段与任务草稿已保存，均待办理；未追认历史进度。', commit });
-    },
+    // What is wrong with the form of a call is for the model alone, and never comes here.
+    execute: (_callId, flow) =>
+      save(flow as CaseFlow).catch((error: unknown) => {
+        lastFailure = error instanceof Error ? error.message : String(error);
+        throw error;
+      }),
   };
-  return { tool, isDone: () => isDone };
+  return { tool, isDone: () => isDone, lastFailure: () => lastFailure };
+}
+
+function isSameWork(before: CaseGraphSnapshot, now: CaseGraphSnapshot): boolean {
+  const revisions = ({ nodes, relations }: CaseGraphSnapshot) => {
+    const work = nodes.filter(({ kind }) => kind === 'stage' || kind === 'task');
+    const ids = new Set(work.map(({ id }) => id));
+    const joining = relations.filter(({ from, to }) => ids.has(from) || ids.has(to));
+    return [...work, ...joining].map(({ revision }) => revision.id).join();
+  };
+  return revisions(before) === revisions(now);
 }
 
 function requestOf({ matter, before, instruction }: FlowRun): object {
