@@ -7,7 +7,7 @@ import { hasCode } from './has-code.ts';
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
 
-export function assertInsideWorkspace(rootPath: string, candidatePath: string): void {
+function assertInsideWorkspace(rootPath: string, candidatePath: string): void {
   const inside = relative(rootPath, candidatePath);
   if (inside.startsWith('..') || isAbsolute(inside)) throw new Error('Path escapes workspace');
 }

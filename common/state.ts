@@ -162,7 +162,7 @@ export function createEmptyDesktopAppState(language: AppLanguage = 'en'): Deskto
   };
 }
 
-export function getSelectedWorkspace(state: DesktopAppState): WorkspaceRecord | undefined {
+function getSelectedWorkspace(state: DesktopAppState): WorkspaceRecord | undefined {
   return state.workspaces.find((workspace) => workspace.id === state.selectedWorkspaceId);
 }
 

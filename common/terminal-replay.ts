@@ -1,5 +1,5 @@
 /** Characters of a terminal's output that are kept to show it again. */
-export const TERMINAL_REPLAY_BUFFER_LENGTH = 1_000_000;
+const TERMINAL_REPLAY_BUFFER_LENGTH = 1_000_000;
 
 /**
  * The last output of a terminal. It comes in a hundred thousand small pieces a second, so the end is cut off only when

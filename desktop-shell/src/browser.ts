@@ -61,7 +61,7 @@ const quietFlags = [
 /** Chromium's own sandbox doesn't work for root, whom only test machines and containers use. */
 const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 
-export const noBrowserMessage =
+const noBrowserMessage =
   'No browser was found to show the windows in: install Chromium, Chrome or Edge, or name its program in CORVELANE_BROWSER.';
 
 export function browserProgram(): string {

@@ -22,7 +22,7 @@ export interface DevToolsConnection extends DevToolsSession {
   forget(id: string): void;
 }
 
-export class BrowserGone extends Error {
+class BrowserGone extends Error {
   override name = 'BrowserGone';
 }
 

@@ -18,7 +18,7 @@ const macSettings = [
 ];
 const run = promisify(execFile);
 
-export function normalizePermissionStatus(value: unknown): NotificationPermissionStatus | undefined {
+function normalizePermissionStatus(value: unknown): NotificationPermissionStatus | undefined {
   return typeof value === 'string' && statuses.includes(value) ? (value as NotificationPermissionStatus) : undefined;
 }
 

@@ -146,7 +146,7 @@ function scheduleDialogTimeout(store: DesktopAppStore, session: SessionRef, requ
   store.sessions.of(session).live.dialogTimers.set(requestId, timer.unref());
 }
 
-export function clearDialogTimeouts(store: DesktopAppStore, session: SessionRef): void {
+function clearDialogTimeouts(store: DesktopAppStore, session: SessionRef): void {
   for (const requestId of store.sessions.of(session).live.dialogTimers.keys()) {
     clearDialogTimeout(store, session, requestId);
   }

@@ -47,7 +47,7 @@ class FileMemory {
 }
 
 /** What a session has only while the driver holds it open. */
-export class LiveMemory {
+class LiveMemory {
   /** Ends the subscription to the driver's events. */
   unsubscribe: (() => void) | undefined;
   commands: readonly SessionCommand[] | undefined;

@@ -97,7 +97,7 @@ async function listWithGit(workspacePath: string): Promise<string[]> {
 }
 
 /** The files below the folder, depth first and without links, until the walk has seen enough entries. */
-export async function listCaseFolderFiles(workspacePath: string): Promise<string[]> {
+async function listCaseFolderFiles(workspacePath: string): Promise<string[]> {
   const files: string[] = [];
   const folders = [''];
   let budget = MAX_WALKED_ENTRIES;

@@ -33,7 +33,7 @@ export function saveLayout(panel: GraphPanel, layout: CaseGraphLayout): void {
 }
 
 /** Another selection of cards: from its first page, and all in view. */
-export function showFromStart(panel: GraphPanel, changes: Partial<CaseGraphLayout>): void {
+function showFromStart(panel: GraphPanel, changes: Partial<CaseGraphLayout>): void {
   panel.set({ queryOffset: 0, initialFit: true });
   persistView(panel, { ...panel.now().layout, ...changes });
 }

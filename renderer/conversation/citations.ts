@@ -17,7 +17,7 @@ export function isCaseSourceId(value: unknown): value is string {
  * Turns `[[<passage id>]]` into a link that bears the passage's number. Passages are numbered by their first appearance
  * in the message; `file.data.citations` holds them, so that a message drawn in pieces goes on counting.
  */
-export function remarkCaseCitations() {
+function remarkCaseCitations() {
   return (tree: Root, file: { data: Record<string, unknown> }): void => {
     const cited = (file.data['citations'] ??= []) as string[];
     visit(tree, (node, index, parent) => {

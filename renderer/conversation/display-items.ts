@@ -1,7 +1,7 @@
 import type { TranscriptItem } from '../../common/transcript.ts';
 
 /** The shortest turn that is worth a line of its own. */
-export const MIN_WORKED_DURATION_MS = 1000;
+const MIN_WORKED_DURATION_MS = 1000;
 
 /** Tells, right below a prompt, how long the agent worked on it. It exists only on the page. */
 export interface TurnMarkerItem {

@@ -1,7 +1,7 @@
 export const URL_SCHEME = /^[a-z][a-z\d+.-]*:/i;
 export const WINDOWS_ABSOLUTE_PATH = /^[a-z]:[\\/]/i;
-export const COMMON_FILE_EXTENSION = /\.[a-z\d][\w.-]{0,15}$/i;
-export const LINE_SUFFIX = /(?::\d+(?::\d+)?|#L\d+(?:C\d+)?)$/i;
+const COMMON_FILE_EXTENSION = /\.[a-z\d][\w.-]{0,15}$/i;
+const LINE_SUFFIX = /(?::\d+(?::\d+)?|#L\d+(?:C\d+)?)$/i;
 
 /** The file that a link or a piece of code in a message names, if it names one on this machine. */
 export function localFilePathFromReference(reference: string): string | undefined {

@@ -36,7 +36,7 @@ export const HighlightedContent = memo(function HighlightedContent(props: { cont
   return useMemo(() => renderTokens(highlightLine(content, language)), [content, language]);
 });
 
-export function renderTokens(tokens: readonly HighlightToken[]): ReactNode {
+function renderTokens(tokens: readonly HighlightToken[]): ReactNode {
   return tokens.map((token, index) =>
     typeof token === 'string' ? (
       <Fragment key={index}>{token}</Fragment>
@@ -114,14 +114,14 @@ export function highlightLine(line: string, language: string): readonly Highligh
 }
 
 /** Highlighted lines of the whole page, by language, a NUL character and the line. */
-export const lineCache = new LeastRecentlyUsed<readonly HighlightToken[]>(5000);
+const lineCache = new LeastRecentlyUsed<readonly HighlightToken[]>(5000);
 
 export function parseHljsHtml(html: string): HighlightToken[] {
   return new HljsHtmlParser(html).parseChildren();
 }
 
 /** Reads the highlighter's answer, which is text with entities and nested spans, without making it part of the page. */
-export class HljsHtmlParser {
+class HljsHtmlParser {
   readonly source: string;
   pos = 0;
 

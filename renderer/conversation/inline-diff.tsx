@@ -3,7 +3,7 @@ import { parseDiff, type DiffLine } from './diff.ts';
 import { HighlightedContent } from './highlight.tsx';
 
 /** A longer diff is shown without colours, which would hold up the page. */
-export const MAX_HIGHLIGHTED_LINES = 1000;
+const MAX_HIGHLIGHTED_LINES = 1000;
 
 /** A unified diff, line by line, with the line numbers of the new file. */
 export const InlineDiff = memo(function InlineDiff({

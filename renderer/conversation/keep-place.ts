@@ -128,7 +128,7 @@ export function rowBlocks(pane: HTMLElement): ArrayLike<HTMLElement> {
 }
 
 /** The first row that reaches below a height in the window. */
-export function firstRowBelow(pane: HTMLElement, y: number): HTMLElement | undefined {
+function firstRowBelow(pane: HTMLElement, y: number): HTMLElement | undefined {
   const blocks = rowBlocks(pane);
   const firstBelow = (elements: ArrayLike<HTMLElement>) =>
     firstIndex(elements.length, (index) => elements[index]!.getBoundingClientRect().bottom > y);

@@ -13,7 +13,7 @@ export function useRunningLabel(startedAt: string | undefined): string {
 }
 
 /** Not translated: the label reads the same in both languages. */
-export function formatRunningLabel(startedAt: string | undefined): string {
+function formatRunningLabel(startedAt: string | undefined): string {
   const elapsed = startedAt ? Date.now() - Date.parse(startedAt) : Number.NaN;
   if (Number.isNaN(elapsed)) return 'Working…';
   const seconds = Math.max(1, Math.floor(elapsed / 1000));

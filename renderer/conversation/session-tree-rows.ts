@@ -26,7 +26,7 @@ export type ExpandedNodes = ReadonlyMap<string, boolean>;
 
 // A long thread is a tree as deep as it has entries. So every function here works off a list instead of calling itself.
 
-export const DEFAULT_HIDDEN_KINDS: ReadonlySet<string> = new Set([
+const DEFAULT_HIDDEN_KINDS: ReadonlySet<string> = new Set([
   'label',
   'custom',
   'model_change',
@@ -50,7 +50,7 @@ export function searchTokens(text: string): string[] {
 }
 
 /** The entries to list. An entry that is left out gives its place to its children. */
-export function buildFilteredTree(
+function buildFilteredTree(
   nodes: readonly SessionTreeNode[],
   leafId: string | undefined,
   tokens: readonly string[],
@@ -63,7 +63,7 @@ export function buildFilteredTree(
 }
 
 /** The sibling that is or holds the current entry comes first; the others keep their order. */
-export function sortTreeForDisplay(
+function sortTreeForDisplay(
   nodes: readonly SessionTreeNode[],
   leafId: string | undefined,
 ): readonly SessionTreeNode[] {
@@ -76,7 +76,7 @@ export function sortTreeForDisplay(
 }
 
 /** The ids from a root down to the current entry; empty when that one is not listed. */
-export function collectActivePathIds(
+function collectActivePathIds(
   roots: readonly SessionTreeNode[],
   leafId: string | undefined,
 ): ReadonlySet<string> {
@@ -127,7 +127,7 @@ export function findFirstSelectableNodeId(roots: readonly SessionTreeNode[]): st
 }
 
 /** The rows in the order in which they are listed: each branch to its end before the next one. */
-export function flattenTreeRows(
+function flattenTreeRows(
   roots: readonly SessionTreeNode[],
   activePath: ReadonlySet<string>,
   expanded: ExpandedNodes,
@@ -177,7 +177,7 @@ export function buildTreeRowLine(row: TreeDisplayRow, leafId: string | undefined
   return buildTreePrefix(row) + path + label + formatTreeNodeDisplayText(node) + (isCurrent ? '  ← current' : '');
 }
 
-export function buildTreePrefix(row: TreeDisplayRow): string {
+function buildTreePrefix(row: TreeDisplayRow): string {
   const connectorLevel = row.showConnector && !row.isVirtualRootChild ? row.displayIndent - 1 : -1;
   const levels = Array.from({ length: row.displayIndent }, (_, level) => {
     const gutter = row.gutters.find(({ position }) => position === level);
@@ -188,12 +188,12 @@ export function buildTreePrefix(row: TreeDisplayRow): string {
   return levels.join('');
 }
 
-export function shouldShowNodeInView({ kind, role, preview }: SessionTreeNode): boolean {
+function shouldShowNodeInView({ kind, role, preview }: SessionTreeNode): boolean {
   if (DEFAULT_HIDDEN_KINDS.has(kind)) return false;
   return kind !== 'message' || role !== 'assistant' || hasVisiblePreview(preview);
 }
 
-export function hasVisiblePreview(preview: string | undefined): boolean {
+function hasVisiblePreview(preview: string | undefined): boolean {
   return Boolean(preview?.trim());
 }
 
@@ -203,14 +203,14 @@ export function matchesTreeSearch(node: SessionTreeNode, tokens: readonly string
   return tokens.every((token) => text.includes(token));
 }
 
-export function nodeSearchText(node: SessionTreeNode): string {
+function nodeSearchText(node: SessionTreeNode): string {
   const { title, preview, label, role, customType } = node;
   const texts = [title, preview, label, role, customType, formatTreeNodeDisplayText(node)];
   return texts.filter(Boolean).join(' ').toLowerCase();
 }
 
 /** An entry without a preview says so; an empty preview is shown as it is. */
-export function formatTreeNodeDisplayText(node: SessionTreeNode): string {
+function formatTreeNodeDisplayText(node: SessionTreeNode): string {
   const { kind, role, title, preview, customType } = node;
   switch (kind) {
     case 'message':

@@ -106,7 +106,7 @@ export function setActiveMark(before: Element | undefined, after: Element | unde
 }
 
 /** Where the query stands in the text, whatever the case of either. The places never overlap. */
-export function findOccurrences(text: string, query: string): [start: number, end: number][] {
+function findOccurrences(text: string, query: string): [start: number, end: number][] {
   const places: [number, number][] = [];
   const [folded, wanted] = [foldCase(text), foldCase(query)];
   for (let at = folded.indexOf(wanted); at >= 0; at = folded.indexOf(wanted, at + wanted.length)) {

@@ -163,7 +163,7 @@ function ToolBar({ copyText, children }: { copyText: string; children?: ReactNod
 }
 
 /** Told from parts of the tool's name, since extensions bring tools of any name. */
-export function toolGlyph(toolName: string): ReactNode {
+function toolGlyph(toolName: string): ReactNode {
   if (isWriteTool(toolName)) return <DiffIcon />;
   if (/bash|shell|exec|terminal|command|run/i.test(toolName)) return <TerminalIcon />;
   if (/read|view|cat|open|file|glob|grep|search|ls/i.test(toolName)) return <FileIcon />;
@@ -171,7 +171,7 @@ export function toolGlyph(toolName: string): ReactNode {
 }
 
 /** Text as text, with its own lines: here a lawyer checks what an answer rests on. */
-export function formatToolContent(input: unknown, output: unknown): string {
+function formatToolContent(input: unknown, output: unknown): string {
   return [readableInput(input), readableOutput(output)].filter(Boolean).join('\n\n');
 }
 

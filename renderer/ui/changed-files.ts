@@ -61,9 +61,9 @@ function branchOf(context: FileWorkbenchContext): string | undefined {
 
 // ---- Files that the lawyer has marked as reviewed, kept for each thread ----
 
-export const KEY_PREFIX = 'corvelane:reviewed-files:v1';
+const KEY_PREFIX = 'corvelane:reviewed-files:v1';
 
-export function reviewedFilesKey(workspaceId: string, sessionId: string): string {
+function reviewedFilesKey(workspaceId: string, sessionId: string): string {
   return `${KEY_PREFIX}:${workspaceId}:${sessionId}`;
 }
 

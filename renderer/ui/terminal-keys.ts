@@ -1,6 +1,6 @@
 import type { TerminalRootSnapshot, TerminalSessionSnapshot } from '../../common/services.ts';
 
-export const MIN_TERMINAL_HEIGHT = 220;
+const MIN_TERMINAL_HEIGHT = 220;
 export const DEFAULT_TERMINAL_HEIGHT = 340;
 
 /** The page above the terminal keeps at least this much. */

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useOneTabStop } from './one-tab-stop.ts';
 
 /** `--row` of the style sheets. */
-export const ROW_HEIGHT = 28;
+const ROW_HEIGHT = 28;
 /** Drawn above and below the rows in view, so that a turn of the wheel shows no gap. */
 const MORE_ROWS = 12;
 

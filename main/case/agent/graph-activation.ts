@@ -4,7 +4,7 @@ import type { CaseSide } from './case-side.ts';
 import { graphOwnerRoot } from './owner-context.ts';
 
 /** Why the case graph can't be switched on at this moment. Never waits. */
-export function activationBlocker(side: CaseSide, ignoreOwnRestart = false): string | undefined {
+function activationBlocker(side: CaseSide, ignoreOwnRestart = false): string | undefined {
   if (!ignoreOwnRestart && (side.isRequestingGraph || side.isRestarting)) return '正在保存启用状态或准备重启。';
   if (hasNativeDialog()) return '请先关闭文件选择、保存或确认对话框，再启用办理图。';
   if (hasRunningThread(side) || hasBusyWorkflow(side)) return '请先等待或停止正在运行的 Agent 任务，再启用办理图。';

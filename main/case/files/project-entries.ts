@@ -172,7 +172,7 @@ export class ProjectEntryOperations {
   }
 }
 
-export function projectRelativePath(value: unknown): string {
+function projectRelativePath(value: unknown): string {
   const isInside = typeof value === 'string' && value !== '' && !isAbsolute(value) && !/^[a-z]:|\0/i.test(value);
   if (!isInside) throw new Error('请选择项目内的文件或文件夹，不能修改项目根目录。');
   const parts = portable(value).split('/');
@@ -181,7 +181,7 @@ export function projectRelativePath(value: unknown): string {
 }
 
 /** Walks down to an entry and follows no link. With `isDestination` the entry itself needn't exist. */
-export async function checkedPath(root: string, path: string, isDestination = false): Promise<string> {
+async function checkedPath(root: string, path: string, isDestination = false): Promise<string> {
   const parts = path.split('/');
   for (const [index] of parts.entries()) {
     const isWhole = index === parts.length - 1;
@@ -216,7 +216,7 @@ async function createEmptyFile(path: string): Promise<void> {
  * Gives a file a second name, which must be free. Where the file system has no second names the file is copied, and
  * `reserve` learns which entry the copy is before a byte of it is written.
  */
-export async function publishFile(
+async function publishFile(
   source: string,
   destination: string,
   reserve: (destination: FileIdentity) => Promise<void> = async () => undefined,

@@ -80,7 +80,7 @@ function recordsWithoutFile(matter: Matter): (DocumentRecord | ArtifactRecord)[]
 }
 
 /** The file of a new result that no scan has seen in the folder yet. */
-export function isUnwritten(file: CaseFile): boolean {
+function isUnwritten(file: CaseFile): boolean {
   const [version, ...others] = file.versions;
   const isUnseen = !file.observed && !file.missing && file.relativePath !== undefined;
   return isUnseen && others.length === 0 && version?.artifactId !== undefined;

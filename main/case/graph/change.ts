@@ -164,7 +164,7 @@ function nodeOfArtifact(graph: CaseGraphState, artifactId: string): string | und
   return revision?.nodeId;
 }
 
-export function requireAgentScope(graph: CaseGraphState, nodeId: string, actor: Actor): void {
+function requireAgentScope(graph: CaseGraphState, nodeId: string, actor: Actor): void {
   if (actor.kind !== 'agent' || matchingGrantedScope(graph, actor).has(nodeId)) return;
   throw new GraphPermissionError('修改已有节点需要本案有效的节点或分支授权；请先在案件图中授权。');
 }

@@ -9,7 +9,7 @@ import { citedIds } from '../files/case-results.ts';
 const caseFolder = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const documentId = /^[a-zA-Z0-9-]{1,100}$/;
 
-export async function caseFolders(root: string): Promise<string[]> {
+async function caseFolders(root: string): Promise<string[]> {
   const entries = await readdir(root, { withFileTypes: true });
   return entries.filter((entry) => entry.isDirectory() && caseFolder.test(entry.name)).map(({ name }) => name);
 }

@@ -134,7 +134,7 @@ function addVersion(
 const maxNameBytes = 180;
 
 /** Two results may have the same title, so the name ends with something of the node's own. */
-export function artifactName(title: string, nodeId: string): string {
+function artifactName(title: string, nodeId: string): string {
   const letters = Array.from(title.replace(/[\\/:*?"<>|]/g, '_').trim() || '文书');
   while (Buffer.byteLength(letters.join('')) > maxNameBytes) letters.pop();
   return `${letters.join('')}-${digest(nodeId).slice(0, 8)}.docx`;

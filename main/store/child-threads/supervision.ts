@@ -13,7 +13,7 @@ import { longestTimeoutMs } from '../longest-timeout.ts';
 import { saveAndEmit } from '../persistence.ts';
 
 /** One round of supervision: brings all children up to date and moves on the loops that are due. */
-export function reconcileDueSupervisionLoops(
+function reconcileDueSupervisionLoops(
   store: DesktopAppStore,
   now: string = new Date().toISOString(),
 ): { changed: boolean; nextRunAt: string | undefined } {

@@ -107,7 +107,7 @@ export function DocumentsBar({ documents, defaultKey, behind }: DocumentsBarProp
 }
 
 /** What the pane shows is opened in the new one too. */
-export function splitActive(layout: ResourceLayout, edge: 'right' | 'bottom'): ResourceLayout {
+function splitActive(layout: ResourceLayout, edge: 'right' | 'bottom'): ResourceLayout {
   const active = layout.groups.find(({ id }) => id === layout.activeGroupId) ?? layout.groups[0]!;
   const split = splitResourceGroup(layout, active.id, edge);
   const shown = shownTab(active);
@@ -115,7 +115,7 @@ export function splitActive(layout: ResourceLayout, edge: 'right' | 'bottom'): R
 }
 
 /** The stored arrangement where it fits these panes, else all side by side. */
-export function restoreArrangement(layout: ResourceLayout, stored: ResourceLayout): ResourceLayout {
+function restoreArrangement(layout: ResourceLayout, stored: ResourceLayout): ResourceLayout {
   const ids = new Set(layout.groups.map(({ id }) => id));
   const fits = stored.groups.length === ids.size && stored.groups.every(({ id }) => ids.has(id));
   if (fits) return { ...layout, tree: stored.tree, direction: stored.direction, dock: stored.dock };

@@ -64,7 +64,7 @@ export function groupOf(layout: ResourceLayout, groupId: string): ResourceGroup 
   return layout.groups.find((group) => group.id === groupId);
 }
 
-export function changeGroup(
+function changeGroup(
   layout: ResourceLayout,
   groupId: string,
   update: (group: ResourceGroup) => ResourceGroup,

@@ -15,7 +15,7 @@ export function readResourceLayout(key: string): ResourceLayout {
   }
 }
 
-export function validResource(value: unknown): value is CaseResource {
+function validResource(value: unknown): value is CaseResource {
   if (!isRecord(value)) return false;
   const isTextOrAbsent = (field: string) => value[field] === undefined || typeof value[field] === 'string';
   switch (value['kind']) {

@@ -18,10 +18,10 @@ interface DockBlock {
 
 /** A control sequence of a terminal, such as one that sets a colour. */
 // oxlint-disable-next-line no-control-regex -- a sequence begins with one
-export const ANSI_ESCAPE_PATTERN = /\u001B\[[0-?]*[ -/]*[@-~]/g;
-export const DOCK_SEGMENT_SEPARATOR = '-'.repeat(20);
+const ANSI_ESCAPE_PATTERN = /\u001B\[[0-?]*[ -/]*[@-~]/g;
+const DOCK_SEGMENT_SEPARATOR = '-'.repeat(20);
 /** Not translated. */
-export const GENERIC_ACTIVE_LABEL = 'Extension UI active';
+const GENERIC_ACTIVE_LABEL = 'Extension UI active';
 
 export function hasExtensionDockContent(state: ExtensionUiState | undefined): boolean {
   return Boolean(state?.statuses.length || state?.widgets.length);
@@ -40,11 +40,11 @@ export function buildExtensionDockModel(state: ExtensionUiState | undefined): Ex
   };
 }
 
-export function sanitizeDockText(text: string): string {
+function sanitizeDockText(text: string): string {
   return text.replace(/\r\n?/g, '\n').replace(ANSI_ESCAPE_PATTERN, '');
 }
 
-export function buildWidgetBlocks(
+function buildWidgetBlocks(
   widgets: readonly ExtensionWidget[],
   placement: ExtensionWidget['placement'],
 ): readonly DockBlock[] {
@@ -54,13 +54,13 @@ export function buildWidgetBlocks(
     .filter(({ lines }) => lines.some((line) => line.trim()));
 }
 
-export function resolveDockSummaryText(statuses: readonly DockStatus[], blocks: readonly DockBlock[]): string {
+function resolveDockSummaryText(statuses: readonly DockStatus[], blocks: readonly DockBlock[]): string {
   const firstLine = blocks.flatMap(({ lines }) => lines).find((line) => line.trim());
   return statuses[0]?.text ?? firstLine ?? GENERIC_ACTIVE_LABEL;
 }
 
 /** Everything is named as soon as there are two things to tell apart. */
-export function buildDockBodyText(
+function buildDockBodyText(
   statuses: readonly DockStatus[],
   above: readonly DockBlock[],
   below: readonly DockBlock[],
@@ -75,10 +75,10 @@ export function buildDockBodyText(
   return [...upper, ...separator, ...lower].join('\n');
 }
 
-export function renderStatusBlock({ key, text }: DockStatus, labelled: boolean, gap: boolean): readonly string[] {
+function renderStatusBlock({ key, text }: DockStatus, labelled: boolean, gap: boolean): readonly string[] {
   return [...(gap ? [''] : []), labelled ? `${key}: ${text}` : text];
 }
 
-export function renderWidgetBlock({ key, lines }: DockBlock, labelled: boolean, gap: boolean): readonly string[] {
+function renderWidgetBlock({ key, lines }: DockBlock, labelled: boolean, gap: boolean): readonly string[] {
   return [...(gap ? [''] : []), ...(labelled ? [`${key}:`] : []), ...lines];
 }

@@ -49,7 +49,7 @@ interface MentionMenuItemProps extends MentionActions {
   isActive: boolean;
 }
 
-export function MentionMenuItem({ option, isActive, onSelect, onEnableExtension }: MentionMenuItemProps) {
+function MentionMenuItem({ option, isActive, onSelect, onEnableExtension }: MentionMenuItemProps) {
   const className = isActive ? 'menu-row is-active' : 'menu-row';
   if (option.kind === 'extension' && !option.enabled)
     return <DisabledExtension className={className} option={option} onEnable={() => onEnableExtension(option)} />;

@@ -68,33 +68,33 @@ export function buildExtensionMentionOptions(
   }));
 }
 
-export function extensionMentionText({ displayName, sourceInfo }: RuntimeExtension): string {
+function extensionMentionText({ displayName, sourceInfo }: RuntimeExtension): string {
   return normalizeMentionText(sourceInfo.origin === 'package' ? packageMentionName(sourceInfo) : displayName);
 }
 
-export function packageMentionName({ source, baseDir }: ResourceSourceInfo): string {
+function packageMentionName({ source, baseDir }: ResourceSourceInfo): string {
   const text = source.trim();
   if (text.startsWith('npm:')) return stripNpmPackageVersion(text.slice('npm:'.length).trim());
   return stripGitSuffix(lastResourceSegment(baseDir ?? text));
 }
 
 /** "@acme/tools@2.1" is the package "@acme/tools". */
-export function stripNpmPackageVersion(name: string): string {
+function stripNpmPackageVersion(name: string): string {
   const scopeEnd = name.startsWith('@') ? name.indexOf('/') : 0;
   const version = scopeEnd < 0 ? -1 : name.indexOf('@', scopeEnd);
   return version < 0 ? name : name.slice(0, version);
 }
 
-export function stripGitSuffix(name: string): string {
+function stripGitSuffix(name: string): string {
   return name.replace(/\.git$/i, '');
 }
 
-export function lastResourceSegment(path: string): string {
+function lastResourceSegment(path: string): string {
   return path.split(/[/\\]+/).findLast(Boolean) ?? path;
 }
 
 /** A mention ends at the first white space and names no folder. */
-export function normalizeMentionText(text: string): string {
+function normalizeMentionText(text: string): string {
   return text
     .trim()
     .replace(/^@+/, '')
@@ -111,7 +111,7 @@ export function describeExtension(extension: RuntimeExtension): string {
   return contributions.join(' · ') || extensionSourceSummary(extension);
 }
 
-export function pluralizeContribution(count: number, noun: string): string {
+function pluralizeContribution(count: number, noun: string): string {
   if (count === 0) return '';
   return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }

@@ -80,7 +80,7 @@ const hostAction = (
   section: 'host',
 });
 
-export const HOST_ACTION_SLASH_COMMANDS: readonly SlashCommandEntry[] = [
+const HOST_ACTION_SLASH_COMMANDS: readonly SlashCommandEntry[] = [
   hostAction('model', 'Model', 'Choose the model for this session', 'pick-option'),
   hostAction('thinking', 'Reasoning', 'Set thinking level for this session', 'pick-option'),
   hostAction('tree', 'Tree', 'Browse and jump between branches in this session', 'immediate'),
@@ -147,33 +147,33 @@ function runtimeEntry(
   };
 }
 
-export function formatRuntimeCommandTitle({ name, source }: SessionCommand): string {
+function formatRuntimeCommandTitle({ name, source }: SessionCommand): string {
   if (source === 'skill' && name.startsWith('skill:')) return titleCase(name.slice('skill:'.length));
   const words = name.replace(/[:_-]+/g, ' ');
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-export function formatRuntimeCommandDescription({ description, source }: SessionCommand): string {
+function formatRuntimeCommandDescription({ description, source }: SessionCommand): string {
   const own = description?.trim();
   if (own) return own;
   if (source === 'prompt') return 'Prompt template';
   return source === 'skill' ? 'Skill command' : 'Extension command';
 }
 
-export function formatRuntimeSourceLabel({ source, sourceInfo }: SessionCommand): string {
+function formatRuntimeSourceLabel({ source, sourceInfo }: SessionCommand): string {
   if (source === 'skill') return 'Skill';
   return source === 'prompt' ? 'Prompt' : sourceInfo.source.replace(/^extension:/, '');
 }
 
 /** `sought` is trimmed and in lower case. */
-export function matchesCommand(entry: SlashCommandEntry, sought: string): boolean {
+function matchesCommand(entry: SlashCommandEntry, sought: string): boolean {
   if (!sought.startsWith('/')) return false;
   if (sought === '/' || entry.command.toLowerCase().includes(sought)) return true;
   const words = sought.replace(/^\/+/, '').trim();
   return words !== '' && buildSlashSearchAliases(entry).some((alias) => alias.includes(words));
 }
 
-export function buildSlashSearchAliases(entry: SlashCommandEntry): readonly string[] {
+function buildSlashSearchAliases(entry: SlashCommandEntry): readonly string[] {
   const name = entry.runtimeCommand?.name;
   return [
     normalizeRuntimeCommandName(entry.command),

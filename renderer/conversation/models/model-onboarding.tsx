@@ -29,7 +29,7 @@ export interface ModelSelection {
 
 const pairOf = ({ provider, modelId }: ModelSelection) => (provider && modelId ? `${provider}:${modelId}` : undefined);
 
-export function isUsableSelection(selection: ModelSelection, selectable: ReadonlySet<string>): boolean {
+function isUsableSelection(selection: ModelSelection, selectable: ReadonlySet<string>): boolean {
   const pair = pairOf(selection);
   return pair !== undefined && selectable.has(pair);
 }

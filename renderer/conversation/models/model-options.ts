@@ -22,7 +22,7 @@ export interface ThinkingOption {
   description: string;
 }
 
-export const THINKING_OPTIONS: readonly ThinkingOption[] = [
+const THINKING_OPTIONS: readonly ThinkingOption[] = [
   { value: 'off', label: 'Off', description: 'Disable optional reasoning' },
   { value: 'minimal', label: 'Minimal', description: 'Use the lightest reasoning effort' },
   { value: 'low', label: 'Low', description: 'Fast responses with lighter reasoning' },
@@ -36,7 +36,7 @@ export const MODEL_OPTIONS_EMPTY_TITLE = 'No models available';
 export const MODEL_OPTIONS_EMPTY_DESCRIPTION = 'Open Settings to enable a model or log in to a provider.';
 
 /** The model settings of the runtime give way to the others as a whole: a default that these lack is no default. */
-export function applyModelSettings(
+function applyModelSettings(
   runtime: RuntimeSnapshot | undefined,
   settings: ModelSettingsSnapshot | undefined,
 ): RuntimeSnapshot | undefined {

@@ -11,7 +11,7 @@ interface ProviderOption {
 const preferredProviderIds = new Set(['openai-codex', 'anthropic']);
 
 /** Providers that can be used come first, then those that are the least trouble to set up. */
-export function providerRank(provider: RuntimeProvider): number {
+function providerRank(provider: RuntimeProvider): number {
   if (provider.hasAuth) return 0;
   if (preferredProviderIds.has(provider.id)) return 1;
   return provider.oauthSupported ? 2 : 3;
@@ -22,11 +22,11 @@ export function providerRankForId(runtime: Pick<RuntimeSnapshot, 'providers'>, i
   return provider ? providerRank(provider) : 99;
 }
 
-export function compareProviders(left: RuntimeProvider, right: RuntimeProvider): number {
+function compareProviders(left: RuntimeProvider, right: RuntimeProvider): number {
   return providerRank(left) - providerRank(right) || left.name.localeCompare(right.name);
 }
 
-export function describeProvider(provider: RuntimeProvider): string {
+function describeProvider(provider: RuntimeProvider): string {
   switch (provider.authSource) {
     case 'oauth':
       return 'OAuth connected';

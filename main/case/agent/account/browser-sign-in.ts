@@ -10,7 +10,7 @@ import { parseUser } from './saved-accounts.ts';
 import { desktopOAuth, oauthRequest, parseTokens, requestService } from './service-requests.ts';
 
 /** Why a sign-in ended; the reason is what the account panel shows it as. */
-export class BrowserAuthorizationError extends Error {
+class BrowserAuthorizationError extends Error {
   readonly reason: 'cancelled' | 'timeout' | 'error';
 
   constructor(reason: BrowserAuthorizationError['reason'], message: string) {

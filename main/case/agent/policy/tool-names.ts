@@ -5,7 +5,7 @@ export const graphToolNames = ['case_graph_read', 'case_node_read', 'case_trace_
 export const nativeCaseToolNames = ['read', 'bash', 'edit', 'write', 'grep', 'find', 'ls'] as const;
 
 /** The tools that change nothing. Every other name, those of extensions too, counts as writing. */
-export const readTools: ReadonlySet<string> = new Set([
+const readTools: ReadonlySet<string> = new Set([
   'read',
   'grep',
   'find',

@@ -4,7 +4,7 @@ import type { GitCheckpoint, GitCheckpointInput, GitVersionsInput } from './chec
 /** All writes to all repositories go through this one thread, one at a time. */
 const thread = workerThread('git-history.worker.js', (code) => `版本服务已退出（${code}），请重试`, '版本记录失败：');
 
-export async function invokeGitWorker(method: string, input: unknown): Promise<unknown> {
+async function invokeGitWorker(method: string, input: unknown): Promise<unknown> {
   return thread.request(method, input);
 }
 

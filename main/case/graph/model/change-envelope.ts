@@ -2,7 +2,7 @@ import { isRecord } from '../../../../common/read-json.ts';
 import type { CaseGraphChange } from '../../../../common/graph-records.ts';
 import { requireValue, text } from './errors.ts';
 
-export const changeOps: ReadonlySet<string> = new Set([
+const changeOps: ReadonlySet<string> = new Set([
   'createNode',
   'updateNode',
   'archiveNode',

@@ -83,7 +83,7 @@ export function appendNodeRevision(
 }
 
 /** Makes the revision the current one of its node. */
-export function addNodeRevision(state: GraphDraft, revision: NodeRevision): void {
+function addNodeRevision(state: GraphDraft, revision: NodeRevision): void {
   state.nodeRevisions.push(revision);
   const position = positionById(state.nodes, revision.nodeId)!;
   state.nodes[position] = { ...state.nodes[position]!, currentRevisionId: revision.id };

@@ -240,7 +240,7 @@ function judged({ file, legacyData }: SeedData): unknown {
  * The review that goes with a revision which the record brings. A lawyer confirms by saying so in the record; an agent
  * never does. What was confirmed before and has changed has to be looked at again.
  */
-export function reviewFor(
+function reviewFor(
   seeded: NodeReview,
   prior: NodeRevision | undefined,
   { actor, at }: TrustedContext,

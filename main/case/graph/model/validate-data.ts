@@ -8,7 +8,7 @@ import {
 } from '../../../../common/graph-records.ts';
 import { requireValue, text } from './errors.ts';
 
-export const dataKeys: ReadonlySet<string> = new Set([
+const dataKeys: ReadonlySet<string> = new Set([
   'title',
   'body',
   'notes',
