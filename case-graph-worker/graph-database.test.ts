@@ -280,7 +280,7 @@ test.for<[string, (path: string) => Promise<unknown>]>([
   await damage(path);
   const before = await readFile(path).catch(() => undefined);
   const reading = database.listMatters().then(undefined, (error: unknown) => failureText(error));
-  expect(await reading).toBe('案件图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。');
+  expect(await reading).toBe('办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。');
   await database.close();
   expect(await readFile(path).catch(() => undefined)).toEqual(before);
 });
@@ -301,6 +301,6 @@ test('A file that another program uses is left to it', async () => {
   await putCase(database, firstGraph());
   const second = new GraphDatabase(path);
   const failure = await second.listMatters().catch(failureText);
-  expect(failure).toBe('案件图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。');
+  expect(failure).toBe('办理图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。');
   await putCase(database, changed(firstGraph()));
 });

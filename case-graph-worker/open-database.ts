@@ -48,7 +48,7 @@ const tables = [
 ];
 
 const lockPatienceMs = 5000;
-const damaged = '案件图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。';
+const damaged = '办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。';
 
 /** The last setting matters at every opening: otherwise the library doesn't flush a commit. */
 const settings = `PRAGMA page_size = 8192; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;
@@ -97,7 +97,7 @@ function requireWritable(path: string): void {
   try {
     for (const place of [path, dirname(path)]) accessSync(place, constants.W_OK);
   } catch (error) {
-    throw new Error('案件图数据库所在位置不可写，案件未打开。请检查文件和文件夹的权限。', { cause: error });
+    throw new Error('办理图数据库所在位置不可写，案件未打开。请检查文件和文件夹的权限。', { cause: error });
   }
 }
 
@@ -115,11 +115,11 @@ function beginsLikeDatabase(path: string): boolean {
 const sentences: Readonly<Record<string, string>> = {
   SQLITE_CORRUPT: damaged,
   SQLITE_NOTADB: damaged,
-  SQLITE_BUSY: '案件图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。',
+  SQLITE_BUSY: '办理图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。',
   SQLITE_FULL: '磁盘空间不足，本次修改未保存；此前保存的内容不受影响。',
-  SQLITE_READONLY: '案件图数据库无法写入，本次修改未保存。请检查文件权限。',
-  SQLITE_CANTOPEN: '案件图数据库无法打开，请检查文件和权限。',
-  SQLITE_IOERR: '读写案件图数据库时磁盘出错，本次操作未完成。请检查磁盘。',
+  SQLITE_READONLY: '办理图数据库无法写入，本次修改未保存。请检查文件权限。',
+  SQLITE_CANTOPEN: '办理图数据库无法打开，请检查文件和权限。',
+  SQLITE_IOERR: '读写办理图数据库时磁盘出错，本次操作未完成。请检查磁盘。',
 };
 
 /** What a failure of the database means to a lawyer; any other failure speaks for itself. */

@@ -43,9 +43,9 @@ async function confirmLoss(desktop: Desktop, parent: ShellWindow, files: readonl
     parent,
     message: inChinese
       ? '以下文件仅存于该工作副本中，将随之删除：'
-      : 'These files lie in this worktree only and are deleted with it:',
+      : 'These files lie in this copy only and are deleted with it:',
     detail: [...files.slice(0, MOST_NAMED_FILES), ...rest].join('\n'),
-    buttons: inChinese ? ['全部删除', '保留工作副本'] : ['Delete them', 'Keep the worktree'],
+    buttons: inChinese ? ['全部删除', '保留工作副本'] : ['Delete them', 'Keep the copy'],
   });
   return answer === 0;
 }

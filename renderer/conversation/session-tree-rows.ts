@@ -63,10 +63,7 @@ function buildFilteredTree(
 }
 
 /** The sibling that is or holds the current entry comes first; the others keep their order. */
-function sortTreeForDisplay(
-  nodes: readonly SessionTreeNode[],
-  leafId: string | undefined,
-): readonly SessionTreeNode[] {
+function sortTreeForDisplay(nodes: readonly SessionTreeNode[], leafId: string | undefined): readonly SessionTreeNode[] {
   const path = collectActivePathIds(nodes, leafId);
   const currentFirst = (siblings: readonly SessionTreeNode[]) => {
     const index = siblings.findIndex((node) => path.has(node.id));
@@ -76,10 +73,7 @@ function sortTreeForDisplay(
 }
 
 /** The ids from a root down to the current entry; empty when that one is not listed. */
-function collectActivePathIds(
-  roots: readonly SessionTreeNode[],
-  leafId: string | undefined,
-): ReadonlySet<string> {
+function collectActivePathIds(roots: readonly SessionTreeNode[], leafId: string | undefined): ReadonlySet<string> {
   const parents = new Map<SessionTreeNode, SessionTreeNode>();
   const waiting = [...roots];
   for (let node = waiting.pop(); node; node = waiting.pop()) {

@@ -83,7 +83,7 @@ test('a terminal that is made after a failed first request is drawn', async () =
   await expect.poll(titles).toEqual(['Terminal 1']);
   desktop.ensureTerminalPanel = () => Promise.reject(new Error('Workspace is not a directory: /x'));
   change({ selectedSessionId: 'another thread' });
-  await expect.element(page.getByRole('alert')).toHaveTextContent('not a directory');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('There is no folder at');
   await press('New terminal');
   await expect.poll(screen).toContain('$');
   expect(titles()).toEqual(['Terminal 2']);

@@ -7,6 +7,7 @@ import { english } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
 import { finishedSentencesEnglish } from './translations/finished-sentences.ts';
 import { plainEnglish } from './translations/plain-english.ts';
+import { plainSentencesEnglish } from './translations/plain-sentences.ts';
 import { programSentencesChinese } from './translations/program-sentences.ts';
 import { settingsChinese } from './translations/settings-chinese.ts';
 import { shellChinese } from './translations/shell-chinese.ts';
@@ -27,7 +28,7 @@ const tables = {
 };
 
 const sentences = {
-  en: createSentenceReader(finishedSentencesEnglish),
+  en: createSentenceReader({ ...finishedSentencesEnglish, ...plainSentencesEnglish }),
   'zh-CN': createSentenceReader({ ...systemFailuresChinese, ...programSentencesChinese, ...accountSentencesChinese }),
 };
 

@@ -177,19 +177,19 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   // Where cases are stored
   '案件记录已损坏，无法打开。请保留全部案件数据并联系支持；其他案件不受影响。':
     'The record of this case is damaged. Keep all data of your cases and ask for help. The other cases are not affected.',
-  '案件图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。':
+  '办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。':
     'The database of your cases is damaged. Nothing was changed in it. Keep the file, and restore a complete backup or ask for help.',
-  '案件图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。':
+  '办理图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。':
     'Another program uses the database of your cases. Close it, then open the case again.',
-  '案件图数据库所在位置不可写，案件未打开。请检查文件和文件夹的权限。':
+  '办理图数据库所在位置不可写，案件未打开。请检查文件和文件夹的权限。':
     "The place where your cases are stored can't be written to, so they were not opened. Check your access to it.",
-  '案件图数据库无法写入，本次修改未保存。请检查文件权限。':
+  '办理图数据库无法写入，本次修改未保存。请检查文件权限。':
     "The database of your cases can't be written to, so this change was not saved. Check your access to it.",
-  '案件图数据库无法打开，请检查文件和权限。':
+  '办理图数据库无法打开，请检查文件和权限。':
     "The database of your cases can't be opened. Check the file and your access to it.",
   '磁盘空间不足，本次修改未保存；此前保存的内容不受影响。':
     'The disk is full, so this change was not saved. Everything saved before is still there.',
-  '读写案件图数据库时磁盘出错，本次操作未完成。请检查磁盘。':
+  '读写办理图数据库时磁盘出错，本次操作未完成。请检查磁盘。':
     'The disk failed while your cases were read or saved. Have it checked.',
   '案件图的兼容记录缺失，请保留数据库并联系支持':
     'The record of this case is missing. Keep the database of your cases and ask for help.',

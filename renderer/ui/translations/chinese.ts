@@ -627,7 +627,7 @@ export const chinese: Readonly<Record<string, string>> = {
   'Previous match': '上一处匹配',
   'Next match': '下一处匹配',
   'Close search': '关闭搜索',
-  'Toggle sidebar': '切换侧边栏',
+  'Toggle sidebar': '显示或隐藏侧边栏',
   'Resize navigation sidebar': '调整导航侧边栏宽度',
   'Resize files panel': '调整文件面板宽度',
   'Resize case panel': '调整案件面板宽度',

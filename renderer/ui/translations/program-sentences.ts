@@ -15,9 +15,9 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '{message}请在其设置中将上下文长度调到 32,000 以上。',
 
   'The list of projects was damaged and is built again from their threads. A project without threads has to be added again.':
-    '项目列表已损坏，现已根据对话重新建立。没有对话的项目需要重新添加。',
+    '案件列表已损坏，现已根据对话重新建立。没有对话的案件需要重新添加。',
   'There is no folder at {path}.': '{path} 处没有文件夹。',
-  'A project is named by its whole path: {path}': '请填写项目文件夹的完整路径：{path}',
+  'A project is named by its whole path: {path}': '请填写案件文件夹的完整路径：{path}',
 
   // Models and providers
   "{name} doesn't accept the key. Check it in the settings under Providers.":
@@ -122,6 +122,9 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'This session is currently open in another program. Close it there or wait a few minutes before continuing here.':
     '此会话正在另一程序中打开。请先在那里关闭，或稍等几分钟再继续。',
   'This thread is no longer in the list of threads.': '此对话已不在列表中。',
+  'Unknown session: {id}': '此对话已不在列表中。',
+  'Unknown conversation: {id}': '此对话已不在列表中。',
+  'Cannot pin archived session: {id}': '请先恢复此对话，再置顶。',
   'Thread title cannot be empty.': '对话名称不能为空。',
   'Create or select a session before sending a message.': '请先新建或选择对话，再发送消息。',
   'Add optional instructions after /compact or send it directly from the slash menu.':
@@ -162,10 +165,13 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Git is not installed, or not on the search path.': '本机未安装 Git，或未加入搜索路径。',
   'A workspace can have up to {count} terminal tabs.': '每个对话最多可打开 {count} 个终端。',
   'Unknown workspace: {id}': '此案件已不在列表中。',
+  'Unknown project: {id}': '此案件已不在列表中。',
+  'The primary workspace cannot be removed as a git worktree.': '这是案件自身的文件夹，不是工作副本，未作移除。',
   'Workspace is not a directory: {path}': '{path} 不是文件夹。',
   'Turn notifications on or off in the settings of your system.': '请在系统设置中开启或关闭通知。',
   'Unknown terminal session: {id}': '此终端已关闭。',
   'Integrated terminal shell must be an absolute path: {path}': '内置终端的 Shell 须填写绝对路径：{path}',
+  'Integrated terminal shell was not found: {path}': '找不到内置终端的 Shell：{path}',
   'Git status is unavailable for this workspace.':
     '此文件夹没有 Git 记录，无法在这里列出变更。各文件的版本请见“材料”和“成果”。',
   'Git returned an unreadable changed-file status.': 'Git 返回的变更列表无法读取。',
@@ -173,6 +179,21 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'This folder is not a git repository, so it can have no worktree.': '此文件夹未使用 Git 管理，不能建立工作副本。',
   'Enter a key.': '请填写密钥。',
   'This key holds signs that no key has. Copy it again.': '密钥中含有无效字符。请重新复制。',
+  '{name} offers no sign-in. Enter a key instead.': '{name}不支持登录。请改为填写密钥。',
+  "OpenRouter didn't complete the sign-in. Start it again.": 'OpenRouter 未完成登录，请重新开始。',
+  'There is no endpoint "{name}" any more.': '接口“{name}”已不存在。',
+  'Provider ID “{name}” is already in use.': '服务标识“{name}”已被使用。',
+  'Unknown provider: {name}': '服务商“{name}”已不在设置中。',
+  'Unknown skill: {name}': '此技能已不存在：{name}',
+  'Unknown extension: {name}': '此扩展已不存在：{name}',
+  'Select a project to change its settings.': '请先选择案件，再更改它的设置。',
+  'Select a workspace to edit project settings.': '请先选择案件，再更改它的设置。',
+  'Select a workspace to change project trust.': '请先选择案件，再更改对它的信任。',
+  'Trust this project before changing its settings.': '请先信任此案件，再更改它的设置。',
+  'The list of trusted projects is damaged: {path}. Move it away and decide again.':
+    '信任案件的列表已损坏：{path}。请将其移走后重新选择。',
+  '{path} is being changed already.': '{path} 正在更改，请稍后重试。',
+  'Another process has changed {path} meanwhile. Try again.': '{path} 已被其他程序更改，请重试。',
 
   // Extensions
   'The extension "{name}" can\'t be started: {reason}': '扩展“{name}”无法启动：{reason}',
@@ -211,6 +232,13 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Traced sources in the case graph': '追溯办理图中的依据',
   'Changed the case graph: {detail}': '修改办理图：{detail}',
   'Changed the case graph': '修改办理图',
+  'Child thread session is no longer available.': '子对话已不存在。',
+  'Child thread did not acknowledge its initial prompt within {time}.': '子对话未能及时开始，请重新启动。',
+  'Child thread prompt submission completed without starting a run or producing a response.':
+    '子对话未能开始工作，请重新启动。',
+  'Child thread has no evidence that its initial prompt started a run or produced a response.':
+    '子对话未能开始工作，请重新启动。',
+  'Failed to start child thread: {reason}': '子对话未能启动：{reason}',
   'Started child thread: {detail}': '已启动子对话：{detail}',
   'Started child thread': '已启动子对话',
   'Listed threads': '列出对话',

@@ -32,7 +32,7 @@ const failures: Readonly<Record<string, readonly [english: string, chinese: stri
     '磁盘读写出错，请检查其连接和状态。',
   ],
   'EMFILE: {reason}': ['Too many files are open. Try again in a moment.', '打开的文件过多，请稍后重试。'],
-  'Path escapes workspace': ['This place lies outside of the project folder.', '该位置不在项目文件夹内。'],
+  'Path escapes workspace': ['This place lies outside of the project folder.', '该位置不在案件文件夹内。'],
 };
 
 /** What concerns two places, as renaming does, names both; the first is the one that matters. */

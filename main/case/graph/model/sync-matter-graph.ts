@@ -240,11 +240,7 @@ function judged({ file, legacyData }: SeedData): unknown {
  * The review that goes with a revision which the record brings. A lawyer confirms by saying so in the record; an agent
  * never does. What was confirmed before and has changed has to be looked at again.
  */
-function reviewFor(
-  seeded: NodeReview,
-  prior: NodeRevision | undefined,
-  { actor, at }: TrustedContext,
-): NodeReview {
+function reviewFor(seeded: NodeReview, prior: NodeRevision | undefined, { actor, at }: TrustedContext): NodeReview {
   const pending = { status: 'pending' } as const;
   if (seeded.status === 'pending' || actor.kind === 'agent') return pending;
   if (actor.kind === 'system') return prior ? pending : seeded;
