@@ -51,7 +51,7 @@ test('in a narrow window the passage isn’t covered by the conversation that as
   await expect.element(tab('Notice 14 April.pdf')).toBeVisible();
 });
 
-test('by keyboard one goes from a number to its passage, among the tabs and to their menu', async () => {
+test('by keyboard one goes from a number to its passage and back, among the tabs and to their menu', async () => {
   await showPage();
   await page.getByRole('button', { name: 'Workbench', exact: true }).click();
   await tab('Files').click();
@@ -62,6 +62,10 @@ test('by keyboard one goes from a number to its passage, among the tabs and to t
     await userEvent.keyboard('{Enter}');
   };
   await pressByKey('1');
+  await expect.element(tab('Lease 2019.docx')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(citation('1')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
   await expect.element(tab('Lease 2019.docx')).toHaveFocus();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.poll(openTabs).toEqual(['◆ Lease 2019.docx · Version 2']);

@@ -9,28 +9,47 @@ interface AskedDocumentsOptions {
   caseId: string | undefined;
 }
 
-/** Opens what the conversation and the folder tree ask for. */
+/**
+ * Opens what the conversation and the folder tree ask for. Who works by keyboard goes from the answer along into the
+ * document, and with Escape back to the place in the answer; the others go on where they were.
+ */
 export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOptions): void {
   const { sourceRequest, fileRequest, consumeFile, consumeSource } = useCaseDesk();
-  const followsKeyboard = useRef(false);
+  const cameFrom = useRef<HTMLElement>(undefined);
+  const isFollowing = useRef(false);
 
   useEffect(() => {
-    if (caseId === undefined || !fileRequest) return;
-    documents.current?.openPath(fileRequest.path, { pin: fileRequest.pin ?? false });
-    consumeFile(fileRequest);
-  }, [documents, caseId, fileRequest, consumeFile]);
+    if (caseId === undefined || !(sourceRequest ?? fileRequest)) return;
+    const pressed = document.activeElement;
+    if (pressed instanceof HTMLElement && pressed.matches('.timeline :focus-visible')) {
+      cameFrom.current = pressed;
+      isFollowing.current = true;
+    }
+    if (fileRequest) {
+      documents.current?.openPath(fileRequest.path, { pin: fileRequest.pin ?? false });
+      consumeFile(fileRequest);
+    }
+    if (sourceRequest) {
+      documents.current?.openSource(sourceRequest.id);
+      consumeSource(sourceRequest);
+    }
+  }, [documents, caseId, fileRequest, consumeFile, sourceRequest, consumeSource]);
 
   useEffect(() => {
-    if (caseId === undefined || !sourceRequest) return;
-    // Who works by keyboard goes along; the others go on where they were.
-    followsKeyboard.current = document.activeElement?.matches('.citation:focus-visible') ?? false;
-    documents.current?.openSource(sourceRequest.id);
-    consumeSource(sourceRequest);
-  }, [documents, caseId, sourceRequest, consumeSource]);
-
-  useEffect(() => {
-    if (sourceRequest || !followsKeyboard.current) return;
-    followsKeyboard.current = false;
+    if (sourceRequest || fileRequest || !isFollowing.current) return;
+    isFollowing.current = false;
     panel.current?.querySelector<HTMLElement>('.document-pane.is-active [role=tab][aria-selected=true]')?.focus();
-  }, [panel, sourceRequest]);
+  }, [panel, sourceRequest, fileRequest]);
+
+  useEffect(() => {
+    const area = panel.current;
+    const goBack = ({ key, target }: KeyboardEvent) => {
+      const reading = '.document-pane :is([role=tab], .sheet-scroll, .word-sheets)';
+      if (key !== 'Escape' || !(target instanceof Element && target.matches(reading))) return;
+      cameFrom.current?.focus();
+      cameFrom.current = undefined;
+    };
+    area?.addEventListener('keydown', goBack);
+    return () => area?.removeEventListener('keydown', goBack);
+  }, [panel]);
 }

@@ -234,6 +234,33 @@ test('What is marked is reported, though the pointer is let go elsewhere', async
   await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三日内付款。', 'Selected text']);
 });
 
+test('Passages are marked without a mouse, and a document in a frame keeps no key that means the window', async () => {
+  const anchors = ['一、付款', '二、交付', '三、违约'].map((text) => ({ text }));
+  const { onSelection } = showFile(
+    'docx',
+    await wordFile(anchors.map(({ text }) => p(text)).join('')),
+    cite(anchors, 2),
+  );
+  await expect.poll(marked).toEqual([1]);
+  const heard: string[] = [];
+  const hear = ({ key }: KeyboardEvent) => heard.push(key);
+  window.addEventListener('keydown', hear);
+  document.querySelector('iframe')!.focus();
+  const steps = [
+    ['{Shift>}{ArrowDown}{/Shift}', '二、交付'],
+    ['{ArrowDown}', '三、违约'],
+    ['{ArrowUp}{ArrowUp}', '一、付款'],
+    ['{Shift>}{ArrowDown}{/Shift}', '一、付款\n\n二、交付'],
+  ] as const;
+  for (const [keys, text] of steps) {
+    await userEvent.keyboard(keys);
+    await expect.poll(() => onSelection.mock.lastCall?.[0], { message: keys }).toBe(text);
+  }
+  await userEvent.keyboard('{Control>}f{/Control}{Escape}');
+  window.removeEventListener('keydown', hear);
+  expect(heard).toEqual(['Control', 'f', 'Escape']);
+});
+
 test('A long text is reported whole, though most of it is not drawn before it is marked', async () => {
   const { onSelection } = showFile('txt', bytes('一行\n'.repeat(3000)));
   const sheet = document.querySelector('.text-sheet')!;

@@ -1,3 +1,5 @@
+import { markByKeys } from './mark-by-keys.ts';
+
 /**
  * Tells what somebody marks in a document, an empty text for a mere click. Marking often ends outside the pane, and goes on
  * with Shift and the arrow keys.
@@ -39,6 +41,7 @@ export function followSelection(area: Document | Element, report: (selection: Se
     },
     options,
   );
+  markByKeys(area, () => tell(false), stop.signal);
   return () => stop.abort();
 }
 

@@ -144,7 +144,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
   const count = pdf?.numPages;
   const turn = (step: number) => setNumber((before) => before + step);
   return (
-    <div ref={area} className="sheet-scroll">
+    <div ref={area} className="sheet-scroll" role="document" aria-label={preview.file.name} tabIndex={0}>
       <div className="page-bar">
         <button
           type="button"

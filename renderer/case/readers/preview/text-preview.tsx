@@ -48,7 +48,7 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
 
   const parts = Array.from({ length: Math.ceil(lines.length / linesOfPart) }, (_, index) => index * linesOfPart);
   return (
-    <div ref={area} className="sheet-scroll">
+    <div ref={area} className="sheet-scroll" role="document" aria-label={preview.file.name} tabIndex={0}>
       <div className="text-sheet">
         {parts.map((from) => (
           <TextPart

@@ -61,14 +61,31 @@ export function WordPreview({
     if (!box || !view || !scroller) return;
     const fit = fitWidth(box, shown.page);
     fit();
-    view.addEventListener('resize', fit);
+    // A frame never matches `:focus-visible`, however it got the focus.
+    let isPressed = false;
+    const markFocus = () => {
+      box.toggleAttribute('data-focused', view.document.hasFocus() && !isPressed);
+      isPressed = false;
+    };
     const press = () => {
+      isPressed = true;
       activate();
       // The page around doesn't hear it, and its menus close when something beside them is pressed.
       box.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
     };
-    view.addEventListener('focus', activate);
-    shown.page.addEventListener('pointerdown', press);
+    // Nor does it hear the keys that mean the window and not the document.
+    const passOn = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' && !event.ctrlKey && !event.metaKey) return;
+      if (!box.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+    };
+    const events = new AbortController();
+    const options = { signal: events.signal };
+    view.addEventListener('resize', fit, options);
+    view.addEventListener('focus', activate, options);
+    view.addEventListener('focus', markFocus, options);
+    view.addEventListener('blur', markFocus, options);
+    shown.page.addEventListener('keydown', passOn, options);
+    shown.page.addEventListener('pointerdown', press, options);
     const stopPlace = keepPlace({
       box,
       scroller,
@@ -82,9 +99,7 @@ export function WordPreview({
       onSelection(markedText(selection), locationOf(selection, shown.paragraphs())),
     );
     return () => {
-      view.removeEventListener('resize', fit);
-      view.removeEventListener('focus', activate);
-      shown.page.removeEventListener('pointerdown', press);
+      events.abort();
       stopPlace();
       stopSelection();
     };
