@@ -1,5 +1,5 @@
 import { ArrowLeftIcon } from '../ui/icons.tsx';
-import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 import { clampPanelWidth, PanelResizeHandle, usePanelWidth, useWindowWidth } from '../ui/panel-resize.tsx';
 
@@ -32,6 +32,9 @@ export function SecondarySurface<Id extends string>(props: SecondarySurfaceProps
   useLayoutEffect(() => {
     content.current?.scrollTo(0, 0);
   }, [activeNavId, title]);
+
+  // The button that led here is gone, and the focus with it.
+  useEffect(() => content.current?.focus({ preventScroll: true }), [title]);
 
   return (
     <div className="settings" style={{ '--settings-nav-width': `${width}px` } as CSSProperties}>
@@ -76,7 +79,7 @@ export function SecondarySurface<Id extends string>(props: SecondarySurfaceProps
           onCommit={commit}
         />
       </aside>
-      <main className="settings-content" ref={content}>
+      <main className="settings-content" ref={content} tabIndex={-1} aria-label={title}>
         <div className="settings-page">{children}</div>
       </main>
     </div>

@@ -2,6 +2,7 @@ import { resolveAppLanguage } from '../../common/state.ts';
 import { AppStateProvider, useDesktopAppState } from '../ui/app-state.tsx';
 import { useNoKeysWhileComposing } from '../ui/composing-keys.ts';
 import { I18nProvider } from '../ui/i18n.tsx';
+import { useKeptFocus } from '../ui/use-kept-focus.ts';
 import { PageFailure } from './page-failure.tsx';
 import { LoadingCard } from './page-notices.tsx';
 import { Page } from './page.tsx';
@@ -14,6 +15,7 @@ export function App() {
   const { corvelaneApp: app, legalApp: legal } = window;
   useDocumentSettings(snapshot, language);
   useNoKeysWhileComposing();
+  useKeptFocus();
 
   return (
     <I18nProvider language={language}>

@@ -216,10 +216,16 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     requestAnimationFrame(() => shownComposer.current?.focus());
   };
 
+  const hideTerminal = () => {
+    const hasFocus = document.activeElement?.closest('[data-corvelane-terminal]');
+    terminal.close();
+    if (hasFocus) focusComposer();
+  };
+
   useDesktopCommands(api, {
     openSettings: () => openSettings(projectId),
     openNewThread: () => openNewThread(projectId),
-    toggleTerminal: panes.toggleTerminal,
+    toggleTerminal: () => (panes.terminalShown ? hideTerminal() : panes.toggleTerminal()),
     toggleSidebar,
     toggleFind: () => (conversation.search.isOpen ? conversation.search.close() : conversation.search.open()),
     toggleChanges: panes.toggleChanges,
@@ -397,10 +403,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
                     workspace={selectedWorkspace}
                     sessionId={thread.session?.id ?? ''}
                     placement={terminal}
-                    onHide={() => {
-                      terminal.close();
-                      focusComposer();
-                    }}
+                    onHide={hideTerminal}
                   />
                 </Suspense>
               )}

@@ -22,8 +22,10 @@ export function useProjectsToBegin({
   newThread,
 }: ProjectsToBeginOptions): void {
   const takePicked = useStableCallback((id: string) => {
-    if (view === 'new-thread') newThread.selectWorkspace(id);
-    else newThread.resetSurface();
+    if (view === 'new-thread') {
+      newThread.selectWorkspace(id);
+      newThread.composerRef.current?.focus();
+    } else newThread.resetSurface();
     newThread.setPendingWorkspaceId(id);
   });
   useEffect(() => api.onWorkspacePicked(takePicked), [api, takePicked]);
