@@ -269,7 +269,9 @@ async function placeOf(path: string): Promise<{ folder: string; select?: string 
 
 /** The folder a dialog begins in and the name it proposes: as wished, else where the last choice was made. */
 async function startOf(wished = '', recent: string | undefined, purpose: FileSettings['purpose']) {
-  const fallback = [recent, typedPath('~', '')].find((path) => path !== undefined) ?? '';
+  // The next folder mostly lies beside the last one, not in it.
+  const last = recent && purpose === 'folder' ? dirname(recent) : recent;
+  const fallback = last ?? typedPath('~', '');
   if (!wished) return { folder: (await isThere(fallback)) ? fallback : typedPath('~', ''), name: '' };
   const path = typedPath(wished, fallback);
   const isFolder = (await stat(path).catch(() => undefined))?.isDirectory() ?? false;

@@ -20,6 +20,11 @@ function dress() {
   }
 }
 
+/** Keys that an input method takes choose and give up characters: they neither answer nor close the dialog. */
+function leaveKeysToInputMethod(event: KeyboardEvent) {
+  if (event.isComposing || event.keyCode === 229) event.stopImmediatePropagation();
+}
+
 async function build() {
   if (dialogPage.kind === 'message') showMessage(dialogPage.settings);
   else if (dialogPage.kind === 'text') showTextDialog(dialogPage.settings);
@@ -29,4 +34,5 @@ async function build() {
 }
 
 dress();
+addEventListener('keydown', leaveKeysToInputMethod, { capture: true });
 run(build());

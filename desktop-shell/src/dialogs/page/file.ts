@@ -132,7 +132,6 @@ export async function showFileDialog(settings: FileSettings) {
 
   filter.addEventListener('input', () => entries.show(listing.entries, filter.value));
   filter.addEventListener('keydown', (event) => {
-    if (event.isComposing) return;
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault();
       entries.move(event.key === 'ArrowDown' ? 1 : -1, event.shiftKey);
@@ -144,7 +143,7 @@ export async function showFileDialog(settings: FileSettings) {
     }
   });
   name.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && !event.isComposing) run(choose());
+    if (event.key === 'Enter') run(choose());
   });
   addEventListener('keydown', (event) => {
     if (event.key === 'Escape') run(ask('answer', []));

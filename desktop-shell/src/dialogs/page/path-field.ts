@@ -35,6 +35,7 @@ export function createPathField({ texts, purpose }: FileSettings, events: PathEv
   function drawOffers() {
     completions.hidden = offered.length === 0;
     path.setAttribute('aria-expanded', String(offered.length > 0));
+    path.setAttribute('aria-activedescendant', offer < 0 ? '' : `completion-${offer}`);
     completions.replaceChildren(
       ...offered.map((entry, index) =>
         element(
@@ -42,6 +43,7 @@ export function createPathField({ texts, purpose }: FileSettings, events: PathEv
           {
             class: index === offer ? 'menu-row is-active' : 'menu-row',
             role: 'option',
+            id: `completion-${index}`,
             'aria-selected': index === offer ? 'true' : 'false',
             onmousedown: (event: Event) => {
               event.preventDefault();
@@ -98,7 +100,6 @@ export function createPathField({ texts, purpose }: FileSettings, events: PathEv
   });
   path.addEventListener('blur', closeOffers);
   path.addEventListener('keydown', (event) => {
-    if (event.isComposing) return;
     const chosen = offered[offer];
     if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && offered.length > 0) {
       offer = (offer + (event.key === 'ArrowDown' ? 1 : -1) + offered.length) % offered.length;

@@ -50,8 +50,7 @@ export function showTextDialog({ message, placeholder, ok, cancel }: TextSetting
     ),
   );
   addEventListener('keydown', (event) => {
-    // Enter also ends the choice of a Chinese word.
-    if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return;
     event.preventDefault();
     answer(event.key === 'Enter' ? input.value : null);
