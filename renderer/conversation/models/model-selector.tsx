@@ -188,6 +188,12 @@ function ModelList({ options, isCurrent, emptyTitle, onConnect, onChoose }: Mode
         ref={focusWhenShown}
         value={filter}
         onChange={(event) => setFilter(event.target.value)}
+        onKeyDown={(event) => {
+          const [first] = found;
+          if (event.key !== 'Enter' || !first) return;
+          event.preventDefault();
+          onChoose(first, isCurrent(first));
+        }}
       />
       {groupByProvider(found).map(({ provider, items }) => (
         <section key={provider} aria-label={provider}>
