@@ -4,36 +4,34 @@ import type { AppLanguage } from '../../../../common/state.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
 import type { MatterStore } from '../../files/matter-store.ts';
 import type { ProjectCaseContext } from '../owner-context.ts';
-
-/** `[[<passage id>]]`, which the window shows as a number that opens the passage. */
-const citation = /\[\[([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-\d+)\]\]/gi;
+import { replaceCitations } from './written-citations.ts';
 
 const noSource = { 'zh-CN': '（无此来源）', en: ' (no such source)' } as const;
 
 /**
- * Puts a remark in the place of every citation that names no passage: its number would look like any other, and the
- * lawyer might rely on it. Passages of the owner's other cases count, since an answer may quote an older one.
+ * Writes every citation as the window reads it, `[[<passage id>]]`, and a remark in the place of one that names no
+ * passage: its number would look like any other, and the lawyer might rely on it. Passages of the owner's other cases
+ * count, since an answer may quote an older one.
  */
 export async function checkCitations<Text extends string | undefined>(
   texts: readonly Text[],
   { snapshot, store, files }: Pick<ProjectCaseContext, 'snapshot' | 'store' | 'files'>,
   language: AppLanguage,
 ): Promise<readonly (Text | string)[]> {
-  const cited = new Set(texts.flatMap((text) => [...(text ?? '').matchAll(citation)].map((match) => match[1]!)));
+  const cited = new Set<string>();
+  for (const text of texts) replaceCitations(text ?? '', (id) => (cited.add(id), ''));
   if (cited.size === 0) return texts;
   // Passages may have come since the turn began.
   const matter = await store.get(snapshot.id);
   const invented = new Set([...cited].filter((id) => !findPassage(matter, id)));
-  if (invented.size === 0) return texts;
-  const kept = await keptDocuments(store);
+  const kept = invented.size > 0 ? await keptDocuments(store) : new Set();
   for (const id of invented) {
-    if (!kept.has(id.slice(0, id.lastIndexOf('-')).toLowerCase())) continue;
+    if (!kept.has(id.slice(0, id.lastIndexOf('-')))) continue;
     const found = await files.resolveHistoricalReference(matter.id, { anchorId: id }).catch(() => undefined);
     if (found) invented.delete(id);
   }
-  if (invented.size === 0) return texts;
-  const remark = noSource[language];
-  return texts.map((text) => text?.replace(citation, (mark, id: string) => (invented.has(id) ? remark : mark)) as Text);
+  const write = (id: string) => (invented.has(id) ? noSource[language] : `[[${id}]]`);
+  return texts.map((text) => text && (replaceCitations(text, write) as Text));
 }
 
 /** The ids of all documents of the owner, by their stored copies: to open every case for an invented id takes seconds. */

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { replaceCitations } from './written-citations.ts';
+
+const document = '6ff932f2-0d59-4080-8a41-18af7305c5ce';
+const [one, two] = [`${document}-7`, `${document}-12`];
+
+test.each([
+  [`付款[[${one}]]，[[${two}]]。`, '付款①，②。'],
+  [`[[${one}, ${two}]]`, '①②'],
+  [`[[${one}], [${two}]]`, '①, ②'],
+  [`[[来源标识：${one}|合同]]`, '①'],
+  [`［［${one}］］【${two}】`, '①②'],
+  [`\\[\\[${one.toUpperCase()}\\]\\]（${two}）`, '①（②）'],
+  [`\`[[${one}]]\``, '①'],
+  [`[合同](${one})，[7](#corvelane-source-${two})`, '合同①，②'],
+  [`[[${document}]]、[[3]]`, '?、?'],
+  // Nothing here is a citation.
+  [`[[注]]、[1]、\`x[[1]]\`、[文](corvelane-file:${document}:${document})、originals/${one}.pdf`, undefined],
+  [`\`\`\`\n[[${one}]] x[[1]]\n\`\`\``, undefined],
+])('%s', (text, shown = text) => {
+  const signs = new Map([
+    [one, '①'],
+    [two, '②'],
+  ]);
+  expect(replaceCitations(text, (id) => signs.get(id) ?? '?')).toBe(shown);
+});
