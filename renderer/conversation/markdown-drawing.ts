@@ -137,7 +137,11 @@ function markupAsText(node: Html, parent: RootContent | Root | undefined): Eleme
     : text;
 }
 
+/** These turn the direction of writing round: "16,000" would be shown, where the text says "000,61". */
+const overrides = /[\u202d\u202e]/g;
+
 function makeSafe(tree: HastRoot, idPrefix: string): void {
+  visit(tree, 'text', (text) => void (text.value = text.value.replace(overrides, '')));
   visit(tree, 'element', ({ properties }) => {
     for (const name of ['href', 'src'] as const) {
       if (typeof properties[name] === 'string' && !isSafeAddress(properties[name])) delete properties[name];

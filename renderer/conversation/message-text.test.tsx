@@ -54,6 +54,7 @@ test.each([
     '见https://a.b/c，以及https://d.e。',
     '<p>见<a href="https://a.b/c">https://a.b/c</a>，以及<a href="https://d.e">https://d.e</a>。</p>',
   ],
+  ['an amount written backwards', '付\u202e000,61元&#x202e;。', '<p>付000,61元。</p>'],
   ['markup in a line', 'for <name> <b>x</b>', '<p>for &lt;name&gt; &lt;b&gt;x&lt;/b&gt;</p>'],
   [
     'markup of its own',
