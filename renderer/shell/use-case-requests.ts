@@ -42,7 +42,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
     request?.workspaceId === displayedWorkspaceId ? request : undefined;
 
   const reportFailure = (file: string) => (error: unknown) => {
-    onFileError(t('Could not open {file}: {reason}', { file, reason: failureMessage(error) }));
+    onFileError(t('Could not open {file}: {reason}', { file, reason: t(failureMessage(error)) }));
   };
 
   const openSource = useStableCallback((event: Event) => {

@@ -346,7 +346,12 @@ trailer<</Root 1 0 R/Encrypt 3 0 R/ID[(a)(a)]>>`;
 
 test.each([
   ['pdf', bytes(locked), 'The file is locked with a password.'],
-  ['docx', bytes('no package'), 'The file is locked with a password, or has the old DOC format.'],
+  [
+    'docx',
+    new Uint8Array([0xd0, 0xcf, 0x11, 0xe0]).toBase64(),
+    'The file is locked with a password, or has the old DOC format.',
+  ],
+  ['docx', bytes('<html>no package'), 'The file is damaged or incomplete.'],
   ['pdf', bytes('%PDF-1.7\n1 0 obj\n<<'), 'The file is damaged or incomplete.'],
   ['png', bytes('no picture'), "The picture can't be shown."],
   ['xls', bytes('a table'), ''],

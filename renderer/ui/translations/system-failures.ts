@@ -33,6 +33,7 @@ const failures: Readonly<Record<string, readonly [english: string, chinese: stri
   ],
   'EMFILE: {reason}': ['Too many files are open. Try again in a moment.', '打开的文件过多，请稍后重试。'],
   'Path escapes workspace': ['This place lies outside of the project folder.', '该位置不在案件文件夹内。'],
+  'Select a file to preview': ['This is a folder. Choose a file in it.', '这是文件夹，请选择其中的文件。'],
 };
 
 /** What concerns two places, as renaming does, names both; the first is the one that matters. */

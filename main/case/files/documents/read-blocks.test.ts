@@ -138,6 +138,7 @@ test.each([
   ['a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'), '设有密码或为旧版 DOC 格式'],
   ['a.docx', 'PK and nothing else', 'DOCX 文件已损坏或不完整'],
   ['a.txt', Buffer.from([0xd6, 0xd0, 0xb9, 0xfa]), '不是 UTF-8 编码'],
+  ['a.txt', Buffer.from('rent', 'utf16le'), '不是 UTF-8 编码'],
   ['a.txt', '字'.repeat(2_000_001), '超过首版处理上限'],
   ['a.csv', 'a\n'.repeat(200_001), '超过首版处理上限'],
   ['a.xlsx', 'x', '暂不支持此格式'],

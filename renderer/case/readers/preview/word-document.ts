@@ -36,9 +36,9 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     h: createOutsidePage,
   };
   const word = await parseAsync(bytes, options).catch((cause: unknown) => {
-    // Word itself writes neither old nor locked documents as the package of parts that all others are.
-    const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
-    throw new Unreadable(isPackage ? reasons.damaged : reasons.lockedOrOld, cause);
+    // How Word begins old documents and locked ones, which aren't the package of parts that all others are.
+    const isLockedOrOld = bytes[0] === 0xd0 && bytes[1] === 0xcf;
+    throw new Unreadable(isLockedOrOld ? reasons.lockedOrOld : reasons.damaged, cause);
   });
   const notes = readableModel(word.documentPart.body);
   const nodes = await renderDocument(word, options);
