@@ -57,6 +57,7 @@ const footnotes = {
   'footnotes.xml': `<w:footnotes><w:footnote w:id="2">${p('见附件一。')}</w:footnote></w:footnotes>`,
 };
 const deleted = '<w:del><w:r><w:delText>十日</w:delText></w:r></w:del>';
+const drawing = '<w:r><w:drawing><wp:inline xmlns:wp="drawing"/></w:drawing></w:r>';
 const pageBreak = '<w:r><w:lastRenderedPageBreak/><w:t>支付。</w:t></w:r>';
 
 test.each<[string, string, Cited[], number, number[], Record<string, string>?]>([
@@ -91,6 +92,14 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
     2,
     [1],
     footnotes,
+  ],
+  [
+    'one with a comment and a picture in its middle',
+    p('房屋归女方', '<w:r><w:commentReference w:id="1"/></w:r>', '，贷款', drawing, '由女方还。') + p('以上。'),
+    [{ text: '房屋归女方，贷款由女方还。' }, { text: '以上。' }],
+    1,
+    [0],
+    { 'comments.xml': `<w:comments><w:comment w:id="1" w:author="李">${p('不同意。')}</w:comment></w:comments>` },
   ],
   ['one that goes on over the page', p('甲方应于三日内', pageBreak), [{ text: '甲方应于三日内支付。' }], 1, [0, 1]],
   [

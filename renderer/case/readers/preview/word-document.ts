@@ -14,6 +14,7 @@ body:not([data-fitted]) { display: none; }
 .docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
 /* The words too: numbered paragraphs begin left of their own box. */
 [data-citation], [data-citation] > span { background-color: #fff0b3 !important; }
+.docx-comment-popover > span { display: block; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
 /* What no passage holds is not quoted either. */
@@ -52,6 +53,7 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     else body.append(node);
   }
   sanitise(body);
+  keepParagraphsWhole(body);
   numberNotes(body, notes);
   // A style can't end early, whatever a font is called.
   const css = [...styles, ownStyles]
@@ -103,6 +105,23 @@ export function sanitise(body: Element): void {
       const leadsAway = (localName === 'href' || localName === 'src') && !isPicture;
       if (leadsAway || name.toLowerCase().startsWith('on')) element.removeAttribute(name);
     }
+  }
+}
+
+/**
+ * The frame reads its page from text, and there a paragraph ends before every block in it: what stands behind a picture or
+ * a comment would belong to none, and no citation would find it. A text box begins anew inside its frame.
+ */
+function keepParagraphsWhole(body: Element): void {
+  for (const block of body.querySelectorAll('p div, .docx-comment-popover p')) {
+    if (block.parentElement!.closest('p, foreignObject')?.localName !== 'p') continue;
+    const inline = inert.createElement('span');
+    for (const { name, value } of block.attributes) inline.setAttribute(name, value);
+    inline.append(...block.childNodes);
+    block.replaceWith(inline);
+  }
+  for (const date of body.querySelectorAll('.docx-comment-date')) {
+    if (date.textContent === String(new Date(Number.NaN))) date.remove();
   }
 }
 
