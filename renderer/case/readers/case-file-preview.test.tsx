@@ -101,6 +101,27 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
     [0],
     { 'comments.xml': `<w:comments><w:comment w:id="1" w:author="李">${p('不同意。')}</w:comment></w:comments>` },
   ],
+  [
+    'one that was moved, and holds a merged name and a reading',
+    p(`<w:moveFrom>${run('出租人')}</w:moveFrom>`, '前言') +
+      p(
+        `<w:moveTo>${run('出租人')}</w:moveTo>`,
+        `<w:fldSimple w:instr="MERGEFIELD name">${run('李燕')}</w:fldSimple>`,
+        `<w:r><w:ruby><w:rt>${run('zhài')}</w:rt><w:rubyBase>${run('债')}</w:rubyBase></w:ruby></w:r>`,
+        '权已转让。',
+      ),
+    [{ text: '前言' }, { text: '出租人李燕债权已转让。' }],
+    2,
+    [1],
+  ],
+  [
+    'a cell of a form, behind a row that was deleted',
+    `<w:tbl><w:tr><w:trPr><w:del/></w:trPr><w:tc>${p('租金')}</w:tc></w:tr>` +
+      `<w:tr><w:sdt><w:sdtContent><w:tc>${p('租金')}</w:tc></w:sdtContent></w:sdt></w:tr></w:tbl>`,
+    [{ text: '租金' }],
+    1,
+    [1],
+  ],
   ['one that goes on over the page', p('甲方应于三日内', pageBreak), [{ text: '甲方应于三日内支付。' }], 1, [0, 1]],
   [
     'one that is drawn with more than was read',

@@ -1,5 +1,6 @@
 import { type HElement, parseAsync, renderDocument } from 'docx-preview';
 import { reasons, Unreadable } from './unreadable.ts';
+import { makeDrawable } from './word-omissions.ts';
 import { numberNotes, readableBullets, readableModel } from './word-signs.ts';
 
 /** Nothing that a document brings along runs or is fetched. It stands in the frame too, whose sandbox allows no scripts. */
@@ -33,6 +34,7 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     renderChanges: true,
     renderComments: true,
     useBase64URL: true,
+    keepOrigin: true,
     ignoreLastRenderedPageBreak: false,
     h: createOutsidePage,
   };
@@ -41,7 +43,10 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     const isLockedOrOld = bytes[0] === 0xd0 && bytes[1] === 0xcf;
     throw new Unreadable(isLockedOrOld ? reasons.lockedOrOld : reasons.damaged, cause);
   });
-  const notes = readableModel(word.documentPart.body);
+  const { documentPart } = word;
+  const text = documentPart._xmlDocument.documentElement;
+  if (makeDrawable(text)) documentPart.parseXml(text);
+  const notes = readableModel(documentPart.body);
   const nodes = await renderDocument(word, options);
   // The renderer marks comments in the page's own list, where they would keep the whole document alive.
   CSS.highlights?.delete('docx-comments');
@@ -108,6 +113,9 @@ export function sanitise(body: Element): void {
   }
 }
 
+/** What the renderer makes of a date that is missing or can't be read. */
+const undated = [0, Number.NaN].map((time) => new Date(time).toLocaleString());
+
 /**
  * The frame reads its page from text, and there a paragraph ends before every block in it: what stands behind a picture or
  * a comment would belong to none, and no citation would find it. A text box begins anew inside its frame.
@@ -121,7 +129,7 @@ function keepParagraphsWhole(body: Element): void {
     block.replaceWith(inline);
   }
   for (const date of body.querySelectorAll('.docx-comment-date')) {
-    if (date.textContent === String(new Date(Number.NaN))) date.remove();
+    if (undated.includes(date.textContent)) date.remove();
   }
 }
 
