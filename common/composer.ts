@@ -7,9 +7,21 @@ export interface ComposerImageAttachment {
   kind: 'image';
   name: string;
   mimeType: string;
-  /** Base64. */
+  /** Base64: the picture itself, or when `picture` names it, what is shown of it. */
   data: string;
+  /** The name under which its bytes are kept. */
+  picture?: string;
 }
+
+/** A file on disk that is to be attached. */
+export interface ChosenFile {
+  name: string;
+  path: string;
+  size: number;
+}
+
+/** An image that is to be attached, by its place on disk or, when it lies nowhere, by its bytes in base64. */
+export type ImageSource = { name: string } & ({ path: string } | { data: string });
 
 export interface ComposerFileAttachment {
   id: string;

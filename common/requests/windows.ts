@@ -1,4 +1,4 @@
-import type { ComposerAttachment, ComposerImageAttachment } from '../composer.ts';
+import type { ChosenFile, ComposerAttachment, ComposerImageAttachment, ImageSource } from '../composer.ts';
 import type { ConfigurationSnapshot } from '../configuration.ts';
 import type { HostUiResponse } from '../extension-ui.ts';
 import type { CustomProviderEntry, ProviderProbeInput, ProviderProbeResult } from '../runtime.ts';
@@ -33,10 +33,15 @@ export const windowRequests = {
   respondToHostUiRequest:
     reply<(workspaceId: string, sessionId: string, response: HostUiResponse) => DesktopAppState>(),
   updateComposerDraft: reply<(draft: string) => DesktopAppState>(),
-  addComposerAttachments: reply<(attachments: readonly ComposerAttachment[]) => DesktopAppState>(),
-  pickComposerAttachments: reply<() => DesktopAppState>(),
-  /** The same dialog for a thread that doesn't exist yet. */
-  pickNewThreadAttachments: reply<() => readonly ComposerAttachment[]>(),
+  /** Makes an image ready to be attached, however long that takes; nothing when it can't be opened. */
+  keepImage: reply<(image: ImageSource) => ComposerImageAttachment | null>(),
+  /** Throws away the pictures that nothing names any more, these being named by what is written for new threads. */
+  tidyPictures: reply<(named: readonly string[]) => void>(),
+  /** To the thread that the window shows, or to the one that is named. */
+  addComposerAttachments:
+    reply<(attachments: readonly ComposerAttachment[], session?: SessionRef) => DesktopAppState>(),
+  /** Files that the user chose to attach. */
+  pickComposerAttachments: reply<() => readonly ChosenFile[]>(),
   readClipboardImage: sync<() => ComposerImageAttachment | null>(),
   loginProvider: reply<(workspaceId: string, providerId: string) => DesktopAppState>(),
   listCustomProviders: reply<() => readonly CustomProviderEntry[]>(),

@@ -1,14 +1,17 @@
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { isThemeMode } from '../../common/state.ts';
-import type { ComposerAttachment } from '../../common/composer.ts';
+import type { ChosenFile } from '../../common/composer.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import { withNativeDialog } from '../services/native-dialogs.ts';
 import { listCustomProviders, probeCustomProviderModels } from '../store/custom-providers.ts';
 import { getConfiguration } from '../store/configuration.ts';
 import { setEnableTransparency, setLanguage, setThemeMode } from '../store/preferences.ts';
 import { addComposerAttachments, updateComposerDraft } from '../threads/composer-drafts.ts';
+import { keepImage, tidyPictures } from '../store/kept-pictures.ts';
 import { loginProvider } from '../store/providers.ts';
 import { installApplicationMenu } from './application-menu.ts';
-import { readComposerAttachment, validateComposerAttachmentPayload } from './composer-attachments.ts';
+import { validateComposerAttachmentPayload } from './composer-attachments.ts';
 import type { Desktop } from './desktop.ts';
 import { openExternalAddress } from './external-addresses.ts';
 import { moveConversationWithWindows } from './move-with-windows.ts';
@@ -95,21 +98,19 @@ export const windowActions = {
       respondToHostUiRequest(desktop.store, { workspaceId, sessionId }, response),
     ),
 
-  async pickComposerAttachments(desktop, window) {
-    const parent = resolveDialogWindow(desktop, window);
-    const attachments = await chooseAttachments(desktop, parent);
-    if (attachments.length === 0) return stateForWindow(desktop, parent);
-    return queued(desktop, parent, () =>
-      addComposerAttachments(desktop.store, desktop.store.selectedSessionRef(), attachments),
-    );
-  },
-  pickNewThreadAttachments: (desktop, window) => chooseAttachments(desktop, resolveDialogWindow(desktop, window)),
+  pickComposerAttachments: (desktop, window) => chooseFiles(desktop, resolveDialogWindow(desktop, window)),
   // The system's clipboard can't be read from here; a page takes images from its own paste event.
   readClipboardImage: () => null,
-  addComposerAttachments(desktop, window, attachments) {
+  keepImage: ({ store }, _window, image) =>
+    keepImage(store, image).catch((error: unknown) => {
+      console.warn(`corvelane: an image could not be attached: ${image.name}:`, error);
+      return null;
+    }),
+  tidyPictures: ({ store }, _window, named) => tidyPictures(store, named),
+  addComposerAttachments(desktop, window, attachments, session) {
     const valid = attachments.flatMap(validateComposerAttachmentPayload);
     return queued(desktop, window, () =>
-      addComposerAttachments(desktop.store, desktop.store.selectedSessionRef(), valid),
+      addComposerAttachments(desktop.store, session ?? desktop.store.selectedSessionRef(), valid),
     );
   },
   updateComposerDraft: (desktop, window, draft) =>
@@ -139,8 +140,8 @@ export const windowActions = {
       : 'Corvelane desktop ready',
 } satisfies Actions<Omit<typeof windowRequests, 'getSessionTree'>, [Desktop, ShellWindow]>;
 
-async function chooseAttachments(desktop: Desktop, parent: ShellWindow | undefined): Promise<ComposerAttachment[]> {
+async function chooseFiles(desktop: Desktop, parent: ShellWindow | undefined): Promise<ChosenFile[]> {
   const title = desktop.store.state.language === 'zh-CN' ? '附加文件' : 'Attach files';
   const paths = await withNativeDialog(() => desktop.shell.chooseFiles({ title, parent, multiple: true }));
-  return Promise.all(paths.map(readComposerAttachment));
+  return Promise.all(paths.map(async (path) => ({ name: basename(path), path, size: (await stat(path)).size })));
 }

@@ -50,18 +50,25 @@ function mergeQueuedComposerAttachments(
 function isSameAttachment(known: ComposerAttachment, attachment: SessionAttachment): boolean {
   if (known.name !== attachment.name || known.mimeType !== attachment.mimeType) return false;
   return known.kind === 'image'
-    ? attachment.kind === 'image' && known.data === attachment.data
+    ? attachment.kind === 'image' && known.picture === attachment.picture && known.data === attachment.data
     : attachment.kind === 'file' && known.fsPath === attachment.fsPath && known.sizeBytes === attachment.sizeBytes;
 }
 
 /** Reads an attachment from outside: a file, an older version, a page. */
 function normalizeComposerAttachment(value: unknown): ComposerAttachment | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
-  const { id, kind = 'image', name, mimeType, data, fsPath, sizeBytes } = value as Record<string, unknown>;
+  const { id, kind = 'image', name, mimeType, data, picture, fsPath, sizeBytes } = value as Record<string, unknown>;
   if (typeof id !== 'string' || typeof name !== 'string' || typeof mimeType !== 'string') return undefined;
+  if (kind === 'image' && isPictureName(picture))
+    return { id, kind, name, mimeType, data: typeof data === 'string' ? data : '', picture };
   if (kind === 'image' && typeof data === 'string') return { id, kind, name, mimeType, data };
   if (kind !== 'file' || typeof fsPath !== 'string') return undefined;
   return { id, kind, name, mimeType, fsPath, ...(typeof sizeBytes === 'number' ? { sizeBytes } : {}) };
+}
+
+/** A name becomes a path: nothing else may stand there. */
+function isPictureName(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 }
 
 /** The valid attachments of a list, with known fields only. */

@@ -1,9 +1,15 @@
 import { join } from 'node:path';
 import { CorvelaneSdkDriver, JsonCatalogStore } from '../../runtime-driver/src/index.ts';
 import type { BuiltinSkill } from '../../runtime-driver/src/types.ts';
+import { pictureProcess } from './picture-process.ts';
 
 type DriverOptions = ConstructorParameters<typeof CorvelaneSdkDriver>[0];
-type GivenHere = 'catalogStorage' | 'builtinSkills' | 'builtinSkillSettingsPath' | 'generateThreadTitleOverride';
+type GivenHere =
+  | 'catalogStorage'
+  | 'pictureWork'
+  | 'builtinSkills'
+  | 'builtinSkillSettingsPath'
+  | 'generateThreadTitleOverride';
 
 /** The driver over the application's own files. Nothing is started and nothing written by this. */
 export function createRuntimeDriver(options: {
@@ -17,6 +23,7 @@ export function createRuntimeDriver(options: {
     catalogStorage: new JsonCatalogStore(join(options.userDataDir, 'catalogs.json')),
     builtinSkills: options.builtinSkills,
     builtinSkillSettingsPath: join(options.userDataDir, 'builtin-skills.json'),
+    pictureWork: pictureProcess,
     ...options.driverOptions,
     ...(generateThreadTitleOverride ? { generateThreadTitleOverride } : {}),
   });

@@ -1,3 +1,4 @@
+import { createCanvas } from '@napi-rs/canvas';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -156,6 +157,26 @@ test('attachments of an early file move into files of their own', async () => {
   await store.initialize();
   expect(await store.attachmentStore.read('w:s')).toEqual([{ ...image, kind: 'image' }]);
   expect(await readFile(join(folder, 'ui-state.json'), 'utf8')).not.toContain('a.png');
+});
+
+test('the bytes of a picture leave the draft file of an earlier version, and the draft names them', async () => {
+  const folder = await temporaryFolder();
+  const driver = new FakeDriver(join(folder, 'home'));
+  driver.addWorkspace(folder, { workspaceId: 'w' });
+  const session = driver.addSession('w', { id: 's' });
+  const canvas = createCanvas(40, 30);
+  const data = canvas.toBuffer('image/png').toString('base64');
+  const image = { id: 'i', kind: 'image', name: 'a.png', mimeType: 'image/png' } as const;
+  const first = await createTestStore({ userDataDir: folder, driver });
+  await first.store.attachmentStore.write('w:s', [{ ...image, data }]);
+
+  for (const { store } of [first, await createTestStore({ userDataDir: folder, driver })]) {
+    await store.initialize();
+    await selectSessionFast(store, session);
+    const picture = expect.stringMatching(/^[0-9a-f]{64}$/) as string;
+    await vi.waitFor(() => expect(store.state.composerAttachments).toEqual([{ ...image, data, picture }]));
+    await vi.waitFor(async () => expect(await store.attachmentStore.read('w:s')).toEqual([{ ...image, picture }]));
+  }
 });
 
 test('a draft is saved although another thread streams without pause', async () => {

@@ -5,6 +5,7 @@ import { changed, type Changes } from '../../common/changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { describeStoreError } from './describe-error.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
+import { attachmentsToStore } from './kept-pictures.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import type { SessionMemories } from './session-memory.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -58,7 +59,7 @@ export async function flushPersistence(store: DesktopAppStore): Promise<void> {
 /** The attachments first: a UI state without them would lose them, they without it lose nothing. */
 async function saveAll(store: DesktopAppStore): Promise<void> {
   for (const [key, attachments] of store.unsavedAttachments) {
-    await store.attachmentStore.write(key, attachments);
+    await store.attachmentStore.write(key, attachmentsToStore(attachments));
     if (store.unsavedAttachments.get(key) === attachments) store.unsavedAttachments.delete(key);
   }
   await persistUiState(store);
@@ -169,9 +170,7 @@ export async function migrateLegacyPersistence(store: DesktopAppStore, persisted
   await Promise.all(
     entries.map(async ([key, stored]) => {
       const attachments = cloneComposerAttachments(stored);
-      if (attachments.length === 0) return;
-      store.sessions.at(key).attachments = attachments;
-      await store.attachmentStore.write(key, attachments);
+      if (attachments.length > 0) await store.attachmentStore.write(key, attachments);
     }),
   );
 }

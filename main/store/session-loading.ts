@@ -2,7 +2,8 @@ import { updateQueuedComposerMessages } from './composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import type { CatalogWorkspace } from '../../runtime-driver/src/types.ts';
-import { cloneComposerAttachments } from './composer-conversions.ts';
+import { holdsBytes, storedAttachments } from './kept-pictures.ts';
+import { persistComposerAttachments } from './persistence.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { SessionMemory } from './session-memory.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -76,7 +77,10 @@ export async function ensureComposerAttachmentsLoaded(store: DesktopAppStore, se
   const memory = store.sessions.of(session);
   if (memory.attachments) return;
   const stored = await store.attachmentStore.read(sessionKey(session));
-  memory.attachments ??= Array.isArray(stored) ? cloneComposerAttachments(stored) : [];
+  const attachments = await storedAttachments(store, stored);
+  if (memory.attachments) return;
+  memory.attachments = attachments;
+  if (holdsBytes(stored)) await persistComposerAttachments(store, sessionKey(session), attachments);
 }
 
 export async function ensureRuntimeLoaded(

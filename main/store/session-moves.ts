@@ -1,6 +1,7 @@
 import type { OrchestrationChild } from '../../common/orchestration.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
+import { attachmentsToStore } from './kept-pictures.ts';
 import { ensureComposerAttachmentsLoaded } from './session-loading.ts';
 import { persistUiState } from './persistence.ts';
 
@@ -27,7 +28,7 @@ export async function migrateMovedSessionState(
   if (attachments?.length) {
     // In memory first: a rebuild that runs meanwhile takes files of unknown sessions for leftovers.
     store.sessions.at(targetKey).attachments = attachments;
-    await store.attachmentStore.write(targetKey, attachments);
+    await store.attachmentStore.write(targetKey, attachmentsToStore(attachments));
   }
   store.sessions.move(sourceKey, targetKey);
   const selection = store.isSelectedSession(source)

@@ -127,6 +127,8 @@ export class DesktopAppStore {
   /** The highest draft nonce handed out. */
   composerDraftProjectionNonce = 0;
   readonly uiStateWriter = new UiStateWriter();
+  /** When pictures that nobody needs were thrown away last, on the program's clock. */
+  picturesTidiedAt = -Infinity;
   /** What waits to be written, by session key: a write may fail. */
   readonly unsavedAttachments = new Map<string, readonly ComposerAttachment[]>();
   /** Why the last save failed, until one works. */

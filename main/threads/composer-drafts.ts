@@ -2,6 +2,7 @@ import type { ComposerAttachment, ComposerDraftSyncSource } from '../../common/c
 import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { cloneComposerAttachments } from '../store/composer-conversions.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import { withKeptImages } from '../store/kept-pictures.ts';
 import { ensureComposerAttachmentsLoaded } from '../store/session-loading.ts';
 import { withSessionError } from '../store/errors.ts';
 import { persistComposerAttachments, schedulePersistUiState } from '../store/persistence.ts';
@@ -133,7 +134,8 @@ export async function addComposerAttachments(
 ): Promise<DesktopAppState> {
   await store.initialize();
   if (added.length === 0) return store.emit();
-  return changeAttachments(store, session, (attachments) => [...attachments, ...added]);
+  const kept = await withKeptImages(store, added);
+  return changeAttachments(store, session, (attachments) => [...attachments, ...kept]);
 }
 
 export async function removeComposerAttachment(

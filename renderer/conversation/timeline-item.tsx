@@ -1,6 +1,7 @@
 import type { ActivityItem, SummaryItem, TranscriptMessage } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { ForkIcon } from '../ui/icons.tsx';
+import { imageAddress } from './composer/attachments.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { formatWorkedDuration, isRunLength, type DisplayTimelineItem, type TurnMarkerItem } from './display-items.ts';
 import { MessageText } from './message-text.tsx';
@@ -111,7 +112,7 @@ function MessageAttachments({
       <img
         key={index}
         className="message-picture"
-        src={`data:${attachment.mimeType};base64,${attachment.data}`}
+        src={imageAddress(attachment)}
         alt={attachment.name || `Attachment ${index + 1}`}
       />
     ) : (

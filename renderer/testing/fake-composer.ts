@@ -4,8 +4,15 @@ import type { FakeState } from './fake-state.ts';
 /** What the composer of a thread asks, over the state in memory. */
 export function fakeComposer({ getState, nextId, selected, replace, change, isRunning, run }: FakeState) {
   return {
-    pickComposerAttachments: () => getState(),
-    pickNewThreadAttachments: () => [],
+    pickComposerAttachments: () => [],
+    keepImage: (image) => ({
+      id: nextId('image'),
+      kind: 'image',
+      name: image.name,
+      mimeType: 'image/png',
+      data: 'data' in image ? image.data : '',
+    }),
+    tidyPictures: () => undefined,
     readClipboardImage: () => null,
     addComposerAttachments: (attachments) =>
       change({ composerAttachments: [...getState().composerAttachments, ...attachments] }),

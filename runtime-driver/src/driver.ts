@@ -20,6 +20,7 @@ import type { ConfigStore, CredentialStore } from './config.ts';
 import { createKeyGuard } from './config/key-guard.ts';
 import type { ModelSource, ResourceSource } from './internal.ts';
 import { forkPointOf, forkTitle } from './sessions/fork.ts';
+import type { PictureWork } from './sessions/picture-work.ts';
 import { Pictures } from './sessions/pictures.ts';
 import { SessionFile } from './sessions/session-file.ts';
 import { previewOf, treeOf } from './sessions/transcript.ts';
@@ -71,6 +72,8 @@ export interface DriverOptions {
   extensionFactories?: readonly ExtensionFactory[];
   /** Names for them, in the same order. */
   inlineExtensionMetadata?: readonly { displayName: string; description: string }[];
+  /** Does what takes long with pictures, in a process of its own; otherwise it is done here. */
+  pictureWork?: PictureWork;
   /** Asked first for a title. */
   generateThreadTitleOverride?(workspace: WorkspaceRef, request: TitleRequest): Promise<string | undefined>;
   /** How this program calls itself to others that want the same thread. */
@@ -93,6 +96,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   readonly credentialStore: CredentialStore;
   readonly runtimeSupervisor: RuntimeSupervisor;
   readonly worktrees: WorktreeCatalog;
+  readonly pictures: Pictures;
   private readonly options: DriverOptions;
   private readonly catalog: JsonCatalogStore;
   private readonly models: ModelSource;
@@ -113,10 +117,11 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     this.models = parts.models;
     this.sessionsFolder = join(options.configStore.home, 'sessions');
     this.catalog.findWorkspaces = () => findWorkspaces(this.sessionsFolder);
+    this.pictures = new Pictures(join(this.sessionsFolder, 'pictures'), options.pictureWork);
     this.surroundings = {
       models: parts.models,
       resources: parts.resources,
-      pictures: new Pictures(join(this.sessionsFolder, 'pictures')),
+      pictures: this.pictures,
       keys: createKeyGuard(options.credentialStore),
       surface: options.surface ?? 'desktop',
       hasWindow: options.hasWindow ?? true,
@@ -389,7 +394,8 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
 
   /** Work for a model outside any thread. Whoever creates it disposes of it. */
   async createTaskSession(options: TaskSessionOptions): Promise<{ session: TaskSession }> {
-    return { session: await TaskSession.create(options, this.models, this.surroundings.keys) };
+    const { models, surroundings } = this;
+    return { session: await TaskSession.create(options, models, surroundings.keys, this.options.pictureWork) };
   }
 
   async close(): Promise<void> {

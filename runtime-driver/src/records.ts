@@ -140,7 +140,11 @@ export interface CustomProviderInput {
 }
 
 export type SessionAttachment =
-  | { kind: 'image'; data: string; mimeType: string; name?: string }
+  /**
+   * `data` is the picture in base64. One that the driver has kept is named by `picture`, and `data` is what windows show
+   * of it: a small copy, of whatever type, when it is large.
+   */
+  | { kind: 'image'; data: string; mimeType: string; name?: string; picture?: string }
   | { kind: 'file'; fsPath: string; mimeType: string; name: string; sizeBytes?: number };
 
 export interface SessionTreeNode {

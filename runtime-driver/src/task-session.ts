@@ -7,6 +7,7 @@ import { Dialogs } from './extensions/dialogs.ts';
 import type { ExtensionResource, ModelSelection, ModelSource } from './internal.ts';
 import { textOf } from './sessions/entries.ts';
 import type { AssistantMessage, StoredMessage } from './sessions/entries.ts';
+import type { PictureWork } from './sessions/picture-work.ts';
 import { Pictures } from './sessions/pictures.ts';
 import { SessionFile } from './sessions/session-file.ts';
 import type { AgentMessage, ExtensionFactory, ToolDefinition, ToolResult, WorkspaceRef } from './types.ts';
@@ -55,11 +56,16 @@ export class TaskSession {
     this.sessionFile = file.path;
   }
 
-  static async create(options: TaskSessionOptions, models: ModelSource, keys: KeyGuard): Promise<TaskSession> {
+  static async create(
+    options: TaskSessionOptions,
+    models: ModelSource,
+    keys: KeyGuard,
+    pictureWork?: PictureWork,
+  ): Promise<TaskSession> {
     const { workspace, sessionsFolder, extensionFactories = [] } = options;
     const id = randomUUID();
     const file = SessionFile.create(join(sessionsFolder, `${id}.jsonl`), { id, cwd: workspace.path });
-    const session = new TaskSession(file, new Pictures(join(sessionsFolder, 'pictures')));
+    const session = new TaskSession(file, new Pictures(join(sessionsFolder, 'pictures'), pictureWork));
     const defaults = options.modelRegistry ? {} : models.defaults(workspace);
     const loading = AgentSession.load({
       workspace,

@@ -247,12 +247,25 @@ export interface TitleRequest {
 }
 
 /** Everything the application asks of the driver; `CorvelaneSdkDriver` is the real one. */
+export type SessionPicture = Extract<SessionAttachment, { kind: 'image' }>;
+
+/** Pictures that are about to be said. What names one says it without its bytes. */
+export interface PictureKeeping {
+  /** Takes one in, by its file or its bytes in base64, and gives it as windows show it. Fails when it can't be opened. */
+  keep(source: { path: string } | { data: string }): Promise<SessionPicture>;
+  /** The same for one that was kept before. */
+  show(kept: { picture: string; mimeType: string; name?: string }): SessionPicture;
+  /** Deletes those that were kept long ago and that neither a thread names nor `isNamed`. */
+  tidy(isNamed: (picture: string) => boolean): Promise<void>;
+}
+
 export interface RuntimeDriver {
   readonly configStore: ConfigurationStore;
   /** Throws while the credential file can't be read. */
   readonly credentialStore: { read(): { readonly revision: string } };
   readonly runtimeSupervisor: RuntimeSupervisor;
   readonly worktrees: WorktreeCatalog;
+  readonly pictures: PictureKeeping;
   /** What the user has to know of a list of projects that was damaged. */
   readonly catalogProblem?: string | undefined;
 

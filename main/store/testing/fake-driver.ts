@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
+import { Pictures } from '../../../runtime-driver/src/sessions/pictures.ts';
 import type {
   CatalogSession,
   CatalogWorkspace,
@@ -47,6 +48,7 @@ export class FakeDriver implements RuntimeDriver {
   credentialStore = { read: () => ({ revision: 'credentials-1' }) };
   readonly runtimeSupervisor: FakeSupervisor;
   readonly worktrees: WorktreeCatalog = createWorktreeCatalog();
+  readonly pictures: Pictures;
 
   workspaces: CatalogWorkspace[] = [];
   readonly sessions = new Map<string, FakeSession>();
@@ -60,6 +62,7 @@ export class FakeDriver implements RuntimeDriver {
   constructor(home: string) {
     this.configStore = new FakeConfigStore(home);
     this.runtimeSupervisor = new FakeSupervisor();
+    this.pictures = new Pictures(join(home, 'sessions', 'pictures'));
   }
 
   // What a test sets up and makes happen

@@ -1,5 +1,10 @@
 import type { KeyboardEvent } from 'react';
-import type { ComposerAttachment, ComposerFileAttachment, ComposerImageAttachment } from '../../../common/composer.ts';
+import type {
+  ChosenFile,
+  ComposerAttachment,
+  ComposerFileAttachment,
+  ComposerImageAttachment,
+} from '../../../common/composer.ts';
 import type { Translate } from '../../ui/i18n.tsx';
 
 export const SUPPORTED_COMPOSER_IMAGE_TYPES = [
@@ -18,10 +23,11 @@ export const IMAGE_MIME_TYPE_BY_EXTENSION: ReadonlyMap<string, string> = new Map
   SUPPORTED_COMPOSER_IMAGE_TYPES.map(({ extension, mimeType }) => [extension, mimeType]),
 );
 
-/** An image travels whole with every state until it is sent. */
+/** More takes long to open, and no model sees anything of it. */
 const LARGEST_IMAGE_BYTES = 20 * 1024 * 1024;
 
-/** Some shells name the place on disk in the file itself. */
+/** A file of the page, or one that was chosen in the program's own dialog, which names its place on disk. */
+export type AttachableFile = ChosenFile | PageFile;
 type PageFile = File & { readonly path?: string };
 
 // ---- What a gesture brings ----
@@ -64,13 +70,13 @@ function fileItemsOf(transfer: DataTransfer): DataTransferItem[] {
 
 // ---- Files ----
 
-export function inferImageMimeType({ name, type }: Pick<File, 'name' | 'type'>): string | undefined {
+export function inferImageMimeType({ name, type = '' }: { name: string; type?: string }): string | undefined {
   if (SUPPORTED_COMPOSER_IMAGE_MIME_TYPES.has(type)) return type;
   const extension = name.slice(name.lastIndexOf('.') + 1);
   return IMAGE_MIME_TYPE_BY_EXTENSION.get(extension.trim().toLowerCase());
 }
 
-export function isImageFile(file: Pick<File, 'name' | 'type'>): boolean {
+export function isImageFile(file: { name: string; type?: string }): boolean {
   return inferImageMimeType(file) !== undefined;
 }
 
@@ -88,8 +94,9 @@ export function dedupeFiles(files: readonly File[]): readonly File[] {
   return [...known.values()];
 }
 
-export async function resolveFilePath(file: PageFile): Promise<string | undefined> {
-  return file.path?.trim() || (await window.corvelaneApp?.getPathForFile(file))?.trim() || undefined;
+export async function resolveFilePath(file: AttachableFile): Promise<string | undefined> {
+  const asked = file instanceof File ? await window.corvelaneApp?.getPathForFile(file) : undefined;
+  return file.path?.trim() || asked?.trim() || undefined;
 }
 
 export function fileNameFromPath(path: string): string {
@@ -98,41 +105,23 @@ export function fileNameFromPath(path: string): string {
 
 // ---- Attachments ----
 
-/** In the order of the files; without those that can't be read. */
-export async function readComposerAttachmentsFromFiles(files: readonly File[]): Promise<readonly ComposerAttachment[]> {
-  const read = await Promise.all(
-    dedupeFiles(files).map((file) => readComposerAttachmentFromFile(file).catch(() => undefined)),
-  );
-  return read.filter((attachment) => attachment !== undefined);
-}
-
-/** Tells about the images that are left out for their size. */
-export function describeTooLargeImages(files: readonly File[], t: Translate): string | undefined {
-  const names = dedupeFiles(files)
-    .filter((file) => isImageFile(file) && file.size > LARGEST_IMAGE_BYTES)
-    .map(({ name }) => name);
-  if (names.length === 0) return undefined;
-  return t('Images over 20 MB cannot be attached: {names}', { names: names.join(', ') });
-}
-
-export function readComposerAttachmentFromFile(file: File): Promise<ComposerAttachment | undefined> {
+/** Nothing when the file can't be attached. */
+export function readComposerAttachmentFromFile(file: AttachableFile): Promise<ComposerAttachment | undefined> {
   return isImageFile(file) ? readImageAttachmentFromFile(file) : readFileAttachmentFromFile(file);
 }
 
-export async function readImageAttachmentFromFile(file: File): Promise<ComposerImageAttachment | undefined> {
-  const data = file.size > LARGEST_IMAGE_BYTES ? undefined : await readBase64(file);
-  if (data === undefined) return undefined;
-  return {
-    id: crypto.randomUUID(),
-    kind: 'image',
-    name: file.name || 'pasted-image.png',
-    mimeType: inferImageMimeType(file) ?? 'image/png',
-    data,
-  };
+/** The program opens the image itself where it can: its bytes needn't come through the page. */
+export async function readImageAttachmentFromFile(file: AttachableFile): Promise<ComposerImageAttachment | undefined> {
+  if (isTooLarge(file)) return undefined;
+  const name = file.name || 'pasted-image.png';
+  const path = await resolveFilePath(file);
+  const data = path === undefined && file instanceof Blob ? await readBase64(file) : undefined;
+  const source = path === undefined ? data !== undefined && { name, data } : { name, path };
+  return (source && (await window.corvelaneApp?.keepImage(source))) || undefined;
 }
 
 /** Undefined when the file can't be read. */
-function readBase64(file: File): Promise<string | undefined> {
+function readBase64(file: Blob): Promise<string | undefined> {
   return new Promise((resolve) => {
     const reader = new FileReader();
     reader.onload = () => {
@@ -145,20 +134,37 @@ function readBase64(file: File): Promise<string | undefined> {
 }
 
 /** The file itself stays where it lies; one that lies nowhere, as from a web page, can't be attached. */
-export async function readFileAttachmentFromFile(file: File): Promise<ComposerFileAttachment | undefined> {
+export async function readFileAttachmentFromFile(file: AttachableFile): Promise<ComposerFileAttachment | undefined> {
   const fsPath = await resolveFilePath(file);
   if (!fsPath) return undefined;
   return {
     id: crypto.randomUUID(),
     kind: 'file',
     name: file.name || fileNameFromPath(fsPath) || 'attached-file',
-    mimeType: file.type || 'application/octet-stream',
+    mimeType: ('type' in file && file.type) || 'application/octet-stream',
     fsPath,
     sizeBytes: file.size,
   };
 }
 
-/** For an `img` element. */
+/** Tells about the images that were left out: for their size, or because they can't be opened. */
+export function describeLeftOut(files: readonly AttachableFile[], t: Translate): string | undefined {
+  const say = (sentence: string, some: readonly AttachableFile[]) =>
+    some.length > 0 ? [t(sentence, { names: some.map(({ name }) => name).join(', ') })] : [];
+  const images = files.filter(isImageFile);
+  const sentences = [
+    ...say('Images over 20 MB cannot be attached: {names}', images.filter(isTooLarge)),
+    ...say(
+      'These images are damaged or too large to be opened: {names}',
+      images.filter((file) => !isTooLarge(file)),
+    ),
+  ];
+  return sentences.join('\n') || undefined;
+}
+
+const isTooLarge = ({ size }: AttachableFile) => size > LARGEST_IMAGE_BYTES;
+
+/** For an `img` element, which looks at the bytes themselves: a small copy may be of another type than its picture. */
 export function imageAddress({ mimeType, data }: Pick<ComposerImageAttachment, 'mimeType' | 'data'>): string {
   return `data:${mimeType};base64,${data}`;
 }

@@ -53,6 +53,8 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
         composerRef={composerRef}
         attachments={composer.composerAttachments}
         onRemoveAttachment={composer.handleRemoveAttachment}
+        waitingFiles={composer.waitingFiles}
+        onCancelWaitingFile={composer.cancelWaitingFile}
         queue={{
           messages: snapshot.queuedComposerMessages,
           editingQueuedMessageId: snapshot.editingQueuedMessageId,

@@ -14,6 +14,7 @@ import { MentionMenuSections } from './mention-menu.tsx';
 import { AttachmentPicture, QueuedComposerMessages, type QueuedComposerMessagesProps } from './queued-messages.tsx';
 import type { SlashCommandEntry } from './slash-commands.ts';
 import { SlashCommandIcon, SlashCommandMenu, SlashOptionMenu } from './slash-menu.tsx';
+import type { WaitingFile } from './use-attaching.ts';
 import { useDropZone } from './use-drop-zone.ts';
 import type { MentionMenu } from './use-mention-menu.ts';
 import type { SlashMenu } from './use-slash-menu.ts';
@@ -26,6 +27,9 @@ interface ComposerSurfaceProps {
   composerRef: RefObject<HTMLTextAreaElement | null>;
   attachments: readonly ComposerAttachment[];
   onRemoveAttachment: (id: string) => void;
+  /** Given, but not attached yet: their chips follow those that are. */
+  waitingFiles: readonly WaitingFile[];
+  onCancelWaitingFile: (id: string) => void;
   /** Only a thread that exists has one. */
   queue?: QueuedComposerMessagesProps;
   slashMenu: SlashMenu;
@@ -74,7 +78,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
         </div>
       )}
       {props.queue && <QueuedComposerMessages {...props.queue} />}
-      {props.attachments.length > 0 && (
+      {props.attachments.length + props.waitingFiles.length > 0 && (
         <div className="composer-chips">
           {props.attachments.map((attachment) => (
             <Chip
@@ -84,6 +88,17 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             >
               <AttachmentPicture attachment={attachment} />
               <span className="one-line">{attachment.name}</span>
+            </Chip>
+          ))}
+          {props.waitingFiles.map(({ id, name }) => (
+            <Chip
+              key={id}
+              isWaiting
+              removeLabel={t('Remove {item}', { item: name })}
+              onRemove={() => remove(() => props.onCancelWaitingFile(id))}
+            >
+              <span className="attachment-thumbnail" />
+              <span className="one-line">{name}</span>
             </Chip>
           ))}
         </div>
@@ -185,14 +200,15 @@ function SlashIntent({ command, onClear }: { command: SlashCommandEntry; onClear
 }
 
 interface ChipProps {
+  isWaiting?: boolean;
   removeLabel: string;
   onRemove: () => void;
   children: ReactNode;
 }
 
-function Chip({ removeLabel, onRemove, children }: ChipProps) {
+function Chip({ isWaiting, removeLabel, onRemove, children }: ChipProps) {
   return (
-    <span className="chip">
+    <span className="chip" aria-busy={isWaiting}>
       {children}
       <button type="button" aria-label={removeLabel} onClick={onRemove}>
         <CloseIcon />

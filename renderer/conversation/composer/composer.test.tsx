@@ -230,7 +230,7 @@ test('files are dropped, images pasted; text is left to the text area, what is t
   await vi.waitFor(() =>
     expect(bridges.getState().composerAttachments).toMatchObject([
       { kind: 'file', name: 'Notice.pdf', fsPath: '/home/ann/Notice.pdf', sizeBytes: 4 },
-      { kind: 'image', name: 'scan.PNG', mimeType: 'image/png', data: 'AQID' },
+      { kind: 'image', name: 'scan.PNG', mimeType: 'image/png' },
     ]),
   );
   expect(give('drop', [], 'dragged text')).toBe(true);
@@ -244,7 +244,7 @@ test('files are dropped, images pasted; text is left to the text area, what is t
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([['']]);
 });
 
-test('what was dropped on one thread never reaches another; a draft is gone on with at its end', async () => {
+test('what was dropped on one thread reaches that one only; a draft is gone on with at its end', async () => {
   const bridges = await showComposer();
   let finish = () => {};
   window.corvelaneApp!.getPathForFile = () => new Promise((resolve) => (finish = () => resolve('/Secret.pdf')));
@@ -256,8 +256,10 @@ test('what was dropped on one thread never reaches another; a draft is gone on w
   await page.getByRole('button', { name: 'Earn-out calculation' }).first().click();
   await vi.waitFor(() => expect(bridges.getState().selectedWorkspaceId).toBe('pellworth'));
   finish();
-  await expect.element(page.getByRole('alert')).toHaveTextContent(/Not attached.*: Secret.pdf/);
-  expect(argumentsOf(bridges, 'addComposerAttachments')).toEqual([]);
+  await vi.waitFor(() => {
+    const [added] = argumentsOf(bridges, 'addComposerAttachments');
+    expect(added).toMatchObject([[{ name: 'Secret.pdf' }], { workspaceId: 'harbour' }]);
+  });
   await expect.element(field()).toHaveFocus();
   await userEvent.keyboard(' more');
   await expect.element(field()).toHaveValue('half a sentence more');

@@ -91,6 +91,6 @@ export function QueuedAttachmentPreview({ attachment }: { attachment: ComposerAt
 
 /** A small picture of what is attached. Drawn once: a photograph's address has millions of letters to compare. */
 export const AttachmentPicture = memo(function AttachmentPicture({ attachment }: { attachment: ComposerAttachment }) {
-  if (attachment.kind === 'file') return <FileIcon />;
+  if (attachment.kind === 'file' || !attachment.data) return <FileIcon />;
   return <img className="attachment-thumbnail" src={imageAddress(attachment)} alt={attachment.name} />;
 });

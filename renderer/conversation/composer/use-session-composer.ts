@@ -9,7 +9,8 @@ import { useChange } from '../../ui/use-change.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../models/model-options.ts';
-import { describeTooLargeImages, readComposerAttachmentsFromFiles } from './attachments.ts';
+import type { AttachableFile } from './attachments.ts';
+import { useAttaching } from './use-attaching.ts';
 import { useComposerGestures } from './use-composer-gestures.ts';
 import { draftText } from './draft-text.ts';
 import { parseTreeComposerCommand } from './slash-commands.ts';
@@ -53,6 +54,8 @@ export function useSessionComposer(options: SessionComposerOptions) {
   /** For what ends later: the requests name no thread, so anything else would reach the one that is shown by then. */
   const isStillShown = useStableCallback((threadKey: string) => threadKey === key);
   const [areAttachmentsHidden, setAttachmentsHidden] = useState(false);
+  const attaching = useAttaching();
+  const waitingFiles = attaching.waiting.filter(({ place }) => place === key);
   /** What the page itself has refused. It stays until the user goes on, whatever the main process tells meanwhile. */
   const [refusal, setRefusal] = useState<string>();
   const sentAt = useRef(-Infinity);
@@ -66,7 +69,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
   const text = draftText(draft.composerDraft, () => draft.composerDraftRef.current, draft.setComposerDraft);
   const composerAttachments = areAttachmentsHidden ? noAttachments : snapshot.composerAttachments;
   const isRunning = session?.status === 'running';
-  const hasInput = draft.composerDraft.trim() !== '' || composerAttachments.length > 0;
+  const hasInput = draft.composerDraft.trim() !== '' || composerAttachments.length + waitingFiles.length > 0;
 
   const request = (action: () => Promise<DesktopAppState>) => updateSnapshot(api, setSnapshot, action);
   const send = (action: () => Promise<DesktopAppState>) => {
@@ -103,6 +106,9 @@ export function useSessionComposer(options: SessionComposerOptions) {
     if (tree?.type === 'tree') openTreeModal();
     if (tree) return;
     const draftToSend = draft.composerDraftRef.current;
+    // Files that are still being opened belong to the message. Whoever writes on meanwhile will send it again.
+    await attaching.settled(key);
+    if (!isStillShown(key) || draft.composerDraftRef.current !== draftToSend) return;
     // A command that is refused comes back as the main process holds it, and that must be what was sent.
     draft.flushComposerDraft();
     draft.setComposerDraft('');
@@ -169,15 +175,14 @@ export function useSessionComposer(options: SessionComposerOptions) {
   const addAttachments = (attachments: readonly ComposerAttachment[]) => {
     if (attachments.length > 0) send(() => api.addComposerAttachments(attachments));
   };
-  const addFiles = async (files: readonly File[]) => {
-    setRefusal(describeTooLargeImages(files, t));
-    const attachments = await readComposerAttachmentsFromFiles(files);
-    if (isStillShown(key)) {
-      addAttachments(attachments);
-      return;
-    }
-    const names = attachments.map(({ name }) => name).join(', ');
-    if (names) setRefusal(t('Not attached, because another conversation was opened: {names}', { names }));
+  const addFiles = async (files: readonly AttachableFile[]) => {
+    if (!workspace || !session) return;
+    const thread = { workspaceId: workspace.id, sessionId: session.id };
+    setRefusal(undefined);
+    const leftOut = await attaching.attach(files, key, (attachment) =>
+      request(() => api.addComposerAttachments([attachment], thread)),
+    );
+    if (leftOut) setRefusal(leftOut);
   };
 
   const gestures = useComposerGestures({
@@ -191,6 +196,8 @@ export function useSessionComposer(options: SessionComposerOptions) {
 
   return {
     composerAttachments,
+    waitingFiles,
+    cancelWaitingFile: attaching.cancel,
     hasInput,
     isRunning,
     lastError: refusal ?? (snapshot.lastError === options.toldFailure ? undefined : snapshot.lastError),
@@ -211,7 +218,11 @@ export function useSessionComposer(options: SessionComposerOptions) {
         options.newThread.appendAttachment(attachment);
     },
     handlePickAttachments: () => {
-      request(() => api.pickComposerAttachments()).then(focusComposer, reportRequest);
+      const attached = api.pickComposerAttachments().then((files) => {
+        focusComposer();
+        return addFiles(files);
+      });
+      attached.catch(reportRequest);
     },
     handleRemoveAttachment: (id: string) => send(() => api.removeComposerAttachment(id)),
     handleEditQueuedMessage: (id: string) =>

@@ -50,6 +50,15 @@ export async function loadGraphRestartDraft(
   ownerId: string | undefined,
   workspaceIds: readonly string[],
 ): Promise<GraphRestartDraft | undefined> {
+  const drafts = await loadGraphRestartDrafts();
+  return drafts
+    .filter((draft) => draft.ready && draft.restoredAt === undefined)
+    .filter((draft) => ownerId === undefined || draft.ownerId === ownerId)
+    .filter(({ workspaceId }) => workspaceIds.includes(workspaceId))
+    .toSorted((left, right) => Number(right.initiator) - Number(left.initiator) || right.savedAt - left.savedAt)[0];
+}
+
+export async function loadGraphRestartDrafts(): Promise<readonly GraphRestartDraft[]> {
   const rows = await withDatabase(
     (database) =>
       new Promise<readonly Partial<GraphRestartDraft>[]>((resolve, reject) => {
@@ -58,12 +67,7 @@ export async function loadGraphRestartDraft(
         request.onerror = () => reject(request.error ?? new Error('Could not read the saved restart draft.'));
       }),
   );
-  return rows
-    .filter(isDraft)
-    .filter((draft) => draft.ready && draft.restoredAt === undefined)
-    .filter((draft) => ownerId === undefined || draft.ownerId === ownerId)
-    .filter(({ workspaceId }) => workspaceIds.includes(workspaceId))
-    .toSorted((left, right) => Number(right.initiator) - Number(left.initiator) || right.savedAt - left.savedAt)[0];
+  return rows.filter(isDraft);
 }
 
 function isDraft(row: Partial<GraphRestartDraft>): row is GraphRestartDraft {
@@ -89,10 +93,11 @@ export function restoredDraftAttachments(values: readonly unknown[]): RestoredAt
 }
 
 function isUsableAttachment(value: unknown): value is ComposerAttachment {
-  const { id, name, mimeType, kind, data, fsPath } = (value ?? {}) as Record<string, unknown>;
+  const { id, name, mimeType, kind, data, picture, fsPath } = (value ?? {}) as Record<string, unknown>;
   if ([id, name, mimeType].some((text) => typeof text !== 'string')) return false;
   if (kind === 'file') return typeof fsPath === 'string' && fsPath.trim() !== '';
-  return kind === 'image' && String(mimeType).startsWith('image/') && typeof data === 'string' && hasBytes(data);
+  if (kind !== 'image' || !String(mimeType).startsWith('image/') || typeof data !== 'string') return false;
+  return typeof picture === 'string' || hasBytes(data);
 }
 
 function hasBytes(base64: string): boolean {

@@ -1,3 +1,4 @@
+import type { ComposerAttachment } from '../../../common/composer.ts';
 import { readStoredRecord, removeStorage, writeStorage } from '../../ui/page-storage.ts';
 import { restoredDraftAttachments } from './graph-restart-drafts.ts';
 import type { NewThreadDraft } from './use-new-thread-controller.ts';
@@ -39,8 +40,20 @@ export function keepDraft(key: string, { rootWorkspaceId, environment, prompt, a
   }
   const write = (kept: KeptDraft['attachments']) =>
     writeStorage(key, JSON.stringify({ rootWorkspaceId, environment, prompt, attachments: kept, savedAt: Date.now() }));
-  // Photographs may be more than the storage takes; the words are not lost with them.
-  if (!write(attachments)) write(attachments.filter(({ kind }) => kind === 'file'));
+  // What is shown of many photographs may be more than the storage takes; their names are enough.
+  const named = () => attachments.map((one) => (one.kind === 'image' && one.picture ? { ...one, data: '' } : one));
+  if (!write(attachments) && !write(named())) write(attachments.filter(({ kind }) => kind === 'file'));
+}
+
+/** The names of all pictures that are written for new threads, in this window, another, or one that was closed. */
+export function picturesInKeptDrafts(): string[] {
+  return Object.keys(localStorage)
+    .filter((key) => key.startsWith(PREFIX))
+    .flatMap((key) => picturesOf(readKeptDraft(key)?.attachments ?? []));
+}
+
+export function picturesOf(attachments: readonly ComposerAttachment[]): string[] {
+  return attachments.flatMap((one) => (one.kind === 'image' && one.picture ? [one.picture] : []));
 }
 
 function savedAt(key: string): number {

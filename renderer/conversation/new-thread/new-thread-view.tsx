@@ -102,6 +102,8 @@ export function NewThreadView(props: NewThreadViewProps) {
           composerRef={composerRef}
           attachments={controller.attachments}
           onRemoveAttachment={controller.removeAttachment}
+          waitingFiles={controller.waitingFiles}
+          onCancelWaitingFile={controller.cancelWaitingFile}
           slashMenu={controller.slashMenu}
           mentionMenu={controller.mentionMenu}
           onComposerKeyDown={controller.handleComposerKeyDown}

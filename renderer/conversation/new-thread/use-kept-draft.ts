@@ -1,9 +1,14 @@
 import { useEffect, useRef } from 'react';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
-import { claimDraftPlace, keepDraft, readKeptDraft } from './kept-draft.ts';
+import { reportRequest } from '../../ui/app-state.tsx';
+import { loadGraphRestartDrafts } from './graph-restart-drafts.ts';
+import { claimDraftPlace, keepDraft, picturesInKeptDrafts, picturesOf, readKeptDraft } from './kept-draft.ts';
 import type { NewThreadDraft } from './use-new-thread-controller.ts';
 
 const WRITE_AFTER_MS = 350;
+
+/** When the start is over, and whoever opened the program has begun to work. */
+const TIDY_AFTER_MS = 60_000;
 
 interface KeptDraftOptions {
   draft: NewThreadDraft;
@@ -27,6 +32,13 @@ export function useKeptDraft({ draft, readDraft, changeDraft }: KeptDraftOptions
     return () => window.removeEventListener('pagehide', write);
   }, [write]);
 
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      tidyPictures().catch(reportRequest);
+    }, TIDY_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
   return {
     writeKeptDraft: write,
     /** Goes on with what an earlier window has left, unless something is being written already. */
@@ -39,4 +51,11 @@ export function useKeptDraft({ draft, readDraft, changeDraft }: KeptDraftOptions
       else write();
     }),
   };
+}
+
+/** Only pages know what is written for new threads, and so which pictures must stay for it. */
+async function tidyPictures(): Promise<void> {
+  const beforeRestart = await loadGraphRestartDrafts();
+  const named = beforeRestart.flatMap(({ attachments }) => picturesOf(attachments));
+  await window.corvelaneApp?.tidyPictures([...named, ...picturesInKeptDrafts()]);
 }

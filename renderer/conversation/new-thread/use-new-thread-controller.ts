@@ -8,7 +8,8 @@ import type { WorkspaceContext } from '../../shell/workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
-import { describeTooLargeImages, readComposerAttachmentsFromFiles } from '../composer/attachments.ts';
+import type { AttachableFile } from '../composer/attachments.ts';
+import { useAttaching } from '../composer/use-attaching.ts';
 import { useComposerGestures } from '../composer/use-composer-gestures.ts';
 import { draftText } from '../composer/draft-text.ts';
 import { parseTreeComposerCommand } from '../composer/slash-commands.ts';
@@ -126,11 +127,13 @@ export function useNewThreadController(options: NewThreadOptions) {
   const setPrompt = (prompt: string) => changeDraft({ prompt });
   const appendAttachments = (added: readonly ComposerAttachment[]) =>
     changeDraft({ attachments: [...readDraft().attachments, ...added] });
-  const addAttachments = async (files: readonly File[]) => {
-    setComposerError(describeTooLargeImages(files, t));
-    appendAttachments(await readComposerAttachmentsFromFiles(files));
+  const attaching = useAttaching();
+  const addFiles = async (files: readonly AttachableFile[]) => {
+    setComposerError(undefined);
+    const leftOut = await attaching.attach(files, '', (attachment) => appendAttachments([attachment]));
+    if (leftOut) setComposerError(leftOut);
   };
-  const hasInput = draft.prompt.trim() !== '' || draft.attachments.length > 0;
+  const hasInput = draft.prompt.trim() !== '' || draft.attachments.length + attaching.waiting.length > 0;
 
   const text = draftText(
     draft.prompt,
@@ -185,6 +188,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   // ---- The start ----
 
   const start = async () => {
+    await attaching.settled('');
     const { rootWorkspaceId, environment, prompt, attachments } = readDraft();
     if (api.managedModels && !(await isSignedIn())) {
       setComposerError(signInFirst);
@@ -238,7 +242,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     api,
     slashMenu,
     mentionMenu,
-    addFiles: addAttachments,
+    addFiles,
     addImage: (image) => appendAttachments([image]),
     onSend: startThread,
   });
@@ -265,6 +269,8 @@ export function useNewThreadController(options: NewThreadOptions) {
     environment: draft.environment,
     prompt: draft.prompt,
     attachments: draft.attachments,
+    waitingFiles: attaching.waiting,
+    cancelWaitingFile: attaching.cancel,
     composerError,
     resolvedProvider: model.provider,
     resolvedModelId: model.modelId,
@@ -296,10 +302,11 @@ export function useNewThreadController(options: NewThreadOptions) {
     },
 
     pickAttachments: () => {
-      api.pickNewThreadAttachments().then((picked) => {
-        appendAttachments(picked);
+      const attached = api.pickComposerAttachments().then((files) => {
         composerRef.current?.focus();
-      }, reportRequest);
+        return addFiles(files);
+      });
+      attached.catch(reportRequest);
     },
     appendAttachment: (attachment: ComposerAttachment) => appendAttachments([attachment]),
     removeAttachment: (id: string) =>

@@ -2,7 +2,7 @@
 export const composerChinese: Readonly<Record<string, string>> = {
   Conversation: '对话',
   'Images over 20 MB cannot be attached: {names}': '图片超过 20 MB，无法附加：{names}',
-  'Not attached, because another conversation was opened: {names}': '已切换到其他对话，未附加：{names}',
+  'These images are damaged or too large to be opened: {names}': '以下图片已损坏或尺寸过大，无法打开：{names}',
   'Prompt template': '提示词模板',
   'Skill command': '技能命令',
   'Extension command': '扩展命令',

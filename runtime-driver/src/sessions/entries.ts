@@ -23,7 +23,10 @@ interface EntryPlace {
 }
 
 /** A picture as the file holds it: small ones in the line itself, others by the name of a file beside it. */
-export type StoredAttachment = SessionAttachment | { kind: 'image'; picture: string; mimeType: string; name?: string };
+export type StoredAttachment =
+  | Extract<SessionAttachment, { kind: 'file' }>
+  | { kind: 'image'; data: string; mimeType: string; name?: string }
+  | { kind: 'image'; picture: string; mimeType: string; name?: string };
 
 export interface UserMessage {
   role: 'user';

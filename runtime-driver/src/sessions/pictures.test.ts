@@ -1,5 +1,5 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -35,7 +35,7 @@ test.each([
   const copies = await Promise.all(shown.map(({ data }) => loadImage(Buffer.from(data, 'base64'))));
   expect(copies.map((copy) => `${copy.width}x${copy.height}`)).toEqual(sizes);
   expect(Math.max(...shown.map(({ data }) => data.length))).toBeLessThan(5_000_000);
-  expect(pictures.load(stored)).toEqual([original]);
+  expect(pictures.load(stored)).toMatchObject([original]);
   expect([...(await new Pictures(folder).forRequest(images)).values()].flat()).toEqual(shown);
 });
 
@@ -57,3 +57,70 @@ test('many photos go out smaller, and the oldest of very many not at all', async
   const left = [...(await pictures.forRequest(scans)).keys()];
   expect(left.toReversed()).toEqual(scans.slice(10));
 });
+
+test('a photo that is attached is opened once: windows show a small copy, the thread only names it', async () => {
+  const pictures = new Pictures(folder);
+  const photo = await picture(1600, 1200);
+  // Named as what it is not, which a provider would refuse.
+  const path = join(folder, 'IMG_0001.JPG');
+  writeFileSync(path, Buffer.from('data' in photo ? photo.data : '', 'base64'));
+  const kept = await pictures.keep({ path });
+  expect(kept.mimeType).toBe('image/png');
+  expect(kept.data.length).toBeLessThan(500_000);
+  const shown = await loadImage(Buffer.from(kept.data, 'base64'));
+  expect([shown.width, shown.height]).toEqual([853, 640]);
+
+  rmSync(path);
+  const stored = pictures.store([{ ...kept, name: 'IMG_0001.JPG' }]);
+  expect(stored).toEqual([{ kind: 'image', mimeType: 'image/png', name: 'IMG_0001.JPG', picture: kept.picture }]);
+  expect(pictures.load(stored)).toEqual([{ ...kept, name: 'IMG_0001.JPG' }]);
+  const images = stored.filter((attachment) => attachment.kind === 'image');
+  expect([...(await pictures.forRequest(images)).values()].flat()).toHaveLength(1);
+});
+
+test.each([
+  ['nothing', ''],
+  ['no picture', 'a letter'],
+  ['a damaged one', '\x89PNG\r\n\x1a\n and then something else'],
+])('%s is refused, and leaves nothing behind', async (_, bytes) => {
+  const own = mkdtempSync(join(folder, 'own-'));
+  const data = Buffer.from(bytes, 'latin1').toString('base64');
+  await expect(new Pictures(own).keep({ data })).rejects.toThrow();
+  expect(readdirSync(own)).toEqual([]);
+});
+
+test('only pictures that nobody has named for a week are thrown away', async () => {
+  const sessions = mkdtempSync(join(folder, 'sessions-'));
+  const pictures = new Pictures(join(sessions, 'pictures'));
+  const names: string[] = [];
+  for (const width of [101, 102, 103, 104, 105, 106])
+    names.push((await pictures.keep({ data: (await dataOf(width)) ?? '' })).picture ?? '');
+  const [said, waiting, taken, drafted, forgotten, recent] = names as [string, string, string, string, string, string];
+  const named = (picture: string) => ({ attachments: [{ kind: 'image', picture, mimeType: 'image/png' }] });
+  const lines = [
+    { type: 'session' },
+    { type: 'queue', messages: [named(taken)] },
+    { type: 'message', message: { role: 'user', text: 'Look', ...named(said) } },
+    { type: 'queue', messages: [named(waiting)] },
+  ];
+  mkdirSync(join(sessions, 'case'));
+  writeFileSync(join(sessions, 'case', 'thread.jsonl'), lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
+  const files = readdirSync(join(sessions, 'pictures')).filter((name) => !name.startsWith(recent));
+  const lastMonth = Date.now() / 1000 - 30 * 24 * 60 * 60;
+  for (const name of files) utimesSync(join(sessions, 'pictures', name), lastMonth, lastMonth);
+
+  await pictures.tidy((name) => name === drafted);
+  const isThere = (name: string) => existsSync(join(sessions, 'pictures', name));
+  expect([said, waiting, drafted, recent].map(isThere)).toEqual([true, true, true, true]);
+  expect([taken, forgotten].map(isThere)).toEqual([false, false]);
+  // Whoever can't be asked may still need them.
+  utimesSync(join(sessions, 'pictures', recent), lastMonth, lastMonth);
+  mkdirSync(join(sessions, 'case', 'unreadable.jsonl'));
+  await expect(pictures.tidy(() => false)).rejects.toThrow();
+  expect(isThere(recent)).toBe(true);
+});
+
+async function dataOf(width: number): Promise<string | undefined> {
+  const made = await picture(width, 20);
+  return 'data' in made ? made.data : undefined;
+}
