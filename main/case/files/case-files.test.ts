@@ -302,6 +302,26 @@ test('An edit goes into the working file only while that is what was edited', as
   expect(await files.workingPath(id, result)).toContain('opened-copies');
 });
 
+test('An edit follows a file that was renamed, and stays beside one that an office program has open', async () => {
+  const opened = await openCase();
+  const { id, files, folder, read, write, file } = opened;
+  const draft = await withDocument(opened, '文书/民事起诉状.txt', '租金五千');
+  await rename(join(folder, '文书/民事起诉状.txt'), join(folder, '文书/民事起诉状（二稿）.txt'));
+  const edited = await files.edit(id, { fileId: draft.id, versionId: draft.currentVersionId }, '五千', '六千');
+  expect(edited.conflict).toBe(false);
+  expect(await read('文书/民事起诉状（二稿）.txt')).toBe('租金六千');
+
+  const place = '文书/民事起诉状（二稿）.txt';
+  for (const lock of ['~$起诉状（二稿）.txt', '.~lock.民事起诉状（二稿）.txt#']) {
+    await write(`文书/${lock}`, '');
+    const { currentVersionId } = await file(place);
+    const kept = await files.edit(id, { fileId: draft.id, versionId: currentVersionId }, '六千', '七千');
+    expect(kept).toMatchObject({ conflict: true, message: expect.stringContaining('正在其他程序中打开') });
+    expect([await read(place), (await file(place)).currentVersionId]).toEqual(['租金六千', currentVersionId]);
+    await rm(join(folder, '文书', lock));
+  }
+});
+
 test('A material is never edited itself, and bytes that are no text are left alone', async () => {
   const opened = await openCase();
   const { id, files, read, write, file } = opened;

@@ -163,7 +163,12 @@ export class CaseFiles implements FilesContext {
     replacement: string,
     cancelled: () => boolean = () => false,
   ): Promise<EditFileResult> {
-    return this.serial(id, () => editFile(this, id, ref, quote, replacement, cancelled));
+    return this.serial(id, async () => {
+      const edited = await editFile(this, id, ref, quote, replacement, cancelled);
+      // The version itself counts as the program's work; the history says whose words they are.
+      if (this.store.actor?.kind === 'human') await this.versions.record(id, { origin: 'user' });
+      return edited;
+    });
   }
 
   update(id: string, fileId: string, details: FileDetails): Promise<Matter> {

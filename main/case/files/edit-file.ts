@@ -1,17 +1,19 @@
 import { availablePath } from './available-path.ts';
-import { type LocatedFile, readBytes } from './file-references.ts';
+import { locate, type LocatedFile, readBytes } from './file-references.ts';
+import { isOpenElsewhere } from './open-elsewhere.ts';
 import { snapshot, type VersionOptions } from './register-version.ts';
 import { commitWorking, publishedEdit } from './working-copies.ts';
 import { randomUUID } from 'node:crypto';
-import { posix } from 'node:path';
+import { join, posix } from 'node:path';
 import type { CaseFile, EditFileResult, FileRef, OpenFileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { requireText } from './required.ts';
 import type { FilesContext } from './files-context.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { decodeText } from './documents/read-blocks.ts';
-import { safeName } from './file-identity.ts';
+import { exists, safeName } from './file-identity.ts';
 import { takeBack } from './folder-entries.ts';
+import { scanAnyway } from './scan-folder.ts';
 import { fileStamp } from './json-file-cache.ts';
 
 /**
@@ -33,12 +35,21 @@ export async function editFile(
   const bytes = await replaceQuote(located.document.format, located.bytes, quote, replacement);
   if (cancelled()) throw new Error('任务已取消，未写入文件');
 
-  const { matter, file, version } = located;
-  const { sources } = version;
+  const { sources } = located.version;
   const edit: Edit = { files, id, located, bytes, options: { ...(sources && { sources }), cancelled }, cancelled };
-  const isWorkingDocument =
-    file.role !== 'material' && file.relativePath !== undefined && matter.projectPath !== undefined;
-  return isWorkingDocument ? editInPlace(edit, matter.projectPath!, file.relativePath!) : editAsCopy(edit);
+  const place = workingPlace(located);
+  if (!place) return editAsCopy(edit);
+  if (await exists(join(place.root, place.path))) return editInPlace(edit, place.root, place.path);
+  // Somebody may have renamed it since the folder was looked through.
+  await scanAnyway(files, id);
+  const found = await locate(files, id, ref);
+  return editInPlace({ ...edit, located: found }, place.root, workingPlace(found)?.path ?? place.path);
+}
+
+/** Where a document lies that is edited itself. */
+function workingPlace({ matter, file }: LocatedFile): { root: string; path: string } | undefined {
+  const isDocument = file.role !== 'material' && file.relativePath !== undefined && matter.projectPath !== undefined;
+  return isDocument ? { root: matter.projectPath!, path: file.relativePath! } : undefined;
 }
 
 interface Edit {
@@ -80,25 +91,30 @@ async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edi
   }
 }
 
+const changed = '文件已在外部更新；候选修改已保留，未覆盖工作文件。';
+
 async function editInPlace(
   { files, id, located, bytes, options, cancelled }: Edit,
   root: string,
   relativePath: string,
 ): Promise<EditFileResult> {
   const { file, version } = located;
-  const keepBeside = async (): Promise<EditFileResult> => ({
+  const keepBeside = async (message: string): Promise<EditFileResult> => ({
     ...(await snapshot(files, id, file, bytes, 'agent', { ...options, conflict: true })),
     conflict: true,
-    message: '文件已在外部更新；候选修改已保留，未覆盖工作文件。',
+    message,
   });
   const path = await resolveExistingWorkspacePath(root, relativePath);
-  if (version.id !== file.currentVersionId || (await actualHash(path)) !== version.hash) return keepBeside();
+  if (version.id !== file.currentVersionId || (await actualHash(path)) !== version.hash) return keepBeside(changed);
+  if (await isOpenElsewhere(path)) {
+    return keepBeside('文件正在其他程序中打开，未写入；修改已另存为候选版本。请在那里保存并关闭后再写入。');
+  }
   if (files.store.graph) {
     const publication = { relativePath, expectedHash: version.hash };
     const ref = await snapshot(files, id, file, bytes, 'agent', { ...options, publication });
     return publishedEdit(files, id, ref, cancelled);
   }
-  if (!(await commitWorking(path, bytes, version.hash, cancelled))) return keepBeside();
+  if (!(await commitWorking(path, bytes, version.hash, cancelled))) return keepBeside(changed);
   return saved(await snapshot(files, id, file, bytes, 'agent', options));
 }
 

@@ -11,6 +11,7 @@ import type { FilesContext } from './files-context.ts';
 import { artifactRootIdentity, citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';
 import { exists, portable, safeName } from './file-identity.ts';
+import { isOpenElsewhere } from './open-elsewhere.ts';
 import { currentVersion } from './registered-files.ts';
 import { writeFailure } from './write-failure.ts';
 
@@ -170,7 +171,8 @@ async function registerArtifact(files: FilesContext, matter: Matter, artifact: A
     path !== undefined &&
     (current?.artifactId !== artifact.parentId ||
       !(await exists(path))?.isFile() ||
-      (await actualHash(path)) !== current?.hash);
+      (await actualHash(path)) !== current?.hash ||
+      (await isOpenElsewhere(path)));
   const expected = current && { expectedHash: current.hash };
   const isOrdered = store.graph !== undefined && path !== undefined && !isOutdated;
   // Before anything is registered: where this fails, the result waits as a whole.

@@ -93,6 +93,24 @@ test('a version is compared with the one before it, and comes back only after a 
   ]);
 });
 
+test('a version that was kept beside the file is in its history, and is not what the next one is compared with', async () => {
+  const bridges = showPane(null);
+  const sample = await bridges.legalApp.project('harbour');
+  const files = sample.files!.map((file) => {
+    if (file.id !== 'file-5') return file;
+    const [first, second] = file.versions;
+    return { ...file, versions: [first!, { ...first!, id: 'beside', conflict: true as const }, second!] };
+  });
+  showPane(<FileVersionHistory matter={{ ...sample, files }} fileId="file-5" {...events} />);
+  await expect.element(page.getByText('Conflict candidate')).toBeVisible();
+  await button('Compare with previous').first().click();
+  const [first, second] = sample.files!.find(({ id }) => id === 'file-5')!.versions;
+  expect(events.onCompare).toHaveBeenLastCalledWith(
+    { fileId: 'file-5', versionId: first!.id },
+    { fileId: 'file-5', versionId: second!.id },
+  );
+});
+
 test('what is in the way of an undo can not be chosen; an expired preview stays to be read', async () => {
   const { bridges } = await showHistory(() => ({ tasks: [task] }));
   const item = (fileId: string, conflict?: string) => ({

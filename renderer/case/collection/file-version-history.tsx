@@ -60,7 +60,7 @@ export function FileVersionHistory({ matter, fileId, onOpen, onCompare, onMatter
       reload();
     });
 
-  const entries = (history?.entries ?? [])
+  const entries = (history ? withCandidates(history.entries, matter) : [])
     .filter(
       (entry) =>
         (!fileId || entry.fileId === fileId) &&
@@ -147,6 +147,28 @@ export function FileVersionHistory({ matter, fileId, onOpen, onCompare, onMatter
   );
 }
 
+/**
+ * Versions that were kept beside the file have no entry of their own, since the file never changed to them. Nobody noted
+ * whose words they are.
+ */
+function withCandidates(entries: readonly FileHistoryEntry[], { files = [] }: Matter): FileHistoryEntry[] {
+  const told = new Set(entries.map(({ versionId }) => versionId));
+  const candidates = files.flatMap(({ id: fileId, name, versions }) =>
+    versions
+      .filter(({ id, conflict }) => conflict && !told.has(id))
+      .map(({ id, createdAt: at }) => ({
+        id,
+        fileId,
+        versionId: id,
+        at,
+        origin: '',
+        kind: 'modified' as const,
+        name,
+      })),
+  );
+  return [...entries, ...candidates];
+}
+
 type Label = readonly [chinese: string, english: string];
 
 interface HistoryEntryProps extends Pick<FileVersionHistoryProps, 'matter' | 'onOpen' | 'onCompare'> {
@@ -157,13 +179,14 @@ interface HistoryEntryProps extends Pick<FileVersionHistoryProps, 'matter' | 'on
 }
 
 function HistoryEntry({ entry, matter, isOfOneFile, isBusy, onOpen, onCompare, onRestore }: HistoryEntryProps) {
-  const { language } = useI18n();
+  const { language, t } = useI18n();
   const { l } = useLabels();
   const { fileId, versionId, origin, kind } = entry;
   const file = matter.files?.find(({ id }) => id === fileId);
   const place = file?.versions.findIndex(({ id }) => id === versionId) ?? -1;
   const version = file?.versions[place];
-  const before = file?.versions[place - 1];
+  // What the file held before, not what was only kept beside it.
+  const before = file?.versions.slice(0, Math.max(place, 0)).findLast(({ conflict }) => !conflict);
   const ofOneFile = version && `v${place + 1}`;
   const title = [isOfOneFile ? ofOneFile : entry.name, kindLabels[kind] ? l(...kindLabels[kind]) : kind];
   const ref = { fileId, versionId };
@@ -175,9 +198,12 @@ function HistoryEntry({ entry, matter, isOfOneFile, isBusy, onOpen, onCompare, o
         {version && file?.currentVersionId === versionId && (
           <span className="badge">{l('当前版本', 'Current version')}</span>
         )}
+        {version?.conflict && <span className="badge">{t('Conflict candidate')}</span>}
         {version?.reviewedAt && <span className="badge tone-reviewed">{l('已复核', 'Reviewed')}</span>}
         <small>
-          {formatTime(entry.at, language, 'moment')} · {originLabels[origin] ? l(...originLabels[origin]) : origin}
+          {[formatTime(entry.at, language, 'moment'), originLabels[origin] ? l(...originLabels[origin]) : origin]
+            .filter(Boolean)
+            .join(' · ')}
         </small>
         {kind === 'moved' && (
           <small className="path">

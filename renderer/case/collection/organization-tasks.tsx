@@ -22,7 +22,7 @@ export function OrganizationTasks({ tasks, isBusy, onUndo }: OrganizationTasksPr
       {newestFirst.map(({ id, title, createdAt, status, changes }) => (
         <div key={id} className="history-task">
           <div>
-            {title}
+            {t(title)}
             <small>
               {formatTime(createdAt, language, 'moment')} · {l(...taskLabels[status])}
             </small>

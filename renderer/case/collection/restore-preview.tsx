@@ -23,7 +23,7 @@ export function RestorePreviewRegion({ preview, isBusy, onConfirm, onCancel }: R
 
   return (
     <section ref={region} className="card restore" aria-label={l('恢复预览', 'Restore preview')} tabIndex={-1}>
-      <h3>{preview.title}</h3>
+      <h3>{t(preview.title)}</h3>
       {preview.items.map(({ fileId, name, fromPath, toPath, conflict }) => (
         <label key={fileId} className="restore-item">
           <input

@@ -12,6 +12,8 @@ interface ReaderNoticesProps {
   notice: string | undefined;
   busy: boolean;
   onDismiss: () => void;
+  /** Puts the lawyer's change into the newest version too, where it isn't in the file yet. */
+  onWrite: (() => void) | undefined;
   /** Opens the newest version. */
   onLatest: () => void;
   /** Reads the file's text again. */
@@ -53,8 +55,21 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, ..
         </p>
       )}
       {notice && (
-        <p className="banner tone-done" role="status">
+        <p className={host.onWrite ? 'banner' : 'banner tone-done'} role="status">
           {t(notice)}
+          {host.onWrite && (
+            <button type="button" className="button is-small" disabled={busy} onClick={host.onWrite}>
+              {l('写入当前版本', 'Apply to the current version')}
+            </button>
+          )}
+        </p>
+      )}
+      {!notice && isOld && version.conflict && (
+        <p className="banner">
+          {l(
+            '这一版没有写入文件：当时文件已有其他修改，或正在其他程序中打开。两者都已保留，可在版本历史中比较或恢复。',
+            'This version is not in the file, which had been changed or was open elsewhere. Both are kept: compare or restore them in the version history.',
+          )}
         </p>
       )}
       {isStale && <p className="banner">{t('Case materials or facts have changed. Please review this version.')}</p>}

@@ -101,6 +101,36 @@ test('What is typed for one passage is never offered for another, and is saved f
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
+test('A change that was kept beside the file can be applied to what somebody else made of it', async () => {
+  const matter = await showPane(null).legalApp.project('harbour');
+  const file = matter.files!.find(({ name }) => name === 'Reply to landlord.md')!;
+  const [first, current] = file.versions.map(({ id }) => id);
+  const show = (versionId: string) =>
+    showReader({
+      name: file.name,
+      ref: { fileId: file.id, versionId },
+      reading: { ...select('Dear Sirs,'), editing: true, replacement: 'Dear Madam,' },
+    });
+  const { bridges, onOpen } = show(first!);
+  const edit = (conflict: boolean, versionId: string) => () => ({
+    fileId: file.id,
+    versionId,
+    conflict,
+    message: 'Kept',
+  });
+  bridges.legal.editFile = edit(true, current!);
+  await button('Save revision').click();
+  await expect.poll(() => onOpen.mock.lastCall?.[0]).toEqual({ fileId: file.id, versionId: current });
+
+  // The sample has no third version, so the current one plays the version that was kept.
+  const next = show(current!);
+  next.bridges.legal.editFile = edit(false, 'both');
+  await button('Apply to the current version').click();
+  const args = [matter.id, { fileId: file.id, versionId: current }, 'Dear Sirs,', 'Dear Madam,'];
+  await expect.poll(() => next.asked('editFile')[0]?.args).toEqual(args);
+  await expect.element(button('Apply to the current version')).not.toBeInTheDocument();
+});
+
 test('A question carries the exact version and the passage', async () => {
   const { onPrompt } = showReader({ name: 'Lease 2019.docx', reading: select('To pay the rent') });
   await button('Ask').click();

@@ -38,7 +38,13 @@ export interface ResourceReaderProps {
  * What the saving of a passage answered, by the version it made. That version opens in a tab of its own, whose reader says
  * it: whether the lawyer's words went into the working file or stand beside somebody else's.
  */
-const savedNotices = new Map<string, string>();
+const savedNotices = new Map<string, SavedNotice>();
+
+interface SavedNotice {
+  text: string;
+  /** What the working file doesn't hold yet. */
+  unwritten?: { passage: string; replacement: string };
+}
 
 const editable = new Set(['docx', 'txt', 'md', 'csv', 'tsv']);
 
@@ -57,7 +63,7 @@ export function ResourceReader(props: ResourceReaderProps) {
   const { owner, isReadOnly, file, version, document, result } = shown;
   const { busy, isRunning, error, setError, run } = useReaderActions(isReadOnly);
   const [menu, setMenu] = useState({ request: 0, x: 0, y: 0 });
-  const [saved] = useState({ versionId: ref.versionId, notice: savedNotices.get(ref.versionId) });
+  const [saved, setSaved] = useState({ versionId: ref.versionId, notice: savedNotices.get(ref.versionId) });
   useEffect(() => {
     savedNotices.delete(saved.versionId);
   }, [saved]);
@@ -67,15 +73,18 @@ export function ResourceReader(props: ResourceReaderProps) {
   }, [active]);
 
   const change = (request: () => Promise<Matter>) => run(request, onMatter);
-  const save = (passage: string, replacement: string) => {
+  const save = (passage: string, replacement: string, versionId = ref.versionId) => {
     const finish = ({ edit, fresh }: { edit: EditFileResult; fresh: Matter | undefined }) => {
       if (fresh) onMatter(fresh);
       onReading({ editing: false, replacement: '', replacementOf: '' });
-      savedNotices.set(edit.versionId, edit.message);
+      const unwritten = edit.conflict && { unwritten: { passage, replacement } };
+      // What this version lacked is in the file now.
+      if (!edit.conflict) setSaved({ versionId: ref.versionId, notice: undefined });
+      savedNotices.set(edit.versionId, { text: edit.message, ...unwritten });
       onOpen({ fileId: edit.fileId, versionId: edit.versionId }, { pin: true, activate: isActive.current });
     };
     run(async () => {
-      const edit = await legal.editFile(matter.id, ref, passage, replacement);
+      const edit = await legal.editFile(matter.id, { ...ref, versionId }, passage, replacement);
       // The words are saved by now. If only the case can't be read, it comes with its next change.
       const fresh = await legal.get(matter.id).catch(() => undefined);
       return { edit, fresh };
@@ -109,6 +118,8 @@ export function ResourceReader(props: ResourceReaderProps) {
       ),
     ),
   );
+  const notice = saved.versionId === ref.versionId ? saved.notice : undefined;
+  const { unwritten } = notice ?? {};
   // Text that was recognised on a picture isn't in the file, so only its page can be shown.
   const isRecognised = source?.label.includes('OCR') ?? false;
   const drawn = previewOf(preview, shown, isPreviewed);
@@ -145,9 +156,10 @@ export function ResourceReader(props: ResourceReaderProps) {
         resource={resource}
         shown={shown}
         error={error}
-        notice={saved.versionId === ref.versionId ? saved.notice : undefined}
+        notice={notice?.text}
         busy={busy}
         onDismiss={() => setError('')}
+        onWrite={unwritten && file && (() => save(unwritten.passage, unwritten.replacement, file.currentVersionId))}
         onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}
         onRetry={() => document && change(() => legal.retryDocument(matter.id, document.id))}
       />

@@ -1,8 +1,9 @@
 import { diffLines } from 'diff';
-import { useMemo } from 'react';
+import { useLayoutEffect, useMemo, useRef } from 'react';
 import type { FileRef, Matter } from '../../../common/case.ts';
 import { useLabels } from '../../ui/i18n.tsx';
 import { versionText } from './compared-text.ts';
+import { showInMiddle } from './preview/keep-place.ts';
 
 export interface TextComparisonProps {
   matter: Matter;
@@ -19,6 +20,12 @@ export function TextComparison({ matter, left, right }: TextComparisonProps) {
   const before = versionText(matter, left);
   const after = versionText(matter, right);
   const parts = useDifferences(before?.text, after?.text);
+  const text = useRef<HTMLPreElement>(null);
+  // One changed word of a long pleading would be far below.
+  useLayoutEffect(() => {
+    const first = text.current?.querySelector('ins, del');
+    if (text.current && first) showInMiddle(text.current, first);
+  }, [parts]);
   if (!before || !after || !parts) return null;
 
   const count = (kind: 'added' | 'removed') =>
@@ -39,7 +46,7 @@ export function TextComparison({ matter, left, right }: TextComparisonProps) {
       {added + removed === 0 ? (
         <p className="hint">{l('文字内容无变化。', 'No text changes.')}</p>
       ) : (
-        <pre aria-label={l('版本文字差异', 'Version text differences')}>
+        <pre ref={text} aria-label={l('版本文字差异', 'Version text differences')}>
           {parts.map(({ value, added: isAdded, removed: isRemoved }, index) => {
             if (isAdded) {
               return (

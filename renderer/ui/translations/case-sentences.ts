@@ -129,6 +129,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '已保存文件，供律师复核。': 'Saved, for the lawyer to review.',
   '文件已在外部更新；候选修改已保留，未覆盖工作文件。':
     'The file was changed elsewhere. Your change is kept beside it, and nothing was overwritten.',
+  '文件正在其他程序中打开，未写入；修改已另存为候选版本。请在那里保存并关闭后再写入。':
+    'The file is open in another program, so your change is kept beside it. Save and close the file there, then apply the change.',
   '工作文件已有变化；新版本候选已保留，未覆盖工作文件。':
     'The file was changed elsewhere. The new version is kept beside it, and nothing was overwritten.',
   '文件版本已保存，工作副本尚未同步；请预览登记的准确版本。':
@@ -229,6 +231,9 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '版本服务已退出（{code}），请重试': 'Recording the history was interrupted ({code}). Try again.',
   '版本记录失败：{message}': "The history couldn't be recorded. {message}",
 
+  '恢复 {name} 的历史内容': 'Restore an earlier version of {name}',
+  '撤销整理：{message}': 'Undo: {message}',
+
   // What the agent is told when it works on a case
   '当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改':
     'This conversation shows the case as it once was. Go back to the present to change it.',
@@ -256,8 +261,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The result is saved, but its file is not in the folder yet.',
   '{message}原因：{reason}排除后文件会自动写出，不要再次调用 save_result；请把原因告诉律师。':
     '{message} The file follows by itself once the cause is gone: {reason}',
-  '{names}已另有修改：那些修改保留在文件夹中，新版本作为候选另存，未覆盖。请告诉律师，由律师选择。':
-    '{names} was changed elsewhere. Those changes are in the folder, and the new version is kept beside them.',
+  '{names}已另有修改，或正在其他程序中打开：文件夹中的内容保留，新版本作为候选另存，未覆盖。请告诉律师，由律师选择。':
+    '{names} was changed or is open elsewhere. What is in the folder stays, and the new version is kept beside it.',
   执行策略无效: 'Choose how the agent may work.',
   '当前案件只允许读取，命令及写入已由宿主阻止。':
     'The agent may only read in this case. Commands and changes are blocked.',

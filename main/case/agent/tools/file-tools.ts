@@ -70,6 +70,11 @@ export const organizeFilesTool: CaseTool<{ title: string; operations: OrganizeOp
   },
 };
 
+/** What the agent does when both changes are kept, but no document holds both. */
+const whenChanged =
+  '他人的修改已是当前版本。请读取 currentVersionId：所改之处仍是原文的，就在那一版上再改一次，使两处修改都在文件中；已被改写的，不要再改，告诉律师由其选择。';
+const whenOpen = '请告诉律师：修改已另存，在其他程序中保存并关闭文件后，再让你写入。不要重复修改。';
+
 export const editFileTool: CaseTool<{ fileId: string; versionId: string; quote: string; replacement: string }> = {
   name: 'edit_case_file',
   label: '修改案件文书',
@@ -94,15 +99,18 @@ export const editFileTool: CaseTool<{ fileId: string; versionId: string; quote: 
     const role = (await store.get(caseId)).files?.find(({ id }) => id === fileId)?.role;
     // Editing a material changes nothing that exists: it makes a copy.
     if (graph && role !== undefined && role !== 'material') await graph.authorizeLegacyEdit(caseId, fileId, true);
-    const edited = await caseFiles(store, publish).edit(caseId, { fileId, versionId }, quote, replacement, cancelled);
-    const matter = await store.get(caseId);
+    const files = caseFiles(store, publish);
+    const edited = await files.edit(caseId, { fileId, versionId }, quote, replacement, cancelled);
+    // What somebody else saved becomes a version that the agent can go on with.
+    const matter = edited.conflict ? (await files.syncAnyway(caseId)).matter : await store.get(caseId);
     publish(matter);
-    const name = matter.files?.find(({ id }) => id === edited.fileId)?.name;
+    const { name, currentVersionId } = matter.files?.find(({ id }) => id === edited.fileId) ?? {};
     return jsonResult({
       fileId: edited.fileId,
       versionId: edited.versionId,
       conflict: edited.conflict,
       message: edited.message,
+      ...(edited.conflict && { currentVersionId, next: currentVersionId === versionId ? whenOpen : whenChanged }),
       url: `corvelane-file:${edited.fileId}:${edited.versionId}`,
       name,
     });

@@ -170,7 +170,7 @@ function conflictOf({ files = [] }: Matter, outputs: readonly Output[]): string 
     files.find(({ id }) => id === fileId)?.versions.find(({ id }) => id === versionId)?.conflict;
   const names = outputs.filter(isBeside).map(({ name }) => name);
   if (names.length === 0) return undefined;
-  return `${names.join('、')}已另有修改：那些修改保留在文件夹中，新版本作为候选另存，未覆盖。请告诉律师，由律师选择。`;
+  return `${names.join('、')}已另有修改，或正在其他程序中打开：文件夹中的内容保留，新版本作为候选另存，未覆盖。请告诉律师，由律师选择。`;
 }
 
 async function linkFailure(
