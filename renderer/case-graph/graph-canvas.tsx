@@ -18,8 +18,11 @@ import { selectNode } from './select-node.ts';
 export const nodeTypes: NodeTypes = { caseNode: CaseFlowNode };
 const edgeTypes = { relation: RelationEdge };
 
-/** An agent saves a result first, and then says which task it belongs to: its card is to stand there. */
-const settling = 1000;
+/**
+ * How long after the last change a new card gets its place. An agent saves a result first, and then says which task it
+ * belongs to: there its card is to stand.
+ */
+const settling = { usual: 500, untilJoined: 10_000 };
 
 export type Presentation = 'flow' | 'tree';
 
@@ -71,11 +74,17 @@ export function GraphCanvas(props: GraphCanvasProps) {
     if (!active || !isPlacing || !snapshot) return undefined;
     const isNew = ({ id }: { id: string }) =>
       !Object.hasOwn(panel.now().layout.positions, id) && positions[id] !== undefined;
-    if (!snapshot.nodes.some(isNew)) return undefined;
-    const timer = setTimeout(() => {
-      const added = snapshot.nodes.filter(isNew).map(({ id }) => [id, positions[id]!] as const);
-      saveLayout(panel, withPositions(panel.now().layout, Object.fromEntries(added)));
-    }, settling);
+    const fresh = snapshot.nodes.filter(isNew);
+    if (fresh.length === 0) return undefined;
+    const joined = new Set(snapshot.relations.flatMap(({ from, to }) => [from, to]));
+    const isEarly = fresh.some(({ id, kind }) => kind === 'artifact' && !joined.has(id));
+    const timer = setTimeout(
+      () => {
+        const added = snapshot.nodes.filter(isNew).map(({ id }) => [id, positions[id]!] as const);
+        saveLayout(panel, withPositions(panel.now().layout, Object.fromEntries(added)));
+      },
+      settling[isEarly ? 'untilJoined' : 'usual'],
+    );
     return () => clearTimeout(timer);
   }, [panel, active, isPlacing, snapshot, positions]);
 

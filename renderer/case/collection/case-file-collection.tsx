@@ -9,7 +9,7 @@ import { FileIcon } from '../../ui/icons.tsx';
 import { useOneTabStop } from '../../ui/one-tab-stop.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { CaseView } from '../case-view.ts';
-import { filesOfTab, matchingFiles } from './case-files.ts';
+import { filesOfTab, filesOnOldPapers, matchingFiles } from './case-files.ts';
 import { CollectionFilters } from './collection-filters.tsx';
 import { FileRow } from './file-row.tsx';
 import { MaterialCategories } from './material-categories.tsx';
@@ -44,6 +44,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   const { l } = useLabels();
   const { resultsGroup } = view;
   const files = useMemo(() => filesOfTab(matter.files, tab, resultsGroup), [matter.files, tab, resultsGroup]);
+  const onOldPapers = useMemo(() => filesOnOldPapers(matter.files), [matter.files]);
   const documents = useMemo(() => new Map(matter.documents.map((one) => [one.id, one])), [matter.documents]);
   const listed = useMemo(() => new Set(matchingFiles(files, tab, view)), [files, tab, view]);
   const chosen = useMemo(() => new Set(selected), [selected]);
@@ -118,6 +119,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
                   matterId={matter.id}
                   file={file}
                   reading={document?.status}
+                  isOnOldPapers={onOldPapers.has(file)}
                   problem={document?.error}
                   hidden={!listed.has(file)}
                   checked={chosen.has(file.id)}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CaseFile } from '../../../common/case.ts';
 import type { CollectionSettings } from '../case-view.ts';
-import { groupOf, matchingFiles, stateOf } from './case-files.ts';
+import { filesOnOldPapers, groupOf, matchingFiles, stateOf } from './case-files.ts';
 
 function caseFile(
   name: string,
@@ -70,4 +70,19 @@ test.each([
   [undefined, caseFile('a'), 'ready'],
 ] as const)('the most urgent state is told: %s', (text, file, reading) => {
   expect(stateOf(file, reading)?.text).toBe(text);
+});
+
+test('a result says when a paper that it cites was replaced, not when it was only saved again', () => {
+  const paper = (name: string, hashes: readonly string[]) => {
+    const [first] = caseFile(name).versions;
+    const versions = hashes.map((hash, index) => ({ ...first!, id: `${name}-${index}`, hash }));
+    return caseFile(name, { versions, currentVersionId: versions.at(-1)!.id });
+  };
+  const result = (name: string, source: string) =>
+    caseFile(name, { role: 'document' }, { sources: [source], reviewedAt: 'x' });
+  const results = [result('on the old one', 'lease-0-12'), result('on the new one', 'lease-1-12')];
+  const others = [result('on one saved twice', 'reply-0-3'), caseFile('without sources')];
+  const all = [paper('lease', ['a', 'b']), paper('reply', ['c', 'c']), ...results, ...others];
+  expect([...filesOnOldPapers(all)]).toEqual([results[0]]);
+  expect(stateOf(results[0]!, 'ready', true)?.text).toBe('Evidence changed');
 });

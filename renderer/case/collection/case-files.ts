@@ -68,18 +68,36 @@ export function listedFiles(matter: Matter, tab: CaseTab, view: CollectionSettin
   return matchingFiles(filesOfTab(matter.files, tab, view.resultsGroup), tab, view);
 }
 
+/** The files whose newest version cites a paper that has other contents by now. */
+export function filesOnOldPapers(files: readonly CaseFile[] = []): ReadonlySet<CaseFile> {
+  const replaced = new Set(
+    files.flatMap((file) => {
+      const hash = currentVersion(file)?.hash;
+      return file.versions.filter((version) => version.hash !== hash).map(({ id }) => id);
+    }),
+  );
+  // A passage has the id of its version and its place there.
+  const isOld = (passage: string) => replaced.has(passage.slice(0, passage.lastIndexOf('-')));
+  return new Set(files.filter((file) => currentVersion(file)?.sources?.some(isOld)));
+}
+
 interface FileState {
   /** To be translated. */
   text: string;
-  tone: 'active' | 'pending' | 'error' | 'done' | 'reviewed';
+  tone: 'active' | 'pending' | 'error' | 'done' | 'reviewed' | 'changed';
 }
 
 /** What a lawyer has to know of a file before opening it: the most urgent alone. */
-export function stateOf(file: CaseFile, reading: DocumentRecord['status'] | undefined): FileState | undefined {
+export function stateOf(
+  file: CaseFile,
+  reading: DocumentRecord['status'] | undefined,
+  isOnOldPapers = false,
+): FileState | undefined {
   if (file.missing) return { text: 'File moved', tone: 'error' };
   if (reading === 'processing') return { text: 'Processing…', tone: 'active' };
   if (reading === 'needs-ocr') return { text: 'OCR required', tone: 'pending' };
   if (reading === 'failed') return { text: 'Parsing failed', tone: 'error' };
+  if (isOnOldPapers) return { text: 'Evidence changed', tone: 'changed' };
   const version = currentVersion(file);
   if (version?.deliveredAt) return { text: 'Delivered', tone: 'done' };
   if (version?.reviewedAt) return { text: 'Reviewed', tone: 'reviewed' };

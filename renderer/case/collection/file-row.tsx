@@ -10,6 +10,8 @@ interface FileRowProps {
   matterId: string;
   file: CaseFile;
   reading: DocumentRecord['status'] | undefined;
+  /** It cites a paper that has been replaced. */
+  isOnOldPapers: boolean;
   /** Why the file could not be read. */
   problem: string | undefined;
   /** Filtered out: it stays in the page, since drawing 500 rows anew takes longer than a key press may. */
@@ -39,7 +41,7 @@ const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'h
   const { language, t } = useI18n();
   const { l } = useLabels();
   const stateId = useId();
-  const state = stateOf(file, props.reading);
+  const state = stateOf(file, props.reading, props.isOnOldPapers);
   const version = currentVersion(file);
   const ref = { fileId: file.id, versionId: file.currentVersionId };
   const origin = file.source || (file.role === 'workpaper' ? t('Workpaper') : folderOf(file));

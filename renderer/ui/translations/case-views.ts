@@ -37,6 +37,7 @@ export const caseViewsChinese = {
   Add: '添加',
   'Select {file}': '选择 {file}',
   'File moved': '文件已移动',
+  'Evidence changed': '依据已变化',
   Delivered: '已交付',
   'To review': '待复核',
   'Mark as delivered': '标记已交付',
