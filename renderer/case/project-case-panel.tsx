@@ -35,6 +35,9 @@ export interface ProjectCasePanelProps {
   hideNavigation?: boolean;
 }
 
+/** In pixels: the graph and a document beside it. */
+const roomForBoth = 640;
+
 const viewKey = (workspaceId: string, caseId: string) => `case-view:${workspaceId}:${caseId}`;
 
 /** The case of a project: its materials, its results, its graph and its open documents. */
@@ -114,6 +117,13 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
     if (!options?.pin) onSecondClick(() => openFile(ref, { ...options, pin: true }));
   });
   const openSource = useStableCallback((anchorId: string) => documents.current?.openSource(anchorId));
+  const previewNode = useStableCallback<Parameters<DocumentOperations['openNode']>, void>((node, options) => {
+    const { file, anchorId } = node.revision.data;
+    const isNarrow = (panel.current?.clientWidth ?? 0) < roomForBoth;
+    // Without a document it tells hardly more than the graph itself does, and would take half of its room.
+    if (isNarrow && !file && anchorId === undefined && !options?.pin) return;
+    documents.current?.openNode(node, options);
+  });
   const importFiles = useStableCallback((folder: boolean) =>
     act(async (id) => {
       desk.reportImport(id);
@@ -245,7 +255,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
                       onOpenFile={openFile}
                       onSource={openSource}
                       onPrompt={desk.prompt}
-                      onPreviewNode={(node, options) => documents.current?.openNode(node, options)}
+                      onPreviewNode={previewNode}
                     />
                   </Suspense>
                 </>

@@ -150,7 +150,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
         />
       )}
       {graphActive && browsing && hasTabs && (
-        <button type="button" className="button" onClick={() => documents.update({ browsing: false })}>
+        <button type="button" className="button is-small" onClick={() => documents.update({ browsing: false })}>
           {l('显示资源预览', 'Show resource previews')}
         </button>
       )}
