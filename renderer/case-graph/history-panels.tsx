@@ -107,14 +107,16 @@ export function RestoreForm({ panel, state, isBusy }: HistoryPanelProps) {
               checked={restoreIds.includes(nodeId)}
               onChange={() => choose(nodeId)}
             />
-            <strong>{nodeTitle((before ?? after)!.data, snapshot, t)}</strong>
+            <strong>{nodeTitle((before ?? after)!.data, before ? snapshot : head, t)}</strong>
             <small>
               r{diff.fromCommit}:{' '}
-              {before ? revisionDescription(before, snapshot, zh) : l('该版本尚不存在', 'Not present in this revision')}
+              {before
+                ? revisionDescription(before, snapshot, zh, t)
+                : l('该版本尚不存在', 'Not present in this revision')}
             </small>
             <small>
               r{diff.toCommit}:{' '}
-              {after ? revisionDescription(after, head, zh) : l('当前不存在', 'Not present currently')}
+              {after ? revisionDescription(after, head, zh, t) : l('当前不存在', 'Not present currently')}
             </small>
           </label>
         ))}

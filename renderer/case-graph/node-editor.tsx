@@ -113,7 +113,7 @@ export function NodeEditor(props: NodeEditorProps) {
               <summary>
                 {l('最新保存版本', 'Latest saved revision')} r{latest.revision.commit}
               </summary>
-              <p className="inspector-text">{revisionDescription(latest.revision, snapshot, zh)}</p>
+              <p className="inspector-text">{revisionDescription(latest.revision, snapshot, zh, t)}</p>
             </details>
           )}
           <button

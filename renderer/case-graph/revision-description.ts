@@ -1,5 +1,7 @@
 import type { CaseGraphSnapshot, CompletionCriterion, NodeRevision } from '../../common/graph-records.ts';
-import { nodeIn } from './panel.ts';
+import { nodeTitle } from '../case/node-title.ts';
+import type { Translate } from '../ui/i18n.tsx';
+import { titleIn } from './panel.ts';
 import { milestoneNames, name, originNames, reviewNames, taskNames } from './vocabulary.ts';
 
 /** What one revision of a node says, in one line. */
@@ -7,14 +9,15 @@ export function revisionDescription(
   revision: Pick<NodeRevision, 'data' | 'review' | 'archived'>,
   snapshot: CaseGraphSnapshot | undefined,
   zh: boolean,
+  t: Translate,
 ): string {
-  const { title, body, notes, date, origin, status, completionCriteria = [] } = revision.data;
+  const { body, notes, date, origin, status, completionCriteria = [] } = revision.data;
   const criteria = completionCriteria.map((criterion) => {
-    const node = nodeIn(snapshot, criterion.nodeId);
-    return `${node?.revision.data.title ?? name(['关联节点', 'Related node'], zh)}: ${conditionName(criterion, zh)}`;
+    const title = titleIn(snapshot, criterion.nodeId, t) ?? name(['关联节点', 'Related node'], zh);
+    return `${title}: ${conditionName(criterion, zh)}`;
   });
   return [
-    title,
+    nodeTitle(revision.data, snapshot, t),
     body?.replaceAll(/\[\[[\da-f-]+\]\]/g, ''),
     notes,
     date,

@@ -18,7 +18,7 @@ import { listedFiles } from './collection/case-files.ts';
 import { FileVersionHistory } from './collection/file-version-history.tsx';
 import { HandoffDialog } from './collection/handoff-dialog.tsx';
 import { Workpapers } from './collection/workpapers.tsx';
-import { ResourceWorkspace } from './documents/resource-workspace.tsx';
+import { ResourceWorkspace, roomForBoth } from './documents/resource-workspace.tsx';
 import { onSecondClick } from './on-second-click.ts';
 import { PanelBanner } from './panel-banner.tsx';
 import { useAskedDocuments } from './use-asked-documents.ts';
@@ -34,9 +34,6 @@ export interface ProjectCasePanelProps {
   /** The tabs of the case and the button that closes it stand outside, as in the workbench. */
   hideNavigation?: boolean;
 }
-
-/** In pixels: the graph and a document beside it. */
-const roomForBoth = 640;
 
 const viewKey = (workspaceId: string, caseId: string) => `case-view:${workspaceId}:${caseId}`;
 

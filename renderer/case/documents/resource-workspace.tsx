@@ -41,6 +41,9 @@ export interface ResourceWorkspaceProps {
   onOpenResource: (path?: string) => void;
 }
 
+/** In pixels: the graph and a document beside it. The style sheet knows the same number. */
+export const roomForBoth = 640;
+
 /** The open documents of one case, beside its graph or in place of its lists. Made anew for each case. */
 export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   const { ref, matter, workspaceId, active, graph, graphActive, filesActive, collection, onOpenResource } = props;
@@ -75,6 +78,13 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   const { groups, splits } = resourceGeometry(drawnTree(layout));
   useFollowedNodes(matter.id, legal, held);
   useFollowedFiles({ matter, workspaceId, legal, held, isRevealing: readerShown && filesActive, onOpenResource });
+
+  // Where one of them takes all the room, a window begins with what its tab names.
+  const place = useRef<HTMLDivElement>(null);
+  const beginWithGraph = useStableCallback(() => {
+    if (graphActive && place.current!.clientWidth < roomForBoth) documents.update({ browsing: true });
+  });
+  useLayoutEffect(() => beginWithGraph(), [beginWithGraph]);
 
   const isReaderShown = useRef(readerShown);
   useLayoutEffect(() => {
@@ -112,7 +122,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   };
 
   return (
-    <div className="documents">
+    <div ref={place} className="documents">
       {documentsShown && (
         <DocumentsBar
           documents={documents}
@@ -155,7 +165,13 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
         </button>
       )}
       <div
-        className={layout.dock === 'before' ? 'documents-body is-reversed' : 'documents-body'}
+        className={[
+          'documents-body',
+          layout.dock === 'before' && 'is-reversed',
+          documentsShown && graphActive && 'is-shared',
+        ]
+          .filter(Boolean)
+          .join(' ')}
         hidden={!documentsShown && !graphActive}
       >
         {graph && (
