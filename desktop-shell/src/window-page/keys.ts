@@ -36,7 +36,7 @@ const shiftedEditingKeys = 'v z arrowleft arrowright arrowup arrowdown home end'
 export function belongsToBrowser(event: KeyboardEvent): boolean {
   const key = nameOf(event);
   if (settings.developerTools && (key === 'f12' || (modifier(event) && event.shiftKey && key === 'i'))) return true;
-  if (/^f\d+$/.test(key)) return key === 'f11' || (key === 'f4' && event.altKey);
+  if (/^f\d+$/.test(key)) return key === 'f11' || (key === 'f4' && event.altKey) || (key === 'f10' && event.shiftKey);
   if (!modifier(event)) return !event.altKey || settings.mac || !/^(arrowleft|arrowright|home|d|e|f)$/.test(key);
   if (['+', '-', '=', '0', 'control', 'meta', 'shift', 'alt'].includes(key)) return true;
   if (settings.mac && ['h', 'm', 'q', '`'].includes(key)) return true;
