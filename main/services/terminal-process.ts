@@ -80,7 +80,13 @@ function unlessGone(act: () => void): void {
 
 function buildTerminalEnv(): NodeJS.ProcessEnv {
   const { TERMINFO: _, TERMINFO_DIRS: __, ...env } = process.env;
-  return { ...env, TERM: 'xterm-256color' };
+  return { ...env, ...characterLocale(env), TERM: 'xterm-256color' };
+}
+
+/** A program that is started from the desktop often has no locale, and its shells would write Chinese as escape signs. */
+function characterLocale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (process.platform === 'win32' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return {};
+  return { LC_CTYPE: process.platform === 'darwin' ? 'UTF-8' : 'C.UTF-8' };
 }
 
 /** Never ends a piece between the two halves of a character. */
