@@ -238,6 +238,10 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     // Only when the view is entered: selecting a thread says itself where the focus goes.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [view, focusComposer]);
+  useEffect(() => {
+    // A notification led here, and the composer that had the focus was that of another thread.
+    if (threadShown && document.activeElement === document.body) focusComposer();
+  }, [threadShown, thread.key, focusComposer]);
 
   useProjectsToBegin({ api, view, selectedWorkspace, hasThread, newThread });
 
