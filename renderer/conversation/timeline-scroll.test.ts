@@ -93,6 +93,27 @@ test('every thread is found again where it was left', async () => {
   expect(jumpButton()).not.toBeNull();
 });
 
+test('the place of a thread outlives the program, and so does its end', async () => {
+  const workspaceId = 'kept';
+  const start = async () => {
+    shown = showThread({ workspaceId, id: 'one', transcript: messages(40) });
+    await settle();
+  };
+  await start();
+  await readAt(500);
+  const before = place(shown);
+  // Places are written at intervals.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  shown.remove();
+  await start();
+  expectPlace(before);
+  await readAt(0);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  shown.remove();
+  await start();
+  expect(left(shown)).toBe(0);
+});
+
 test('another view comes back to the same place', async () => {
   await open();
   await readAt(700);

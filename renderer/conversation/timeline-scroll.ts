@@ -17,6 +17,7 @@ import {
   SMOOTH_MS,
   type TimelineViewportAnchor,
 } from './keep-place.ts';
+import { keepPlaceOfThread, readKeptPlaces, type ReadingPosition } from './kept-places.ts';
 
 /** What the timeline shows right now. */
 export interface ShownThread {
@@ -36,11 +37,8 @@ export interface ScrollDisplay {
   setDisableVirtualization: (disable: boolean) => void;
 }
 
-/** Where a reader is who has left the end of a thread. */
-interface TimelineOffBottomState {
-  scrollTop: number;
+interface TimelineOffBottomState extends ReadingPosition {
   transcriptMarker: string;
-  anchor: TimelineViewportAnchor | undefined;
 }
 
 interface Size {
@@ -65,7 +63,7 @@ const STABLE_PX = 16;
 
 /**
  * Decides where the timeline scrolls. A reader at the end stays there whatever comes; a reader further up stays where
- * they are; and every thread remembers for as long as the page lives where it was left.
+ * they are; and every thread remembers where it was left, also when the program is started again.
  *
  * Frames that follow each other are never cancelled: each looks whether it still has something to say.
  */
@@ -77,7 +75,9 @@ export class TimelineScroll {
   // The memory of all threads, by session key.
   private readonly lastScrollTop = new Map<string, number>();
   private readonly lastPinned = new Map<string, boolean>();
-  private readonly lastOffBottom = new Map<string, TimelineOffBottomState>();
+  private readonly lastOffBottom = new Map<string, TimelineOffBottomState>(
+    Array.from(readKeptPlaces(), ([sessionKey, place]) => [sessionKey, { ...place, transcriptMarker: '' }]),
+  );
   /** Threads whose place was saved before another was selected; leaving them must not overwrite it. */
   private readonly protectedSessionKeys = new Set<string>();
 
@@ -275,7 +275,7 @@ export class TimelineScroll {
     this.navigationUntil = 0;
     this.leaving = undefined;
     this.cancelOffBottomRestore(sessionKey);
-    this.lastOffBottom.delete(sessionKey);
+    this.forgetPlace(sessionKey);
     this.pinnedToBottom = true;
     if (behavior === 'smooth') this.jumpUntil = performance.now() + SMOOTH_MS;
     this.display.setShowJumpToLatest(false);
@@ -287,15 +287,24 @@ export class TimelineScroll {
   private record(sessionKey: string, scrollTop: number, pinned: boolean): void {
     this.lastScrollTop.set(sessionKey, scrollTop);
     this.lastPinned.set(sessionKey, pinned);
-    if (pinned) this.lastOffBottom.delete(sessionKey);
+    if (pinned) this.forgetPlace(sessionKey);
   }
 
   private saveOffBottomPlace(pane: HTMLElement): void {
-    this.lastOffBottom.set(this.thread.sessionKey, {
+    this.rememberPlace(this.thread.sessionKey, {
       scrollTop: pane.scrollTop,
       transcriptMarker: this.transcriptMarker(),
       anchor: captureTimelineViewportAnchor(pane),
     });
+  }
+
+  private rememberPlace(sessionKey: string, place: TimelineOffBottomState): void {
+    this.lastOffBottom.set(sessionKey, place);
+    keepPlaceOfThread(sessionKey, place);
+  }
+
+  private forgetPlace(sessionKey: string): void {
+    if (this.lastOffBottom.delete(sessionKey)) keepPlaceOfThread(sessionKey, undefined);
   }
 
   /** Takes the reader back to where they were; false when they were at the end. */
@@ -346,7 +355,7 @@ export class TimelineScroll {
         this.pinnedToBottom = true;
         this.preserveBottom = true;
         this.lastPinned.set(sessionKey, true);
-        this.lastOffBottom.delete(sessionKey);
+        this.forgetPlace(sessionKey);
         this.display.setShowJumpToLatest(false);
         this.requestAlignment();
         return;
@@ -617,7 +626,7 @@ export class TimelineScroll {
       const place = this.lastOffBottom.get(sessionKey);
       if (returnToAnchor(pane, anchor) && place) {
         this.lastScrollTop.set(sessionKey, pane.scrollTop);
-        this.lastOffBottom.set(sessionKey, { ...place, scrollTop: pane.scrollTop });
+        this.rememberPlace(sessionKey, { ...place, scrollTop: pane.scrollTop });
       }
       if (passesLeft > 1) requestAnimationFrame(() => pass(passesLeft - 1));
       else this.anchorRestore = undefined;

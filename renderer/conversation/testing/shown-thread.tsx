@@ -14,6 +14,8 @@ export type TimelineActions = Pick<
 >;
 
 interface ShownThread {
+  /** One of its own each time, unless the page is to know the thread from before. */
+  workspaceId?: string;
   id: string;
   /** Missing while it loads. */
   transcript: readonly TranscriptItem[] | undefined;
@@ -23,12 +25,14 @@ interface ShownThread {
   actions?: TimelineActions;
 }
 
+let projects = 0;
+
 /** A timeline above a composer in a pane of known size, joined as the page joins them. */
 export function showThread(first: ShownThread) {
   const container = document.createElement('div');
   document.body.append(container);
   const root = createRoot(container);
-  let shown = first;
+  let shown = { workspaceId: `case-${++projects}`, ...first };
   const tools = { scroll: undefined as ReturnType<typeof useTimelineScroll> | undefined };
   const draw = () => flushSync(() => root.render(<Thread {...shown} onTools={(scroll) => (tools.scroll = scroll)} />));
   draw();
@@ -61,14 +65,14 @@ export function showThread(first: ShownThread) {
 }
 
 function Thread(props: ShownThread & { onTools: (scroll: ReturnType<typeof useTimelineScroll>) => void }) {
-  const { id, transcript, view = 'threads', width = 700, draft = '', actions, onTools } = props;
+  const { workspaceId = '', id, transcript, view = 'threads', width = 700, draft = '', actions, onTools } = props;
   const paneRef = useRef<HTMLDivElement>(null);
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const scroll = useTimelineScroll({
-    selectedSessionKey: id && `case:${id}`,
+    selectedSessionKey: id && `${workspaceId}:${id}`,
     activeTranscript: transcript ?? [],
     selectedSession: id ? ({ id } as SessionRecord) : undefined,
-    selectedTranscriptForSession: transcript && { workspaceId: 'case', sessionId: id, transcript },
+    selectedTranscriptForSession: transcript && { workspaceId, sessionId: id, transcript },
     activeView: view,
     composerRef,
     composerDraft: draft,
