@@ -41,6 +41,22 @@ test('a pressed number opens its passage; of two pressed quickly the second wins
   await expect.element(tab('Files')).toHaveAttribute('aria-selected', 'true');
 });
 
+test('a workpaper has its history in the place of the notes, for as long as it is asked for', async () => {
+  const bridges = await showPage();
+  bridges.cases.change(matterId, ({ files = [] }) => ({
+    files: files.map((file) => (file.id === 'file-5' ? { ...file, role: 'workpaper' } : file)),
+  }));
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  await tab('Results').click();
+  await page.getByRole('button', { name: 'Workpapers', exact: true }).click();
+  const history = page.getByRole('heading', { name: 'History of Reply to landlord.md' });
+  await page.getByRole('button', { name: 'Version history: Reply to landlord.md' }).click();
+  await expect.element(history).toBeVisible();
+  await page.getByRole('button', { name: 'Version history: Reply to landlord.md' }).click();
+  await expect.element(page.getByRole('region', { name: 'Workpapers' })).toBeVisible();
+  await expect.element(history).not.toBeInTheDocument();
+});
+
 test('in a narrow window the passage isn’t covered by the conversation that asked for it', async () => {
   await showPage({ width: 800, height: 600 });
   await press('1');

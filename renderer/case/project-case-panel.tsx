@@ -137,8 +137,11 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
 
   const tabStrip = !hideNavigation && <CaseTabs />;
   const lists = (of: Matter) => {
-    const workpapersShown = tab === 'results' && view.resultsGroup === 'workpaper';
-    const historyFile = view.historyFile ?? listedFiles(of, tab, view)[0]?.id;
+    const listed = listedFiles(of, tab, view);
+    const isOfWorkpapers = tab === 'results' && view.resultsGroup === 'workpaper';
+    // The notes of the case make room for the history of a workpaper that is asked for.
+    const workpapersShown = isOfWorkpapers && !listed.some(({ id }) => id === view.historyFile);
+    const historyFile = view.historyFile ?? listed[0]?.id;
     const historyShown = !workpapersShown && (tab === 'results' || view.historyFile !== undefined);
     return (
       <CaseFileCollection

@@ -56,9 +56,10 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   const check = useStableCallback((fileId: string, checked: boolean) =>
     onSelected((before) => [...before.filter((id) => id !== fileId), ...(checked ? [fileId] : [])]),
   );
-  // Pressed again it makes room for the list; below the results there is always one.
+  // Pressed again it makes room for what else stands there; below the documents there is always one.
+  const isAlwaysShown = tab === 'results' && resultsGroup !== 'workpaper';
   const showHistory = useStableCallback((fileId: string) =>
-    onView({ historyFile: fileId === view.historyFile && tab !== 'results' ? undefined : fileId }),
+    onView({ historyFile: fileId === view.historyFile && !isAlwaysShown ? undefined : fileId }),
   );
   const chooseCategory = useStableCallback((category: CaseView['category']) => onView({ category }));
   const reportFailure = useStableCallback((failure: unknown) => onError(failureMessage(failure)));
