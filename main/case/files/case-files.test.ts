@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -261,6 +261,14 @@ test('Names of every kind can be imported, edited and handed over', async () => 
   const text = last?.directory === false ? await last.getData(new TextWriter()) : '';
   const manifest = JSON.parse(text) as { files: object[] };
   expect(manifest.files[0]).toEqual({ name: list[0], ...refs[0], sha256: edited.versions[0]!.hash });
+
+  // A kept version that somebody has tampered with is not handed over under its old hash, and no half package stays.
+  const { path } = await files.locate(id, refs[0]!);
+  await chmod(path, 0o600);
+  await writeFile(path, '换过的内容');
+  const second = join(folder, '..', '再次交接.zip');
+  await expect((await files.handoff(id, refs)).save(second)).rejects.toThrow('保存的副本已被改动');
+  expect((await readdir(join(folder, '..'))).filter((name) => name.includes('再次交接'))).toEqual([]);
 });
 
 async function withDocument(opened: OpenCase, path: string, contents: string | Uint8Array): Promise<CaseFile> {

@@ -1,4 +1,5 @@
 import { locate } from './file-references.ts';
+import { createHash, type Hash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Readable, Writable } from 'node:stream';
@@ -30,6 +31,13 @@ export interface Handoff {
   save: (path: string) => Promise<void>;
 }
 
+async function* readAlong(path: string, digest: Hash): AsyncGenerator<Buffer> {
+  for await (const part of createReadStream(path, { highWaterMark: 1024 * 1024 }) as AsyncIterable<Buffer>) {
+    digest.update(part);
+    yield part;
+  }
+}
+
 /** A package of chosen versions, exactly as they are registered. Fails at once when one of them isn't there. */
 export async function prepareHandoff(files: FilesContext, id: string, refs: readonly OpenFileRef[]): Promise<Handoff> {
   if (!Array.isArray(refs) || refs.length < 1 || refs.length > 500) throw new Error('请选择需要交接的文件版本');
@@ -57,8 +65,12 @@ export async function prepareHandoff(files: FilesContext, id: string, refs: read
           // These formats are packed already.
           const writer = new ZipWriter(Writable.toWeb(output), { level: 0 });
           for (const { path, size, entry } of parts) {
-            const bytes = Readable.toWeb(createReadStream(path, { highWaterMark: 1024 * 1024 }));
+            const digest = createHash('sha256');
+            const bytes = Readable.toWeb(Readable.from(readAlong(path, digest)));
             await writer.add(entry.name, bytes as ReadableStream, { uncompressedSize: size });
+            // The list vouches for what the package holds.
+            if (digest.digest('hex') !== entry.sha256)
+              throw new Error(`保存的副本已被改动，未生成交接包：${entry.name}`);
           }
           await writer.add('交接清单.json', new TextReader(JSON.stringify(manifest, undefined, 2)));
           await writer.close();

@@ -128,7 +128,8 @@ export function CollectionFilters(props: CollectionFiltersProps) {
                 type="button"
                 aria-pressed={results === group}
                 onClick={() => {
-                  onView({ resultsGroup: group });
+                  // The history that was asked for belongs to the other list.
+                  onView({ resultsGroup: group, historyFile: undefined });
                   props.onClearSelection();
                 }}
               >

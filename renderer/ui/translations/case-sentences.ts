@@ -109,6 +109,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   请选择需要交接的文件版本: 'Choose the versions to hand over.',
   '材料副本与登记版本不一致，未发布到工作文件夹。':
     'The kept copy of this document was altered, so it was not put into the folder.',
+  '保存的副本已被改动，未生成交接包：{name}':
+    'A kept version was altered on this computer, so no package was saved: {name}',
   '材料快照完整性检查失败，未写入错误版本': 'A kept version was altered on this computer and was not recorded.',
 
   // Editing

@@ -47,7 +47,7 @@ test('An import takes all it can and names the rest; what refuses it whole chang
   const folder = dirname(chosen);
   shell.answers.folders.push(folder);
   await expect(legal.importFiles(id, undefined, true)).rejects.toThrow(/^大\.txt：每份材料须不超过 50 MB$/);
-  expect(shell.dialogs).toEqual([{ kind: 'folders', title: '选择案件材料文件夹', parent: window }]);
+  expect(shell.dialogs).toEqual([{ kind: 'folders', title: 'Choose a folder of case materials', parent: window }]);
   const { files = [] } = await legal.get(id);
   const paths = new Set(files.map(({ relativePath }) => relativePath));
   expect(paths).toEqual(new Set(['材料/证据/子/a.txt', '材料/证据/子/坏.pdf']));

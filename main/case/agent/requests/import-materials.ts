@@ -3,7 +3,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import type { Matter } from '../../../../common/case.ts';
 import { withNativeDialog } from '../../../services/native-dialogs.ts';
 import type { ImportSource } from '../../files/import-file.ts';
-import type { CaseRequest, CaseSide } from '../case-side.ts';
+import { type CaseRequest, type CaseSide, inLanguage } from '../case-side.ts';
 
 const mostFiles = 500;
 const deepestFolder = 12;
@@ -48,15 +48,18 @@ export async function whileImporting<Result>(side: CaseSide, operation: () => Pr
 }
 
 async function choosePaths(
-  { shell }: CaseSide,
+  side: CaseSide,
   parent: CaseRequest['window'],
   folder: boolean,
 ): Promise<readonly string[] | undefined> {
+  const { shell } = side;
   if (folder) {
-    const path = await withNativeDialog(() => shell.chooseFolder({ title: '选择案件材料文件夹', parent }));
+    const title = inLanguage(side, '选择案件材料文件夹', 'Choose a folder of case materials');
+    const path = await withNativeDialog(() => shell.chooseFolder({ title, parent }));
     return path === undefined ? undefined : [path];
   }
-  const paths = await withNativeDialog(() => shell.chooseFiles({ title: '导入案件材料', parent, multiple: true }));
+  const title = inLanguage(side, '导入案件材料', 'Import case materials');
+  const paths = await withNativeDialog(() => shell.chooseFiles({ title, parent, multiple: true }));
   return paths.length > 0 ? paths : undefined;
 }
 
