@@ -1,19 +1,30 @@
 /**
  * `next`, in which every part that equals its counterpart in `previous` is that counterpart. A rebuild makes all
- * records anew; windows are sent what is not identical to what they have.
+ * records anew; windows are sent what is not identical to what they have. What stands at several places in `next` is
+ * still one object there.
  */
 export function reuseUnchanged<Value>(previous: unknown, next: Value): Value {
-  return reuse(previous, next) as Value;
+  return reuse(previous, next, new Map()) as Value;
 }
 
-function reuse(previous: unknown, next: unknown): unknown {
+/** What was made of each object, and of which counterpart. */
+type Made = Map<object, { previous: object; value: unknown }>;
+
+function reuse(previous: unknown, next: unknown, made: Made): unknown {
   if (previous === next || !isObject(previous) || !isObject(next)) return next;
-  if (Array.isArray(next)) return Array.isArray(previous) ? reuseItems(previous, next) : next;
-  if (Array.isArray(previous)) return next;
-  return reuseFields(previous, next);
+  const known = made.get(next);
+  if (known?.previous === previous) return known.value;
+  const value = reuseParts(previous, next, made);
+  made.set(next, { previous, value });
+  return value;
 }
 
-function reuseItems(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
+function reuseParts(previous: Fields, next: Fields, made: Made): unknown {
+  if (Array.isArray(next)) return Array.isArray(previous) ? reuseItems(previous, next, made) : next;
+  return Array.isArray(previous) ? next : reuseFields(previous, next, made);
+}
+
+function reuseItems(previous: readonly unknown[], next: readonly unknown[], made: Made): readonly unknown[] {
   if (previous.length === 0) return next.length === 0 ? previous : next;
   let byId: Map<unknown, unknown> | undefined;
   /** Lists are reordered and grow at the front, so a record is looked for by its id. */
@@ -23,16 +34,16 @@ function reuseItems(previous: readonly unknown[], next: readonly unknown[]): rea
     byId ??= new Map(previous.map((other) => [idOf(other), other]));
     return byId.get(id);
   };
-  const items = next.map((item, index) => reuse(counterpart(item, index), item));
+  const items = next.map((item, index) => reuse(counterpart(item, index), item, made));
   return items.length === previous.length && items.every((item, index) => item === previous[index]) ? previous : items;
 }
 
-function reuseFields(previous: Fields, next: Fields): Fields {
+function reuseFields(previous: Fields, next: Fields, made: Made): Fields {
   const names = Object.keys(next);
   let same = names.length === Object.keys(previous).length;
   const copy: Fields = {};
   for (const name of names) {
-    const value = reuse(previous[name], next[name]);
+    const value = reuse(previous[name], next[name], made);
     copy[name] = value;
     if (value !== previous[name] || (value === undefined && !(name in previous))) same = false;
   }

@@ -66,6 +66,22 @@ test('what did not change stays the same object, also when it comes as an equal 
   expect(difference(held, structuredClone(held))).toBeUndefined();
 });
 
+test('what many projects have in common travels once, and is one object at the other end too', () => {
+  const projects = (models: object[], count: number) =>
+    Object.fromEntries(
+      rows(...Array.from({ length: count }, (_, n) => `case ${n}`)).map((row) => [row.id, { row, models }]),
+    );
+  const steps = [{}, projects(rows('model a', 'model b'), 50), projects(rows('model c'), 60), projects([], 60)];
+  steps.reduce((held, next) => {
+    const change = difference(held, next);
+    const built = applyChange(held, travel(change)) as ReturnType<typeof projects>;
+    expect(built).toStrictEqual(next);
+    expect(new Set(Object.values(built).map(({ models }) => models)).size).toBe(1);
+    expect(JSON.stringify(change).split('"text of model').length).toBeLessThan(4);
+    return next;
+  });
+});
+
 test('undefined survives the way, wherever it stands', () => {
   const value = [undefined, { model: { default: undefined }, list: [1, undefined] }];
   expect(unpack(travel(pack(value)))).toStrictEqual(value);

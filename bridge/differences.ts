@@ -9,11 +9,17 @@ import { type Packed, pack, unpack } from './values.ts';
 export type Change =
   | Packed
   | { tail: string }
-  | { fields: Record<string, Change>; gone?: string[] }
+  | { fields: Record<string, Change | Likeness>; gone?: string[] }
   | { items: ItemChange[] };
 
 /** A run of the old list's items, one of them changed, or a new item. */
 type ItemChange = [from: number, count: number] | { of: number; change: Change } | Packed;
+
+/** A field told by what distinguishes it from one before it: hundreds of projects have the same models. */
+interface Likeness {
+  like: string;
+  change?: Change;
+}
 
 /** Nothing when both say the same. */
 export function difference(from: unknown, to: unknown): Change | undefined {
@@ -33,7 +39,9 @@ export function applyChange(from: unknown, change: Change | undefined): unknown 
   if ('fields' in change) {
     const record = { ...(from as Fields) };
     for (const key of change.gone ?? []) delete record[key];
-    for (const [key, field] of Object.entries(change.fields)) record[key] = applyChange(record[key], field);
+    for (const [key, field] of Object.entries(change.fields)) {
+      record[key] = 'like' in field ? applyChange(record[field.like], field.change) : applyChange(record[key], field);
+    }
     return record;
   }
   if ('items' in change) {
@@ -52,14 +60,16 @@ export function applyChange(from: unknown, change: Change | undefined): unknown 
 type Fields = { [key: string]: unknown };
 
 function recordDifference(from: Fields, to: Fields): Change | undefined {
-  const fields: { [key: string]: Change } = {};
+  const fields: { [key: string]: Change | Likeness } = {};
   let changed = false;
-  for (const key of Object.keys(to)) {
+  const keys = Object.keys(to);
+  for (const [index, key] of keys.entries()) {
     const isHeld = Object.hasOwn(from, key);
     if (isHeld && from[key] === to[key]) continue;
     // Spreading and assigning would lose a key of this name: rare enough to send the whole record.
     if (key === '__proto__') return pack(to);
-    const change = isHeld ? difference(from[key], to[key]) : pack(to[key]);
+    const held = isHeld ? from[key] : undefined;
+    const change = likeness(to, keys[index - 1], key, held) ?? (isHeld ? difference(held, to[key]) : pack(to[key]));
     if (!change) continue;
     fields[key] = change;
     changed = true;
@@ -67,6 +77,21 @@ function recordDifference(from: Fields, to: Fields): Change | undefined {
   const gone = Object.keys(from).filter((key) => !Object.hasOwn(to, key));
   if (gone.length > 0) return { fields, gone };
   return changed ? { fields } : undefined;
+}
+
+/** Only where a field has more in common with its neighbour, which the other end has by then, than with what was held. */
+function likeness(to: Fields, neighbour: string | undefined, key: string, held: unknown): Likeness | undefined {
+  if (neighbour === undefined || sharedParts(to[neighbour], to[key]) <= sharedParts(held, to[key])) return undefined;
+  const change = difference(to[neighbour], to[key]);
+  return { like: neighbour, ...(change && { change }) };
+}
+
+/** How many parts of two records are the same object. */
+function sharedParts(one: unknown, other: unknown): number {
+  if (!isRecord(one) || !isRecord(other)) return 0;
+  return Object.keys(other).filter(
+    (key) => typeof other[key] === 'object' && other[key] !== null && one[key] === other[key],
+  ).length;
 }
 
 function listDifference(from: readonly unknown[], to: readonly unknown[]): Change | undefined {

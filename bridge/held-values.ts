@@ -9,7 +9,8 @@ const mostCases = 5;
  * moment.
  */
 export class HeldValues {
-  private readonly values = new Map<HeldKind, unknown>();
+  /** Both ends begin with an empty list of runtimes: entry by entry, what all projects have in common travels once. */
+  private readonly values = new Map<HeldKind, unknown>([['state', { runtimeByWorkspace: {} }]]);
 
   get(kind: HeldKind): unknown {
     return this.values.get(kind);

@@ -18,6 +18,7 @@ import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import type { Desktop } from './desktop.ts';
 import { getConfiguration } from '../store/configuration.ts';
 import { trustOf } from '../store/project-trust.ts';
+import { ensureRuntimeLoaded } from '../store/runtimes.ts';
 
 /** Requests about what lies on disk: the files of a project, its changes in git, and where settings and skills are. */
 export const fileActions = {
@@ -62,11 +63,13 @@ export const fileActions = {
   openConfiguration: async (desktop, scope, workspaceId) =>
     openPath(desktop.shell, await configurationFile(desktop.store, scope, workspaceId)),
   async openSkillInFinder(desktop, workspaceId, filePath) {
+    await ensureRuntimeLoaded(desktop.store, workspaceId);
     const known = desktop.store.getSkillFilePath(workspaceId, filePath);
     if (!known) throw new Error(`Unknown skill: ${filePath}`);
     await desktop.shell.openPath(dirname(known));
   },
   async openExtensionInFinder(desktop, workspaceId, extensionPath) {
+    await ensureRuntimeLoaded(desktop.store, workspaceId);
     const known = desktop.store.getExtensionFilePath(workspaceId, extensionPath);
     if (!known) throw new Error(`Unknown extension: ${extensionPath}`);
     await desktop.shell.openPath(dirname(known));

@@ -51,6 +51,9 @@ import { createAppWindow } from './windows.ts';
 import { describeStoreError } from '../store/describe-error.ts';
 import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
 
+/** A page that has loaded still fetches its state and draws it. */
+const UNTIL_DRAWN_MS = 1000;
+
 /** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
 export async function startApplication(launch: Launch): Promise<void> {
   const { shell, isFirstInstance } = await launch.shell;
@@ -89,7 +92,9 @@ async function onAppReady(
   onStarted: (application: RunningApplication) => void,
 ): Promise<void> {
   const build = readBuildSettings();
-  const { application, driver, account } = await createApplication(shell, launch, build);
+  let calm: () => void = () => undefined;
+  const whenCalm = new Promise<void>((resolve) => (calm = resolve));
+  const { application, driver, account } = await createApplication(shell, launch, build, () => whenCalm);
   onStarted(application);
   const { desktop } = application;
   launch.language = () => desktop.store.state.language;
@@ -126,7 +131,8 @@ async function onAppReady(
     onKey: (window, name) => desktop.keyActions.get(name)?.(window),
     onOutsideAddress: (_window, address) => openExternalWebUrl(shell, address),
   });
-  await createAppWindow(desktop);
+  const window = await createAppWindow(desktop);
+  window.page.on('loaded', () => setTimeout(calm, UNTIL_DRAWN_MS));
   // Asked once so that the pages are told.
   desktop.services.notificationPermission?.getCurrentStatus().catch((error: unknown) => {
     console.error('corvelane: the notification permission could not be read:', error);
@@ -138,6 +144,7 @@ async function createApplication(
   shell: Shell,
   { userDataDir, defaultLanguage }: Launch,
   build: BuildSettings,
+  whenCalm: () => Promise<void>,
 ): Promise<{
   application: RunningApplication;
   driver: CorvelaneSdkDriver;
@@ -196,6 +203,7 @@ async function createApplication(
       getWindow: () => desktop.mainWindow,
       shouldKeepSessionDialogs: (session) => isSessionVisibleInAnotherWindow(desktop, session),
       runQueued: (action) => enqueueWindowScopedAction(desktop, action),
+      whenCalm,
     });
   const application: RunningApplication = { desktop: new Desktop(shell, createDesktopStore), stops: [] };
   offerTestHooks({ desktop: application.desktop, titles, orchestration });

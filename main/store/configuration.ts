@@ -113,7 +113,8 @@ export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessi
     const workspace = store.workspaceRefFromState(id);
     if (!workspace) continue;
     const signature = resourceConfigurationSignature(store, workspace);
-    const hasChanged = store.resourceConfigurationSignatures.get(id) !== signature;
+    const known = store.resourceConfigurationSignatures.get(id);
+    const hasChanged = known !== undefined && known !== signature;
     store.runtimeByWorkspace.set(id, await runtimeSupervisor.refreshRuntime(workspace));
     if (reloadAllSessions || hasChanged) await reloadSessionsForWorkspace(store, id);
     store.resourceConfigurationSignatures.set(id, signature);

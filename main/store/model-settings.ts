@@ -53,21 +53,31 @@ export async function loadModelSettings(
 ): Promise<LoadedModelSettings> {
   const globalModelSettings = await store.driver.runtimeSupervisor.getModelSettings(store.userSettingsWorkspace());
   if (store.state.modelSettingsScopeMode === 'app-global') return { globalModelSettings, settingsByOwner: undefined };
-  const roots = resolveWorkspaceRoots(workspaces, worktrees);
-  const members = workspaces.map(({ workspaceId, path, displayName }) => {
-    const rootWorkspaceId = roots.get(workspaceId);
-    return { id: workspaceId, path, name: displayName, ...(rootWorkspaceId ? { rootWorkspaceId } : {}) };
-  });
+  const members = settingsMembers(workspaces, worktrees);
   return { globalModelSettings, settingsByOwner: await loadSettingsByOwner(store, members) };
 }
 
 type SettingsMember = Pick<WorkspaceRecord, 'id' | 'path' | 'name' | 'rootWorkspaceId'>;
 
+/** As much of the workspaces as tells whose model settings apply to each. */
+export function settingsMembers(
+  workspaces: readonly CatalogWorkspace[],
+  worktrees: readonly WorktreeCatalogEntry[],
+): SettingsMember[] {
+  const roots = resolveWorkspaceRoots(workspaces, worktrees);
+  return workspaces.map(({ workspaceId, path, displayName }) => {
+    const rootWorkspaceId = roots.get(workspaceId);
+    return { id: workspaceId, path, name: displayName, ...(rootWorkspaceId ? { rootWorkspaceId } : {}) };
+  });
+}
+
+/** Of those workspaces whose runtime is known; the others are read when there is time. */
 async function loadSettingsByOwner(
   store: DesktopAppStore,
   workspaces: readonly SettingsMember[],
 ): Promise<SettingsByOwner> {
-  const ownerIds = new Set(workspaces.map(({ id }) => resolveRepoWorkspaceId(workspaces, id)));
+  const known = workspaces.filter(({ id }) => store.runtimeByWorkspace.has(id));
+  const ownerIds = new Set(known.map(({ id }) => resolveRepoWorkspaceId(workspaces, id)));
   const owners = workspaces.filter(({ id }) => ownerIds.has(id));
   const entries = await Promise.all(
     owners.map(async ({ id, path, name }) => {
@@ -78,13 +88,21 @@ async function loadSettingsByOwner(
   return new Map(entries);
 }
 
-/** The runtimes as they apply: each with the model settings of its repository's owner. */
+/**
+ * The runtimes as they apply: each with the model settings of its repository's owner. Where a runtime isn't read yet the
+ * user's own stands for it, which most projects add nothing to.
+ */
 export function serializeEffectiveRuntimeState(
-  { runtimeByWorkspace }: DesktopAppStore,
+  { runtimeByWorkspace, state: { userRuntime } }: DesktopAppStore,
   workspaces: readonly WorkspaceRecord[],
   settingsByOwner: SettingsByOwner | undefined,
 ): Record<string, RuntimeSnapshot> {
-  const runtimes = Object.fromEntries(runtimeByWorkspace);
+  const runtimes: Record<string, RuntimeSnapshot> = {};
+  for (const { id, path, name } of workspaces) {
+    const standIn = userRuntime && { ...userRuntime, workspace: { workspaceId: id, path, displayName: name } };
+    const runtime = runtimeByWorkspace.get(id) ?? standIn;
+    if (runtime) runtimes[id] = runtime;
+  }
   if (!settingsByOwner) return runtimes;
   for (const { id } of workspaces) {
     const ownerId = resolveRepoWorkspaceId(workspaces, id) ?? id;

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { sessionKey } from '../../common/state.ts';
-import { createTestStore, holdCatalog } from './testing/start-store.ts';
+import { createTestStore, holdCatalog, settled } from './testing/start-store.ts';
 import { migrateMovedSessionState } from './session-moves.ts';
 import { persistComposerAttachments } from './persistence.ts';
 import { setSessionPinned } from './pins-and-orders.ts';
@@ -94,7 +94,7 @@ test('a project that leaves the list comes back with the drafts, files and pins 
 
 test('rebuilds run one after the other, and a failed one fails its caller only', async () => {
   const { store, driver } = await createTestStore();
-  await store.initialize();
+  await settled(store);
   const depths: number[] = [];
   const list = driver.listWorkspaces.bind(driver);
   driver.listWorkspaces = async () => {

@@ -21,12 +21,7 @@ import {
 import { describeStoreError } from './describe-error.ts';
 import { syncAndListWorktrees } from './worktree-catalog.ts';
 import { hydrateOrchestrationChildren } from './child-threads/load-children.ts';
-import {
-  ensureComposerAttachmentsLoaded,
-  ensureRuntimeLoaded,
-  ensureSessionReady,
-  ensureSessionSubscription,
-} from './session-loading.ts';
+import { ensureComposerAttachmentsLoaded, ensureSessionReady, ensureSessionSubscription } from './session-loading.ts';
 import {
   resolveComposerAttachments,
   resolveComposerDraft,
@@ -37,6 +32,7 @@ import {
 } from './composer-projections.ts';
 import { publishSelectedTranscript } from './publishing.ts';
 import { saveUiState, schedulePersistUiState } from './persistence.ts';
+import { loadOtherRuntimes, loadSelectedRuntime } from './runtimes.ts';
 import { scheduleOrchestrationSupervision } from './child-threads/supervision.ts';
 
 export interface RefreshStateOptions {
@@ -95,8 +91,16 @@ async function rebuildState(store: DesktopAppStore, options: RefreshStateOptions
   if (options.publishSelectedTranscript !== false && store.currentSelectedSessionKey() !== previousSelection) {
     publishSelectedTranscript(store);
   }
+  loadOtherRuntimes(store, () => refreshState(store, unnoticed));
   return result;
 }
+
+/** For what came by itself: the user did nothing. */
+export const unnoticed: RefreshStateOptions = {
+  hydrateSelectedSession: false,
+  markSelectedSessionViewed: false,
+  persistState: false,
+};
 
 /** Loads what the new state needs. Answers the first problem that concerns the user and didn't end the rebuild. */
 async function prepareRebuild(
@@ -122,7 +126,10 @@ async function prepareRebuild(
   if (workspaceId && sessionId && options.hydrateSelectedSession !== false) {
     await prepareSelectedSession(store, { workspaceId, sessionId });
   }
-  await loadRuntimes(store, workspaces, workspaceId).catch((error: unknown) => problems.push(error));
+  await loadSelectedRuntime(store, workspaces, worktrees, workspaceId).catch((error: unknown) => problems.push(error));
+  for (const runtime of store.runtimeByWorkspace.values()) {
+    pruneCompatibilityForRuntimeSnapshot(store.extensionCommandCompatibilityByWorkspace, runtime);
+  }
   return { worktrees, problem: problems.length > 0 ? describeStoreError(problems[0]) : undefined };
 }
 
@@ -260,27 +267,6 @@ async function prepareSelectedSession(store: DesktopAppStore, session: SessionRe
     await ensureComposerAttachmentsLoaded(store, session);
   } catch (error) {
     recordSessionError(store, session, error);
-  }
-}
-
-/** Fails only for the selected workspace; the others are tried again by the next rebuild. */
-async function loadRuntimes(
-  store: DesktopAppStore,
-  workspaces: readonly CatalogWorkspace[],
-  selectedWorkspaceId: string,
-): Promise<void> {
-  const missing = workspaces.filter(({ workspaceId }) => !store.runtimeByWorkspace.has(workspaceId));
-  const outcomes = await Promise.allSettled(
-    missing.map(({ workspaceId }) => ensureRuntimeLoaded(store, workspaceId, workspaces)),
-  );
-  for (const runtime of store.runtimeByWorkspace.values()) {
-    pruneCompatibilityForRuntimeSnapshot(store.extensionCommandCompatibilityByWorkspace, runtime);
-  }
-  for (const [index, outcome] of outcomes.entries()) {
-    if (outcome.status === 'fulfilled') continue;
-    if (missing[index]?.workspaceId === selectedWorkspaceId) throw outcome.reason;
-    const path = missing[index]?.path ?? 'unknown workspace';
-    console.warn(`[corvelane] Failed to preload runtime for ${path}: ${describeStoreError(outcome.reason)}`);
   }
 }
 

@@ -9,7 +9,8 @@ import { enqueueWorkspaceReconcile } from './file-times.ts';
 import { syncDerivedSessionState } from './derived-session-state.ts';
 import { reloadConfiguration } from './configuration.ts';
 import { cancelPendingDialogsForSession } from './extension-ui.ts';
-import { ensureComposerAttachmentsLoaded, ensureRuntimeLoaded, ensureSessionReady } from './session-loading.ts';
+import { ensureComposerAttachmentsLoaded, ensureSessionReady } from './session-loading.ts';
+import { ensureRuntimeLoaded } from './runtimes.ts';
 import { publishSelectedTranscript, publishSelectedTranscriptFor } from './publishing.ts';
 import { saveAndEmit, schedulePersistUiState } from './persistence.ts';
 import {

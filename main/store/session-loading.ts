@@ -1,15 +1,13 @@
 import { updateQueuedComposerMessages } from './composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
-import type { CatalogWorkspace } from '../../runtime-driver/src/types.ts';
 import { holdsBytes, storedAttachments } from './kept-pictures.ts';
 import { persistComposerAttachments } from './persistence.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { SessionMemory } from './session-memory.ts';
 import type { DesktopAppStore } from './store.ts';
 import { timelineFromDriverTranscript } from './timeline.ts';
-import { recordSelectedTranscriptFileStat, seedSettingsMtimeBaseline } from './file-times.ts';
-import { resourceConfigurationSignature } from './project-trust.ts';
+import { recordSelectedTranscriptFileStat } from './file-times.ts';
 import { publishSelectedTranscriptFor } from './publishing.ts';
 import { ensureSessionSubscribed } from './session-subscriptions.ts';
 import { refreshSessionCommands } from './session-commands.ts';
@@ -81,20 +79,4 @@ export async function ensureComposerAttachmentsLoaded(store: DesktopAppStore, se
   if (memory.attachments) return;
   memory.attachments = attachments;
   if (holdsBytes(stored)) await persistComposerAttachments(store, sessionKey(session), attachments);
-}
-
-export async function ensureRuntimeLoaded(
-  store: DesktopAppStore,
-  workspaceId: string,
-  catalog: readonly CatalogWorkspace[] = [],
-): Promise<void> {
-  if (store.runtimeByWorkspace.has(workspaceId)) return;
-  const workspace =
-    store.workspaceRefFromState(workspaceId) ?? catalog.find((entry) => entry.workspaceId === workspaceId);
-  if (!workspace) return;
-  const { path, displayName } = workspace;
-  const ref = { workspaceId, path, ...(displayName === undefined ? {} : { displayName }) };
-  store.runtimeByWorkspace.set(workspaceId, await store.driver.runtimeSupervisor.getRuntimeSnapshot(ref));
-  store.resourceConfigurationSignatures.set(workspaceId, resourceConfigurationSignature(store, ref));
-  await seedSettingsMtimeBaseline(store, path);
 }

@@ -49,6 +49,8 @@ export interface DesktopAppStoreOptions {
    * queue and applies its result through this.
    */
   runQueued?: RunQueued;
+  /** Ends when the first window is drawn, which needs the whole machine: what nobody waits for begins then. */
+  whenCalm?: () => Promise<void>;
 }
 
 type RunQueued = <Result>(action: () => Promise<Result>) => Promise<Result>;
@@ -106,7 +108,9 @@ export class DesktopAppStore {
   configurationWatchTimer: NodeJS.Timeout | undefined;
   readonly resourceConfigurationSignatures = new Map<string, string>();
 
+  /** What was read of the agent runtime; `runtimes.ts` reads the rest when it is needed, or when there is time. */
   readonly runtimeByWorkspace = new Map<string, RuntimeSnapshot>();
+  readonly runtimeLoads = new Map<string, Promise<void>>();
   readonly extensionCommandCompatibilityByWorkspace = new Map<string, Map<string, CommandCompatibilityRecord>>();
 
   readonly defaultLanguage: AppLanguage;
@@ -121,6 +125,7 @@ export class DesktopAppStore {
   readonly getWindow: () => StoreWindow | undefined;
   readonly shouldKeepSessionDialogs: (session: SessionRef) => boolean;
   readonly runQueued: RunQueued;
+  readonly whenCalm: () => Promise<void>;
 
   /** The session whose draft an extension set last. */
   composerDraftSyncTarget: SessionRef | undefined;
@@ -161,6 +166,7 @@ export class DesktopAppStore {
     this.getWindow = options.getWindow ?? (() => undefined);
     this.shouldKeepSessionDialogs = options.shouldKeepSessionDialogs ?? (() => false);
     this.runQueued = options.runQueued ?? ((action) => action());
+    this.whenCalm = options.whenCalm ?? (() => Promise.resolve());
   }
 
   /** The first call starts the application's state; every call waits for that one start. It never fails. */

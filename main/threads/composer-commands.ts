@@ -9,6 +9,7 @@ import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/
 import { changed } from '../../common/changed.ts';
 import { isManagedMode, managedModelsError } from '../store/managed-mode.ts';
 import { previewFromTranscript, replaceSessionRecord } from '../store/session-records.ts';
+import { ensureRuntimeLoaded } from '../store/runtimes.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { makeActivityItem } from '../store/timeline.ts';
 import { composerContentsOf, giveBack, replaceComposerContents } from './composer-drafts.ts';
@@ -161,16 +162,20 @@ export async function setSessionThinkingLevel(
 async function finishMenuChoice(store: DesktopAppStore, session: SessionRef, label: string): Promise<DesktopAppState> {
   const { draft } = composerContentsOf(store, session);
   const isHalfTyped =
-    /^\s*\/(\S*\s*$|(model|thinking)\s)/.test(draft) && !findRuntimeSlashCommand(store, session, draft);
+    /^\s*\/(\S*\s*$|(model|thinking)\s)/.test(draft) && !(await findRuntimeSlashCommand(store, session, draft));
   return isHalfTyped ? finishComposerCommand(store, session, label) : finishInTimeline(store, session, label);
 }
 
 /** The skill or extension command that a text calls. */
-export function findRuntimeSlashCommand(
+export async function findRuntimeSlashCommand(
   store: DesktopAppStore,
   session: SessionRef,
   text: string,
-): SessionCommand | undefined {
+): Promise<SessionCommand | undefined> {
+  // Without it the commands that the session lists still count.
+  await ensureRuntimeLoaded(store, session.workspaceId).catch((error: unknown) =>
+    console.error('[app-store] the commands of a project could not be read', error),
+  );
   const commands = store.sessions.of(session).live.commands ?? [];
   return resolveRuntimeSlashCommand(text, store.runtimeByWorkspace.get(session.workspaceId), commands);
 }

@@ -67,9 +67,10 @@ async function submitComposerToSession(
   const typed: ComposerContents = { draft: typedText, attachments };
   const text = typedText.trim();
   if (options.allowCommands !== false) {
-    const command = findRuntimeSlashCommand(store, session, text);
+    const isCommand = text.startsWith('/');
+    const command = isCommand ? await findRuntimeSlashCommand(store, session, text) : undefined;
     if (command) return submitRuntimeCommand(store, session, typed, command);
-    const answer = text.startsWith('/') ? await runComposerCommand(store, session, text) : undefined;
+    const answer = isCommand ? await runComposerCommand(store, session, text) : undefined;
     if (answer) return answer;
   }
   const mode = options.deliverAs ?? 'followUp';

@@ -9,10 +9,11 @@ import { SortableWorkspaceGroup } from './sortable-workspace-group.tsx';
 import type { ThreadActions } from './thread-actions.ts';
 import type { Selection, ThreadEntry, ThreadGroup } from './thread-groups.ts';
 import { ThreadSessionRow } from './thread-session-row.tsx';
+import { useFirstProjects } from './use-first-projects.ts';
 import type { useSidebarDrag } from './use-sidebar-drag.ts';
 import type { ThreadMenuController } from './use-thread-menu.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
-import { projectHeight, WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
+import { heightUntilSeen, projectHeight, WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
 
 interface ProjectListProps extends ThreadActions, Selection {
   threadGroups: readonly ThreadGroup[];
@@ -48,6 +49,8 @@ export function ProjectList(props: ProjectListProps) {
   const sensors = useSensors(useSensor(PointerSensor, pressesStayClicks));
   const currentId = selectedWorkspace?.rootWorkspaceId || selectedWorkspace?.id;
   const isCurrent = ({ rootWorkspace: { id } }: ThreadGroup) => id === currentId || id === selectedWorkspace?.id;
+  const heights = drag.rootGroups.map((group) => projectHeight({ group, wsMenu: props.wsMenu }));
+  const isDrawn = useFirstProjects(heights, drag.rootGroups.findIndex(isCurrent));
 
   // Nothing that changes with another project: each is drawn again only for what it shows.
   const groupProps = (group: ThreadGroup): WorkspaceGroupProps => ({
@@ -87,13 +90,17 @@ export function ProjectList(props: ProjectListProps) {
       </p>
       {pinnedThreads.length > 0 && <PinnedThreadsSection {...props} />}
       <SortableContext items={drag.projectIds} strategy={verticalListSortingStrategy}>
-        {drag.rootGroups.map((group) => (
-          <SortableWorkspaceGroup
-            key={group.rootWorkspace.id}
-            {...groupProps(group)}
-            draggable={drag.rootGroups.length > 1}
-          />
-        ))}
+        {drag.rootGroups.map((group, index) =>
+          isDrawn(index) ? (
+            <SortableWorkspaceGroup
+              key={group.rootWorkspace.id}
+              {...groupProps(group)}
+              draggable={drag.rootGroups.length > 1}
+            />
+          ) : (
+            <section key={group.rootWorkspace.id} className="project" style={{ height: heights[index] }} />
+          ),
+        )}
       </SortableContext>
       {props.threadGroups
         .filter(({ rootWorkspace }) => rootWorkspace.kind !== 'primary')
@@ -102,7 +109,7 @@ export function ProjectList(props: ProjectListProps) {
             key={group.rootWorkspace.id}
             className="project"
             aria-label={group.rootWorkspace.name}
-            style={projectHeight({ group, wsMenu: props.wsMenu })}
+            style={heightUntilSeen({ group, wsMenu: props.wsMenu })}
           >
             <WorkspaceGroupContent {...groupProps(group)} />
           </section>

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { sampleDesk } from '../testing/sample-cases.ts';
+import { sampleDesk, session, workspace } from '../testing/sample-cases.ts';
 import { showPage } from '../testing/show.tsx';
 
 const row = (id: string) => document.querySelector<HTMLElement>(`[data-session-id="${id}"]`)!;
@@ -139,4 +139,28 @@ test('what is folded away is shared by all windows and survives them', async () 
   localStorage.clear();
   window.dispatchEvent(new StorageEvent('storage', { key: null }));
   await expect.element(projects).toHaveAttribute('aria-expanded', 'true');
+});
+
+test('of hundreds of projects a window draws first what it can show, around the selected one too, and then all', async () => {
+  const projects = Array.from({ length: 200 }, (_, n) =>
+    workspace(`p${n}`, `Project ${n}`, [session(`s${n}`, `Thread ${n}`, n), session(`t${n}`, `Other ${n}`, n)]),
+  );
+  const counts: number[] = [];
+  const observer = new MutationObserver(() => {
+    const drawn = document.querySelectorAll('.project-row').length;
+    if (drawn && drawn !== counts.at(-1)) counts.push(drawn);
+  });
+  observer.observe(document, { childList: true, subtree: true });
+  onTestFinished(() => observer.disconnect());
+  const { state, transcripts } = sampleDesk();
+  const selection = { selectedWorkspaceId: 'p150', selectedSessionId: 's150' };
+  await showPage({ desk: { transcripts, state: { ...state, workspaces: projects, ...selection } } });
+  const isInView = () => {
+    const { top, bottom } = row('s150').getBoundingClientRect();
+    return top >= 0 && bottom <= innerHeight;
+  };
+  expect(isInView()).toBe(true);
+  await expect.poll(() => counts.at(-1)).toBe(200);
+  expect(counts[0]).toBeLessThan(60);
+  expect(isInView()).toBe(true);
 });

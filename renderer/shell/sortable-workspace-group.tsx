@@ -2,7 +2,7 @@ import { useSortable } from '@dnd-kit/sortable';
 import { CSS } from '@dnd-kit/utilities';
 import { memo } from 'react';
 import { useDragStyle } from './draggable-thread-rows.tsx';
-import { projectHeight, WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
+import { heightUntilSeen, WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
 
 /** A project that can be given another place among the projects. */
 export const SortableWorkspaceGroup = memo(function SortableWorkspaceGroup({
@@ -17,7 +17,7 @@ export const SortableWorkspaceGroup = memo(function SortableWorkspaceGroup({
   });
   const style = useDragStyle(CSS.Translate.toString(transform), transition, isDragging);
   return (
-    <section ref={setNodeRef} className="project" aria-label={name} style={{ ...projectHeight(props), ...style }}>
+    <section ref={setNodeRef} className="project" aria-label={name} style={{ ...heightUntilSeen(props), ...style }}>
       <WorkspaceGroupContent {...props} dragHandleProps={draggable && !isRenamed ? listeners : undefined} />
     </section>
   );

@@ -5,7 +5,8 @@ import { applyThemePresetToRoot } from '../ui/themes.ts';
 /** Gives the whole document its language and colours. */
 export function useDocumentSettings(snapshot: DesktopAppState | undefined, language: AppLanguage): void {
   const [answeredTheme, setTheme] = useState<ResolvedTheme>();
-  const theme = answeredTheme ?? 'light';
+  // A window is given the chosen colours before its page begins, so the first picture is right without an answer.
+  const theme = answeredTheme ?? (matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light');
   const presetId = snapshot?.themePresetId ?? 'default';
   const transparent = snapshot?.enableTransparency ?? false;
   const root = document.documentElement;

@@ -41,11 +41,15 @@ const PROJECT_ROW = 32;
 const THREAD_ROW = 48;
 
 /** About how tall a project is that nobody has seen yet, so that the scroll bar tells the truth. */
-export function projectHeight({ group, wsMenu }: Pick<WorkspaceGroupProps, 'group' | 'wsMenu'>): CSSProperties {
+export function projectHeight({ group, wsMenu }: Pick<WorkspaceGroupProps, 'group' | 'wsMenu'>): number {
   const { rootWorkspace, threads, archivedThreads } = group;
   const rows = wsMenu.collapsedWorkspaces[rootWorkspace.id] ? 0 : threads.length + (archivedThreads.length > 0 ? 1 : 0);
-  return { containIntrinsicHeight: `auto ${PROJECT_ROW + rows * THREAD_ROW}px` };
+  return PROJECT_ROW + rows * THREAD_ROW;
 }
+
+export const heightUntilSeen = (props: Pick<WorkspaceGroupProps, 'group' | 'wsMenu'>): CSSProperties => ({
+  containIntrinsicHeight: `auto ${projectHeight(props)}px`,
+});
 
 /** One project of the sidebar: its name and menu, its threads, its archive. Pinned threads stand elsewhere. */
 export function WorkspaceGroupContent(props: WorkspaceGroupProps) {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { ConfigStore, CredentialStore } from './config.ts';
 import { createFileReader } from './config/file-reader.ts';
 import { ProjectTrust } from './config/project-trust.ts';
@@ -105,6 +106,7 @@ class Supervisor implements RuntimeSupervisor {
   private readonly parts: Parts;
   private readonly findings = new Map<string, { settings: string; found: Promise<Findings> }>();
   private readonly snapshots = new Map<string, { from: readonly unknown[]; snapshot: RuntimeSnapshot }>();
+  private newest: RuntimeSnapshot | undefined;
   private ownExtensions: Promise<RuntimeExtension[]> | undefined;
 
   constructor(parts: Parts) {
@@ -121,7 +123,7 @@ class Supervisor implements RuntimeSupervisor {
     if (known && from.every((part, index) => part === known.from[index])) return known.snapshot;
     const models = settings.modelsFor(workspace);
     const resources = settings.resourcesFor(workspace);
-    const snapshot: RuntimeSnapshot = {
+    const snapshot = this.sharing({
       workspace,
       settings: { ...models, enableSkillCommands: resources.enableSkillCommands, configRevision: reading.revision },
       providers: providers.map(toRuntimeProvider),
@@ -133,9 +135,25 @@ class Supervisor implements RuntimeSupervisor {
       ),
       skills: arrangeSkills(findings.resources.skills, resources),
       extensions: findings.extensions,
-    };
+    });
     this.snapshots.set(workspace.path, { from, snapshot });
     return snapshot;
+  }
+
+  /** Hundreds of projects have the same models and skills: what equals a part of the last snapshot is that part. */
+  private sharing(snapshot: RuntimeSnapshot): RuntimeSnapshot {
+    const before = this.newest ?? snapshot;
+    const same = <Name extends keyof RuntimeSnapshot>(name: Name): RuntimeSnapshot[Name] =>
+      isDeepStrictEqual(before[name], snapshot[name]) ? before[name] : snapshot[name];
+    this.newest = {
+      workspace: snapshot.workspace,
+      settings: same('settings'),
+      providers: same('providers'),
+      models: same('models'),
+      skills: same('skills'),
+      extensions: same('extensions'),
+    };
+    return this.newest;
   }
 
   refreshRuntime(workspace: WorkspaceRef): Promise<RuntimeSnapshot> {
