@@ -5,7 +5,12 @@ import { projectOrchestrationChildren } from './child-threads/child-projection.t
 import { changed } from '../../common/changed.ts';
 import { pruneCompatibilityForRuntimeSnapshot, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { recordSessionError } from './errors.ts';
-import { type LoadedModelSettings, loadModelSettings, serializeEffectiveRuntimeState } from './model-settings.ts';
+import {
+  type LoadedModelSettings,
+  loadModelSettings,
+  serializeEffectiveRuntimeState,
+  serializeRuntimeStateForCurrentWorkspaces,
+} from './model-settings.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import { followPreferences } from './preferences.ts';
 import { markSelectedSessionViewedIfVisible } from './read-marks.ts';
@@ -91,16 +96,9 @@ async function rebuildState(store: DesktopAppStore, options: RefreshStateOptions
   if (options.publishSelectedTranscript !== false && store.currentSelectedSessionKey() !== previousSelection) {
     publishSelectedTranscript(store);
   }
-  loadOtherRuntimes(store, () => refreshState(store, unnoticed));
+  loadOtherRuntimes(store, () => showRuntimes(store));
   return result;
 }
-
-/** For what came by itself: the user did nothing. */
-export const unnoticed: RefreshStateOptions = {
-  hydrateSelectedSession: false,
-  markSelectedSessionViewed: false,
-  persistState: false,
-};
 
 /** Loads what the new state needs. Answers the first problem that concerns the user and didn't end the rebuild. */
 async function prepareRebuild(
@@ -268,6 +266,14 @@ async function prepareSelectedSession(store: DesktopAppStore, session: SessionRe
   } catch (error) {
     recordSessionError(store, session, error);
   }
+}
+
+/** No rebuild: what the user was told meanwhile stays. */
+async function showRuntimes(store: DesktopAppStore): Promise<void> {
+  const runtimes = await serializeRuntimeStateForCurrentWorkspaces(store);
+  const runtimeByWorkspace = reuseUnchanged(store.state.runtimeByWorkspace, runtimes);
+  store.changeState({ runtimeByWorkspace, configurationRevision: compositeRevision(store, runtimeByWorkspace) });
+  store.emit();
 }
 
 /** Changes whenever a page has to read the configuration anew. */

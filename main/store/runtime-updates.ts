@@ -1,4 +1,4 @@
-import { refreshState, unnoticed } from './rebuild.ts';
+import { refreshState } from './rebuild.ts';
 import { refreshSessionCommandsForWorkspace, reloadSessionsForWorkspace } from './session-commands.ts';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
@@ -70,7 +70,11 @@ export function followChangedRuntimes(store: DesktopAppStore): void {
         const workspace = store.runtimeByWorkspace.has(id) ? store.workspaceRefFromState(id) : undefined;
         if (workspace) store.runtimeByWorkspace.set(id, await runtimeSupervisor.getRuntimeSnapshot(workspace));
       });
-      await refreshState(store, unnoticed);
+      await refreshState(store, {
+        hydrateSelectedSession: false,
+        markSelectedSessionViewed: false,
+        persistState: false,
+      });
     });
   });
 }

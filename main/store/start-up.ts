@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { sessionKey, type StartupDiagnostic } from '../../common/state.ts';
-import { migrateLegacyPersistence, restorePersistedUiState, schedulePersistUiState } from './persistence.ts';
+import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
 import { followPreferences } from './preferences.ts';
 import { importDesktopPreferences } from './preferences-import.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
@@ -13,7 +13,7 @@ import { describeStoreError } from './describe-error.ts';
 import { enqueueWorkspaceReconcile } from './file-times.ts';
 import { reconcileWorktrees, syncAndListWorktrees } from './worktree-catalog.ts';
 import { watchConfigurationFiles } from './configuration.ts';
-import { refreshState, unnoticed } from './rebuild.ts';
+import { refreshState } from './rebuild.ts';
 
 /** Brings the application to where the user left it. Whatever fails is told in the state; it never fails itself. */
 export async function startUp(store: DesktopAppStore): Promise<void> {
@@ -57,10 +57,10 @@ async function showFirstState(
   if (catalogProblem) diagnostics.push({ scope: 'application', message: catalogProblem });
   // No draft is given: the table holds each thread's own, and the thread of the last selection may be gone.
   await refreshState(store, {
-    ...unnoticed,
     clearLastError: true,
+    hydrateSelectedSession: false,
+    markSelectedSessionViewed: false,
   });
-  schedulePersistUiState(store);
   // Git is asked for every project, which takes a while; until then the worktrees of the last run are shown.
   enqueueWorkspaceReconcile(store, '__worktrees__', () => refreshWorktrees(store));
   const selected = store.selectedSessionRef();
