@@ -31,7 +31,7 @@ export interface WindowSetup {
   targetId: string;
   browser: DevToolsSession;
   session: DevToolsSession;
-  handlers(): PageMessageHandlers | undefined;
+  handlers(): PageMessageHandlers;
   keyRules(): readonly KeyRule[];
   onSystemColors(dark: boolean): void;
   /** The page is busy and doesn't end; called again when it goes on like that after the promise has ended. */
@@ -243,11 +243,11 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
       case 'resize':
         return updateBoundsLater();
       case 'key':
-        return setup.handlers()?.onKey(window, report.name, report.key);
+        return setup.handlers().onKey(window, report.name, report.key);
       case 'open':
         return report.address.startsWith(pageAddress)
           ? undefined
-          : setup.handlers()?.onOutsideAddress(window, report.address);
+          : setup.handlers().onOutsideAddress(window, report.address);
       case 'colors':
         return setup.onSystemColors(report.dark);
       case 'path':
@@ -273,7 +273,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     if (name !== bindingName || frameId === undefined) return;
     if (payload.startsWith('m')) {
       const sender = senderIn(frameId);
-      if (sender) setup.handlers()?.onMessage(sender, payload.slice(1));
+      if (sender) setup.handlers().onMessage(sender, payload.slice(1));
       return;
     }
     const report = JSON.parse(payload.slice(1)) as PageReport;

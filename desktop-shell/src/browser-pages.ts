@@ -1,20 +1,19 @@
-import { type Browser, usualSize } from './browser.ts';
+import type { Browser, BrowserPlace } from './browser.ts';
 import type { DevToolsSession } from './devtools.ts';
 import { createEvents } from './events.ts';
-import type { WindowOptions } from './types.ts';
 
 /** A page that the program has opened. Its document is held back until `load`, so that nothing of it runs too early. */
 export interface BrowserPage {
   readonly session: DevToolsSession;
   readonly targetId: string;
-  /** Called when the page is closed, by whomever. */
+  /** Called when the page is closed, by whomever; at once when it is closed already. */
   onClosed(listener: () => void): void;
   load(): void;
   close(): void;
 }
 
 export interface BrowserPages {
-  open(address: string, place: Pick<WindowOptions, 'x' | 'y' | 'width' | 'height'>): Promise<BrowserPage>;
+  open(address: string, place: BrowserPlace): Promise<BrowserPage>;
   /** Opens a page that no window shows. */
   openHidden(address: string): Promise<BrowserPage>;
   /** Waits until the page may load its document. */
@@ -42,14 +41,16 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
     let load: () => void = () => undefined;
     loading.set(targetId, new Promise((resolve) => (load = resolve)));
     const events = createEvents<{ closed: [] }>();
+    let isClosed = false;
     closings.set(sessionId, () => {
+      isClosed = true;
       loading.delete(targetId);
       events.emit('closed');
     });
     return {
       session,
       targetId,
-      onClosed: (listener) => void events.on('closed', listener),
+      onClosed: (listener) => (isClosed ? listener() : void events.on('closed', listener)),
       load,
       close: () => devTools.post('Target.closeTarget', { targetId }),
     };
@@ -92,8 +93,9 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
       if (headless) devTools.post('Target.createTarget', { url: address, newWindow: true, width, height });
       else browser.openWindow(address);
       const page = await opened;
-      const isUsual = x === undefined && width === usualSize.width && height === usualSize.height;
-      if (!headless && !isUsual) {
+      const usual = browser.place;
+      const isThere = x === usual.x && y === usual.y && width === usual.width && height === usual.height;
+      if (!headless && !isThere) {
         const { windowId } = await devTools.send('Browser.getWindowForTarget', { targetId: page.targetId });
         devTools.post('Browser.setWindowBounds', {
           windowId,

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { connectDevTools, type DevToolsConnection } from './devtools.ts';
 import { findBrowser } from './find-browser.mjs';
+import type { WindowOptions } from './types.ts';
 
 export interface BrowserOptions {
   profile: string;
@@ -14,12 +15,14 @@ export interface BrowserOptions {
   /** Opens a port on the loopback address, which test programs find in the profile's file DevToolsActivePort. */
   automation: boolean;
   language: 'en' | 'zh-CN';
+  /** Where the browser opens a window; another place is given to it afterwards. */
+  place?: BrowserPlace | undefined;
 }
 
-/** The size in which the browser opens a window; another one is set afterwards. */
-export const usualSize = { width: 1480, height: 980 };
+export type BrowserPlace = Pick<WindowOptions, 'x' | 'y' | 'width' | 'height'>;
 
 export interface Browser {
+  readonly place: BrowserPlace;
   readonly devTools: DevToolsConnection;
   /** Resolves with the way the process ended. */
   readonly ended: Promise<string>;
@@ -134,7 +137,7 @@ function localeOf(language: BrowserOptions['language']): NodeJS.ProcessEnv {
 
 function launch(program: string, options: BrowserOptions) {
   const flags = launchFlags(options.profile);
-  const { headless, automation, language, applicationName } = options;
+  const { headless, automation, language, applicationName, place = { width: 1480, height: 980 } } = options;
   const child = spawn(
     program,
     [
@@ -143,7 +146,8 @@ function launch(program: string, options: BrowserOptions) {
       '--no-startup-window',
       `--class=${applicationName}`,
       `--lang=${language}`,
-      `--window-size=${usualSize.width},${usualSize.height}`,
+      `--window-size=${place.width},${place.height}`,
+      ...(place.x === undefined || place.y === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
       ...(headless ? ['--headless=new'] : []),
       ...(automation ? ['--remote-debugging-port=0'] : []),
     ],
@@ -167,6 +171,7 @@ function launch(program: string, options: BrowserOptions) {
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = endingOf(child);
   const browser: Browser = {
+    place,
     devTools,
     ended,
     onEnded: (listener) => void child.once('exit', (code, signal) => listener(describeEnding(code, signal))),

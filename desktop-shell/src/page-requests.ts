@@ -13,7 +13,7 @@ interface PageSources {
   pageFolder: string;
   iconPath?: string;
   windows(): readonly ApplicationWindow[];
-  handlers(): PageMessageHandlers | undefined;
+  handlers(): PageMessageHandlers;
   dialogs: Dialogs;
   untilLoading(targetId: string): Promise<void>;
 }
@@ -31,7 +31,7 @@ export async function answerPages(browser: DevToolsSession, sources: PageSources
       // An aborted navigation leaves the page where it is.
       await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       const window = navigating ?? (resourceType === 'Document' ? windowWithFrame(frameId) : undefined);
-      if (window && url.origin !== origin) sources.handlers()?.onOutsideAddress(window, request.url);
+      if (window && url.origin !== origin) sources.handlers().onOutsideAddress(window, request.url);
       return;
     }
     const { status, headers, body } = await responseTo(url.pathname, frameId, request);
@@ -53,7 +53,7 @@ export async function answerPages(browser: DevToolsSession, sources: PageSources
     const sender = window?.senderIn(frameId);
     if (!window || !sender) return respond(403, 'text/plain', '');
     if (path !== syncPath) return sender.isMainFrame ? window.takeBody(path) : respond(403, 'text/plain', '');
-    const text = (await sources.handlers()?.onSyncMessage(sender, request.postData ?? '')) ?? '';
+    const text = await sources.handlers().onSyncMessage(sender, request.postData ?? '');
     return respond(200, 'text/plain; charset=utf-8', text);
   }
 

@@ -2,28 +2,21 @@ import { spawn } from 'node:child_process';
 import { watch } from 'node:fs';
 import { join } from 'node:path';
 import { type ApplicationWindow, bindingName, createApplicationWindow, handleName } from './application-window.ts';
-import { type BrowserPages, openPagesOf } from './browser-pages.ts';
-import { type Browser, startBrowser } from './browser.ts';
+import { type BrowserPage, type BrowserPages, openPagesOf } from './browser-pages.ts';
+import { type Browser, type BrowserPlace, startBrowser } from './browser.ts';
 import { createDialogs, dialogPath } from './dialogs/dialogs.ts';
 import { dialogTexts } from './dialogs/texts.ts';
 import { createEvents, passes } from './events.ts';
 import { lockInstance } from './instance-lock.ts';
 import { origin, pageAddress } from './page-origin.ts';
 import { createNotifications } from './notifications.ts';
+import { createPageHandlers } from './page-handlers.ts';
 import { answerPages, emptyPath, syncPath } from './page-requests.ts';
 import { pageScriptText } from './page-script.ts';
 import { printToPdf } from './print-pdf.ts';
 import { startService } from './service-process.ts';
 import { moveToTrash, openExternal, openPath, revealInFolder } from './system.ts';
-import type {
-  KeyRule,
-  PageMessageHandlers,
-  QuitEvent,
-  Shell,
-  ShellOptions,
-  StartedShell,
-  WindowOptions,
-} from './types.ts';
+import type { KeyRule, QuitEvent, Shell, ShellOptions, StartedShell, WindowOptions } from './types.ts';
 
 /** Tells a process that it replaces one that is still ending. */
 const successorMark = 'CORVELANE_SUCCESSOR';
@@ -50,7 +43,9 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
   );
 
   let windows: readonly ApplicationWindow[] = [];
-  let handlers: PageMessageHandlers | undefined;
+  const handlers = createPageHandlers();
+  /** The window that opened with the browser, until the program takes it. */
+  let firstPage: Promise<BrowserPage> | undefined;
   let keyRules: readonly KeyRule[] = [];
   let colorScheme: 'system' | 'light' | 'dark' = 'system';
   let systemDark = false;
@@ -68,6 +63,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       headless,
       automation: options.automation ?? false,
       language: options.language(),
+      place: options.firstWindow,
     });
     process.once('exit', () => browser.kill());
     browser.onEnded((how) => {
@@ -79,19 +75,30 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
 
     const { devTools } = browser;
     const opened = openPagesOf(browser, headless);
+    firstPage = options.firstWindow && openFirstPage(opened, options.firstWindow);
+    // In effect before any page is, because the browser does one thing after the other.
+    Promise.all([
+      devTools.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      devTools.send('Browser.grantPermissions', { origin, permissions: ['notifications', 'clipboardSanitizedWrite'] }),
+    ]).catch((error: unknown) => console.error('The browser could not be told what pages may do:', error));
     const [pages] = await Promise.all([
       opened,
       answerPages(devTools, {
         ...options,
         windows: () => windows,
-        handlers: () => handlers,
+        handlers: handlers.current,
         dialogs,
         untilLoading: async (targetId) => (await opened).untilLoading(targetId),
       }),
-      devTools.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-      devTools.send('Browser.grantPermissions', { origin, permissions: ['notifications', 'clipboardSanitizedWrite'] }),
     ]);
     return { browser, pages };
+  }
+
+  async function openFirstPage(opened: Promise<BrowserPages>, place: BrowserPlace): Promise<BrowserPage> {
+    const page = await (await opened).open(pageAddress, place);
+    // Who closes it before there is anything in it doesn't want the program.
+    page.onClosed(() => firstPage && quit());
+    return page;
   }
 
   // ---- Windows --------------------------------------------------------------------------------------
@@ -136,7 +143,9 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
 
   async function openWindow(windowOptions: WindowOptions): Promise<ApplicationWindow> {
     const { browser, pages } = await running();
-    const page = await pages.open(pageAddress, windowOptions);
+    const first = firstPage;
+    firstPage = undefined;
+    const page = (await first?.catch(() => undefined)) ?? (await pages.open(pageAddress, windowOptions));
     const { session, targetId } = page;
     const window = createApplicationWindow({
       id: nextWindow++,
@@ -144,7 +153,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       targetId,
       browser: browser.devTools,
       session,
-      handlers: () => handlers,
+      handlers: handlers.current,
       keyRules: () => keyRules,
       onSystemColors,
       onHanging: offerToReload,
@@ -264,10 +273,10 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       return windows;
     },
     createWindow,
-    setPageMessageHandlers: (given) => void (handlers = given),
+    setPageMessageHandlers: handlers.set,
     setKeyRules(rules) {
       keyRules = rules;
-      for (const window of windows) window.tell('setKeyRules', rules);
+      for (const window of windows) if (window.isReady()) window.tell('setKeyRules', rules);
     },
     setTerminalFocused(page, focused) {
       windows.find((window) => window.page === page)?.tell('setTerminalFocused', focused);

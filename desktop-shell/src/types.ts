@@ -21,6 +21,11 @@ export interface ShellOptions {
   pageConstants: Readonly<Record<string, unknown>>;
   /** For whoever works on the program: its pages load anew when their files change, and F12 opens the browser's tools. */
   development?: boolean;
+  /**
+   * Opens the first window together with the browser, while the program is still being loaded. It stays empty until the
+   * program creates its first window, which is then this one.
+   */
+  firstWindow?: Pick<WindowOptions, 'x' | 'y' | 'width' | 'height'>;
   /** Lets a test program on this machine attach to the windows, over a port that is otherwise never opened. */
   automation?: boolean;
 }

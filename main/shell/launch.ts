@@ -6,6 +6,7 @@ import { type AppLanguage, isAppLanguage, resolveAppLanguage } from '../../commo
 import { built, resource } from '../../base/built.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 import { augmentPosixPath } from './search-path.ts';
+import { readSavedPlace, usualSize } from './saved-place.ts';
 import { hidesAutomatedWindows } from './test-mode.ts';
 
 export interface Launch {
@@ -38,6 +39,7 @@ export function launchShell(): Launch {
     bridgeScript: script('bridge'),
     ...(existsSync(resource('icon.png')) ? { iconPath: resource('icon.png') } : {}),
     language: () => settled.language(),
+    firstWindow: readSavedPlace(userDataDir) ?? usualSize,
     headless: hidesAutomatedWindows(),
     automation: Boolean(process.env['CORVELANE_TEST_MODE']),
     development: process.env['CORVELANE_DEV'] === '1',

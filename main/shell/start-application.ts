@@ -18,6 +18,7 @@ import { createLegalThreadExtension } from '../case/agent/threads/thread-extensi
 import { caseGraph } from '../case/graph/open-case-graph.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
+import { followPreferences } from '../store/preferences.ts';
 import { importDesktopPreferences } from '../store/preferences-import.ts';
 import { createStore } from '../threads/create-store.ts';
 import { readPersistedUiState } from '../store/ui-state-file.ts';
@@ -47,7 +48,7 @@ import {
 } from './shutdown.ts';
 import { readAppTestMode } from './test-mode.ts';
 import { isSessionVisibleInAnotherWindow, viewForWebContents } from './window-views.ts';
-import { createAppWindow } from './windows.ts';
+import { followWindow, openAppWindow } from './windows.ts';
 import { describeStoreError } from '../store/describe-error.ts';
 import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
 
@@ -85,7 +86,7 @@ export async function startApplication(launch: Launch): Promise<void> {
   }
 }
 
-/** Each step needs the ones before it. No page can ask anything before the last: there is none. */
+/** Each step needs the ones before it. No page is heard before the last. */
 async function onAppReady(
   shell: Shell,
   launch: Launch,
@@ -99,6 +100,15 @@ async function onAppReady(
   const { desktop } = application;
   launch.language = () => desktop.store.state.language;
   const { store, pages } = desktop;
+  // The page loads while the state is read; what it asks waits for the last step.
+  followPreferences(store);
+  desktop.themeManager.setMode(store.state.themeMode);
+  const opening = openAppWindow(desktop).then((window) => {
+    window.page.on('loaded', () => setTimeout(calm, UNTIL_DRAWN_MS));
+    return window;
+  });
+  // Told below, where somebody waits for it.
+  opening.catch(() => undefined);
   await store.initialize();
   application.legalBridge = registerLegalIpc({
     ...account,
@@ -125,14 +135,13 @@ async function onAppReady(
   refreshShortcuts(build);
   await startServices(application, serviceMakers(desktop, build), build);
   registerDesktopRequests(desktop);
+  followWindow(desktop, await opening);
   shell.setPageMessageHandlers({
     onMessage: (sender, message) => pages.receive(sender, message),
     onSyncMessage: (sender, message) => pages.receiveSync(sender, message),
     onKey: (window, name) => desktop.keyActions.get(name)?.(window),
     onOutsideAddress: (_window, address) => openExternalWebUrl(shell, address),
   });
-  const window = await createAppWindow(desktop);
-  window.page.on('loaded', () => setTimeout(calm, UNTIL_DRAWN_MS));
   // Asked once so that the pages are told.
   desktop.services.notificationPermission?.getCurrentStatus().catch((error: unknown) => {
     console.error('corvelane: the notification permission could not be read:', error);

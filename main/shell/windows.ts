@@ -20,7 +20,12 @@ const CLOSE_FLUSH_TIMEOUT_MS = 2000;
 
 /** Opens a window that begins with what `source` shows. */
 export async function createAppWindow(desktop: Desktop, source?: WindowView): Promise<ShellWindow> {
-  const window = await desktop.shell.createWindow({
+  return followWindow(desktop, await openAppWindow(desktop), source);
+}
+
+/** Opens a window whose page begins to load. Whatever it asks waits until the application listens. */
+export async function openAppWindow(desktop: Desktop): Promise<ShellWindow> {
+  return desktop.shell.createWindow({
     title: 'Corvelane',
     ...(await placeForNewWindow(desktop)),
     minWidth: 560,
@@ -28,6 +33,10 @@ export async function createAppWindow(desktop: Desktop, source?: WindowView): Pr
     backgroundColor: windowBackgroundColor(desktop.themeManager.getResolvedTheme()),
     focusable: !hidesAutomatedWindows(),
   });
+}
+
+/** From now on the window is one of the application's. */
+export function followWindow(desktop: Desktop, window: ShellWindow, source?: WindowView): ShellWindow {
   if (window.isDestroyed()) return window;
   desktop.appWindows.add(window);
   desktop.windowViews.set(window.page.id, resolveWindowView(desktop, source));

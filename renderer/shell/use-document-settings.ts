@@ -31,18 +31,15 @@ export function useDocumentSettings(snapshot: DesktopAppState | undefined, langu
     root.lang = language;
   }, [root, language]);
 
+  // Until there is a state the window's own background shows, which its own colours would replace.
+  const isStarting = !snapshot;
   useLayoutEffect(() => {
-    root.classList.toggle('dark', theme === 'dark');
+    root.classList.toggle('is-starting', isStarting);
+    root.classList.toggle('dark', theme === 'dark' && !isStarting);
     applyThemePresetToRoot(root, presetId, theme);
-  }, [root, theme, presetId]);
+  }, [root, theme, presetId, isStarting]);
 
   useLayoutEffect(() => {
     root.classList.toggle('enable-transparency', transparent);
   }, [root, transparent]);
-
-  // Until the colours are known, the window's own background shows: a dark window doesn't begin with a white page.
-  const isStarting = !snapshot || !answeredTheme;
-  useLayoutEffect(() => {
-    root.classList.toggle('is-starting', isStarting);
-  }, [root, isStarting]);
 }
