@@ -33,6 +33,7 @@ let page: Page;
 let heard: { sender: Sender; text: string }[] = [];
 let outside: string[] = [];
 let keys: string[] = [];
+let first: { heard: string[]; windows: number };
 
 beforeAll(async () => {
   // The process that runs the tests must outlive the program under test.
@@ -51,7 +52,10 @@ beforeAll(async () => {
     headless: true,
     automation: true,
     pageConstants: { mark: 'here' },
+    firstWindow: { width: 1000, height: 700 },
   }));
+  // The program listens only after its first page has spoken.
+  await createWindow();
   shell.setKeyRules([{ name: 'new-window', key: 'n', shift: false }]);
   shell.setPageMessageHandlers({
     onMessage: (sender, text) => void heard.push({ sender, text }),
@@ -59,15 +63,11 @@ beforeAll(async () => {
     onKey: (_window, name) => void keys.push(name),
     onOutsideAddress: (_window, address) => void outside.push(address),
   });
+  browser = await vi.waitUntil(() => attachToWindows(join(folder, 'data')), eventually);
+  first = { heard: heard.map(({ text }) => text), windows: (await pages()).length };
 });
 
-beforeEach(async () => {
-  heard = [];
-  outside = [];
-  keys = [];
-  for (const old of shell.windows) old.destroy();
-  // Until then the last page in the list could be one that is just going.
-  await vi.waitUntil(async () => (await pages()).length === 0, eventually);
+async function createWindow(): Promise<void> {
   window = await shell.createWindow({
     width: 1000,
     height: 700,
@@ -77,7 +77,16 @@ beforeEach(async () => {
     title: 'Test',
   });
   await new Promise<void>((resolve) => window.page.on('loaded', resolve));
-  browser ??= await vi.waitUntil(() => attachToWindows(join(folder, 'data')), eventually);
+}
+
+beforeEach(async () => {
+  heard = [];
+  outside = [];
+  keys = [];
+  for (const old of shell.windows) old.destroy();
+  // Until then the last page in the list could be one that is just going.
+  await vi.waitUntil(async () => (await pages()).length === 0, eventually);
+  await createWindow();
   page = await vi.waitUntil(async () => (await pages())[0], eventually);
   page.setDefaultTimeout(30_000);
 });
@@ -90,6 +99,10 @@ afterAll(async () => {
 });
 
 const pages = async () => (browser ? windowPages(browser) : []);
+
+test('the window that opens with the browser is the first one, and what its page says waits to be heard', () => {
+  expect(first).toEqual({ heard: ['started here'], windows: 1 });
+});
 
 test('messages arrive in order, whatever they carry', async () => {
   const long = '案件'.repeat(400_000);
