@@ -1,6 +1,6 @@
 import { copyFile, mkdtemp, open, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, onTestFinished, test } from 'vitest';
 import type { CaseGraphState } from '../common/graph-records.ts';
@@ -283,6 +283,21 @@ test.for<[string, (path: string) => Promise<unknown>]>([
   expect(await reading).toBe('办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。');
   await database.close();
   expect(await readFile(path).catch(() => undefined)).toEqual(before);
+});
+
+test.runIf(process.platform !== 'win32')('What is deleted while it is open comes back whole', async () => {
+  const { database, path } = await openNew();
+  const graph = firstGraph();
+  await putCase(database, graph);
+  await rm(dirname(path), { recursive: true });
+  const next = changed(graph);
+  expect(await putCase(database, next, { expectedCommit: 0 })).toEqual({ commit: 1 });
+  await rm(dirname(path), { recursive: true });
+  // Nothing was written since: its end has to notice.
+  await database.close();
+  const reopened = new GraphDatabase(path);
+  onTestFinished(() => reopened.close());
+  expect((await readCase(reopened))?.lists).toEqual(listsOf(next));
 });
 
 test('A damaged case leaves the others usable', async () => {

@@ -10,7 +10,7 @@ import {
   type Receipt,
   type WriteAnswer,
 } from './messages.ts';
-import { openDatabase } from './open-database.ts';
+import { bringBack, openDatabase } from './open-database.ts';
 import { recordText } from './record-text.ts';
 import {
   knownAfter,
@@ -44,6 +44,15 @@ export class GraphDatabase {
   /** A failed opening is remembered: what is wrong with the file has to be looked at first. */
   private open(): Promise<Database> {
     return (this.opening ??= openDatabase(this.path));
+  }
+
+  /** For writing: what is saved must be there after a restart. */
+  private async openInPlace(): Promise<Database> {
+    const database = await this.open();
+    if (!(await bringBack(database, this.path))) return database;
+    this.statements.clear();
+    this.opening = undefined;
+    return this.open();
   }
 
   async readCase(
@@ -103,7 +112,7 @@ export class GraphDatabase {
   }
 
   async putCase(write: CaseWrite, pieces: readonly Piece[]): Promise<WriteAnswer> {
-    const database = await this.open();
+    const database = await this.openInPlace();
     if (write.entry.id !== write.caseId || !write.commandId || !write.signature) throw new Error('案件图提交标识无效');
     database.exec('BEGIN IMMEDIATE');
     try {
@@ -187,7 +196,7 @@ export class GraphDatabase {
   }
 
   async saveLayout(caseId: string, layout: unknown): Promise<void> {
-    const database = await this.open();
+    const database = await this.openInPlace();
     if (!database.prepare('SELECT id FROM CaseMeta WHERE id = ?').get(caseId)) throw new Error('案件不存在');
     database
       .prepare(
@@ -197,12 +206,17 @@ export class GraphDatabase {
       .run(caseId, JSON.stringify(layout));
   }
 
-  async close(): Promise<void> {
+  async close({ bringsBack = true } = {}): Promise<void> {
     const database = await this.opening?.catch(() => undefined);
     this.opening = undefined;
     this.statements.clear();
     this.known.clear();
-    database?.close();
+    if (!database) return;
+    try {
+      if (bringsBack) await bringBack(database, this.path);
+    } finally {
+      if (database.isOpen) database.close();
+    }
   }
 
   private head(database: Database, caseId: string): CaseHead | undefined {

@@ -92,6 +92,22 @@ async function create(path: string): Promise<void> {
   await syncDirectory(path);
 }
 
+/**
+ * An open file that is deleted takes writes as before, and everything is gone when it is closed. Puts all of it back into
+ * its place and closes the database; one that is still there stays open. Answers whether it had to.
+ */
+export async function bringBack(database: Database, path: string): Promise<boolean> {
+  if (existsSync(path)) return false;
+  mkdirSync(dirname(path), { recursive: true });
+  const copy = `${path}.new`;
+  rmSync(copy, { force: true });
+  database.prepare('VACUUM INTO ?').run(copy);
+  database.close();
+  renameSync(copy, path);
+  await syncDirectory(path);
+  return true;
+}
+
 /** The database itself would speak of a broken disk. */
 function requireWritable(path: string): void {
   try {

@@ -53,7 +53,8 @@ process.on('message', (message: GraphWorkerMessage) => {
   else last = last.then(() => answer(message));
 });
 
-// Also when the application was killed. Writes that were asked for by then are carried out.
+// Also when the application was killed. Writes that were asked for by then are carried out. Whoever removes the data of a
+// program that has ended doesn't want them back.
 process.on('disconnect', () => {
-  last = last.then(() => database.close()).then(() => process.exit());
+  last = last.then(() => database.close({ bringsBack: false })).then(() => process.exit());
 });

@@ -60,6 +60,11 @@ test.each<[string, (Given | string)[], string[]]>([
     ['See a.md', { type: 'assistantReplaced', timestamp: at(1), text: 'See [a.md]' }, ' now'],
     ['assistant: See [a.md] now'],
   ],
+  [
+    'a run that was refused while it was prepared',
+    [running, { type: 'sessionUpdated', timestamp: at(1), snapshot: { ...snapshot, status: 'idle' } }],
+    [],
+  ],
   ['a closed session', [running, { type: 'sessionClosed', timestamp: at(1) }], ['Stopped']],
 ])('%s', (_name, events, rows) => {
   expect(rowsAfter(...events)).toEqual(rows);

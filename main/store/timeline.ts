@@ -125,6 +125,8 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
       break;
     case 'sessionUpdated': {
       const { status, runningRunId } = event.snapshot;
+      // A run that was refused before it began has no other end.
+      if (status !== 'running' && memory.run.workingRow) clearRunState(memory);
       if (status !== 'running' || !runningRunId || memory.run.since) break;
       const working = makeActivityItem('Working…');
       memory.run.since = timestamp;
