@@ -25,7 +25,8 @@ export async function activationStatus(side: CaseSide): Promise<GraphActivationS
     const { ownerId } = side.account;
     const state = await activationState(side, ownerId);
     if (side.account.ownerId !== ownerId) continue;
-    const blockedReason = activationBlocker(side);
+    // While the cases are moved, that is the reason, and not the requests that wait for it.
+    const blockedReason = state.blockedReason ?? activationBlocker(side);
     const error = side.owners.failureOf(ownerId);
     return {
       ...state,

@@ -15,8 +15,11 @@ import { LegalWorkflow } from './runs/legal-workflow.ts';
 /** Opens the cases of an owner, and first the case graph that was asked for before the program started. */
 export async function openOwnerContext(side: CaseSide, ownerId: string, startupAt: string): Promise<OwnerCaseContext> {
   const root = graphOwnerRoot(side.root, ownerId);
-  await side.graphs?.prepareGraphActivation(root, ownerId, { startupAt });
-  await publishActivation(side);
+  const tell = () => publishActivation(side);
+  // The windows would go on asking for the restart that has just been.
+  const onBegin = () => void tell().catch(console.error);
+  await side.graphs?.prepareGraphActivation(root, ownerId, { startupAt, onBegin });
+  await tell();
   const graph = await openGraph(side, root, ownerId);
   try {
     const store = new MatterStore(root, graph);

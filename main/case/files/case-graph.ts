@@ -90,8 +90,15 @@ export interface CaseGraphOperations extends CaseGraph {
 
 /** How an owner's graph is switched on and opened. `ownerRoot` is the folder that holds the owner's cases. */
 export interface CaseGraphOpener {
-  /** Carries out a request of an earlier run and answers whether the owner has a graph afterwards. */
-  prepareGraphActivation(ownerRoot: string, ownerId: string, run: { startupAt: string }): Promise<boolean>;
+  /**
+   * Carries out a request of an earlier run and answers whether the owner has a graph afterwards. `onBegin` is called when
+   * there is one: with many cases it takes minutes.
+   */
+  prepareGraphActivation(
+    ownerRoot: string,
+    ownerId: string,
+    run: { startupAt: string; onBegin?: () => void },
+  ): Promise<boolean>;
   getGraphActivationState(ownerRoot: string, ownerId: string): Promise<GraphActivationStatus>;
   requestGraphActivation(ownerRoot: string, ownerId: string): Promise<GraphActivationStatus>;
   caseGraphEnabled(ownerRoot: string): Promise<boolean>;

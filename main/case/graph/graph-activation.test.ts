@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Matter } from '../../../common/case.ts';
+import type { GraphActivationStatus, Matter } from '../../../common/case.ts';
 import { temporaryFolder } from '../files/testing/open-case.ts';
 import { MatterStore } from '../files/matter-store.ts';
 import {
@@ -46,9 +46,13 @@ test('All cases move into the graph at the start after the request, and lose not
   expect(await requestGraphActivation(root, ownerId)).toMatchObject({ needsRestart: true, canEnable: false });
   expect(await prepareGraphActivation(root, ownerId, thisRun)).toBe(false);
 
-  const both = [nextStart(), nextStart()].map((run) => prepareGraphActivation(root, ownerId, run));
-  await expect.poll(() => status(root)).toMatchObject({ canEnable: false, blockedReason: /正在备份/ });
+  /** What the windows are told as soon as it has begun. */
+  const told: Promise<GraphActivationStatus>[] = [];
+  const onBegin = () => void told.push(status(root));
+  const both = [nextStart(), nextStart()].map((run) => prepareGraphActivation(root, ownerId, { ...run, onBegin }));
   expect(await Promise.all(both)).toEqual([true, true]);
+  const inProgress = { needsRestart: false, canEnable: false, blockedReason: expect.stringContaining('正在备份') };
+  expect(await told[0]).toMatchObject(inProgress);
   const { backupPath, ...rest } = await status(root);
   expect(rest).toEqual({ ownerId, enabled: true, needsRestart: false, canEnable: false, migratedCases: 3 });
   const manifest = JSON.parse(await readFile(join(backupPath!, 'manifest.json'), 'utf8')) as {

@@ -80,7 +80,11 @@ export async function requestGraphActivation(ownerRoot: string, ownerId: string)
 export async function prepareGraphActivation(
   ownerRoot: string,
   ownerId: string,
-  { startupAt, migrate = migrateInThread }: { startupAt: string; migrate?: (order: MigrationOrder) => Promise<number> },
+  {
+    startupAt,
+    onBegin,
+    migrate = migrateInThread,
+  }: { startupAt: string; onBegin?: () => void; migrate?: (order: MigrationOrder) => Promise<number> },
 ): Promise<boolean> {
   const running = activations.get(ownerRoot);
   if (running) return running;
@@ -96,6 +100,7 @@ export async function prepareGraphActivation(
   // Another call may have begun while the record was read.
   const activation = activations.get(ownerRoot) ?? activate(ownerRoot, ownerId, request, migrate);
   activations.set(ownerRoot, activation);
+  onBegin?.();
   return activation.finally(() => activations.delete(ownerRoot));
 }
 
