@@ -243,3 +243,14 @@ test.each([
   const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
   expect(serious.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target).join(' | ')}`)).toEqual([]);
 });
+
+test('papers that can not be read are named below the materials', async () => {
+  const bridges = await showPage();
+  const names = ['Lease 2019.docx', 'Mails/Re rent.eml', 'Statement.rtf', 'notes'];
+  bridges.desktop.listWorkspaceFiles = () => Promise.resolve(names);
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  await tab('Materials').click();
+  await expect
+    .element(page.getByText("2 other files in the folder can't be read: Re rent.eml, Statement.rtf"))
+    .toBeVisible();
+});

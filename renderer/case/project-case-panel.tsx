@@ -17,6 +17,7 @@ import { CaseFileCollection, type CaseFileCollectionProps } from './collection/c
 import { listedFiles } from './collection/case-files.ts';
 import { FileVersionHistory } from './collection/file-version-history.tsx';
 import { HandoffDialog } from './collection/handoff-dialog.tsx';
+import { UnreadPapers } from './collection/unread-papers.tsx';
 import { Workpapers } from './collection/workpapers.tsx';
 import { ResourceWorkspace, roomForBoth } from './documents/resource-workspace.tsx';
 import { onSecondClick } from './on-second-click.ts';
@@ -168,6 +169,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
             onMatter={take}
           />
         )}
+        {tab === 'materials' && <UnreadPapers workspaceId={workspace.id} matter={of} />}
         {workpapersShown && <Workpapers matter={of} onUpdate={take} onSource={openSource} onError={reportError} />}
       </CaseFileCollection>
     );

@@ -1,9 +1,11 @@
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { resolve } from 'node:path';
 import type { SelectedTranscript } from '../../../common/transcript.ts';
+import { unreadPapers } from '../../../common/unread-papers.ts';
 import { now } from '../../../base/now.ts';
 import type { PromptedSession } from '../../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
+import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import type { CaseGraphOpener } from '../files/case-graph.ts';
 import { AccountMutationGate } from './account-mutation-gate.ts';
 import { followAccount } from './account-changes.ts';
@@ -121,5 +123,6 @@ async function projectContext(side: CaseSide, folder: string): Promise<ProjectCa
     snapshot: matter,
     publish: (matter) => side.publish('onChanged', matter),
     ...(notice && { notice: notice.message }),
+    otherFiles: unreadPapers(await listWorkspaceFiles(path).catch(() => [])),
   };
 }

@@ -25,6 +25,8 @@ export interface ProjectCaseContext extends Pick<OwnerCaseContext, 'store' | 'fi
   readonly publish: ReportMatter;
   /** What the lawyer should know of the folder. */
   readonly notice?: string;
+  /** What lies in the folder beside the materials and can't be read: paths. */
+  readonly otherFiles?: readonly string[];
 }
 
 /** The folder that holds the owner's cases. An owner's id may be longer than a file name, and tells who it is. */

@@ -7,6 +7,7 @@ import type { GraphView } from './graph-view.ts';
 
 const mostFacts = 60;
 const mostArtifacts = 20;
+const mostOtherFiles = 50;
 
 /** What the agent is told when it has no case to work on: the reason, so that it can tell the lawyer. */
 export function promptWithoutCase(systemPrompt: string, unavailable: string): string {
@@ -16,7 +17,7 @@ export function promptWithoutCase(systemPrompt: string, unavailable: string): st
 
 export function promptWithCase(
   systemPrompt: string,
-  { snapshot, notice }: ProjectCaseContext,
+  { snapshot, notice, otherFiles }: ProjectCaseContext,
   graphView: GraphView | undefined,
 ): string {
   const { name, parties, position, objective } = snapshot;
@@ -37,6 +38,7 @@ export function promptWithCase(
     facts: facts.slice(-mostFacts),
     artifacts: snapshot.artifacts.slice(-mostArtifacts).map(({ id, kind, title }) => ({ id, kind, title })),
     folderNotice: notice,
+    otherFiles: otherFiles?.length ? otherFiles.slice(0, mostOtherFiles) : undefined,
   };
   return `${systemPrompt}\n\n${LEGAL_SYSTEM}\n${EXECUTION_INSTRUCTIONS}\n${CASE_CONTEXT_LABEL}\n${JSON.stringify(state)}`;
 }

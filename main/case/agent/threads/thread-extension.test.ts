@@ -78,8 +78,12 @@ test('A prompt tells of each file once, whatever it went through, and of what no
   await begin();
   await writeFile(join(folder, '意见.txt'), '第二稿');
   await writeFile(join(folder, '录像.pdf'), Buffer.alloc(50 * 1024 * 1024 + 1));
+  await writeFile(join(folder, '证言.rtf'), '{\\rtf1 }');
   const prompt = await begin();
-  const state = JSON.parse(prompt.slice(prompt.lastIndexOf('\n'))) as { documents: object[]; folderNotice: string };
+  const state = JSON.parse(prompt.slice(prompt.lastIndexOf('\n'))) as Record<'documents' | 'otherFiles', string[]> & {
+    folderNotice: string;
+  };
+  expect(state.otherFiles).toEqual(['证言.rtf']);
   expect(state.documents).toEqual([
     { name: '坏.docx', status: 'failed', category: 'evidence' },
     { name: '意见.txt', status: 'ready', category: 'evidence' },

@@ -1,0 +1,15 @@
+/**
+ * What people send to their lawyer and no case can read: letters and tables in other formats, mails, photographs as
+ * telephones take them, recordings, packed files.
+ */
+const endings = new Set(
+  (
+    'rtf odt ods odp wps et dps ofd pages numbers key ppt htm html mht mhtml eml msg pst mbox vcf tif tiff bmp gif webp ' +
+    'heic heif mp3 m4a wav amr aac ogg opus wma mp4 mov avi mkv 3gp wmv zip rar 7z'
+  ).split(' '),
+);
+
+/** The papers among the files of a case folder that are none of its materials, because nothing can be read from them. */
+export function unreadPapers(paths: readonly string[]): string[] {
+  return paths.filter((path) => endings.has(/\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''));
+}

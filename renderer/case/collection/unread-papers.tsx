@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react';
+import type { Matter } from '../../../common/case.ts';
+import { unreadPapers } from '../../../common/unread-papers.ts';
+import { useRequests } from '../../ui/app-state.tsx';
+import { useLabels } from '../../ui/i18n.tsx';
+
+const mostNames = 3;
+
+/** Below the materials: what lies in the folder beside them. Nobody should think that the agent has seen it. */
+export function UnreadPapers({ workspaceId, matter }: { workspaceId: string; matter: Matter }) {
+  const { app } = useRequests();
+  const { l } = useLabels();
+  const [papers, setPapers] = useState<readonly string[]>([]);
+  useEffect(() => {
+    let isCurrent = true;
+    // Each look through the folder brings the case anew.
+    app.listWorkspaceFiles(workspaceId).then(
+      (paths) => isCurrent && setPapers(unreadPapers(paths)),
+      (reason: unknown) => console.error('corvelane: the folder could not be listed', reason),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [app, workspaceId, matter]);
+  if (papers.length === 0) return null;
+
+  const names = papers.slice(0, mostNames).map((path) => path.slice(path.lastIndexOf('/') + 1));
+  const isMore = papers.length > mostNames;
+  const count = papers.length;
+  return (
+    <p className="hint unread-papers" title={papers.slice(0, 50).join('\n')}>
+      {l(
+        `文件夹中另有 ${count} 个文件的格式无法读取：${names.join('、')}${isMore ? ' 等' : ''}`,
+        `${count} other ${count === 1 ? 'file' : 'files'} in the folder can't be read: ${names.join(', ')}${isMore ? ' …' : ''}`,
+      )}
+    </p>
+  );
+}
