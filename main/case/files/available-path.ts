@@ -3,7 +3,7 @@ import { join, posix, relative } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, portable, safeName } from './file-identity.ts';
-import { checkParent } from './folder-entries.ts';
+import { checkParent, makeFolder } from './folder-entries.ts';
 import type { MatterStore } from './matter-store.ts';
 
 export interface AvailablePath {
@@ -44,7 +44,7 @@ export async function availablePath(
   if (problem !== undefined) throw new Error(problem);
   if (matter.projectPath === undefined) await mkdir(root, { recursive: true });
   await checkParent(root, join(folder, 'any'));
-  await mkdir(folder, { recursive: true });
+  await makeFolder(folder);
   await resolveExistingWorkspacePath(root, folder);
 
   const name = safeName(posix.basename(portable(desired)));

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { chmod, copyFile, link, open, stat, unlink } from 'node:fs/promises';
+import { chmod, copyFile, link, mkdir, open, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { hasCode } from '../../../base/has-code.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
@@ -82,6 +82,20 @@ export async function destinationConflict(root: string, from: string, to: string
   // Where letter case doesn't count, the file itself answers to its new name.
   const isNewCase = from.toLowerCase() === to.toLowerCase() && same(source.identity, target.identity);
   return isNewCase && process.platform !== 'linux' ? undefined : '目标位置已有文件，请选择其他名称';
+}
+
+/** Makes a folder with all those above it, and says the real reason when that fails. */
+export async function makeFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true });
+  } catch (error) {
+    if (!hasCode(error, 'ENOENT')) throw error;
+    // So Node speaks of a folder on a read-only disk. Only the first one that is missing tells why.
+    let missing = path;
+    while (dirname(missing) !== missing && !(await exists(dirname(missing)))) missing = dirname(missing);
+    await mkdir(missing);
+    await mkdir(path, { recursive: true });
+  }
 }
 
 /** Makes a file's contents survive a power cut. */

@@ -3,11 +3,12 @@ import { locate } from './file-references.ts';
 import { snapshot } from './register-version.ts';
 import { commitWorking, copyIntoFolder, stageVersion } from './working-copies.ts';
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, posix, relative } from 'node:path';
 import type { ArtifactRecord, CaseFile, DocumentRecord, Matter } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
+import { makeFolder } from './folder-entries.ts';
 import { artifactRootIdentity, citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';
 import { exists, portable, safeName } from './file-identity.ts';
@@ -97,7 +98,7 @@ async function writeUnwritten(files: FilesContext, matter: Matter, file: CaseFil
   if ((await exists(path)) || !(await exists(original))) return;
   const { tasks } = await files.versions.load(matter.id);
   if (tasks.some(({ changes }) => changes.some(({ fileId }) => fileId === file.id))) return;
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(dirname(path));
   await commitWorking(path, await readFile(original));
 }
 

@@ -1,14 +1,13 @@
 import { locate, readBytes } from './file-references.ts';
 import { snapshot } from './register-version.ts';
 import { commitWorking } from './working-copies.ts';
-import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
 import { exists } from './file-identity.ts';
-import { checkParent } from './folder-entries.ts';
+import { checkParent, makeFolder } from './folder-entries.ts';
 
 /** Puts the bytes of an older version back as the working file and registers them as the newest version. */
 export async function restoreVersion(files: FilesContext, id: string, ref: FileRef): Promise<void> {
@@ -42,6 +41,6 @@ async function freePlace(root: string, relativePath: string, problem: string | u
   const path = join(root, relativePath);
   await checkParent(root, path);
   if (await exists(path)) throw new Error('当前文件已变化，历史内容未覆盖');
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(dirname(path));
   return path;
 }
