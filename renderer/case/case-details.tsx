@@ -1,13 +1,19 @@
 import { useState } from 'react';
 import type { Matter, MatterSummary } from '../../common/case.ts';
 import { useI18n } from '../ui/i18n.tsx';
-import type { CaseDetails } from './case-view.ts';
+import type { StoredRecord } from '../ui/shared-record.ts';
+
+interface CaseDetails {
+  readonly parties: string;
+  readonly position: string;
+  readonly objective: string;
+}
 
 interface CaseDetailsFormProps {
   matter: Matter;
-  /** What was typed and isn't saved. */
-  typed: CaseDetails | undefined;
-  onTyped: (details: CaseDetails) => void;
+  /** What was typed and isn't saved, by the names of the fields. */
+  typed: StoredRecord;
+  onTyped: (fields: Partial<CaseDetails>) => void;
   busy: boolean;
   onSave: (details: CaseDetails) => void;
   earlier: readonly MatterSummary[];
@@ -19,7 +25,7 @@ export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier,
   const { t } = useI18n();
   const [chosen, setChosen] = useState('');
   const { parties = '', position, objective } = matter;
-  const details = typed ?? { parties, position, objective };
+  const details: CaseDetails = { parties, position, objective, ...typed };
   const first = earlier[0];
 
   return (
@@ -36,7 +42,7 @@ export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier,
             className="field"
             rows={2}
             value={details.parties}
-            onChange={(event) => onTyped({ ...details, parties: event.target.value })}
+            onChange={(event) => onTyped({ parties: event.target.value })}
           />
         </label>
         <label>
@@ -44,7 +50,7 @@ export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier,
           <input
             className="field"
             value={details.position}
-            onChange={(event) => onTyped({ ...details, position: event.target.value })}
+            onChange={(event) => onTyped({ position: event.target.value })}
           />
         </label>
         <label>
@@ -53,7 +59,7 @@ export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier,
             className="field"
             rows={2}
             value={details.objective}
-            onChange={(event) => onTyped({ ...details, objective: event.target.value })}
+            onChange={(event) => onTyped({ objective: event.target.value })}
           />
         </label>
         <button type="submit" className="button is-primary" disabled={busy}>

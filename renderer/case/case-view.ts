@@ -1,7 +1,7 @@
 import { isRecord } from '../../common/read-json.ts';
 import type { FileRef, MaterialCategory } from '../../common/case.ts';
 import type { CaseTab } from '../shell/workbench-modules.ts';
-import { readStorage } from '../ui/page-storage.ts';
+import { readStorage, readWindowStorage } from '../ui/page-storage.ts';
 
 /** How the files of one tab are listed. An absent or empty filter lets everything pass. */
 export interface CollectionSettings {
@@ -29,23 +29,15 @@ export interface CaseView extends CollectionSettings {
   readonly positions: Readonly<Record<string, number>>;
   readonly pages?: Readonly<Record<string, number>>;
   readonly selected?: Pick<FileRef, 'fileId'> & Partial<FileRef>;
-  /** What was typed into the case's details and isn't saved yet. */
-  readonly details?: CaseDetails;
-}
-
-export interface CaseDetails {
-  readonly parties: string;
-  readonly position: string;
-  readonly objective: string;
 }
 
 export const initialView: CaseView = { listScroll: 0, positions: {} };
 
-/** The stored view and tab. What can't be read counts as never stored; unknown fields are kept. */
+/** The stored view and tab, of this window if it has shown the case before. What can't be read counts as never stored; unknown fields are kept. */
 export function readView(key: string, graphAvailable: boolean): { tab: CaseTab; view: CaseView } {
   const fallback = graphAvailable ? 'graph' : 'materials';
   try {
-    const value: unknown = JSON.parse(readStorage(key) ?? '{}');
+    const value: unknown = JSON.parse(readWindowStorage(key) ?? readStorage(key) ?? '{}');
     const { tab, ...stored } = isRecord(value) ? value : {};
     const positions = isRecord(stored['positions']) ? stored['positions'] : {};
     return {
@@ -61,14 +53,13 @@ export function readView(key: string, graphAvailable: boolean): { tab: CaseTab; 
 export function viewOfTab(view: CaseView, from: CaseTab, to: CaseTab, hasDocuments: boolean): CaseView {
   const { selected: _selected, ...kept } = view;
   if (from === to) return kept;
-  const { collections, positions, pages, details, ...settings } = kept;
+  const { collections, positions, pages, ...settings } = kept;
   const left = { ...collections, [from]: settings };
   const next = left[to] ?? { listScroll: 0 };
   return {
     ...next,
     positions,
     ...(pages && { pages }),
-    ...(details && { details }),
     collections: left,
     resultsGroup: next.resultsGroup ?? (to === 'results' && !hasDocuments ? 'workpaper' : 'document'),
   };

@@ -6,7 +6,9 @@ import { GraphActivation } from '../settings/graph-activation.tsx';
 import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
-import { writeStorage } from '../ui/page-storage.ts';
+import { writeStorage, writeWindowStorage } from '../ui/page-storage.ts';
+import { useSharedRecord } from '../ui/shared-record.ts';
+import { useChange } from '../ui/use-change.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { CaseTabs } from './case-tabs.tsx';
 import { CaseDetailsForm } from './case-details.tsx';
@@ -65,8 +67,6 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
       shown.current = { ...shown.current, tab: stored.tab };
       setView(stored.view);
       setSelected([]);
-      // What was typed before a restart is there to be seen.
-      if (stored.view.details) setDetailsOpen(true);
       desk.reportReady(workspace.id, { tab: stored.tab, graphAvailable: isGraphAvailable });
     },
     onOwnerChanged: () => {
@@ -79,6 +79,11 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   });
   const { matter, graphAvailable, busy, error, take, act, fail } = project;
   const caseId = matter?.id;
+  /** What was typed into the case's details and isn't saved. */
+  const [typedDetails, changeDetails] = useSharedRecord(`case-details:${caseId ?? ''}`);
+  const hasTypedDetails = Object.keys(typedDetails).length > 0;
+  // What was typed before a restart is there to be seen.
+  useChange(caseId, () => hasTypedDetails && setDetailsOpen(true));
   const graphActive = !filesActive && graphAvailable && tab === 'graph';
   if (graphActive && !graphVisited) setGraphVisited(true);
 
@@ -96,7 +101,10 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   }, [matter, tab, navigationKey]);
 
   useEffect(() => {
-    if (caseId !== undefined) writeStorage(viewKey(workspace.id, caseId), JSON.stringify({ ...view, tab }));
+    if (caseId === undefined) return;
+    const [key, shownView] = [viewKey(workspace.id, caseId), JSON.stringify({ ...view, tab })];
+    writeWindowStorage(key, shownView);
+    writeStorage(key, shownView);
   }, [workspace.id, caseId, view, tab]);
 
   useAskedDocuments({ panel, documents, caseId });
@@ -107,7 +115,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   const openFile = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
     documents.current?.openFile(ref, options);
     // Whoever fills in the parties looks them up in the contract: what was typed stays in sight.
-    if (!view.details) setDetailsOpen(false);
+    if (!hasTypedDetails) setDetailsOpen(false);
   });
   const openFromList = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
     openFile(ref, options);
@@ -194,7 +202,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
           aria-expanded={detailsOpen}
           onClick={() => {
             setDetailsOpen(!detailsOpen);
-            if (detailsOpen) changeView({ details: undefined });
+            if (detailsOpen) changeDetails(() => ({}));
           }}
         >
           <span className="one-line">{workspace.name}</span>⌄
@@ -224,13 +232,13 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
       {detailsOpen && matter && (
         <CaseDetailsForm
           matter={matter}
-          typed={view.details}
-          onTyped={(details) => changeView({ details })}
+          typed={typedDetails}
+          onTyped={(typed) => changeDetails((before) => ({ ...before, ...typed }))}
           busy={busy}
           earlier={project.earlier}
           onSave={async (details) => {
             const isSaved = await act(() => legal.updateProject(workspace.id, { matterId: matter.id, ...details }));
-            if (isSaved) changeView({ details: undefined });
+            if (isSaved) changeDetails(() => ({}));
           }}
           onLink={(id) => act(async () => legal.syncFiles((await legal.linkProject(workspace.id, id)).id))}
         />

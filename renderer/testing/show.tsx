@@ -60,6 +60,7 @@ interface PageOptions extends FakeBridgeOptions {
 /** The whole page over fake bridges, once it shows its first state. */
 export async function showPage({ width = 1480, height = 980, ...options }: PageOptions = {}): Promise<FakeBridges> {
   localStorage.clear();
+  sessionStorage.clear();
   await page.viewport(width, height);
   const bridges = installFakeBridges(options);
   onTestFinished(bridges.dispose);

@@ -33,6 +33,23 @@ export function readStoredRecord(key: string): Readonly<Record<string, unknown>>
   return isRecord(value) ? value : undefined;
 }
 
+/** What this window alone remembers, also when its page loads anew, and forgets when it is closed. */
+export function readWindowStorage(key: string): string | undefined {
+  try {
+    return sessionStorage.getItem(key) ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeWindowStorage(key: string, text: string): void {
+  try {
+    sessionStorage.setItem(key, text);
+  } catch {
+    // Then the window begins with what all windows share.
+  }
+}
+
 const PROMPT_RAIL_KEY = 'corvelane:prompt-rail-visible:v1';
 
 export function loadPromptRailVisible(): boolean {

@@ -14,6 +14,7 @@ const revealed: (string | undefined)[] = [];
 
 beforeEach(() => {
   localStorage.clear();
+  sessionStorage.clear();
   revealed.length = 0;
 });
 
@@ -93,7 +94,7 @@ test('what is being edited comes back after a restart and cannot be closed', asy
   await page.getByRole('button', { name: 'Close b.txt' }).click();
   await expect.poll(panes).toEqual([['a.txt ●']]);
   await expect
-    .poll(() => Object.values((JSON.parse(localStorage.getItem(storageKey)!) as ResourceLayout).reading))
+    .poll(() => Object.values((JSON.parse(sessionStorage.getItem(storageKey)!) as ResourceLayout).reading))
     .toContainEqual({ editing: true, replacement: 'better words' });
 });
 

@@ -14,7 +14,7 @@ import { layoutOfView } from './layout-of-view.ts';
 import { PaneSplitter } from './pane-splitter.tsx';
 import { drawnTree, groupOf, moveResourceTab, openResource, splitResourceGroup } from './resource-layout.ts';
 import { resizeResourceSplit, resourceGeometry } from './split-tree.ts';
-import { readResourceLayout } from './stored-layout.ts';
+import { readResourceLayout, readWindowLayout } from './stored-layout.ts';
 import { TabReader } from './tab-reader.tsx';
 import { useDocuments } from './use-documents.ts';
 import { useFollowedFiles } from './use-followed-files.ts';
@@ -55,6 +55,8 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   const held = useResourceLayout(
     storageKey,
     () => {
+      const own = readWindowLayout(storageKey);
+      if (own) return own;
       const keyBefore = `corvelane:resources:v1:${workspaceId}:${matter.id}`;
       if (readStorage(storageKey) !== undefined) return readResourceLayout(storageKey);
       return readStorage(keyBefore) === undefined ? layoutOfView(matter, props.legacy) : readResourceLayout(keyBefore);

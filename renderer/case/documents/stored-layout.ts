@@ -1,6 +1,6 @@
-import { isRecord } from '../../../common/read-json.ts';
+import { isRecord, parseJson } from '../../../common/read-json.ts';
 import { resourceKey, type CaseResource, type ReadingState } from '../case-resource.ts';
-import { readStorage } from '../../ui/page-storage.ts';
+import { readStorage, readWindowStorage } from '../../ui/page-storage.ts';
 import { initialResourceLayout, type ResourceGroup, type ResourceLayout, type ResourceTab } from './resource-layout.ts';
 import { arrangeResourceGroups, type SplitTree } from './split-tree.ts';
 
@@ -8,11 +8,16 @@ const deepestSplit = 32;
 
 /** The stored layout, repaired where it can be; else a fresh one. */
 export function readResourceLayout(key: string): ResourceLayout {
-  try {
-    return repairLayout(JSON.parse(readStorage(key) ?? 'null')) ?? initialResourceLayout();
-  } catch {
-    return initialResourceLayout();
-  }
+  return layoutIn(readStorage(key)) ?? initialResourceLayout();
+}
+
+/** What this window showed before its page loaded anew or went to another case; another window may have saved since. */
+export function readWindowLayout(key: string): ResourceLayout | undefined {
+  return layoutIn(readWindowStorage(key));
+}
+
+function layoutIn(text: string | undefined): ResourceLayout | undefined {
+  return repairLayout(parseJson(text));
 }
 
 function validResource(value: unknown): value is CaseResource {

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { writeStorage } from '../../ui/page-storage.ts';
+import { writeStorage, writeWindowStorage } from '../../ui/page-storage.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { ReadingState } from '../case-resource.ts';
 import type { ResourceLayout } from './resource-layout.ts';
+import { keepEdits, takeUpEdits, withEdits, withoutEdits } from './unfinished-edits.ts';
 
 /** So long after the last change the layout is stored. */
 const quietBeforeSaving = 120;
@@ -29,7 +30,7 @@ export function useResourceLayout(
 
   const save = useStableCallback(() => {
     clearTimeout(timer.current);
-    onSaved(writeStorage(storageKey, JSON.stringify(latest.current)));
+    onSaved(store(storageKey, latest.current));
   });
   const saveSoon = useCallback(() => {
     clearTimeout(timer.current);
@@ -42,7 +43,7 @@ export function useResourceLayout(
     return () => {
       window.removeEventListener('pagehide', save);
       clearTimeout(timer.current);
-      writeStorage(storageKey, JSON.stringify(latest.current));
+      store(storageKey, latest.current);
     };
   }, [save, saveSoon, storageKey]);
 
@@ -74,5 +75,20 @@ export function useResourceLayout(
     };
   }, [saveSoon]);
 
+  const { change } = operations;
+  useEffect(() => {
+    takeUpEdits(storageKey, (left) => {
+      change((held) => withEdits(held, left));
+      save();
+    }).catch(console.error);
+  }, [storageKey, change, save]);
+
   return useMemo(() => ({ layout, ...operations }), [layout, operations]);
+}
+
+/** For this window as it is, and for those that are opened later. */
+function store(storageKey: string, layout: ResourceLayout): boolean {
+  writeWindowStorage(storageKey, JSON.stringify(layout));
+  const isKept = keepEdits(storageKey, layout);
+  return writeStorage(storageKey, JSON.stringify(withoutEdits(layout))) && isKept;
 }

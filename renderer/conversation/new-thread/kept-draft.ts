@@ -1,5 +1,6 @@
 import type { ComposerAttachment } from '../../../common/composer.ts';
 import { readStoredRecord, removeStorage, writeStorage } from '../../ui/page-storage.ts';
+import { holdForWindow } from '../../ui/window-lock.ts';
 import { restoredDraftAttachments } from './graph-restart-drafts.ts';
 import type { NewThreadDraft } from './use-new-thread-controller.ts';
 
@@ -15,9 +16,9 @@ export async function claimDraftPlace(): Promise<string> {
   const left = Object.keys(localStorage)
     .filter((key) => key.startsWith(PREFIX))
     .toSorted((one, other) => savedAt(other) - savedAt(one));
-  for (const key of left) if (await hold(key)) return key;
+  for (const key of left) if (await holdForWindow(key)) return key;
   const key = PREFIX + crypto.randomUUID();
-  await hold(key);
+  await holdForWindow(key);
   return key;
 }
 
@@ -58,16 +59,4 @@ export function picturesOf(attachments: readonly ComposerAttachment[]): string[]
 
 function savedAt(key: string): number {
   return Number(readStoredRecord(key)?.['savedAt']) || 0;
-}
-
-/** Until the page is gone. False when another window holds it. */
-function hold(key: string): Promise<boolean> {
-  return new Promise((resolve, reject) => {
-    navigator.locks
-      .request(key, { ifAvailable: true }, (lock) => {
-        resolve(lock !== null);
-        return lock && new Promise(() => {});
-      })
-      .catch(reject);
-  });
 }

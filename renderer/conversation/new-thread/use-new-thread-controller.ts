@@ -215,6 +215,8 @@ export function useNewThreadController(options: NewThreadOptions) {
       prompt: now.prompt === prompt ? '' : now.prompt,
       attachments: now.attachments.filter(({ id }) => !attachments.some((sent) => sent.id === id)),
     });
+    // Of several windows that were closed over half-written words, one after the other is gone on with.
+    await takeUpKeptDraft(true);
   };
 
   const startThread = async () => {
