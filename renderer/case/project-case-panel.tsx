@@ -243,7 +243,9 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
           onLink={(id) => act(async () => legal.syncFiles((await legal.linkProject(workspace.id, id)).id))}
         />
       )}
-      {activationShown && <GraphActivation />}
+      {activationShown && (
+        <GraphActivation waiting={<p className="empty is-centred">{l('加载办理图…', 'Loading case graph…')}</p>} />
+      )}
       {matter ? (
         <div className="case-body" hidden={activationShown}>
           <ResourceWorkspace

@@ -1,12 +1,21 @@
+import type { ReactNode } from 'react';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { SettingsRow } from './settings-group.tsx';
 import { useGraphActivation } from './use-graph-activation.ts';
 
-/** Where the case graph of the account is switched on. The compact form stands under a heading of its own. */
-export function GraphActivation({ compact = false }: { compact?: boolean }) {
+interface GraphActivationProps {
+  /** Stands under a heading of its own. */
+  compact?: boolean;
+  /** Shown as long as there is nothing to switch on: in place of a graph that is still being read. */
+  waiting?: ReactNode;
+}
+
+/** Where the case graph of the account is switched on. */
+export function GraphActivation({ compact = false, waiting }: GraphActivationProps) {
   const { l } = useLabels();
   const { t } = useI18n();
   const { status, isEnabled, error, busy, enable, refresh } = useGraphActivation();
+  if (waiting !== undefined && !error && (!status || isEnabled)) return waiting;
   const needsRestart = status?.needsRestart === true;
   const state = !status
     ? l('正在检查启用状态…', 'Checking case graph status…')

@@ -82,7 +82,7 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
           >
             {moduleIcon(id)}
             {t(label)}
-            {id === 'graph' && !workbench.graphAvailable && <SetUpTag />}
+            {id === 'graph' && workbench.isReady && !workbench.graphAvailable && <SetUpTag />}
             {id === 'changes' && <KeyCap>{getDesktopShortcutLabel(platform, 'D')}</KeyCap>}
           </button>
         ))}
@@ -122,7 +122,7 @@ interface WorkbenchTabsProps {
 }
 
 export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
-  const { module, graphAvailable } = panes.workbench;
+  const { module, isReady, graphAvailable } = panes.workbench;
   const { t } = useI18n();
 
   return (
@@ -134,7 +134,7 @@ export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
         children: (
           <>
             {t(label)}
-            {id === 'graph' && !graphAvailable && <SetUpTag />}
+            {id === 'graph' && isReady && !graphAvailable && <SetUpTag />}
           </>
         ),
       }))}
