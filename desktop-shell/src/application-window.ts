@@ -84,6 +84,8 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   let crashes: number[] = [];
   let crashed = false;
   let focused = false;
+  /** The window had the focus when its page crashed. The browser gives none to the page that comes in its place. */
+  let lostFocus = false;
   let state: Protocol.Browser.WindowState = 'normal';
   let bounds: Promise<Protocol.Browser.WindowID> | undefined;
   /** While the window fills the screen, where it will stand afterwards. */
@@ -149,6 +151,8 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     if (!frameOfContext.has(contextId)) return;
     receiver = result.objectId;
     await call('setKeyRules', setup.keyRules());
+    if (lostFocus) window.focus();
+    lostFocus = false;
     await updateFocus();
     if (!isPlaced) unlessGone(settlePlace(options));
     isPlaced = true;
@@ -321,6 +325,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     crashed = true;
     missed = 0;
     loseReceiver();
+    lostFocus ||= focused;
     focused = false;
     pageEvents.emit('crashed');
     // A page that dies again and again stays down and shows the browser's own words.

@@ -224,7 +224,7 @@ test('a chosen file tells its path, a made one has none', async () => {
   expect(paths).toEqual([file, '']);
 });
 
-test('a page that loads anew or dies comes back with its connection', async () => {
+test('a page that loads anew or dies comes back with its connection and the focus', async () => {
   window.page.reload();
   await vi.waitFor(() => expect(heard).toHaveLength(2), eventually);
   const client = await page.createCDPSession();
@@ -232,7 +232,9 @@ test('a page that loads anew or dies comes back with its connection', async () =
   await vi.waitFor(() => expect(window.page.isCrashed()).toBe(true), eventually);
   await vi.waitFor(() => expect([window.page.isCrashed(), heard.length]).toEqual([false, 3]), eventually);
   await window.page.send('again');
-  expect(await (await pages())[0]?.evaluate(() => received.length)).toBe(1);
+  const [reloaded] = await pages();
+  expect(await reloaded?.evaluate(() => received.length)).toBe(1);
+  await vi.waitFor(async () => expect(await reloaded?.evaluate(() => document.hasFocus())).toBe(true), eventually);
 });
 
 const dialogOf = (of: Page): Promise<Frame> => vi.waitUntil(() => openDialog(of), eventually);
