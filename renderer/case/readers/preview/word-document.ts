@@ -14,6 +14,7 @@ body:not([data-fitted]) { display: none; }
 .docx-wrapper { align-items: safe center !important; padding: 16px 16px 0 !important; background: transparent !important; }
 .docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
 /* The words too: numbered paragraphs begin left of their own box. */
+html { forced-color-adjust: none; }
 [data-citation], [data-citation] > span { background-color: #fff0b3 !important; }
 .docx-comment-popover > span { display: block; }
 /* The renderer's sign is one that many machines have no font for. */
