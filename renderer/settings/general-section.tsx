@@ -92,6 +92,8 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
         <SettingsInfoRow label={t('New thread')} value={`${modifier}+Shift+O`} />
         <SettingsInfoRow label={l('重命名对话', 'Rename the conversation')} value={`${modifier}+Shift+R`} />
         <SettingsInfoRow label={l('在对话中查找', 'Find in the conversation')} value={`${modifier}+F`} />
+        <SettingsInfoRow label={l('在文件中选取段落', 'Mark a passage of a document')} value="Shift+↓" />
+        <SettingsInfoRow label={l('从文件回到回答', 'Back from a document to the answer')} value="Esc" />
         <SettingsInfoRow label={l('新建窗口', 'New window')} value={`${modifier}+N`} />
         <SettingsInfoRow label={l('打开案件文件夹', 'Open a project folder')} value={`${modifier}+O`} />
         <SettingsInfoRow label={t('Toggle sidebar')} value={`${modifier}+B`} />

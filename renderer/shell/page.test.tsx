@@ -82,6 +82,7 @@ test('keys pressed in the terminal are its own, but for the one that closes it',
   expect(page.getByRole('searchbox').elements()).toHaveLength(0);
   await userEvent.keyboard('{Control>}j{/Control}');
   await expect.element(terminal).not.toBeInTheDocument();
+  await expect.element(page.getByRole('textbox', { name: 'Composer' })).toHaveFocus();
 });
 
 test('in a narrow window the sidebar is a drawer, and the stored choice stays', async () => {
@@ -92,6 +93,28 @@ test('in a narrow window the sidebar is a drawer, and the stored choice stays', 
   await expect.element(button('New conversation')).toBeVisible();
   expect(bridges.getState().sidebarCollapsed).toBe(false);
   await expect.element(button('Agent assistant')).toHaveAttribute('aria-pressed', 'false');
+});
+
+test('in a narrow window the keyboard is never under a pane that floats', async () => {
+  await showPage({ width: 900 });
+  const composer = page.getByRole('textbox', { name: 'Composer' });
+  const drawer = button('New conversation');
+  await button('Workbench').click();
+  await button('Agent assistant').click();
+  await expect.element(composer).toHaveFocus();
+  await userEvent.keyboard('{Control>}b{/Control}');
+  await expect.element(drawer).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(drawer).not.toBeInTheDocument();
+  await expect.element(composer).toHaveFocus();
+  await userEvent.keyboard('{Control>}b{/Control}');
+  await expect.element(drawer).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(drawer).not.toBeInTheDocument();
+  button('Workbench modules').element().focus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(button('File tree')).toHaveFocus();
+  await expect.element(composer).not.toBeInTheDocument();
 });
 
 test('the workbench opens again as it was left, and gives the focus back', async () => {

@@ -27,6 +27,7 @@ import { SidebarToggleButton, Topbar } from './topbar.tsx';
 import { useCaseRequests } from './use-case-requests.ts';
 import { useConversation } from './use-conversation.ts';
 import { canTogglePrimarySidebar, useDesktopCommands } from './use-desktop-commands.ts';
+import { useDrawer } from './use-drawer.ts';
 import { useExtensionDock } from './use-extension-dock.ts';
 import { useFileActionError } from './use-file-action-error.ts';
 import { useIncomingPrompts } from './use-incoming-prompts.ts';
@@ -180,6 +181,8 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     else send(() => api.setSidebarCollapsed(!snapshot.sidebarCollapsed));
     return true;
   });
+  const sidebar = useRef<HTMLElement>(null);
+  useDrawer(sidebar, layout.sidebarFloats && !layout.sidebarHidden, panes.closeSidebarDrawer);
   const openNewThread = useStableCallback((workspaceId: string | undefined, focusAssistant = true) => {
     draft.flushComposerDraft();
     setAssistantVisibility(focusAssistant ? true : 'auto');
@@ -301,7 +304,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
         onToggle={toggleSidebar}
       />
       {!layout.sidebarHidden && (
-        <aside className={layout.sidebarFloats ? 'sidebar is-floating' : 'sidebar'}>
+        <aside ref={sidebar} className={layout.sidebarFloats ? 'sidebar is-floating' : 'sidebar'}>
           <Sidebar
             selectedWorkspace={displayedWorkspace}
             selectedSession={displayedSession}

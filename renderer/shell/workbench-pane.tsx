@@ -1,5 +1,5 @@
 import { CloseIcon } from '../ui/icons.tsx';
-import { lazy, Suspense, useMemo, useState } from 'react';
+import { lazy, Suspense, useMemo, useState, type KeyboardEvent } from 'react';
 import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { CaseDeskContext } from '../case/case-desk.ts';
 import { useAppState } from '../ui/app-state.tsx';
@@ -42,8 +42,18 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
     [workspaces, selectedWorkspace, rootWorkspace, activeWorktrees],
   );
 
+  /** Who comes here by Tab sees it: a conversation that floats over it gives way. */
+  const uncover = ({ key }: KeyboardEvent) => {
+    if (key === 'Tab' && layout.assistantFloats && layout.assistantShown) panes.setAssistantVisibility('auto');
+  };
   return (
-    <section className="workbench" aria-label={t('Workbench')} hidden={!workbenchOpen} inert={terminalCovers}>
+    <section
+      className="workbench"
+      aria-label={t('Workbench')}
+      hidden={!workbenchOpen}
+      inert={terminalCovers}
+      onKeyUp={uncover}
+    >
       <div className="pane-header">
         <button
           type="button"
