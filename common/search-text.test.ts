@@ -8,6 +8,10 @@ test.each([
   ['the Rent\nis  due', 'rent is due', true],
   ['the rent is due', 'therent', false],
   ['account 12 34', '1234', false],
+  ['the water-\nproofing of a non-resident', 'waterproofing', true],
+  ['the water-\nproofing of a non-\nresident', 'non-resident', true],
+  ['the tenant’s “rent”, invoice HT-2024', 'tenant\'s "rent", invoice ht-2024', true],
+  ['合同编号：ＨＴ２０２４，共２份', 'HT2024', true],
 ])('%j holds %j: %s', (text, words, isFound) => {
   expect(searchForm(text).includes(searchForm(words))).toBe(isFound);
 });

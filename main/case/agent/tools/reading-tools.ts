@@ -48,7 +48,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
   },
   async run({ context, caseId, input: { query, scope, offset = 0 } }) {
     const matter = await context.store.get(caseId);
-    const terms = query.toLowerCase().split(/\s+/).filter(Boolean);
+    const terms = query.split(/\s+/).map(searchForm).filter(Boolean);
     const isMatch = (text: string) => terms.every((term) => text.includes(term));
     if (scope === 'facts') {
       const facts = matter.facts.filter(({ text }) => isMatch(searchForm(text)));
