@@ -4,7 +4,7 @@ import type { AppLanguage } from '../../../../common/state.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
 import type { MatterStore } from '../../files/matter-store.ts';
 import type { ProjectCaseContext } from '../owner-context.ts';
-import { replaceCitations } from './written-citations.ts';
+import { replaceCitations } from '../written-citations.ts';
 
 const noSource = { 'zh-CN': '（无此来源）', en: ' (no such source)' } as const;
 

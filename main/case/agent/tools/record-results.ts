@@ -5,6 +5,7 @@ import { citedIds } from '../../files/case-results.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
 import { isChinese } from '../../files/documents/result-words.ts';
 import { requireText } from '../../files/required.ts';
+import { replaceCitations } from '../written-citations.ts';
 
 /** What a result is called when the agent gives it no title. */
 export const artifactLabels: Readonly<Record<ArtifactKind, string>> = {
@@ -40,9 +41,11 @@ export interface ArtifactToRecord extends Pick<ArtifactRecord, 'kind' | 'body'> 
 export function recordResults(
   matter: Matter,
   facts: readonly FactToRecord[],
-  artifacts: readonly ArtifactToRecord[],
+  received: readonly ArtifactToRecord[],
   basedOnRevision: number,
 ): ArtifactRecord[] {
+  // An id in other brackets would stand in the Word file as it is.
+  const artifacts = received.map((one) => ({ ...one, body: replaceCitations(one.body, (id) => `[[${id}]]`) }));
   for (const fact of facts) checkFact(matter, fact);
   for (const { body, kind } of artifacts) {
     requireText(body, '成果', 200_000);

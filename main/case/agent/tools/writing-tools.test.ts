@@ -33,7 +33,7 @@ test('A result becomes a Word file in the case folder, with its facts on record'
   const saved = await ask<Saved>('save_result', {
     facts: [fact, fact],
     artifacts: [
-      { kind: 'draft', title: ' 民事起诉状 ', body: `被告应付租金[[${contract}]]。` },
+      { kind: 'draft', title: ' 民事起诉状 ', body: `被告应付租金【${contract}】。` },
       { kind: 'timeline', title: '', body: '无' },
     ],
   });
@@ -48,6 +48,7 @@ test('A result becomes a Word file in the case folder, with its facts on record'
 
   const { facts, artifacts } = await store.get(id);
   expect(facts).toMatchObject([{ ...fact, history: [] }]);
+  expect(artifacts[0]!.body).toBe(`被告应付租金[[${contract}]]。`);
   await store.updateFact(id, facts[0]!.id, '月租金六千元', 'confirmed');
   await ask('save_result', { facts: [fact], artifacts: [] });
   expect((await store.get(id)).facts.map(({ text }) => text)).toEqual(['月租金六千元']);
