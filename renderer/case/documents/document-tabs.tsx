@@ -86,7 +86,7 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
                   {pinned && '◆ '}
                   {title}
                 </span>
-                {versionOf(resource)}
+                <span className="origin">{versionOf(resource)}</span>
                 {layout.reading[id]?.editing && (
                   <span role="img" aria-label={l('未保存修改', 'Unsaved edit')}>
                     {' ●'}
