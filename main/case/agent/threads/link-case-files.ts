@@ -5,7 +5,9 @@ import { portable } from '../../files/file-identity.ts';
 import { filesByPath } from '../../files/registered-files.ts';
 import type { ProjectCaseContext } from '../owner-context.ts';
 
-const fileLink = /\[([^\]]+)\]\(([^()\r\n]+\.(?:docx|pdf|txt|md|csv|tsv|png|jpe?g))\)/gi;
+/** A name may hold one pair of brackets, as every second copy does: "起诉状 (1).docx". */
+const fileLink =
+  /\[([^\]]{1,300})\]\(<?((?:[^()<>\r\n]|\([^()\r\n]{0,100}\)){1,400}?\.(?:docx|pdf|txt|md|csv|tsv|png|jpe?g))>?\)/gi;
 
 /**
  * Turns links to files of the case folder into links to the exact version that lies there now, which the window can

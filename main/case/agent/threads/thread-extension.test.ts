@@ -98,13 +98,13 @@ test('Links to files lead to the version that was there, and what the agent wrot
   const { begin, finish, folder, legal } = await openThread();
   await writeFile(join(folder, '合同.txt'), '租金五千元。');
   await begin();
-  await writeFile(join(folder, '起诉 状.md'), '请求支付租金。');
+  await writeFile(join(folder, '起诉 状 (1).md'), '请求支付租金。');
   const answer = await finish(
-    '见[诉状](起诉%20状.md)、[诉状](起诉 状.md)、[合同](./合同.txt)、[外面](../秘密.txt)、[网页](https://a.b/c.pdf)。',
+    '见[诉状](起诉%20状%20(1).md)、[诉状](<起诉 状 (1).md>)、[合同](./合同.txt)、[外面](../秘密.txt)、[网页](https://a.b/c.pdf)。',
   );
   const { id } = await legal.project('case');
   const { files = [] } = await legal.get(id);
-  const [contract, draft] = ['合同.txt', '起诉 状.md'].map((name) => files.find((file) => file.name === name)!);
+  const [contract, draft] = ['合同.txt', '起诉 状 (1).md'].map((name) => files.find((file) => file.name === name)!);
   const link = (file: typeof draft) => `corvelane-file:${file!.id}:${file!.currentVersionId}`;
   expect(answer).toBe(
     `见[诉状](${link(draft)})、[诉状](${link(draft)})、[合同](${link(contract)})、[外面](../秘密.txt)、[网页](https://a.b/c.pdf)。`,
