@@ -4,7 +4,8 @@
  */
 const endings = new Set(
   (
-    'rtf odt ods odp wps et dps ofd pages numbers key ppt htm html mht mhtml eml msg pst mbox vcf tif tiff bmp gif webp ' +
+    'rtf odt ods odp docm dotx dot wps et dps ofd ceb caj pages numbers key xlsm xlsb ppt pps ppsx dwg dxf htm html ' +
+    'mht mhtml eml msg pst mbox vcf tif tiff bmp gif webp ' +
     'heic heif mp3 m4a wav amr aac ogg opus wma mp4 mov avi mkv 3gp wmv zip rar 7z'
   ).split(' '),
 );

@@ -37,8 +37,8 @@ export async function readDocxParts<Result>(
 ): Promise<Result> {
   return withEntries(bytes, async (entries) => {
     const body = await findBody(entries);
-    const folder = posix.dirname(body.filename);
-    const relations = find(entries, posix.join(folder, '_rels', `${posix.basename(body.filename)}.rels`));
+    const folder = posix.dirname(nameOf(body));
+    const relations = find(entries, posix.join(folder, '_rels', `${posix.basename(nameOf(body))}.rels`));
     const links = relations ? [...descendants(parseBody(await readText(relations)))] : [];
     const partOf = (link: XmlElement | undefined) => {
       const target = link?.attributes['Target'];
@@ -82,7 +82,12 @@ export async function replaceDocxBody(bytes: Uint8Array, edit: (xml: string) => 
 }
 
 function find(entries: readonly Entry[], name: string): FileEntry | undefined {
-  return entries.find((entry): entry is FileEntry => !entry.directory && entry.filename === name);
+  return entries.find((entry): entry is FileEntry => !entry.directory && nameOf(entry) === name);
+}
+
+/** Some programs that fill in forms write the names of the parts as Windows writes paths. */
+function nameOf({ filename }: Entry): string {
+  return filename.replaceAll('\\', '/');
 }
 
 async function findBody(entries: readonly Entry[]): Promise<FileEntry> {

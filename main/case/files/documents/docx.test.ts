@@ -139,12 +139,12 @@ test('Each column of a table holds its longest word, and the longest text gets t
   expect(proof).toBeGreaterThan(15);
 });
 
-test('The text is found under whatever name the package gives it', async () => {
+test.each(['word/document2.xml', 'word\\document.xml'])('The text is found under the name %s', async (name) => {
   const writer = new ZipWriter(new Uint8ArrayWriter());
   const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument';
   const relations = `<Relationships><Relationship Id="r1" Type="${type}" Target="/word/document2.xml"/></Relationships>`;
   await writer.add('_rels/.rels', new TextReader(relations));
-  await writer.add('word/document2.xml', new TextReader(body(p(run('甲方')))));
+  await writer.add(name, new TextReader(body(p(run('甲方')))));
   const patched = await patchDocx(await writer.close(), '甲方', '乙方');
   expect(paragraphs(await readDocxBody(patched))).toEqual(['乙方']);
 });
