@@ -1,3 +1,5 @@
+import type { Matter } from './case.ts';
+
 /**
  * What people send to their lawyer and no case can read: letters and tables in other formats, mails, photographs as
  * telephones take them, recordings, packed files.
@@ -11,6 +13,8 @@ const endings = new Set(
 );
 
 /** The papers among the files of a case folder that are none of its materials, because nothing can be read from them. */
-export function unreadPapers(paths: readonly string[]): string[] {
-  return paths.filter((path) => endings.has(/\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''));
+export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matter, 'files'>): string[] {
+  // Whoever added one by hand finds it among the materials, with the reason beside it.
+  const listed = new Set(files.map(({ relativePath }) => relativePath));
+  return paths.filter((path) => endings.has(/\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? '') && !listed.has(path));
 }

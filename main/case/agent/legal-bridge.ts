@@ -123,6 +123,6 @@ async function projectContext(side: CaseSide, folder: string): Promise<ProjectCa
     snapshot: matter,
     publish: (matter) => side.publish('onChanged', matter),
     ...(notice && { notice: notice.message }),
-    otherFiles: unreadPapers(await listWorkspaceFiles(path).catch(() => [])),
+    otherFiles: unreadPapers(await listWorkspaceFiles(path).catch(() => []), matter),
   };
 }

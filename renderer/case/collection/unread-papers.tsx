@@ -15,7 +15,7 @@ export function UnreadPapers({ workspaceId, matter }: { workspaceId: string; mat
     let isCurrent = true;
     // Each look through the folder brings the case anew.
     app.listWorkspaceFiles(workspaceId).then(
-      (paths) => isCurrent && setPapers(unreadPapers(paths)),
+      (paths) => isCurrent && setPapers(unreadPapers(paths, matter)),
       (reason: unknown) => console.error('corvelane: the folder could not be listed', reason),
     );
     return () => {
