@@ -16,5 +16,10 @@ const endings = new Set(
 export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matter, 'files'>): string[] {
   // Whoever added one by hand finds it among the materials, with the reason beside it.
   const listed = new Set(files.map(({ relativePath }) => relativePath));
-  return paths.filter((path) => endings.has(/\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? '') && !listed.has(path));
+  const isUnread = (path: string) => {
+    const ending = /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
+    // A name from another system's packed folder may hold letters that nobody can write, nor open the file by them.
+    return (endings.has(ending) || path.includes('\ufffd')) && !listed.has(path);
+  };
+  return paths.filter(isUnread);
 }
