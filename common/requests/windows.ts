@@ -32,7 +32,11 @@ export const windowRequests = {
     >(),
   respondToHostUiRequest:
     reply<(workspaceId: string, sessionId: string, response: HostUiResponse) => DesktopAppState>(),
-  updateComposerDraft: reply<(draft: string) => DesktopAppState>(),
+  /**
+   * `madeFrom` is the draft that this one was made from. When another window has written since, the answer is the draft as
+   * it is, and the page brings the two together.
+   */
+  updateComposerDraft: reply<(draft: string, madeFrom?: string) => DesktopAppState>(),
   /** Makes an image ready to be attached, however long that takes; nothing when it can't be opened. */
   keepImage: reply<(image: ImageSource) => ComposerImageAttachment | null>(),
   /** Throws away the pictures that nothing names any more, these being named by what is written for new threads. */

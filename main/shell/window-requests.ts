@@ -113,11 +113,11 @@ export const windowActions = {
       addComposerAttachments(desktop.store, session ?? desktop.store.selectedSessionRef(), valid),
     );
   },
-  updateComposerDraft: (desktop, window, draft) =>
+  updateComposerDraft: (desktop, window, draft, madeFrom) =>
     queued(desktop, window, async () => {
       desktop.currentComposerDraftPersistOriginWebContentsId = window.page.id;
       try {
-        return await updateComposerDraft(desktop.store, desktop.store.selectedSessionRef(), draft);
+        return await updateComposerDraft(desktop.store, desktop.store.selectedSessionRef(), draft, madeFrom);
       } finally {
         desktop.currentComposerDraftPersistOriginWebContentsId = undefined;
       }

@@ -82,6 +82,8 @@ export class SessionMemory {
   /** When a window was given the timeline last, on the program's clock. */
   shownAt = -Infinity;
   draft = '';
+  /** The draft that a window typed last, as opposed to one that was cleared, restored or put there. */
+  typedDraft: string | undefined;
   /** Absent while they lie on disk only. */
   attachments: readonly ComposerAttachment[] | undefined;
   config: SessionConfig | undefined;

@@ -107,15 +107,25 @@ export async function giveBack(
   }
 }
 
-/** Without a thread the draft is only shown. */
+/**
+ * Without a thread the draft is only shown. Words that another window has typed since `madeFrom` are not written over: the
+ * answer tells of them.
+ */
 export async function updateComposerDraft(
   store: DesktopAppStore,
   session: SessionRef | undefined,
   draft: string,
+  madeFrom?: string,
 ): Promise<DesktopAppState> {
   await store.initialize();
   const before = session ? composerContentsOf(store, session).draft : store.state.composerDraft;
-  if (session) resolveComposerDraft(store, session.workspaceId, session.sessionId, draft);
+  if (session) {
+    const memory = store.sessions.of(session);
+    const isTypedElsewhere = before !== madeFrom && before === memory.typedDraft;
+    if (madeFrom !== undefined && isTypedElsewhere) return store.emit();
+    memory.typedDraft = draft;
+    resolveComposerDraft(store, session.workspaceId, session.sessionId, draft);
+  }
   store.changeState({
     ...(!session || store.isSelectedSession(session) ? { composerDraft: draft } : {}),
     composerDraftSyncSource: 'persist',

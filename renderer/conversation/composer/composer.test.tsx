@@ -34,7 +34,7 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
   await button('Edit').click();
   // Written after the edit has begun, it would stand in its place.
   expect(bridges.asked.slice(-2)).toMatchObject([
-    { name: 'updateComposerDraft', args: ['half'] },
+    { name: 'updateComposerDraft', args: ['half', ''] },
     { name: 'editQueuedComposerMessage', args: [expect.any(String), 'half'] },
   ]);
   await button('Cancel').click();
@@ -93,9 +93,11 @@ test('another window’s words arrive around the caret, and wait for an input me
   const hear = (composerDraft: string) => {
     const composerDraftSyncNonce = bridges.getState().composerDraftSyncNonce + 1;
     bridges.change({ composerDraft, composerDraftSyncNonce, composerDraftSyncSource: 'remote-persist' });
+    answer();
   };
-  // The other window writes before it hears of what is typed here.
-  bridges.desktop.updateComposerDraft = () => new Promise(() => {});
+  // The other window is always faster: what is written here finds its words.
+  let answer = () => {};
+  bridges.desktop.updateComposerDraft = () => new Promise((resolve) => (answer = () => resolve(bridges.getState())));
   hear('The notice is void');
   await expect.element(field()).toHaveValue('The notice is void');
   area().setSelectionRange(11, 11);

@@ -44,6 +44,7 @@ function createMainProcess(delay: () => number = () => 1) {
   const windows: (Window & { tell: (act: () => void) => Promise<void> })[] = [];
   const written: string[] = [];
   let nonce = 0;
+  let typed: string | undefined;
   let queue: Promise<unknown> = Promise.resolve();
   let refusal: Error | undefined;
   const wait = () => new Promise((resolve) => setTimeout(resolve, delay()));
@@ -57,9 +58,12 @@ function createMainProcess(delay: () => number = () => 1) {
     composerDraftSyncSource,
   });
 
-  const write = async (sender: Window, text: string): Promise<DesktopAppState> => {
+  const write = async (sender: Window, text: string, madeFrom?: string): Promise<DesktopAppState> => {
     await wait();
     if (refusal) throw refusal;
+    const before = drafts.get(sender.sessionId) ?? '';
+    if (before !== madeFrom && before === typed) return stateOf(sender.sessionId, 'persist');
+    typed = text;
     written.push(text);
     drafts.set(sender.sessionId, text);
     nonce++;
@@ -73,8 +77,8 @@ function createMainProcess(delay: () => number = () => 1) {
   const open = (sessionId: string): Window => {
     let channel = Promise.resolve();
     const tell = (act: () => void) => (channel = channel.then(wait).then(act));
-    const updateComposerDraft = async (text: string): Promise<DesktopAppState> => {
-      const answer: Promise<DesktopAppState> = queue.then(() => write(window, text));
+    const updateComposerDraft = async (text: string, madeFrom?: string): Promise<DesktopAppState> => {
+      const answer: Promise<DesktopAppState> = queue.then(() => write(window, text, madeFrom));
       queue = answer.catch(() => undefined);
       const state = await answer;
       await tell(() => undefined);
@@ -108,25 +112,36 @@ function randomNumbers(seed: number) {
   };
 }
 
-test.each([1, 2, 3])('two windows write 1,000 letters into one draft and lose none (%i)', async (seed) => {
-  const random = randomNumbers(seed * 7919);
-  const main = createMainProcess(() => 1 + random(40));
-  const windows = [main.open('a'), main.open('a')];
-  const letters = Array.from({ length: 1000 }, (_, index) => String.fromCodePoint(0x4e00 + index));
-  for (const letter of letters) {
-    const { draft } = windows[random(2)]!;
-    draft.edit((text) => {
-      const place = random(3) ? text.length : random(text.length + 1);
-      return text.slice(0, place) + letter + text.slice(place);
-    });
-    await clock.advance(random(4) ? 20 + random(100) : random(900));
-  }
-  await clock.advance(5000);
-  const [first, second] = windows.map(({ draft }) => draft.read());
-  expect(first).toBe(second);
-  expect(main.drafts.get('a')).toBe(first);
-  expect(Array.from(first!).toSorted().join('')).toBe(letters.join(''));
-});
+test.each([
+  [2, 40],
+  [2, 700],
+  [3, 40],
+  [3, 700],
+])(
+  '%i windows write 1,000 letters into one draft and lose none, though all is told them up to %i ms late',
+  async (count, late) => {
+    const random = randomNumbers(count * late * 7919);
+    const main = createMainProcess(() => 1 + random(late));
+    const windows = Array.from({ length: count }, () => main.open('a'));
+    const letters = Array.from({ length: 1000 }, (_, index) => String.fromCodePoint(0x4e00 + index));
+    for (const letter of letters) {
+      const { draft } = windows[random(count)]!;
+      draft.edit((text) => {
+        const place = random(3) ? text.length : random(text.length + 1);
+        return text.slice(0, place) + letter + text.slice(place);
+      });
+      await clock.advance(random(4) ? 20 + random(100) : random(900));
+    }
+    await clock.advance(20_000);
+    const [first, ...others] = windows.map(({ draft }) => draft.read());
+    expect(new Set(others)).toEqual(new Set([first]));
+    expect(main.drafts.get('a')).toBe(first);
+    expect(Array.from(first!).toSorted().join('')).toBe(letters.join(''));
+    const { length } = main.written;
+    await clock.advance(20_000);
+    expect(main.written).toHaveLength(length);
+  },
+);
 
 test('what is typed is written a moment later, also without any pause, and only when it differs', async () => {
   const main = createMainProcess();

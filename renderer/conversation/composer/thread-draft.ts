@@ -13,7 +13,6 @@ type PublishedDraft = Pick<
 /** A draft on its way to the main process. */
 interface DraftWrite {
   draft: string;
-  edit: number;
   sessionKey: string;
   completion: Promise<void>;
 }
@@ -22,25 +21,28 @@ interface DraftWrite {
  * The draft of the shown thread. The page holds it, so that typing never waits, and writes it to the main process a
  * moment later. What comes from there takes its place, unless that would cost words which the main process does
  * not have yet.
+ *
+ * Several windows may write the same draft. Each says what its text was made from, and the main process takes it only in
+ * place of that; otherwise the window brings the two together and writes again. So there is one line of drafts, in which
+ * nobody's words are said twice, however late everybody hears of the others.
  */
 export class ThreadDraft {
   private readonly api: Pick<CorvelaneApp, 'updateComposerDraft'>;
   private readonly listeners = new Set<() => void>();
   private text = '';
-  /** The draft in the main process, as far as this page has heard. */
+  /** The draft in the main process that `text` was made from. */
   private stored = '';
   private nonce = 0;
   private sessionKey = '';
   private sessionId = '';
-
-  /** Edits are counted: all up to this one are stored, or given up for a draft from the main process. */
-  private acknowledgedEdit = 0;
-  private lastEdit = 0;
+  /** The last that was told while a write was under way. */
+  private unheard: PublishedDraft | undefined;
   /** The thread went to another project and took its unwritten edits along. */
   private hasMoved = false;
 
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private readonly writes = new Set<DraftWrite>();
+  /** Oldest first; also of threads that are no longer shown. */
+  private writes: readonly DraftWrite[] = [];
 
   constructor(api: Pick<CorvelaneApp, 'updateComposerDraft'>) {
     this.api = api;
@@ -55,9 +57,7 @@ export class ThreadDraft {
 
   /** The user's own change. */
   readonly edit = (next: string | ((draft: string) => string)): void => {
-    const draft = typeof next === 'function' ? next(this.text) : next;
-    if (draft === this.text) return;
-    this.noteEdit(draft);
+    this.hold(typeof next === 'function' ? next(this.text) : next);
     this.scheduleWrite();
   };
 
@@ -68,12 +68,13 @@ export class ThreadDraft {
       return;
     }
     const isSameThread = published.selectedSessionId !== '' && published.selectedSessionId === this.sessionId;
+    this.hasMoved = isSameThread && this.hasUnwrittenEdits();
     this.sessionKey = sessionKey;
     this.sessionId = published.selectedSessionId;
     this.nonce = published.composerDraftSyncNonce;
     this.stored = published.composerDraft;
-    this.hasMoved = isSameThread && this.hasUnwrittenEdits();
-    if (!this.hasMoved) this.takeStored();
+    this.unheard = undefined;
+    if (!this.hasMoved) this.hold(this.stored);
     this.scheduleWrite();
   }
 
@@ -88,36 +89,40 @@ export class ThreadDraft {
 
   /** Sends what is not written yet, ahead of any request made afterwards. */
   readonly flush = (): void => {
-    if (this.timer !== undefined) this.write();
+    if (this.text !== this.lastWritten()) this.write();
   };
 
   /** Resolves when the main process has everything; rejects when it does not get it. */
   async flushAndWait(): Promise<void> {
-    if (this.hasUnwrittenEdits() && !this.isWriting(this.lastEdit)) this.write();
-    await Promise.all([...this.writes].map(({ completion }) => completion));
+    do {
+      this.flush();
+      await Promise.all(this.writes.map(({ completion }) => completion));
+    } while (this.hasUnwrittenEdits());
   }
 
   private follow(published: PublishedDraft): void {
     const { composerDraft, composerDraftSyncNonce, composerDraftSyncSource: source } = published;
     if (composerDraftSyncNonce <= this.nonce) return;
+    const isTyped = source === 'persist' || source === 'remote-persist' || source === 'state';
+    // First comes the answer to what is under way: it tells what came of that, and of all that happened before.
+    if (isTyped && this.isWriting()) {
+      this.unheard = published;
+      return;
+    }
     this.nonce = composerDraftSyncNonce;
     const before = this.stored;
+    const isUnwritten = this.text !== before;
     this.stored = composerDraft;
 
-    if (!this.hasUnwrittenEdits()) {
-      this.takeStored();
-    } else if (this.hasMoved || source === 'persist' || source === 'state') {
-      // What is typed here is newer.
-    } else if (source === 'remote-persist') {
-      this.merge(before);
-    } else if (source !== 'command' || !this.isMessage()) {
-      this.takeStored();
-    }
+    if (!isUnwritten) this.hold(composerDraft);
+    else if (source === 'remote-persist' && !this.hasMoved) this.hold(mergeDrafts(before, this.text, composerDraft));
+    // Otherwise what is typed here is newer, unless the draft was replaced on purpose.
+    else if (!isTyped && !this.hasMoved && (source !== 'command' || !this.isMessage())) this.hold(composerDraft);
     this.scheduleWrite();
   }
 
   private hasUnwrittenEdits(): boolean {
-    return this.lastEdit > this.acknowledgedEdit;
+    return this.text !== this.stored || this.isWriting();
   }
 
   /** A command that ran leaves the composer, but not the words that were typed while it did. */
@@ -125,15 +130,12 @@ export class ThreadDraft {
     return /^\s*[^\s/]/.test(this.text);
   }
 
-  private isWriting(edit?: number): boolean {
-    return [...this.writes].some(
-      (write) => write.sessionKey === this.sessionKey && (edit === undefined || write.edit === edit),
-    );
+  private isWriting(): boolean {
+    return this.writes.some((write) => write.sessionKey === this.sessionKey);
   }
 
-  private noteEdit(draft: string): void {
-    this.lastEdit++;
-    this.hold(draft);
+  private lastWritten(): string {
+    return this.writes.findLast((write) => write.sessionKey === this.sessionKey)?.draft ?? this.stored;
   }
 
   private hold(draft: string): void {
@@ -142,57 +144,56 @@ export class ThreadDraft {
     for (const listener of this.listeners) listener();
   }
 
-  private takeStored(): void {
-    this.acknowledge();
-    this.hold(this.stored);
-  }
-
-  private acknowledge(): void {
-    this.acknowledgedEdit = this.lastEdit;
-    this.hasMoved = false;
-  }
-
-  /** Another window wrote the same draft while this one was typing. */
-  private merge(before: string): void {
-    const merged = mergeDrafts(before, this.text, this.stored);
-    // A write that is under way does not know the other window's words, and is about to replace them.
-    const isReplacingThem = this.isWriting();
-    if (merged !== this.text) this.noteEdit(merged);
-    if (isReplacingThem && !this.isWriting(this.lastEdit)) this.write();
-  }
-
+  /** One after the other, or a busy program would get more drafts than it can take. */
   private scheduleWrite(): void {
-    if (this.text === this.stored && !this.isWriting()) this.acknowledge();
-    if (this.hasUnwrittenEdits() && !this.isWriting(this.lastEdit)) {
-      // Further keys don't put it off: whoever types on without a pause would lose everything with the program.
-      this.timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS);
-    } else {
+    if (this.text === this.lastWritten()) {
       clearTimeout(this.timer);
       this.timer = undefined;
+    } else if (!this.isWriting()) {
+      // Further keys don't put it off: whoever types on without a pause would lose everything with the program.
+      this.timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS);
     }
   }
 
   private write(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
+    const base = this.lastWritten();
     const write: DraftWrite = {
       draft: this.text,
-      edit: this.lastEdit,
       sessionKey: this.sessionKey,
-      completion: this.api.updateComposerDraft(this.text).then(
+      completion: this.api.updateComposerDraft(this.text, base).then(
         (answer) => {
-          this.writes.delete(write);
-          const isNewest = write.sessionKey === this.sessionKey && write.edit === this.lastEdit && !this.isWriting();
-          if (isNewest && answer.composerDraft === write.draft) this.acknowledge();
+          this.forget(write);
+          if (write.sessionKey === this.sessionKey) this.takeAnswer(write.draft, answer);
         },
         (error: unknown) => {
-          this.writes.delete(write);
+          this.forget(write);
           throw error;
         },
       ),
     };
-    this.writes.add(write);
+    this.writes = [...this.writes, write];
     // Whoever waits for the write hears of it too; a later edit writes anew.
     write.completion.catch((error: unknown) => console.error('corvelane: the draft was not written', error));
+  }
+
+  private forget(write: DraftWrite): void {
+    this.writes = this.writes.filter((other) => other !== write);
+  }
+
+  private takeAnswer(sent: string, { composerDraft, composerDraftSyncNonce }: PublishedDraft): void {
+    this.nonce = Math.max(this.nonce, composerDraftSyncNonce);
+    if (composerDraft === sent) {
+      this.stored = sent;
+      this.hasMoved = false;
+      this.scheduleWrite();
+    } else if (!this.isWriting()) {
+      // Another window was faster: its words and those of this one belong together.
+      this.hold(mergeDrafts(this.stored, this.text, composerDraft));
+      this.stored = composerDraft;
+      if (this.text !== composerDraft) this.write();
+    }
+    if (this.unheard && !this.isWriting()) this.hear(this.unheard);
   }
 }
