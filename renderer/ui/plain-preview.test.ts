@@ -8,6 +8,8 @@ test.each([
   ['已付清 [[0f3e1a52-7b1c-4f0e-9d2a-5b6c7d8e9f01-3]]，见[合同](文书/合同.md)。', '已付清，见合同。'],
   ['5 * 3 * 2 = 30, rent_2024_final.xlsx', '5 * 3 * 2 = 30, rent_2024_final.xlsx'],
   ['请核对。\n\n<corvelane_case_context>\n{"files":[]}\n</corvelane_case_context>', '请核对。'],
+  ['已写好： - [时间线.docx](corvelane-file:a:b) - [证据清…', '已写好： 时间线.docx 证据清…'],
+  ['已写好：[时间线.docx](corvelane-file:a…', '已写好：时间线.docx'],
   ['---\n> Quoted\n```ts\ncode\n```', 'Quoted code'],
 ])('%j reads %j', (message, plain) => {
   expect(plainPreview(message)).toBe(plain);

@@ -8,7 +8,9 @@ export function plainPreview(message: string): string {
       .slice(0, LONGEST)
       // What a prompt carries for the agent alone, also where it was cut off.
       .replace(/<corvelane_case_context>.*/s, '')
-      .replace(/\s*\[\[[\da-f-]*\]\]|!?\[([^\]]*)\]\([^)]*\)/gi, '$1')
+      // A message may come as one line, and end in the middle of a link.
+      .replace(/ [-*+] (?=\[)/g, ' ')
+      .replace(/\s*\[\[[\da-f-]*\]\]|!?\[([^\]]*)\]\([^)]*(?:\)|…$)|\[(?=[^\]]*…$)/gi, '$1')
       .replace(/^[ \t]*(?:```.*|#{1,6}[ \t]|>[ \t]?|[-*+][ \t])/gm, '')
       .replace(/:?-{3,}:?|\*\*|__|~~|`|\||\*(?=\S)(.+?)\*/g, '$1')
       .replace(/\s+/g, ' ')

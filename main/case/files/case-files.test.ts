@@ -350,6 +350,12 @@ test('A material is never edited itself, and bytes that are no text are left alo
   expect(paragraphs(await readDocxBody(bytes))).toContain('被告已付租金。');
   expect(document.status).toBe('ready');
   await expect(files.edit(id, old!, '中', '外')).rejects.toThrow('不是 UTF-8 编码');
+
+  await write('Letter.txt', 'The rent is due.');
+  await files.sync(id);
+  const letter = await file('Letter.txt');
+  await files.edit(id, { fileId: letter.id, versionId: letter.currentVersionId }, 'is due', 'was due');
+  expect(await read('文书/Letter-working copy.txt')).toBe('The rent was due.');
 });
 
 const result = (fields: Partial<ArtifactRecord>): ArtifactRecord => ({

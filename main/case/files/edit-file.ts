@@ -11,6 +11,7 @@ import { requireText } from './required.ts';
 import type { FilesContext } from './files-context.ts';
 import { documentJobs } from './documents/document-jobs.ts';
 import { decodeText } from './documents/read-blocks.ts';
+import { isChinese } from './documents/result-words.ts';
 import { exists, safeName } from './file-identity.ts';
 import { takeBack } from './folder-entries.ts';
 import { scanAnyway } from './scan-folder.ts';
@@ -64,7 +65,10 @@ interface Edit {
 async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edit): Promise<EditFileResult> {
   const name = safeName(located.file.name);
   const extension = posix.extname(name);
-  const draftName = `${name.slice(0, name.length - extension.length)}-工作稿${extension}`;
+  // An English letter goes to people who can't read a Chinese name.
+  const texts = [name, ...located.document.anchors.map(({ text }) => text)];
+  const ending = texts.some(isChinese) ? '工作稿' : 'working copy';
+  const draftName = `${name.slice(0, name.length - extension.length)}-${ending}${extension}`;
   const { path, relativePath } = await availablePath(files.store, located.matter, `文书/${draftName}`);
   const { missing: _, observed: _observed, ...details } = located.file;
   const copy: CaseFile = {
