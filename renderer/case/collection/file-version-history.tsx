@@ -200,6 +200,7 @@ function HistoryEntry({ entry, matter, isOfOneFile, isBusy, onOpen, onCompare, o
         )}
         {version?.conflict && <span className="badge">{t('Conflict candidate')}</span>}
         {version?.reviewedAt && <span className="badge tone-reviewed">{l('已复核', 'Reviewed')}</span>}
+        {version?.deliveredAt && <span className="badge tone-done">{t('Delivered')}</span>}
         <small>
           {[formatTime(entry.at, language, 'moment'), originLabels[origin] ? l(...originLabels[origin]) : origin]
             .filter(Boolean)
