@@ -1,8 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, test, vi } from 'vitest';
 import { readDocxBody } from '../main/case/files/documents/docx-package.ts';
+import { patchDocx } from '../main/case/files/documents/patch-docx.ts';
 import { patience } from './support/app.ts';
 import { openCaseThread, readConversation } from './support/case-window.ts';
 import { answerWithCitations } from './support/cited-answer.ts';
@@ -48,7 +49,7 @@ const readWindow = (page: Page) =>
     draft: document.querySelector<HTMLTextAreaElement>('.composer textarea')?.value,
   }));
 
-test('a lawyer asks, reads the cited passage and has a pleading drafted; after a kill all stands where it stood', async () => {
+test('a lawyer asks, reads the cited passage, has a pleading drafted and corrects it in Word; after a kill all stands where it stood', async () => {
   const { folder, server, start, running } = await prepareSampleProgram();
   workLikeAnAgent(server);
   const page = await start();
@@ -66,7 +67,13 @@ test('a lawyer asks, reads the cited passage and has a pleading drafted; after a
   await askByHand(page, '请起草起诉状。');
   await page.locator(`.timeline ::-p-text(${name})`).click();
   await vi.waitFor(async () => expect((await readWindow(page)).shown).toContain('716,000'), patience);
-  expect(await readDocxBody(await readFile(join(folder, '文书', name)))).toContain('716,000');
+  const file = join(folder, '文书', name);
+  expect(await readDocxBody(await readFile(file))).toContain('716,000');
+
+  // Somebody corrects the pleading in an office program; what the lawyer reads follows.
+  await writeFile(file, await patchDocx(await readFile(file), '716,000', '715,000'));
+  await page.locator('::-p-xpath(//button[.="刷新查看最新内容"])').click();
+  await vi.waitFor(async () => expect((await readWindow(page)).shown).toContain('715,000'), patience);
 
   await page.locator('.composer textarea').fill('接下来准备证据');
   // What was typed is saved within 600 ms.
