@@ -5,10 +5,13 @@ import { resultWords } from './result-words.ts';
 
 /** A result as a Word document. */
 export async function createDocx(matter: Matter, artifact: ArtifactRecord): Promise<Uint8Array> {
+  const { subtitle, sources } = resultWords(artifact);
   return documentJobs.buildDocx({
     title: artifact.title,
-    subtitle: resultWords(artifact).subtitle(matter),
+    subtitle: subtitle(matter),
     body: readableBody(matter, artifact),
+    // What goes to a court ends with its signature.
+    ...(artifact.kind === 'draft' && { appendix: sources }),
     platform: process.platform,
   });
 }

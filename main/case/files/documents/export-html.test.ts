@@ -66,5 +66,8 @@ test('The printed page shows markup as text and leads nowhere', () => {
   expect(signed).toContain(
     '<p>716,000*0.05*30</p>\n<p>签名：____日期：____</p>\n<p>_____</p>\n<blockquote>\n<p>引文</p>',
   );
+  // Whoever files a pleading leaves the last pages away.
+  const filed = exportHtml(matter, { ...result('甲[[d-1]]'), kind: 'draft' });
+  expect(filed).toContain('<div class="appendix"><h2>引用材料</h2>');
   expect(html).toContain(`content="default-src 'none'; style-src 'unsafe-inline'"`);
 });

@@ -10,11 +10,13 @@ const printStyle = `
   h1 { font-size: 21pt; text-align: center; }
   h2 { font-size: 14pt; break-after: avoid; }
   p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
+  .headline { break-after: avoid; }
   table { border-collapse: collapse; width: 100%; margin-bottom: 8pt; font-size: 10pt; }
   thead { display: table-header-group; }
   tr { break-inside: avoid; }
   th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }
   th { background: #eee; }
+  .appendix { break-before: page; }
   .meta { text-align: center; font-size: 10pt; color: #555; }
 `;
 
@@ -26,7 +28,8 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
     // Here it means that the line is quoted.
     .replace(/^[ \\]*(&gt; ?)+/gm, (signs) => signs.replaceAll('&gt;', '>'));
   const body = markdown.parse(text, { async: false }).replaceAll(lineBreak, '<br>');
-  const { language, subtitle } = resultWords(artifact);
+  const { language, subtitle, sources } = resultWords(artifact);
+  const appendix = artifact.kind === 'draft' ? body.lastIndexOf(`<h2>${sources}</h2>`) : -1;
   return `<!doctype html>
 <html lang="${language}">
 <head>
@@ -38,7 +41,7 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
 <body>
 <h1>${title}</h1>
 <p class="meta">${escapeHtml(subtitle(matter))}</p>
-${body}
+${appendix < 0 ? body : `${body.slice(0, appendix)}<div class="appendix">${body.slice(appendix)}</div>`}
 </body>
 </html>
 `;

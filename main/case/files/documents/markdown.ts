@@ -38,6 +38,12 @@ export const markdown = new Marked({
       return this.parser.parseInline(tokens);
     },
     image: ({ text }) => text,
+    paragraph(token) {
+      const paragraph = Renderer.prototype.paragraph.call(this, token);
+      // Bold as a whole, it stands above something, like a heading.
+      const isHeadline = token.tokens.every(({ type }) => type === 'strong');
+      return isHeadline ? paragraph.replace('<p>', '<p class="headline">') : paragraph;
+    },
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
     // Cells are as wide as their longest word, which may be an address.
     tablecell(token) {
