@@ -50,6 +50,8 @@ export async function startStreaming(options: Parameters<typeof openLongThread>[
       await pause(700);
     },
     finished: async () => {
+      // The page isn't asked before: with thousands of threads that would cost it as much as the answer.
+      while (server.openAnswers() > 0) await pause(100);
       await page.waitForFunction(
         () => corvelaneApp.getState().then((state) => !JSON.stringify(state.workspaces).includes('"running"')),
         { timeout: 120_000, polling: 300 },

@@ -121,7 +121,7 @@ test('a case travels whole once, then as what changed in it, and both ends forge
   expect(send(matter)).toBeGreaterThan(30_000);
 });
 
-test('an answer that grows beyond what its row shows changes no list of threads', async () => {
+test('a state is not sent for an answer that grows beyond what its row shows', async () => {
   const { sent, publish } = await connect();
   const session = { id: 's', title: 'Lease', updatedAt: '', status: 'running', hasUnseenUpdate: false };
   const answer = 'word '.repeat(90);
@@ -131,5 +131,5 @@ test('an answer that grows beyond what its row shows changes no list of threads'
     await settle();
   }
   const changes = sent().map(({ change }) => Object.keys((change as { fields?: object }).fields ?? {}));
-  expect(changes.slice(1)).toEqual([['revision'], ['workspaces', 'revision']]);
+  expect(changes.slice(1)).toEqual([['workspaces', 'revision']]);
 });

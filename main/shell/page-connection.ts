@@ -77,8 +77,15 @@ export class PageConnection {
       // Every published state is followed by the theme and the transcript, which seldom changed with it.
       if (this.published.has(event) && saysTheSame(this.published.get(event), payload)) continue;
       this.published.set(event, payload);
-      this.transmit({ event, ...this.payloadOf(payload) });
+      if (!this.isOnlyCounted(payload)) this.transmit({ event, ...this.payloadOf(payload) });
     }
+  }
+
+  /** Every word of an answer raises the state's revision, and changes nothing else that a page is told. */
+  private isOnlyCounted(payload: unknown): boolean {
+    const held = this.held.get('state') as DesktopAppState | undefined;
+    if (!held || heldKindOf(payload) !== 'state') return false;
+    return !difference(held, { ...stateForPages(payload as DesktopAppState), revision: held.revision });
   }
 
   private payloadOf(value: unknown): Payload {

@@ -23,7 +23,7 @@ export interface DrawnMarkdown {
   /** The drawn part of the message: all of it, or its beginning when it is long. */
   text: string;
   blocks: readonly DrawnBlock[];
-  /** The last blocks, which the next words may still change. */
+  /** The one or two last blocks, which the next words may still change. */
   openBlocks: readonly DrawnBlock[];
   /** The passages cited in `blocks`, in the order of their numbers. */
   cited: readonly string[];
@@ -69,14 +69,26 @@ export function drawMarkdown(previous: DrawnMarkdown | undefined, message: strin
       const start = from + lineStart(open, node.position!.start.offset!);
       return { start, element: drawNodes([node], ids, idPrefix), isHeading: node.type === 'heading' };
     };
-    // Two blocks stay open, not one: "text⏎***" is a rule below a text until "bold***" follows.
-    blocks.push(...nodes.slice(0, -2).map((node) => draw(node, cited)));
+    const firstOpen = nodes.length - countOpen(nodes, open);
+    blocks.push(...nodes.slice(0, firstOpen).map((node) => draw(node, cited)));
     const citedInAll = [...cited];
-    return { text, blocks, openBlocks: nodes.slice(-2).map((node) => draw(node, citedInAll)), cited, idPrefix };
+    return { text, blocks, openBlocks: nodes.slice(firstOpen).map((node) => draw(node, citedInAll)), cited, idPrefix };
   } catch (error) {
     console.warn('corvelane: a message is shown as it was written, since it could not be drawn', error);
     return asWritten();
   }
+}
+
+/**
+ * How many blocks at the end may still change. The one before the last does so without an empty line between them:
+ * "text⏎***" is a rule below a text until "bold***" follows. So does a list: "2" below it becomes its second item.
+ */
+function countOpen(nodes: readonly RootContent[], text: string): number {
+  const [before, last] = nodes.slice(-2);
+  if (!before || !last) return nodes.length;
+  if (before.type === 'list') return 2;
+  const between = text.slice(before.position!.end.offset, last.position!.start.offset);
+  return /\n[ \t]*\r?\n/.test(between) ? 1 : 2;
 }
 
 /** Code is told by its indentation, so a block is read again from the start of its line. */

@@ -146,6 +146,41 @@ test('an answer that grows ends up as if it had come at once, and keeps its fini
   expect(container.firstElementChild).toBe(first);
 });
 
+test('oddly written answers end up the same, however they are cut into pieces', async () => {
+  const answers = [
+    'text\n***bold***\n\nTitle\n==\n\n#\n#no title\n# title #',
+    '1. one\n\n2. two\n\n   more\n\n3) other\n\n3\n\n- a\n- b\n\n-\n\n-- c\n\n+ d\n\n    code',
+    '> quote\nlazy\n\n> other\n> - a\n>\n>   b\n\n    code\n\n    more\n\n\ttab',
+    '```js\na\n\n# b\n```\nafter\n~~~\n```\n~~~\n\n``` never ends\n\n**a**',
+    'a | b\n--|--\n1 | `|`\n\n| a |\n|-|\ntext\n\n|not|\n\n|a table|',
+    '<div>\n*a*\n\n*b*\n</div>\n\n<!-- a\n\nb -->\n\nfor <name>\n<b>x</b>',
+    `**注意：**请核对**《民法典》**第[[${A}-1]]，\r\n见https://a.b/c。\r\n\r\n\r\n[[${B}-2]] [合同](a (1).docx) [[${A}-1]] [[`,
+    'a\\\n\\# b  \n&amp; &nbsp; ~~c~~ 100~200 *d\n\ne* __f__ _g\n***\n- - a\n  - b\n- [ ] c\n\n  [x]',
+    'see [lease][1] and [^a]\n\n- item\n\n[1]: https://a.b/c\n\n[^a]: The *note*\n\nend [lease][1]',
+  ];
+  const draw = (texts: readonly string[]) =>
+    flushSync(() =>
+      root.render(
+        texts.map((text, index) => (
+          <div key={index}>
+            <MessageText text={text} />
+          </div>
+        )),
+      ),
+    );
+  const pieces = [1, 4];
+  const longest = Math.max(...answers.map(({ length }) => length));
+  for (let step = 0; step <= longest; step++) {
+    draw(pieces.flatMap((length) => answers.map((answer) => answer.slice(0, step * length))));
+  }
+  draw([...pieces.flatMap(() => answers), ...answers]);
+  const shown = () => [...container.children].map(({ innerHTML }) => innerHTML.replaceAll(/message-\d+-/g, ''));
+  await vi.waitFor(() => {
+    const whole = shown().slice(-answers.length);
+    expect(shown()).toEqual([...pieces.flatMap(() => whole), ...whole]);
+  }, 15_000);
+});
+
 test('link definitions and footnotes reach the whole message and no other', () => {
   show('[lease][1] and note[^a]\n\n[1]: https://a.b/c\n\n[^a]: The note');
   expect(container.querySelector('a[href="https://a.b/c"]')!.textContent).toBe('lease');

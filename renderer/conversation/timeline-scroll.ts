@@ -129,6 +129,11 @@ export class TimelineScroll {
     this.thread = thread;
   };
 
+  /** The same rows with more text. */
+  readonly showGrown = (transcript: readonly TranscriptItem[]): void => {
+    this.thread = { ...this.thread, transcript };
+  };
+
   readonly afterShowing = (): void => {
     this.placeOnLeave = undefined;
   };

@@ -16,6 +16,8 @@ export interface TimelineScrollInputs {
   composerDraft: string;
 }
 
+export type TimelineScrollTools = ReturnType<typeof useTimelineScroll>;
+
 /** Connects the rules of scrolling with the page: what `ConversationTimeline` is to be given, and when each rule runs. */
 export function useTimelineScroll(inputs: TimelineScrollInputs) {
   const { selectedSessionKey: sessionKey, activeTranscript: transcript, activeView: view, composerRef } = inputs;
@@ -62,6 +64,7 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
   useEffect(() => scroll.noticeNewContent(), [scroll, transcript, hasSession, sessionKey]);
 
   return {
+    rules: scroll,
     setTimelinePaneElement,
     disableTimelineVirtualization: disableVirtualization,
     finalizeTimelineVirtualizationDisable: scroll.finalizeVirtualizationDisable,
@@ -78,4 +81,19 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
     jumpToLatest: scroll.jumpToLatest,
     saveCurrentTimelineScrollState: scroll.saveCurrentScrollState,
   };
+}
+
+/** The same rules for words that come into a row while the rest of the page stands still. */
+export function useTimelineGrowth(scroll: TimelineScroll, transcript: readonly TranscriptItem[], hasGrown: boolean) {
+  useInsertionEffect(() => {
+    if (hasGrown) scroll.showGrown(transcript);
+  }, [scroll, transcript, hasGrown]);
+  useLayoutEffect(() => {
+    if (!hasGrown) return;
+    scroll.holdPlace();
+    scroll.continueOffBottomRestore();
+  }, [scroll, transcript, hasGrown]);
+  useEffect(() => {
+    if (hasGrown) scroll.noticeNewContent();
+  }, [scroll, transcript, hasGrown]);
 }

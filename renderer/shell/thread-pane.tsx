@@ -1,15 +1,14 @@
 import type { ReactNode } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
-import type { TranscriptItem } from '../../common/transcript.ts';
 import { ComposerPanel } from '../conversation/composer/composer-panel.tsx';
 import { ExtensionDialog } from '../conversation/composer/extension-dock.tsx';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
-import { ConversationTimeline } from '../conversation/conversation-timeline.tsx';
 import { ForkModal } from '../conversation/fork-modal.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../conversation/models/model-options.ts';
 import { TreeModal } from '../conversation/tree-modal.tsx';
 import { reportRequest, type SetSnapshot, updateSnapshot } from '../ui/app-state.tsx';
+import { GrowingTimeline } from './growing-timeline.tsx';
 import type { SelectedThread } from './selected-thread.ts';
 import { NewerRuntimeNotice, ThreadHeader } from './thread-header.tsx';
 import type { useCaseRequests } from './use-case-requests.ts';
@@ -36,8 +35,6 @@ interface ThreadPaneProps {
   onOpenModelSettings: (section: string) => void;
 }
 
-const noItems: readonly TranscriptItem[] = [];
-
 /** The shown thread: its title, timeline, composer, and the questions that wait for an answer. */
 export function ThreadPane(props: ThreadPaneProps) {
   const { api, snapshot, setSnapshot, context, workspace, session, thread, conversation, cases } = props;
@@ -63,18 +60,10 @@ export function ThreadPane(props: ThreadPaneProps) {
         title={thread.title}
       />
       {conversation.isFromNewerRuntime && <NewerRuntimeNotice onDismiss={conversation.dismissNewerRuntimeNotice} />}
-      <ConversationTimeline
-        transcript={thread.transcript?.transcript ?? thread.failure ?? noItems}
-        isTranscriptLoading={!thread.transcript && !thread.failure}
+      <GrowingTimeline
+        thread={thread}
+        scroll={scroll}
         timelinePaneRef={conversation.timelinePaneRef}
-        timelinePaneElementRef={scroll.setTimelinePaneElement}
-        disableVirtualization={scroll.disableTimelineVirtualization}
-        onDisableVirtualizationReady={scroll.finalizeTimelineVirtualizationDisable}
-        onTimelineScroll={scroll.handleTimelineScroll}
-        onTimelineScrollIntent={scroll.handleTimelineScrollIntent}
-        onContentHeightChange={scroll.handleTimelineContentHeightChange}
-        showJumpToLatest={scroll.showJumpToLatest}
-        onJumpToLatest={scroll.jumpToLatest}
         threadSearch={conversation.search}
         promptRailVisible={props.promptRailVisible}
         promptResizeHandle={props.promptResizeHandle}

@@ -13,6 +13,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { LegalApp } from '../../common/requests/case.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
+import { holdTranscript, type HeldTranscript } from './held-transcript.ts';
 
 export type SetSnapshot = Dispatch<SetStateAction<DesktopAppState | undefined>>;
 
@@ -21,6 +22,7 @@ export interface HeldState {
   get: () => DesktopAppState | undefined;
   set: SetSnapshot;
   subscribe: (listener: () => void) => () => void;
+  transcript: HeldTranscript;
 }
 
 interface PageState {
@@ -67,6 +69,12 @@ export function useAppState<Part>(select: (state: DesktopAppState) => Part): Par
   });
 }
 
+/** The timeline of the shown thread. The component is drawn again at every word that comes. */
+export function useShownTranscript(): SelectedTranscript | undefined {
+  const { transcript } = usePageState().held;
+  return useSyncExternalStore(transcript.subscribe, transcript.get);
+}
+
 export function useRequests(): Requests {
   return usePageState().requests;
 }
@@ -79,12 +87,12 @@ function usePageState(): PageState {
 
 /**
  * The page's copy of the application state and of the timeline it shows, both kept up to date by what the main process
- * pushes. For the page root alone.
+ * pushes. For the page root alone, which is drawn again when rows of the timeline come or go, and not for their words.
  */
 export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, SelectedTranscript | undefined] {
   const [held] = useState(holdState);
   const snapshot = useSyncExternalStore(held.subscribe, held.get);
-  const [transcript, setTranscript] = useState<SelectedTranscript>();
+  useSyncExternalStore(held.transcript.subscribe, held.transcript.getRows);
 
   useEffect(() => {
     const api = window.corvelaneApp;
@@ -94,7 +102,7 @@ export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, S
     const stopState = api.onStateChanged((state) => applySnapshotIfNewer(held.set, state));
     const stopTranscript = api.onSelectedTranscriptChanged((pushed) => {
       transcriptWasPushed = true;
-      setTranscript(pushed ?? undefined);
+      held.transcript.set(pushed ?? undefined);
     });
     api
       .getState()
@@ -107,7 +115,7 @@ export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, S
       .getSelectedTranscript()
       .then((fetched) => {
         // A push tells what is selected now; the answer may be older.
-        if (mounted && !transcriptWasPushed) setTranscript(fetched ?? undefined);
+        if (mounted && !transcriptWasPushed) held.transcript.set(fetched ?? undefined);
       })
       .catch((error: unknown) => console.error('corvelane: the shown thread could not be read', error));
     return () => {
@@ -117,7 +125,7 @@ export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, S
     };
   }, [held]);
 
-  return [snapshot, held, transcript];
+  return [snapshot, held, held.transcript.get()];
 }
 
 function holdState(): HeldState {
@@ -136,6 +144,7 @@ function holdState(): HeldState {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    transcript: holdTranscript(),
   };
 }
 
