@@ -106,6 +106,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
           <div
             ref={list}
             className="files"
+            hidden={listed.size === 0}
             onContextMenu={openMenu}
             onScrollEnd={({ currentTarget: { scrollTop } }) => {
               noteScroll(scrollTop);
