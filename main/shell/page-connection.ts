@@ -75,17 +75,11 @@ export class PageConnection {
     this.waiting.clear();
     for (const [event, payload] of events) {
       // Every published state is followed by the theme and the transcript, which seldom changed with it.
-      if (this.published.has(event) && saysTheSame(this.published.get(event), payload)) continue;
+      const before = this.published.get(event);
+      if (this.published.has(event) && saysTheSame(before, payload)) continue;
       this.published.set(event, payload);
-      if (!this.isOnlyCounted(payload)) this.transmit({ event, ...this.payloadOf(payload) });
+      if (!isOnlyCounted(before, payload)) this.transmit({ event, ...this.payloadOf(payload) });
     }
-  }
-
-  /** Every word of an answer raises the state's revision, and changes nothing else that a page is told. */
-  private isOnlyCounted(payload: unknown): boolean {
-    const held = this.held.get('state') as DesktopAppState | undefined;
-    if (!held || heldKindOf(payload) !== 'state') return false;
-    return !difference(held, { ...stateForPages(payload as DesktopAppState), revision: held.revision });
   }
 
   private payloadOf(value: unknown): Payload {
@@ -115,6 +109,13 @@ function saysTheSame(before: unknown, payload: unknown): boolean {
   if (!isRecord(before) || !isRecord(payload)) return false;
   const names = Object.keys(payload);
   return names.length === Object.keys(before).length && names.every((name) => before[name] === payload[name]);
+}
+
+/** Every word of an answer raises the state's revision, and mostly changes nothing else that a page is told. */
+function isOnlyCounted(before: unknown, payload: unknown): boolean {
+  if (heldKindOf(before) !== 'state' || heldKindOf(payload) !== 'state') return false;
+  const [told, state] = [before, payload].map((one) => stateForPages(one as DesktopAppState));
+  return !difference({ ...told, revision: state!.revision }, state);
 }
 
 /** Only saves bytes: a record that is not recognised travels whole. */

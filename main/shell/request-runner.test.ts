@@ -37,7 +37,8 @@ test('two windows on two threads: each request acts on what its own window shows
     [one, expect.objectContaining({ text: 'for one' })],
     [two, expect.objectContaining({ text: 'for two' })],
   ]);
-  await vi.waitFor(() => expect(seenByA.at(-1)?.revision).toBe(desktop.store.state.revision));
+  // What waits for a window is sent before an answer.
+  await Promise.all([a, b].map(({ app }) => app.getState()));
   expect(new Set(seenByA.map(shown))).toEqual(new Set(['one']));
   expect(new Set(seenByB.map(shown))).toEqual(new Set(['two']));
   // The user works in A: that is what the store goes back to.

@@ -9,14 +9,19 @@ export interface HeldTranscript {
   subscribe: (listener: () => void) => () => void;
 }
 
+/** Words come faster than anybody reads. Drawn twenty times a second they still flow. */
+const DRAWN_EVERY_MS = 50;
+
 export function holdTranscript(): HeldTranscript {
   let shown: SelectedTranscript | undefined;
   let rows = {};
-  let frame: number | undefined;
+  let lastDrawn = -Infinity;
+  let timer: ReturnType<typeof setTimeout> | undefined;
   const listeners = new Set<() => void>();
   const tell = () => {
-    if (frame !== undefined) cancelAnimationFrame(frame);
-    frame = undefined;
+    clearTimeout(timer);
+    timer = undefined;
+    lastDrawn = performance.now();
     for (const listener of listeners) listener();
   };
   return {
@@ -25,9 +30,8 @@ export function holdTranscript(): HeldTranscript {
     set: (next) => {
       const hasOnlyGrown = shown && next && hasSameRows(shown, next);
       shown = next;
-      // Words may come faster than the screen can show them, and nobody sees those of a hidden window.
       if (hasOnlyGrown) {
-        frame ??= requestAnimationFrame(tell);
+        timer ??= setTimeout(tell, lastDrawn + DRAWN_EVERY_MS - performance.now());
         return;
       }
       rows = {};

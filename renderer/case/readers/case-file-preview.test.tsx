@@ -182,6 +182,23 @@ test('Another citation moves the mark, one that is not there is reported, and a 
   expect(marked()).toEqual([]);
 });
 
+test('A long Word document comes whole, piece by piece, and opens at its passage', async () => {
+  const rows = `<w:tbl>${`<w:tr><w:tc>${p('表内')}</w:tc></w:tr>`.repeat(20)}</w:tbl>`;
+  const texts = Array.from({ length: 6000 }, (_, index) => `第 ${index} 条`);
+  const body = texts.map((text, index) => (index % 100 === 99 ? rows : '') + p(text)).join('');
+  const cited = texts.map((text) => ({ text }));
+  showFile('docx', await wordFile(body + a4), cite(cited, 5900), cited);
+  const page = await sheets();
+  await expect.poll(() => page.querySelector('[data-citation]')?.textContent).toBe(texts[5899]);
+  const place = () => page.querySelector('[data-citation]')!.getBoundingClientRect();
+  await expect.poll(() => place().top > 0 && place().bottom < 500).toBe(true);
+  await expect.poll(() => page.querySelectorAll('[hidden]').length).toBe(0);
+  expect(place().top > 0 && place().bottom < 500).toBe(true);
+  const drawn = [...page.querySelectorAll('article > p')].map((one) => one.textContent);
+  expect(drawn).toEqual(texts);
+  expect(page.querySelectorAll('td')).toHaveLength(60 * 20);
+});
+
 test('Nothing in a Word document runs, leads away or is fetched, and its seals stay', async () => {
   const png = Uint8Array.fromBase64(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==',
@@ -361,6 +378,8 @@ test('What is read stays in view when the pane becomes narrower', async () => {
   const shown = await sheets();
   const topmost = () => [...shown.querySelectorAll('p')].findIndex((one) => one.getBoundingClientRect().top >= 0);
   await expect.poll(() => shown.body.scrollHeight).toBeGreaterThan(5000);
+  // It goes to where it was left before.
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
   shown.scrollingElement!.scrollTop = 4000;
   const before = topmost();
   document.querySelector<HTMLElement>('.reader')!.style.width = '350px';

@@ -1,7 +1,10 @@
 import { type HElement, parseAsync, renderDocument } from 'docx-preview';
 import { reasons, Unreadable } from './unreadable.ts';
 import { makeDrawable } from './word-omissions.ts';
+import { largestText } from './word-package.ts';
 import { numberNotes, readableBullets, readableModel } from './word-signs.ts';
+import { takeLongText } from './word-text.ts';
+import { holdBackEnd } from './word-turns.ts';
 
 /** Nothing that a document brings along runs or is fetched. It stands in the frame too, whose sandbox allows no scripts. */
 const policy = "default-src 'none'; img-src data: blob:; font-src data: blob:; style-src 'unsafe-inline'";
@@ -10,7 +13,7 @@ const policy = "default-src 'none'; img-src data: blob:; font-src data: blob:; s
 const ownStyles = `
 :root { color-scheme: light; background: transparent; overflow-anchor: none; scrollbar-width: thin; scrollbar-color: #8f94a3 transparent; }
 body { margin: 0; }
-body:not([data-fitted]) { display: none; }
+body:not([data-fitted]), [hidden] { display: none !important; }
 .docx-wrapper { align-items: safe center !important; padding: 16px 16px 0 !important; background: transparent !important; }
 .docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
 /* The words too: numbered paragraphs begin left of their own box. */
@@ -42,19 +45,27 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     ignoreLastRenderedPageBreak: false,
     h: createOutsidePage,
   };
-  const word = await parseAsync(bytes, options).catch((cause: unknown) => {
+  // What is wrong with a damaged package is told below.
+  const long = await takeLongText(bytes).catch(() => undefined);
+  const word = await parseAsync(long?.frame ?? bytes, options).catch((cause: unknown) => {
     // How Word begins old documents and locked ones, which aren't the package of parts that all others are.
     const isLockedOrOld = bytes[0] === 0xd0 && bytes[1] === 0xcf;
     throw new Unreadable(isLockedOrOld ? reasons.lockedOrOld : reasons.damaged, cause);
   });
   const { documentPart } = word;
-  const text = documentPart._xmlDocument.documentElement;
-  if (makeDrawable(text)) documentPart.parseXml(text);
+  if (long) {
+    documentPart.body = await readInTurns(documentPart, long.pieces);
+  } else {
+    const text = documentPart._xmlDocument.documentElement;
+    if (makeDrawable(text)) documentPart.parseXml(text);
+  }
   const notes = readableModel(documentPart.body);
+  await nextTurn();
   const nodes = await renderDocument(word, options);
   // The renderer marks comments in the page's own list, where they would keep the whole document alive.
   CSS.highlights?.delete('docx-comments');
 
+  await nextTurn();
   const body = inert.createElement('body');
   const styles: string[] = [];
   for (const node of nodes) {
@@ -64,6 +75,7 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   sanitise(body);
   keepParagraphsWhole(body);
   numberNotes(body, notes);
+  holdBackEnd(body);
   // A style can't end early, whatever a font is called.
   const css = [...styles, ownStyles]
     .map((text) => `<style>${readableBullets(text).replaceAll('</', '<\\/')}</style>`)
@@ -73,6 +85,28 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     `<meta http-equiv="Content-Security-Policy" content="${policy}">${css}</head>` +
     `<body>${body.innerHTML}</body></html>`
   );
+}
+
+/** Each step of a long document takes a moment; between them the window does what it is asked. */
+const nextTurn = () => new Promise((resolve) => setTimeout(resolve));
+
+/** As much of the renderer's model as a text that comes in pieces needs. */
+interface TextPart {
+  body: { children: object[] };
+  parseXml: (root: Element) => void;
+}
+
+async function readInTurns(part: TextPart, pieces: Iterable<string>): Promise<TextPart['body']> {
+  const children: object[] = [];
+  for (const piece of pieces) {
+    await nextTurn();
+    const text = new DOMParser().parseFromString(piece, 'application/xml').documentElement;
+    if (text.querySelector('parsererror')) throw new Unreadable(reasons.damaged);
+    makeDrawable(text);
+    part.parseXml(text);
+    children.push(...part.body.children);
+  }
+  return { ...part.body, children };
 }
 
 /** A document that is never shown: pictures made in it aren't loaded, and handlers don't run. */
@@ -135,25 +169,4 @@ function keepParagraphsWhole(body: Element): void {
   for (const date of body.querySelectorAll('.docx-comment-date')) {
     if (undated.includes(date.textContent)) date.remove();
   }
-}
-
-/** The size of the largest part that holds text, as the package's list of its parts tells it. */
-function largestText(bytes: Uint8Array): number {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  let largest = 0;
-  for (let at = listOfParts(view); at + 46 <= view.byteLength && view.getUint32(at, true) === 0x02014b50;) {
-    const nameLength = view.getUint16(at + 28, true);
-    const name = new TextDecoder().decode(bytes.subarray(at + 46, at + 46 + nameLength));
-    if (/\.(xml|rels)$/i.test(name)) largest = Math.max(largest, view.getUint32(at + 24, true));
-    at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
-  }
-  return largest;
-}
-
-/** It is named at the very end of the file, before a comment that is nearly always empty. */
-function listOfParts(view: DataView): number {
-  for (let at = view.byteLength - 22; at >= 0 && at > view.byteLength - 22 - 0xffff; at--) {
-    if (view.getUint32(at, true) === 0x06054b50) return view.getUint32(at + 16, true);
-  }
-  return view.byteLength;
 }

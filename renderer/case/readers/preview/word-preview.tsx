@@ -7,6 +7,7 @@ import { comparable, findPlace } from './passage-place.ts';
 import type { CitedPassage, PreviewedFile, ViewProps } from './previewed-file.ts';
 import { buildWordDocument } from './word-document.ts';
 import { type DrawnParagraph, drawnParagraphs } from './word-paragraphs.ts';
+import { drawInTurns } from './word-turns.ts';
 
 interface ShownDocument {
   page: Document;
@@ -43,15 +44,33 @@ export function WordPreview({
     };
   }, [data, onFailure]);
 
+  /** Goes where the reader is to be taken, and answers whether that is drawn yet. */
+  const way = useRef<(isMore: boolean) => boolean>(undefined);
+  const goOn = (isMore: boolean) => {
+    if (way.current?.(isMore)) way.current = undefined;
+  };
   const showPassage = useStableCallback(({ page, paragraphs }: ShownDocument) => {
     if (!passage?.text) return;
     const marked = markPassage(paragraphs(), preview, passage);
-    if (marked && page.scrollingElement) showInMiddle(page.scrollingElement, marked);
-    else host.onAnchorMissing();
+    const scroller = page.scrollingElement;
+    if (!marked || !scroller) return host.onAnchorMissing();
+    way.current = () => {
+      if (marked.closest('[hidden]')) return false;
+      showInMiddle(scroller, marked);
+      return true;
+    };
+    goOn(true);
   });
-  const begin = useStableCallback((document: ShownDocument) => {
-    if (document.page.scrollingElement) document.page.scrollingElement.scrollTop = position;
+  const begin = useStableCallback((document: ShownDocument, signal: AbortSignal) => {
+    const scroller = document.page.scrollingElement!;
+    way.current = (isMore) => {
+      if (isMore && scroller.scrollHeight - scroller.clientHeight < position) return false;
+      scroller.scrollTop = position;
+      return true;
+    };
+    goOn(document.page.querySelector('[hidden]') !== null);
     showPassage(document);
+    drawInTurns(document.page, signal, goOn).catch(onFailure);
   });
 
   useLayoutEffect(() => {
@@ -86,13 +105,17 @@ export function WordPreview({
     view.addEventListener('blur', markFocus, options);
     shown.page.addEventListener('keydown', passOn, options);
     shown.page.addEventListener('pointerdown', press, options);
+    // Who goes elsewhere meanwhile isn't taken away from there.
+    for (const input of ['wheel', 'pointerdown', 'keydown']) {
+      shown.page.addEventListener(input, () => (way.current = undefined), { ...options, passive: true });
+    }
     const stopPlace = keepPlace({
       box,
       scroller,
       onPosition,
       begin: () => {
         fit();
-        begin(shown);
+        begin(shown, events.signal);
       },
     });
     const stopSelection = followSelection(shown.page, (selection) =>
