@@ -48,7 +48,7 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
   };
   return (
     <section
-      className="workbench"
+      className={showsChanges ? 'workbench has-no-case' : 'workbench'}
       aria-label={t('Workbench')}
       hidden={!workbenchOpen}
       inert={terminalCovers}
