@@ -130,6 +130,26 @@ test('the workbench opens again as it was left, and gives the focus back', async
   expect(document.activeElement?.id).toBe('workbench-assistant-toggle');
 });
 
+test('who cannot see an answer grow hears when it begins and ends, and nothing of a thread that is only opened', async () => {
+  const bridges = await showPage();
+  const news = () => document.querySelector('.thread > [role=status]')?.textContent;
+  const { workspaces, selectedSessionId } = bridges.getState();
+  const turn = (status: SessionRecord['status']) =>
+    bridges.change({
+      workspaces: workspaces.map((one) => ({
+        ...one,
+        sessions: one.sessions.map((each) => (each.id === selectedSessionId ? { ...each, status } : each)),
+      })),
+    });
+  expect(news()).toBe('');
+  turn('running');
+  await expect.poll(news).toBe('The agent is working');
+  turn('idle');
+  await expect.poll(news).toBe('The agent has answered');
+  bridges.change({ selectedSessionId: workspaces[0]!.sessions.find(({ id }) => id !== selectedSessionId)!.id });
+  await expect.poll(news).toBe('');
+});
+
 test('a file that cannot be opened says why', async () => {
   const bridges = await showPage();
   bridges.desktop.openWorkspaceInFinder = () => {

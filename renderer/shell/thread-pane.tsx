@@ -6,6 +6,7 @@ import { ExtensionDialog } from '../conversation/composer/extension-dock.tsx';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { ForkModal } from '../conversation/fork-modal.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../conversation/models/model-options.ts';
+import { RunStatus } from '../conversation/run-status.tsx';
 import { TreeModal } from '../conversation/tree-modal.tsx';
 import { reportRequest, type SetSnapshot, updateSnapshot } from '../ui/app-state.tsx';
 import { GrowingTimeline } from './growing-timeline.tsx';
@@ -59,6 +60,7 @@ export function ThreadPane(props: ThreadPaneProps) {
         session={session}
         title={thread.title}
       />
+      <RunStatus key={`run ${thread.key}`} status={session.status} />
       {conversation.isFromNewerRuntime && <NewerRuntimeNotice onDismiss={conversation.dismissNewerRuntimeNotice} />}
       <GrowingTimeline
         thread={thread}
