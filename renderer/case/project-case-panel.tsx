@@ -24,7 +24,7 @@ import { Workpapers } from './collection/workpapers.tsx';
 import { ResourceWorkspace, roomForBoth } from './documents/resource-workspace.tsx';
 import { onSecondClick } from './on-second-click.ts';
 import { PanelBanner } from './panel-banner.tsx';
-import { useAskedDocuments } from './use-asked-documents.ts';
+import { openFromList, useAskedDocuments } from './use-asked-documents.ts';
 import { useProjectCase } from './use-project-case.ts';
 
 const CaseGraph = lazy(async () => ({ default: (await import('../case-graph/case-graph.tsx')).CaseGraph }));
@@ -113,11 +113,11 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
     setView((held) => changed<CaseView>(held, changes)),
   );
   const openFile = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
-    documents.current?.openFile(ref, options);
+    openFromList(panel.current, () => documents.current?.openFile(ref, options));
     // Whoever fills in the parties looks them up in the contract: what was typed stays in sight.
     if (!hasTypedDetails) setDetailsOpen(false);
   });
-  const openFromList = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
+  const openListed = useStableCallback((ref: OpenFileRef, options?: OpenOptions) => {
     openFile(ref, options);
     // The document may lie in the list's place before a double click is done.
     if (!options?.pin) onSecondClick(() => openFile(ref, { ...options, pin: true }));
@@ -161,7 +161,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
         selected={selected}
         onSelected={setSelected}
         busy={busy}
-        onOpen={openFromList}
+        onOpen={openListed}
         onImport={importFiles}
         onHandoff={openHandoff}
         onPrompt={desk.prompt}
@@ -173,7 +173,9 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
             matter={of}
             {...(historyFile !== undefined && { fileId: historyFile })}
             onOpen={openFile}
-            onCompare={(left, right) => documents.current?.openComparison(left, right)}
+            onCompare={(left, right) =>
+              openFromList(panel.current, () => documents.current?.openComparison(left, right))
+            }
             onMatter={take}
           />
         )}

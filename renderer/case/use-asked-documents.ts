@@ -1,4 +1,5 @@
 import { useEffect, useRef, type RefObject } from 'react';
+import { flushSync } from 'react-dom';
 import { useCaseDesk } from './case-desk.ts';
 import type { DocumentOperations } from './case-resource.ts';
 
@@ -38,7 +39,7 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
   useEffect(() => {
     if (sourceRequest || fileRequest || !isFollowing.current) return;
     isFollowing.current = false;
-    panel.current?.querySelector<HTMLElement>('.document-pane.is-active [role=tab][aria-selected=true]')?.focus();
+    focusShownDocument(panel.current);
   }, [panel, sourceRequest, fileRequest]);
 
   useEffect(() => {
@@ -52,4 +53,17 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
     area?.addEventListener('keydown', goBack);
     return () => area?.removeEventListener('keydown', goBack);
   }, [panel]);
+}
+
+/** By its tab, from which Tab leads into it. */
+function focusShownDocument(panel: HTMLElement | null): void {
+  panel?.querySelector<HTMLElement>('.document-pane.is-active [role=tab][aria-selected=true]')?.focus();
+}
+
+/** Opens documents from a list of the panel, which gives way to them: the keyboard goes along. */
+export function openFromList(panel: HTMLElement | null, open: () => void): void {
+  const pressed = document.activeElement;
+  const byKeyboard = pressed?.matches(':focus-visible') === true && panel?.contains(pressed) === true;
+  flushSync(open);
+  if (byKeyboard && !pressed?.checkVisibility({ visibilityProperty: true })) focusShownDocument(panel);
 }

@@ -14,7 +14,7 @@ export function markByKeys(area: Document | Element, tell: () => void, signal: A
     if (shiftKey && !isMarked) return (beganByKeys = markCited(area, selection) || markAtTop(area, selection));
     // Who marked with the mouse scrolls with these keys.
     if (shiftKey || !isMarked || !beganByKeys || !/Up|Down/.test(key)) return false;
-    markNext(selection, key === 'ArrowDown' ? 'forward' : 'backward');
+    markNext(area, selection, key === 'ArrowDown' ? 'forward' : 'backward');
     tell();
     return true;
   };
@@ -46,7 +46,7 @@ function markAtTop(area: Document | Element, selection: Selection): boolean {
   const view = area instanceof Element ? area.getBoundingClientRect() : new DOMRect(0, 0, clientWidth, clientHeight);
   for (let line = view.top + 8; line < view.bottom; line += 16) {
     const place = page.caretPositionFromPoint(view.left + view.width / 2, line);
-    if (!place || !area.contains(place.offsetNode) || !place.offsetNode.textContent?.trim()) continue;
+    if (!place || !isOfDocument(area, place.offsetNode) || !place.offsetNode.textContent?.trim()) continue;
     selection.setPosition(place.offsetNode, place.offset);
     if (markParagraph(selection)) return true;
   }
@@ -54,13 +54,14 @@ function markAtTop(area: Document | Element, selection: Selection): boolean {
 }
 
 /** Empty paragraphs are passed over; at the end the mark stays where it is. */
-function markNext(selection: Selection, direction: 'forward' | 'backward'): void {
+function markNext(area: Document | Element, selection: Selection, direction: 'forward' | 'backward'): void {
   const before = selection.getRangeAt(0).cloneRange();
   if (direction === 'forward') selection.collapseToEnd();
   else selection.collapseToStart();
   for (let step = 0; step < 20; step++) {
     selection.modify('move', direction, 'paragraph');
     if (!markParagraph(selection)) continue;
+    if (!isOfDocument(area, selection.anchorNode) || !isOfDocument(area, selection.focusNode)) break;
     selection.focusNode?.parentElement?.scrollIntoView({ block: 'nearest' });
     return;
   }
@@ -72,4 +73,9 @@ function markParagraph(selection: Selection): boolean {
   selection.modify('move', 'backward', 'paragraphboundary');
   selection.modify('extend', 'forward', 'paragraphboundary');
   return selection.toString().trim() !== '';
+}
+
+/** Not the buttons that turn its pages. */
+function isOfDocument(area: Document | Element, node: Node | null): boolean {
+  return area.contains(node) && !node?.parentElement?.closest('.page-bar');
 }
