@@ -35,7 +35,7 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
   const terminal = new Terminal({
     allowProposedApi: true,
     convertEol: true,
-    cursorBlink: true,
+    cursorBlink: !matchMedia('(prefers-reduced-motion: reduce)').matches,
     fontFamily: "Menlo, Monaco, Consolas, 'Liberation Mono', monospace",
     fontSize: 12,
     scrollback: 2000,
