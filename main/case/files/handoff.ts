@@ -3,14 +3,11 @@ import { createHash, type Hash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Readable, Writable } from 'node:stream';
-import { configure, TextReader, ZipWriter } from '@zip.js/zip.js';
 import type { FileRef, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import type { FilesContext } from './files-context.ts';
 import { safeName } from './file-identity.ts';
-
-configure({ useWebWorkers: false });
 
 /** The last entry of a package tells what the others are. */
 export interface HandoffManifest {
@@ -62,6 +59,9 @@ export async function prepareHandoff(files: FilesContext, id: string, refs: read
       await replaceFile(target, async (temporary) => {
         const output = createWriteStream(temporary, { flags: 'wx' });
         try {
+          // Loaded when it is needed: every start would wait for it.
+          const { configure, TextReader, ZipWriter } = await import('@zip.js/zip.js');
+          configure({ useWebWorkers: false });
           // These formats are packed already.
           const writer = new ZipWriter(Writable.toWeb(output), { level: 0 });
           for (const { path, size, entry } of parts) {

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
-import { Validator } from '@cfworker/json-schema';
-import type { Schema } from '@cfworker/json-schema';
+import type { Schema, Validator } from '@cfworker/json-schema';
 import { messageOf } from '../caught-errors.ts';
 import type { KeyGuard } from '../config/key-guard.ts';
 import type { SessionExtensions } from '../extensions/session-extensions.ts';
@@ -118,7 +117,7 @@ async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSur
   if (!tool)
     throw new Error(`There is no tool "${call.name}". These can be used now: ${[...tools.keys()].join(', ')}.`);
   if (typeof input === 'string' && surroundings.isCutOff) throw new Error(CUT_OFF_CALL);
-  if (tool.checkArguments !== false) checkArguments(tool, input);
+  if (tool.checkArguments !== false) await checkArguments(tool, input);
   const context = nativeContext(surroundings.contextOf(tool), keys);
   if ('readOnly' in tool && isSameFile(pathIn(input, context.cwd), keys.file)) throw new Error(KEYS_ARE_PRIVATE);
   // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.
@@ -157,11 +156,12 @@ function withoutKeys<Value extends object>(value: Value, keys: KeyGuard): Value 
 
 const validators = new WeakMap<object, Validator>();
 
-function checkArguments(tool: ToolDefinition, input: unknown): void {
+async function checkArguments(tool: ToolDefinition, input: unknown): Promise<void> {
   if (typeof input === 'string')
     throw new Error(`The arguments of ${tool.name} are no valid JSON. Send the call again.`);
   let validator = validators.get(tool.parameters);
   if (!validator) {
+    const { Validator } = await import('@cfworker/json-schema');
     validator = new Validator(tool.parameters as Schema, '2020-12', false);
     validators.set(tool.parameters, validator);
   }

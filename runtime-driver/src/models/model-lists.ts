@@ -1,8 +1,9 @@
+import { connect } from 'node:net';
 import { createFileReader } from '../config/file-reader.ts';
 import { withLockedFile } from '../config/locked-file.ts';
 import { readListedModel } from './listed-model.ts';
 import { askOllama, isOllama } from './ollama.ts';
-import { modelFetch } from './network.ts';
+import { isLoopback, modelFetch } from './network.ts';
 import type { KnownModel, ProviderRow } from './provider-table.ts';
 
 /** What a provider last said it has. */
@@ -83,6 +84,8 @@ export class ModelLists {
     let models: readonly KnownModel[] | undefined;
     let failure: unknown;
     try {
+      // Most computers run none, and asking takes a library that the start would have to load.
+      if (isLoopback(provider.baseUrl) && !(await isListening(provider.baseUrl))) throw new Error('Nothing answers.');
       models = isOllama(provider) ? await askOllama(provider.baseUrl, LOCAL_PATIENCE_MS) : await fetchModels(provider);
     } catch (error) {
       failure = error;
@@ -108,6 +111,22 @@ export class ModelLists {
     }
     for (const listener of this.listeners) listener();
   }
+}
+
+function isListening(address: string): Promise<boolean> {
+  const { hostname, port, protocol } = new URL(address);
+  return new Promise((resolve) => {
+    const socket = connect({
+      host: hostname.replace(/^\[|\]$/g, ''),
+      port: Number(port) || (protocol === 'https:' ? 443 : 80),
+    });
+    const answer = (isThere: boolean) => {
+      socket.destroy();
+      resolve(isThere);
+    };
+    socket.setTimeout(LOCAL_PATIENCE_MS, () => answer(false));
+    socket.on('connect', () => answer(true)).on('error', () => answer(false));
+  });
 }
 
 /** Only a copy of what can be asked again: a damaged one is worth nothing. */

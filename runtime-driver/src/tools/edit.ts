@@ -53,7 +53,7 @@ export const editTool: NativeTool = {
         change.lines.length === 1
           ? `line ${change.lines[0]}`
           : `${change.lines.length} places (lines ${change.lines.join(', ')})`;
-      return answer(`Changed ${path} at ${where}.`, { diff: unifiedDiff(path, current.text, change.text) });
+      return answer(`Changed ${path} at ${where}.`, { diff: await unifiedDiff(path, current.text, change.text) });
     } catch (error) {
       throw fileProblem(error, path);
     }

@@ -12,7 +12,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, extname, join } from 'node:path';
-import { createTwoFilesPatch, OMIT_HEADERS } from 'diff';
 import { documentKinds } from './read.ts';
 import { decodeText, encodeText } from '../text-encoding.ts';
 import type { TextEncoding } from '../text-encoding.ts';
@@ -69,7 +68,9 @@ export function refuseDocument(path: string): void {
   );
 }
 
-export function unifiedDiff(path: string, before: string | undefined, after: string): string {
+export async function unifiedDiff(path: string, before: string | undefined, after: string): Promise<string> {
+  // Loaded with the first change: no start should wait for it.
+  const { createTwoFilesPatch, OMIT_HEADERS } = await import('diff');
   // The names are written here, because the package writes Chinese ones as octal codes.
   const names = `--- ${before === undefined ? '/dev/null' : path}\n+++ ${path}\n`;
   const options = { context: 3, timeout: 300, headerOptions: OMIT_HEADERS };

@@ -29,7 +29,7 @@ export const writeTool: NativeTool = {
       writeTextFile(file, { ...(old ?? newTextFile), text });
       const lines = text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
       return answer(`${old ? 'Replaced' : 'Wrote'} ${path} (${lines} ${lines === 1 ? 'line' : 'lines'}).`, {
-        diff: unifiedDiff(path, old?.text, text),
+        diff: await unifiedDiff(path, old?.text, text),
       });
     } catch (error) {
       throw fileProblem(error, path);

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
-import type { FileRef, OpenFileRef } from '../../../../common/case.ts';
+import type { ArtifactRecord, FileRef, Matter, OpenFileRef } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { replaceFile } from '../../../../base/replace-file.ts';
 import { withNativeDialog } from '../../../services/native-dialogs.ts';
 import { createDocx } from '../../files/documents/create-docx.ts';
-import { exportHtml } from '../../files/documents/export-html.ts';
 import { type CaseRequest, type CaseSide, inLanguage } from '../case-side.ts';
 
 /** What leaves the application as a file of the lawyer's choice. Each answers the chosen path, or null when given up. */
@@ -66,7 +65,9 @@ export async function exportArtifact(
   });
   if (path === undefined) return null;
   const bytes =
-    format === 'docx' ? await createDocx(matter, artifact) : await side.shell.printToPdf(exportHtml(matter, artifact));
+    format === 'docx'
+      ? await createDocx(matter, artifact)
+      : await side.shell.printToPdf(await printed(matter, artifact));
   await replaceFile(path, (temporary) => writeFile(temporary, bytes));
   return path;
 }
@@ -82,4 +83,10 @@ function choosePath(
 function exportName(name: string): string {
   // oxlint-disable-next-line no-control-regex -- control characters are what must go
   return name.replace(/[<>:/\\|?*"\0-\x1f]/g, '-').slice(0, 100);
+}
+
+/** With the reader of Markdown, for which no start should wait. */
+async function printed(matter: Matter, artifact: ArtifactRecord): Promise<string> {
+  const { exportHtml } = await import('../../files/documents/export-html.ts');
+  return exportHtml(matter, artifact);
 }

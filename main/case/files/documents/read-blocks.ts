@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { formatOf } from '../file-identity.ts';
 import type { PageText } from './pdf.ts';
-import { readDocxBlocks } from './read-docx.ts';
 import type { Block } from './block.ts';
 
 export interface ReadBlocks {
@@ -31,12 +30,14 @@ export function refuseTooMuch(blocks: readonly Block[]): void {
 async function readFormat(file: string): Promise<ReadBlocks> {
   switch (formatOf(file)) {
     case 'pdf': {
-      // The reader of PDF files takes a while to load and much memory, so only who needs it loads it.
+      // The readers take a while to load and much memory, so only who needs one loads it.
       const { readPdfPages } = await import('./pdf.ts');
       return pageBlocks(await readPdfPages(file));
     }
-    case 'docx':
+    case 'docx': {
+      const { readDocxBlocks } = await import('./read-docx.ts');
       return { blocks: await readDocxBlocks(await readFile(file)), missingPages: [] };
+    }
     case 'txt':
     case 'md':
     case 'csv':
