@@ -25,7 +25,7 @@ export async function compareStarts(figure: string, ask?: Question, projects = 0
       const data = join(folder, 'ours');
       const env = {
         CORVELANE_USER_DATA_DIR: data,
-        CORVELANE_HOME: join(folder, 'home'),
+        CORVELANE_HOME: join(data, 'home'),
         CORVELANE_TEST_MODE: 'foreground',
       };
       const time = await launch('npm', ['start'], data, env, ask);
@@ -67,7 +67,9 @@ async function writeProjects(userDataDir: string, projects: number): Promise<voi
   const { driver } = startRealStore(userDataDir);
   for (let number = 0; number < projects; number++) {
     await mkdir(join(userDataDir, `case ${number}`));
-    await driver.syncWorkspace(join(userDataDir, `case ${number}`));
+    const { workspace } = await driver.syncWorkspace(join(userDataDir, `case ${number}`));
+    // The thread that the window shows; the others are listed only.
+    if (number === 0) await driver.createSession(workspace, { title: 'The first one' });
   }
   await driver.close();
   addThreads(join(userDataDir, 'catalogs.json'));

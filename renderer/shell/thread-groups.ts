@@ -65,8 +65,11 @@ function buildRootGroup(
   workspaceById: ReadonlyMap<string, WorkspaceRecord>,
   root: WorkspaceRecord,
 ): ThreadGroup {
+  const worktrees = state.worktreesByWorkspace[root.id] ?? [];
+  const known = worktrees.length === 0 ? groupWithoutWorktrees.get(root) : undefined;
+  if (known) return known;
   const entries = root.sessions.map((session) => threadEntry(root.id, session, localEnvironment, root.name));
-  for (const worktree of state.worktreesByWorkspace[root.id] ?? []) {
+  for (const worktree of worktrees) {
     const linked = worktree.linkedWorkspaceId && workspaceById.get(worktree.linkedWorkspaceId);
     if (!linked) continue;
     const environment = worktreeEnvironment(worktree.name, worktree.branchName);
@@ -74,7 +77,9 @@ function buildRootGroup(
       entries.push(threadEntry(linked.id, session, environment, `${root.name} / ${worktree.name}`));
     }
   }
-  return partitionThreads(root, entries.toSorted(newestFirst));
+  const group = partitionThreads(root, entries.toSorted(newestFirst));
+  if (worktrees.length === 0) groupWithoutWorktrees.set(root, group);
+  return group;
 }
 
 /** The group of a worktree whose project is not open. */
@@ -112,11 +117,9 @@ export function comparePinnedThreads(
   );
 }
 
-export function newestFirst(left: ThreadEntry, right: ThreadEntry): number {
-  return (
-    right.session.updatedAt.localeCompare(left.session.updatedAt) ||
-    left.session.title.localeCompare(right.session.title)
-  );
+export function newestFirst({ session: left }: ThreadEntry, { session: right }: ThreadEntry): number {
+  if (left.updatedAt !== right.updatedAt) return left.updatedAt < right.updatedAt ? 1 : -1;
+  return left.title.localeCompare(right.title);
 }
 
 export function orphanWorktrees(workspaces: readonly WorkspaceRecord[]): WorkspaceRecord[] {
@@ -135,6 +138,8 @@ function worktreeEnvironment(label: string, branchName: string | undefined): Thr
 
 const entryOfSession = new WeakMap<SessionRecord, ThreadEntry>();
 const groupOfWorkspace = new WeakMap<WorkspaceRecord, ThreadGroup>();
+/** These say all of their workspace, so the same record needs no look at its threads. */
+const groupWithoutWorktrees = new WeakMap<WorkspaceRecord, ThreadGroup>();
 
 function threadEntry(
   workspaceId: string,

@@ -21,7 +21,10 @@ export function deriveWorkspaceContext(
   const worktrees = state?.worktreesByWorkspace ?? {};
   const byId = new Map(workspaces.map((workspace) => [workspace.id, workspace]));
   const selectedWorkspace = byId.get(state?.selectedWorkspaceId ?? '') ?? workspaces[0];
-  const rootOf = (workspace: WorkspaceRecord) => byId.get(resolveRepoWorkspaceId(workspaces, workspace.id) ?? '');
+  // Most projects have no worktrees, and looking for the families of hundreds takes a while.
+  const related = new Set(workspaces.flatMap(({ id, rootWorkspaceId: root }) => (root ? [id, root] : [])));
+  const rootOf = (workspace: WorkspaceRecord) =>
+    related.has(workspace.id) ? byId.get(resolveRepoWorkspaceId(workspaces, workspace.id) ?? '') : workspace;
   const rootWorkspace = selectedWorkspace && (rootOf(selectedWorkspace) ?? selectedWorkspace);
   const primaries = workspaces.filter((workspace) => workspace.kind === 'primary');
   return {

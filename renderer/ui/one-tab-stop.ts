@@ -18,6 +18,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     let frame = 0;
 
     const rows = () => [...element.querySelectorAll<HTMLElement>(rowSelector)].filter((row) => row.checkVisibility());
+    const firstRow = () => [...element.querySelectorAll<HTMLElement>(rowSelector)].find((row) => row.checkVisibility());
     const rowOf = (target: EventTarget | null) =>
       target instanceof Element ? (target.closest<HTMLElement>(rowSelector) ?? undefined) : undefined;
     const isThere = (row: HTMLElement | undefined) => row?.isConnected && row.checkVisibility();
@@ -31,7 +32,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
         stop = rows().at(focusedAt) ?? rows().at(-1);
         if (stop) mainButton(stop)?.focus();
       } else if (!isStopThere || hasMoved) {
-        stop = isThere(current) ? current : rows()[0];
+        stop = isThere(current) ? current : firstRow();
       }
       // Lists are long and settle often: only the buttons that are reachable are looked at.
       for (const button of element.querySelectorAll<HTMLElement>(`:is(${controls}):not([tabindex="-1"])`)) {
