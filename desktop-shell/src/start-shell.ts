@@ -80,7 +80,9 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     Promise.all([
       devTools.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       devTools.send('Browser.grantPermissions', { origin, permissions: ['notifications', 'clipboardSanitizedWrite'] }),
-    ]).catch((error: unknown) => console.error('The browser could not be told what pages may do:', error));
+    ]).catch((error: unknown) => {
+      if (!ending) console.error('The browser could not be told what pages may do:', error);
+    });
     const [pages] = await Promise.all([
       opened,
       answerPages(devTools, {
