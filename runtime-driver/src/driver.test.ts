@@ -231,8 +231,10 @@ test('titles: the application first, then the model, then the beginning of the m
   given = undefined;
   server.sideAnswer = '\n**标题：“租金争议”。**\n';
   expect(await title()).toBe('租金争议');
-  server.sideAnswer = '《房屋租赁合同》审查';
+  server.sideAnswer = '# 《房屋**租赁合同**》审查';
   expect(await title()).toBe('《房屋租赁合同》审查');
+  server.sideAnswer = '\0\x07';
+  expect(await title()).toBe('What is the rent?');
   server.sideAnswer = { status: 400 };
   expect(await title()).toBe('What is the rent?');
   server.sideAnswer = { delayMs: 5000 };

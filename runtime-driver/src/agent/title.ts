@@ -35,8 +35,9 @@ export async function createTitle(
 /** Without the decoration that models like to add. */
 function bare(title: string): string {
   return title
-    .replace(/^[\s#*]+/, '')
+    .replace(/[*`\p{Cc}\u202d\u202e]/gu, '')
+    .replace(/^[\s#]+/, '')
     .replace(/^(?:title|标题)\s*[:：]\s*/i, '')
-    .replace(/[*。.\s]+$/, '')
+    .replace(/[。.\s]+$/, '')
     .replace(/^["'“「]([^"“”「」]*)["'”」]$/, '$1');
 }
