@@ -229,7 +229,7 @@ test('titles: the application first, then the model, then the beginning of the m
     });
   expect(await title()).toBe('Given');
   given = undefined;
-  server.sideAnswer = '\n**标题：“租金争议”。**\n';
+  server.sideAnswer = '\n**标题：“租金争议。”**\n';
   expect(await title()).toBe('租金争议');
   server.sideAnswer = '# 《房屋**租赁合同**》审查';
   expect(await title()).toBe('《房屋租赁合同》审查');

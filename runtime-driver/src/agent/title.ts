@@ -38,6 +38,6 @@ function bare(title: string): string {
     .replace(/[*`\p{Cc}\u202d\u202e]/gu, '')
     .replace(/^[\s#]+/, '')
     .replace(/^(?:title|标题)\s*[:：]\s*/i, '')
-    .replace(/[。.\s]+$/, '')
+    .replace(/[。.\s]+(["'”」]?)[。.\s]*$/, '$1')
     .replace(/^["'“「]([^"“”「」]*)["'”」]$/, '$1');
 }
