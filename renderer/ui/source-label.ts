@@ -1,10 +1,12 @@
 import type { Anchor } from '../../common/case.ts';
 import type { Translate } from './i18n.tsx';
 
+const noteLabels = { 脚注: 'Footnote {number}', 尾注: 'Endnote {number}', 批注: 'Comment {number}' } as const;
+
 /** How readers of a document name one of its passages. */
 export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, t: Translate): string {
-  const [, note, number] = /^(脚注|尾注) (\d+)$/.exec(anchor.label) ?? [];
-  if (number !== undefined) return t(note === '脚注' ? 'Footnote {number}' : 'Endnote {number}', { number });
+  const [, note, number, more] = /^(脚注|尾注|批注) (\d+)(.*)$/.exec(anchor.label) ?? [];
+  if (number !== undefined) return t(noteLabels[note as keyof typeof noteLabels], { number }) + more;
   const place = anchor.page
     ? t('Page {number}', { number: anchor.page })
     : t('Passage {number}', { number: anchor.ordinal });

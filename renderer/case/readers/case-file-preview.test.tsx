@@ -136,6 +136,23 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
   expect(onAnchorMissing).not.toHaveBeenCalled();
 });
 
+test('A cited remark is shown beside its words', async () => {
+  const sign = (id: number) => `<w:r><w:commentReference w:id="${id}"/></w:r>`;
+  const remark = (id: number, text: string) => `<w:comment w:id="${id}" w:author="李">${p(text)}</w:comment>`;
+  const anchors = [
+    { text: '不同意。' },
+    { text: '不同意。', label: '批注 1 · 李' },
+    { text: '不同意。', label: '批注 2 · 李' },
+  ];
+  const comments = `<w:comments>${remark(1, '不同意。')}${remark(2, '不同意。')}</w:comments>`;
+  const data = await wordFile(p('不同意。', sign(1), sign(2)), { 'comments.xml': comments });
+  showFile('docx', data, cite(anchors, 3), anchors);
+  const shown = await sheets();
+  const heights = () =>
+    [...shown.querySelectorAll<HTMLElement>('.docx-comment-popover')].map(({ offsetHeight }) => offsetHeight > 0);
+  await expect.poll(heights).toEqual([false, true]);
+});
+
 test('Notes are counted through the document, and boxes are what they look like on paper', async () => {
   const sign = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`;
   const notes = [2, 3].map((id) => `<w:footnote w:id="${id}">${p(`注 ${id}`)}</w:footnote>`).join('');

@@ -9,6 +9,8 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '原图 · OCR 待核对': 'Picture · OCR needs review',
   '脚注 {count}': 'Footnote {count}',
   '尾注 {count}': 'Endnote {count}',
+  '批注 {count}': 'Comment {count}',
+  '批注 {count} · {clause}': 'Comment {count} · {clause}',
 
   // The graph of a case
   案件图不存在: 'This case has no graph.',

@@ -3,6 +3,7 @@ export const shellChinese: Readonly<Record<string, string>> = {
   'File tree': '文件树',
   'Footnote {number}': '脚注 {number}',
   'Endnote {number}': '尾注 {number}',
+  'Comment {number}': '批注 {number}',
   'Set up': '启用',
 
   'New session': '新会话',

@@ -71,11 +71,13 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
   return found;
 }
 
+const noteSigns = new Set(['footnoteReference', 'endnoteReference', 'commentReference']);
+
 function textOf(element: XmlElement, paragraph: XmlElement, context: DocxContext, textBoxes: XmlElement[]): string {
   let text = '';
   for (const child of shownChildren(element)) {
     if (child.name === 'r' && context.isHidden(child, paragraph)) continue;
-    if (child.name === 'footnoteReference' || child.name === 'endnoteReference') context.noted(child);
+    if (noteSigns.has(child.name)) context.noted(child);
     if (child.name === 'txbxContent') textBoxes.push(child);
     else text += ownText(child) ?? textOf(child, paragraph, context, textBoxes);
   }

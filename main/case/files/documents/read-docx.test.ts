@@ -34,6 +34,18 @@ test('Notes that the text leads to are passages behind it', async () => {
   ]);
 });
 
+test('What somebody remarked in the margin is a passage, with who did and beside which words', async () => {
+  const remark = (id: number, text: string) => `<w:comment w:id="${id}" w:author="对方律师">${p(text)}</w:comment>`;
+  const sign = (id: number) => `<w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r>`;
+  const body = `<w:p>${run('租金')}<w:commentRangeStart w:id="1"/>${run('五千')}${run('元')}${sign(1)}</w:p>${p('押金')}`;
+  const comments = `<w:comments ${w}>${remark(0, 'deleted')}${remark(1, '不同意。')}</w:comments>`;
+  expect(await read(body, { comments })).toEqual([
+    ['第 1 段', '租金五千元'],
+    ['第 2 段', '押金'],
+    ['批注 1 · 对方律师 · “五千元”', '不同意。'],
+  ]);
+});
+
 test('Text that no reader sees is left out, also where a style hides it', async () => {
   const styles = `<w:styles ${w}><w:style w:styleId="Ghost"><w:rPr><w:vanish/></w:rPr></w:style>
     <w:style w:styleId="Heir"><w:basedOn w:val="Ghost"/></w:style></w:styles>`;

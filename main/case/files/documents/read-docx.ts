@@ -1,3 +1,4 @@
+import { shortenLine } from '../../../../base/shorten-line.ts';
 import { ClauseNumbers } from './clause-numbers.ts';
 import { type DocxParts, readDocxParts } from './docx-package.ts';
 import { DocxStyles } from './docx-styles.ts';
@@ -6,14 +7,19 @@ import { decodeHtml, htmlParagraphs, readWebArchive } from './html-text.ts';
 import { descendants, type XmlElement } from './xml.ts';
 import type { Block } from './block.ts';
 
-/** The passages of a Word document: its paragraphs, and behind them its notes, so that these move no paragraph's number. */
+/**
+ * The passages of a Word document: its paragraphs, and behind them its notes and what people remarked in its margin, so
+ * that these move no paragraph's number.
+ */
 export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
   return readDocxParts(bytes, async (parts) => {
     const references: XmlElement[] = [];
-    const paragraphs = await readText(parts, parts.body, (reference) => references.push(reference));
+    const root = parseBody(parts.body);
+    const paragraphs = await readText(parts, root, (reference) => references.push(reference));
     const notes = [
       ...(await readNotes(parts, 'footnote', references)),
       ...(await readNotes(parts, 'endnote', references)),
+      ...(await readNotes(parts, 'comment', references, root)),
     ];
     return [...paragraphBlocks(paragraphs), ...notes];
   });
@@ -21,10 +27,9 @@ export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
 
 async function readText(
   parts: DocxParts,
-  xml: string,
+  root: XmlElement,
   noted: (reference: XmlElement) => void,
 ): Promise<DocxParagraph[]> {
-  const root = parseBody(xml);
   const styles = new DocxStyles(await parts.related('styles'));
   const numbers = new ClauseNumbers(await parts.related('numbering'), styles);
   const inserted = new Map<XmlElement, DocxParagraph[]>();
@@ -44,7 +49,8 @@ async function readInserted(parts: DocxParts, element: XmlElement): Promise<Docx
   const part = await parts.linked(element.attributes['r:id'] ?? '');
   if (!part) return [];
   const { name, bytes } = part;
-  if (/\.docx$/i.test(name)) return readDocxParts(bytes, (inner) => readText(inner, inner.body, () => undefined));
+  if (/\.docx$/i.test(name))
+    return readDocxParts(bytes, (inner) => readText(inner, parseBody(inner.body), () => undefined));
   if (/\.txt$/i.test(name)) return [{ text: decodeHtml(bytes) }];
   const page = /\.mht(ml)?$/i.test(name) ? readWebArchive(bytes) : /\.x?html?$/i.test(name) && decodeHtml(bytes);
   if (typeof page !== 'string') {
@@ -53,11 +59,14 @@ async function readInserted(parts: DocxParts, element: XmlElement): Promise<Docx
   return htmlParagraphs(page).map((text) => ({ text }));
 }
 
+const noteLabels = { footnote: '脚注', endnote: '尾注', comment: '批注' } as const;
+
 /** Only what the text leads to, in the order and with the numbers that a reader finds. */
 async function readNotes(
   parts: DocxParts,
-  kind: 'footnote' | 'endnote',
+  kind: keyof typeof noteLabels,
   references: readonly XmlElement[],
+  root?: XmlElement,
 ): Promise<Block[]> {
   const wanted = references
     .filter(({ name }) => name === `${kind}Reference`)
@@ -74,13 +83,30 @@ async function readNotes(
     inserted: () => [],
     noted: () => undefined,
   };
-  const label = kind === 'footnote' ? '脚注' : '尾注';
+  const remarkedOn = root ? remarkedTexts(root) : undefined;
   return wanted.flatMap((id, index) => {
     const note = notes.get(id);
     const text = note ? readParagraphs(note, context).map(({ text }) => text) : [];
     const whole = text.join('\n').trim();
-    return whole === '' ? [] : [{ text: whole, label: `${label} ${index + 1}` }];
+    // "Not agreed" says nothing without who wrote it, and beside which words.
+    const words = shortenLine(remarkedOn?.get(id) ?? '', 30);
+    const label = [`${noteLabels[kind]} ${index + 1}`, note?.attributes['w:author'], words && `“${words}”`];
+    return whole === '' ? [] : [{ text: whole, label: label.filter(Boolean).join(' · ') }];
   });
+}
+
+/** The words that each remark stands beside. */
+function remarkedTexts(root: XmlElement): ReadonlyMap<string | undefined, string> {
+  const texts = new Map<string | undefined, string>();
+  const open = new Set<string | undefined>();
+  for (const { name, attributes, children } of descendants(root)) {
+    if (name === 'commentRangeStart') open.add(attributes['w:id']);
+    else if (name === 'commentRangeEnd') open.delete(attributes['w:id']);
+    if (name !== 't') continue;
+    const words = children.filter((child) => typeof child === 'string').join('');
+    for (const id of open) texts.set(id, (texts.get(id) ?? '') + words);
+  }
+  return texts;
 }
 
 export function paragraphBlocks(paragraphs: readonly DocxParagraph[]): Block[] {

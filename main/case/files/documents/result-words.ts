@@ -41,6 +41,7 @@ const places: readonly (readonly [RegExp, string])[] = [
   [/^第 (\d+) 行/, 'line $1'],
   [/^脚注 /, 'footnote '],
   [/^尾注 /, 'endnote '],
+  [/^批注 /, 'comment '],
   [/^原图/, 'image'],
   [/OCR 待核对$/, 'recognised text, to be checked'],
 ];

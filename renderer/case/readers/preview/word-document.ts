@@ -19,7 +19,7 @@ body:not([data-fitted]), [hidden] { display: none !important; }
 /* The words too: numbered paragraphs begin left of their own box. */
 html { forced-color-adjust: none; }
 [data-citation], [data-citation] > span { background-color: #fff0b3 !important; }
-.docx-comment-popover > span { display: block; }
+.docx-comment-popover > span, .docx-comment-popover[data-citation] { display: block; }
 /* The renderer's sign is one that many machines have no font for. */
 .docx-comment-ref { font-size: 0; cursor: help; }
 .docx-comment-ref::after { content: ''; display: inline-block; width: 10px; height: 8px; margin: 0 2px; border-radius: 3px 3px 3px 0; background: #b8862b; }

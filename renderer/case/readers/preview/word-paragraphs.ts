@@ -4,18 +4,22 @@ export interface DrawnParagraph {
   element: HTMLElement;
   /** What the document says there, `comparable`. */
   text: string;
-  isNote: boolean;
+  kind: PassageKind;
 }
 
+/** Notes and remarks are passages behind the text, while they are drawn at the foot of their pages or beside the words. */
+export type PassageKind = 'text' | 'note' | 'remark';
+
 /**
- * The paragraphs of a drawn Word document that passages are made of: without headers, footers and comments, and in them
+ * The paragraphs of a drawn Word document that passages are made of: without headers and footers, and in them
  * without deleted words, hidden words and the signs of notes.
  */
 export function drawnParagraphs(page: Document): DrawnParagraph[] {
   const found: DrawnParagraph[] = [];
-  for (const element of page.querySelectorAll('p')) {
-    if (element.closest('header, footer, .docx-comment-popover')) continue;
-    found.push({ element, text: comparable(textOf(element)), isNote: element.closest('section > ol') !== null });
+  for (const element of page.querySelectorAll<HTMLElement>('p, .docx-comment-popover')) {
+    if (element.closest('header, footer')) continue;
+    const kind = element.localName !== 'p' ? 'remark' : element.closest('section > ol') ? 'note' : 'text';
+    found.push({ element, text: comparable(textOf(element)), kind });
   }
   return found;
 }
@@ -33,7 +37,7 @@ function textOf(parent: Element): string {
 function isUnread(element: Element): boolean {
   // The paragraphs of a text box stand inside the one that holds it, and are passages of their own.
   if (element.localName === 'del' || element.localName === 'p') return true;
-  if (element.matches('.drawn-sign, .docx-comment-ref, .docx-comment-popover')) return true;
+  if (element.matches('.drawn-sign, [class^=docx-comment-]')) return true;
   if (element.localName !== 'span') return false;
   return element.ownerDocument.defaultView?.getComputedStyle(element).display === 'none';
 }

@@ -6,7 +6,7 @@ import { keepPlace, showInMiddle } from './keep-place.ts';
 import { comparable, findPlace } from './passage-place.ts';
 import type { CitedPassage, PreviewedFile, ViewProps } from './previewed-file.ts';
 import { buildWordDocument } from './word-document.ts';
-import { type DrawnParagraph, drawnParagraphs } from './word-paragraphs.ts';
+import { type DrawnParagraph, drawnParagraphs, type PassageKind } from './word-paragraphs.ts';
 import { drawInTurns } from './word-turns.ts';
 
 interface ShownDocument {
@@ -160,10 +160,9 @@ function markPassage(
   for (const { element } of paragraphs) element.removeAttribute('data-citation');
   const numbered = ordinal === undefined ? undefined : anchors?.[ordinal - 1];
   const cited = numbered?.text === text ? numbered : undefined;
-  // Notes are passages behind the text, while they are drawn at the foot of their pages.
-  const isNote = cited !== undefined && isNoteLabel(cited.label);
-  const candidates = paragraphs.filter((paragraph) => paragraph.isNote === isNote);
-  const passages = cited ? (anchors ?? []).filter(({ label }) => isNoteLabel(label) === isNote) : [{ text }];
+  const kind = cited ? kindOf(cited.label) : 'text';
+  const candidates = paragraphs.filter((paragraph) => paragraph.kind === kind);
+  const passages = cited ? (anchors ?? []).filter(({ label }) => kindOf(label) === kind) : [{ text }];
   const place = findPlace(
     candidates.map((candidate) => candidate.text),
     passages.map((one) => comparable(one.text)),
@@ -175,8 +174,9 @@ function markPassage(
   return marked[0]?.element;
 }
 
-function isNoteLabel(label: string): boolean {
-  return /^(脚注|尾注) /.test(label);
+function kindOf(label: string): PassageKind {
+  if (label.startsWith('批注 ')) return 'remark';
+  return /^(脚注|尾注) /.test(label) ? 'note' : 'text';
 }
 
 /** Pages are as wide as the pane, but not much larger than on paper. They are laid out only when that is known, once. */
@@ -199,7 +199,7 @@ function fitWidth(frame: HTMLElement, page: Document): () => void {
 /** In English in both languages, since it is said to the agent; and numbered as the agent's own passages are. */
 function locationOf(selection: Selection, paragraphs: readonly DrawnParagraph[]): string {
   const start = selection.rangeCount > 0 ? selection.getRangeAt(0).startContainer : null;
-  const written = paragraphs.filter(({ text, isNote }) => text !== '' && !isNote);
+  const written = paragraphs.filter(({ text, kind }) => text !== '' && kind === 'text');
   const index = written.findLastIndex(({ element }) => element.contains(start));
   return index < 0 ? 'Selected text' : `Paragraph ${index + 1}`;
 }
