@@ -141,21 +141,21 @@ test('Copies are files of their own, also when the original went away at the sam
 
 test('What a scan can only complain of keeps nobody from working with the case', async () => {
   const { id, files, folder, write, published } = await openCase();
-  await write('大.pdf', '');
-  await truncate(join(folder, '大.pdf'), 50 * 1024 * 1024 + 1);
+  await write('0 大.pdf', '');
+  await truncate(join(folder, '0 大.pdf'), 50 * 1024 * 1024 + 1);
   await write('a.txt', '甲');
   const notice = await files.sync(id).catch((error: unknown) => error);
   expect(notice).toBeInstanceOf(ScanNotice);
-  expect(notice).toMatchObject({ message: '以下文件超过单文件 50 MB 上限，未解析：大.pdf', matter: published.at(-1) });
+  const tooLarge = '以下文件超过单文件 50 MB 上限，未解析：0 大.pdf';
+  expect(notice).toMatchObject({ message: tooLarge, matter: published.at(-1) });
   expect(pathsOf((notice as ScanNotice).matter)).toEqual(['a.txt']);
   expect(await files.resolveFile(id, 'a.txt')).toMatchObject({ fileId: published.at(-1)!.files![0]!.id });
   await files.mutateProjectEntry(id, { operation: 'move', path: 'a.txt', toPath: 'b.txt' }, async () => undefined);
 
-  await rm(join(folder, '大.pdf'));
   for (let number = 100; number < 600; number++) await write(`${number}.txt`, String(number));
   const crowded = (await files.sync(id).catch((error: unknown) => error)) as ScanNotice;
-  expect(crowded.message).toBe('当前显示并处理前 500 份材料，请将大型目录分为多个案件。');
-  expect(crowded.matter.files).toHaveLength(501);
+  expect(crowded.message).toBe(`${tooLarge}\n当前显示并处理前 500 份材料，请将大型目录分为多个案件。`);
+  expect(crowded.matter.files).toHaveLength(500);
   expect(crowded.matter.files!.some(({ missing }) => missing)).toBe(false);
 });
 

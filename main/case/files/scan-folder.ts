@@ -70,8 +70,9 @@ export async function scan(files: FilesContext, id: string): Promise<Matter> {
   files.publish(matter);
 
   const tooLarge = looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry);
-  const notice = noticeOfWaiting(waiting) ?? noticeOf(tooLarge, unreadable, listing.length);
-  if (notice !== undefined) throw new ScanNotice(notice, matter, waiting);
+  // One line for each: whoever reads of a large film should also know that a thousand papers were left out.
+  const notices = [noticeOfWaiting(waiting) ?? [], noticesOf(tooLarge, unreadable, listing.length)].flat();
+  if (notices.length > 0) throw new ScanNotice(notices.join('\n'), matter, waiting);
   return matter;
 }
 
@@ -236,11 +237,12 @@ function noticeOfWaiting([first, ...others]: readonly WaitingRecord[]): string |
   return `已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：${names}。原因：${first.reason}`;
 }
 
-function noticeOf(tooLarge: readonly string[], unreadable: readonly string[], listed: number): string | undefined {
-  if (tooLarge.length > 0) return `以下文件超过单文件 50 MB 上限，未解析：${tooLarge.join('、')}`;
-  if (unreadable.length > 0) {
-    return `以下文件无法读取，未更新：${unreadable.join('、')}。请关闭占用它的程序或检查权限后重试。`;
-  }
-  if (listed > maxEntries) return '当前显示并处理前 500 份材料，请将大型目录分为多个案件。';
-  return undefined;
+function noticesOf(tooLarge: readonly string[], unreadable: readonly string[], listed: number): string[] {
+  return [
+    tooLarge.length > 0 ? [`以下文件超过单文件 50 MB 上限，未解析：${tooLarge.join('、')}`] : [],
+    unreadable.length > 0
+      ? [`以下文件无法读取，未更新：${unreadable.join('、')}。请关闭占用它的程序或检查权限后重试。`]
+      : [],
+    listed > maxEntries ? ['当前显示并处理前 500 份材料，请将大型目录分为多个案件。'] : [],
+  ].flat();
 }

@@ -21,7 +21,7 @@ export function createLegalThreadExtension(
     getBridge,
     getLanguage,
     tellNotice({ snapshot, notice }, tell) {
-      if (notice !== undefined && told.get(snapshot.id) !== notice) tell(notice);
+      if (notice !== undefined && told.get(snapshot.id) !== notice) notice.split('\n').forEach(tell);
       told.set(snapshot.id, notice);
     },
   };
