@@ -33,3 +33,9 @@ function ownerFirst(left: FamilyMember, right: FamilyMember): number {
     left.path.localeCompare(right.path)
   );
 }
+
+/** Copies whose project is not open: each stands for itself. */
+export function orphanWorktrees(workspaces: readonly WorkspaceRecord[]): WorkspaceRecord[] {
+  const ids = new Set(workspaces.map((workspace) => workspace.id));
+  return workspaces.filter(({ kind, rootWorkspaceId }) => kind === 'worktree' && !ids.has(rootWorkspaceId ?? ''));
+}

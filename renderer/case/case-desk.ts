@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
 import type { Matter } from '../../common/case.ts';
-import type { CaseTab } from '../shell/workbench-modules.ts';
+import type { CaseTab } from './workbench-modules.ts';
 
 /** A cited source that the conversation asks to show. */
 export interface CaseSourceRequest {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../common/read-json.ts';
 import type { FileRef, MaterialCategory } from '../../common/case.ts';
-import type { CaseTab } from '../shell/workbench-modules.ts';
 import { readStorage, readWindowStorage } from '../ui/page-storage.ts';
+import type { CaseTab } from './workbench-modules.ts';
 
 /** How the files of one tab are listed. An absent or empty filter lets everything pass. */
 export interface CollectionSettings {

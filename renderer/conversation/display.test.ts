@@ -6,8 +6,8 @@ import {
   isGeneratedArtifact,
   isNearBottom,
   shortenPath,
-  titleCase,
 } from './display.ts';
+import { titleCase } from '../ui/title-case.ts';
 
 test('what rows and rails show of long texts', () => {
   const table: [unknown, unknown][] = [

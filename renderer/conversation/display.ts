@@ -73,12 +73,6 @@ export function isGeneratedArtifact(path: string): boolean {
   return /\.(csv|docx?|gif|html?|jpe?g|json|md|pdf|png|pptx?|svg|tsv|webp|xlsx?)$/i.test(path);
 }
 
-/** "find-skills" reads "Find Skills". */
-export function titleCase(text: string): string {
-  const words = text.split(/[-_]/).filter(Boolean);
-  return words.map((word) => word[0]!.toUpperCase() + word.slice(1)).join(' ');
-}
-
 export function initials(name: string): string {
   const words = name.trim().split(/\s+/).slice(0, 2);
   return words

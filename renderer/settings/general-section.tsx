@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import type { AppLanguage, ModelSettingsScopeMode } from '../../common/state.ts';
-import { UpdateSettings } from '../tools/update-settings.tsx';
+import { UpdateSettings } from './update-settings.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { GraphActivation } from './graph-activation.tsx';
 import { ManagedAccountSettings } from './managed-account-settings.tsx';

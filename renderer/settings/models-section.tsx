@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { RuntimeModel, RuntimeSnapshot } from '../../common/runtime.ts';
-import { getModelThinkingLevels } from '../conversation/models/model-options.ts';
+import { getModelThinkingLevels } from './models/model-options.ts';
 import { sentenceGap, useI18n, type Translate } from '../ui/i18n.tsx';
 import { filterModels, labelForThinking, settingsPill } from '../ui/model-lists.ts';
 import { InventoryPanel } from './inventory-panel.tsx';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
-import { getEffectiveModelRuntime } from '../conversation/models/model-options.ts';
+import { getEffectiveModelRuntime } from './models/model-options.ts';
 import type { SetSnapshot } from '../ui/app-state.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';

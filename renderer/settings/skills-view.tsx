@@ -1,7 +1,7 @@
 import type { RuntimeSkill, RuntimeSnapshot } from '../../common/runtime.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
-import { titleCase } from '../conversation/display.ts';
 import { useI18n, useLabels, type Labels, type Translate } from '../ui/i18n.tsx';
+import { titleCase } from '../ui/title-case.ts';
 import { DetailItem, NoWorkspace, ResourceBrowser, ResourceHeading } from './resource-browser.tsx';
 
 interface SkillsViewProps {

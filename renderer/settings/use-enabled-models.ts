@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { RuntimeModel, RuntimeSnapshot } from '../../common/runtime.ts';
-import { isModelEnabled } from '../conversation/models/model-options.ts';
+import { isModelEnabled } from './models/model-options.ts';
 
 /** How the list of enabled models names a model. */
 export function modelPattern({ providerId, modelId }: Pick<RuntimeModel, 'providerId' | 'modelId'>): string {

@@ -38,7 +38,7 @@ import { useSecondaryViews } from './use-secondary-views.ts';
 import { useThreadRequests } from './use-thread-requests.ts';
 import { useWorkspaceMenu } from './use-workspace-menu.ts';
 import { WorkbenchPane } from './workbench-pane.tsx';
-import { deriveWorkspaceContext } from './workspace-context.ts';
+import { deriveWorkspaceContext } from '../ui/workspace-context.ts';
 
 // Scripts of their own: a window is there before they are.
 const SecondarySurfaces = lazy(async () => ({

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { DesktopAppState, WorktreeRecord } from '../../common/state.ts';
 import { session, workspace } from '../testing/sample-cases.ts';
 import { buildThreadGroups, comparePinnedThreads, type ThreadEntry } from './thread-groups.ts';
-import { deriveWorkspaceContext } from './workspace-context.ts';
+import { deriveWorkspaceContext } from '../ui/workspace-context.ts';
 
 const hour = 3_600_000;
 const worktree = (linkedWorkspaceId: string, more: Partial<WorktreeRecord> = {}): WorktreeRecord => ({

@@ -1,4 +1,5 @@
 import { sessionKey, type DesktopAppState, type SessionRecord, type WorkspaceRecord } from '../../common/state.ts';
+import { orphanWorktrees } from '../../common/workspace-family.ts';
 
 interface ThreadEnvironment {
   kind: 'local' | 'worktree';
@@ -120,11 +121,6 @@ export function comparePinnedThreads(
 export function newestFirst({ session: left }: ThreadEntry, { session: right }: ThreadEntry): number {
   if (left.updatedAt !== right.updatedAt) return left.updatedAt < right.updatedAt ? 1 : -1;
   return left.title.localeCompare(right.title);
-}
-
-export function orphanWorktrees(workspaces: readonly WorkspaceRecord[]): WorkspaceRecord[] {
-  const ids = new Set(workspaces.map((workspace) => workspace.id));
-  return workspaces.filter(({ kind, rootWorkspaceId }) => kind === 'worktree' && !ids.has(rootWorkspaceId ?? ''));
 }
 
 const localEnvironment: ThreadEnvironment = { kind: 'local', label: 'Local' };

@@ -5,8 +5,8 @@ import { ComposerPanel } from '../conversation/composer/composer-panel.tsx';
 import { ExtensionDialog } from '../conversation/composer/extension-dock.tsx';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { ForkModal } from '../conversation/fork-modal.tsx';
-import { getEffectiveModelRuntime, resolveModelChoice } from '../conversation/models/model-options.ts';
 import { RunStatus } from '../conversation/run-status.tsx';
+import { getEffectiveModelRuntime, resolveModelChoice } from '../settings/models/model-options.ts';
 import { TreeModal } from '../conversation/tree-modal.tsx';
 import { reportRequest, type SetSnapshot, updateSnapshot } from '../ui/app-state.tsx';
 import { GrowingTimeline } from './growing-timeline.tsx';
@@ -15,7 +15,7 @@ import { NewerRuntimeNotice, ThreadHeader } from './thread-header.tsx';
 import type { useCaseRequests } from './use-case-requests.ts';
 import type { Conversation } from './use-conversation.ts';
 import type { useExtensionDock } from './use-extension-dock.ts';
-import type { WorkspaceContext } from './workspace-context.ts';
+import type { WorkspaceContext } from '../ui/workspace-context.ts';
 
 interface ThreadPaneProps {
   api: CorvelaneApp;

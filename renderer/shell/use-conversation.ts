@@ -12,7 +12,7 @@ import { restoreTopmostDialogFocus } from '../ui/dialog-focus.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import type { SetSnapshot } from '../ui/app-state.tsx';
 import type { SelectedThread } from './selected-thread.ts';
-import type { WorkspaceContext } from './workspace-context.ts';
+import type { WorkspaceContext } from '../ui/workspace-context.ts';
 
 interface ConversationOptions {
   api: CorvelaneApp;

@@ -13,7 +13,7 @@ import {
 import { useTerminalPlacement } from './use-terminal-placement.ts';
 import { useWorkbenchPanels } from './use-workbench-panels.ts';
 import { useWorkbench } from './use-workbench.ts';
-import type { WorkbenchModule } from './workbench-modules.ts';
+import type { WorkbenchModule } from '../case/workbench-modules.ts';
 
 interface PanesOptions {
   snapshot: DesktopAppState;

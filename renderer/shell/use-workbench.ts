@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { isRecord } from '../../common/read-json.ts';
 import { readStoredRecord, writeStorage } from '../ui/page-storage.ts';
-import { isCaseTab, type CaseTab, type WorkbenchModule } from './workbench-modules.ts';
+import { isCaseTab, type CaseTab, type WorkbenchModule } from '../case/workbench-modules.ts';
 
 interface WorkbenchState {
   /** Empty for none. */

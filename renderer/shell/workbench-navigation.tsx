@@ -7,7 +7,7 @@ import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { TabStrip } from '../ui/tab-strip.tsx';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import type { Panes } from './use-panes.ts';
-import { workbenchModules, type WorkbenchModule } from './workbench-modules.ts';
+import { workbenchModules, type WorkbenchModule } from '../case/workbench-modules.ts';
 
 interface WorkbenchNavigationProps {
   panes: Panes;

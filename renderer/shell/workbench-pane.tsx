@@ -8,7 +8,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import type { useCaseRequests } from './use-case-requests.ts';
 import type { Panes } from './use-panes.ts';
 import { WorkbenchTabs } from './workbench-navigation.tsx';
-import type { WorkspaceContext } from './workspace-context.ts';
+import type { WorkspaceContext } from '../ui/workspace-context.ts';
 
 // Scripts of their own, which come when the workbench is opened first.
 const ProjectCasePanel = lazy(async () => ({

@@ -3,7 +3,7 @@ import type { UpdateAction, UpdateState } from '../../common/services.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { errors } from '../ui/update-errors.ts';
-import { useUpdates } from './use-updates.ts';
+import { useUpdates } from '../ui/use-updates.ts';
 
 /** What there is to decide about a new version. It opens and closes in all windows together. */
 export function AppUpdateDialog() {

@@ -4,7 +4,7 @@ import type { UpdateAction, UpdateState } from '../../common/services.ts';
 import { sampleDesk } from '../testing/sample-cases.ts';
 import { showPane } from '../testing/show.tsx';
 import { AppUpdateDialog } from './app-update-dialog.tsx';
-import { UpdateSettings } from './update-settings.tsx';
+import { UpdateSettings } from '../settings/update-settings.tsx';
 
 const found: UpdateState = {
   status: 'available',

@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import type { Matter, OpenFileRef } from '../../../common/case.ts';
 import type { Changes } from '../../../common/changed.ts';
-import type { CaseTab } from '../../shell/workbench-modules.ts';
+import type { CaseTab } from '../workbench-modules.ts';
 import { caseContextBlock } from '../../ui/case-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';

@@ -1,5 +1,5 @@
 import type { CaseFile, CaseFileRole, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
-import type { CaseTab } from '../../shell/workbench-modules.ts';
+import type { CaseTab } from '../workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
 
 /** The files that a tab is about, in the order of the case. */

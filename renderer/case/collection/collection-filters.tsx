@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import type { Changes } from '../../../common/changed.ts';
 import type { CaseFile } from '../../../common/case.ts';
-import type { CaseTab } from '../../shell/workbench-modules.ts';
+import type { CaseTab } from '../workbench-modules.ts';
 import { Dropdown } from '../../ui/dropdown-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { useDismiss } from '../../ui/use-dismiss.ts';

@@ -1,15 +1,15 @@
 import type { CommandCompatibilityRecord } from '../../../common/extension-ui.ts';
 import { normalizeRuntimeCommandName, resolveRuntimeCommands } from '../../../common/runtime-commands.ts';
 import type { RuntimeSkill, RuntimeSnapshot, SessionCommand } from '../../../common/runtime.ts';
-import { titleCase } from '../display.ts';
+import { titleCase } from '../../ui/title-case.ts';
 import {
   buildModelOptions,
   buildThinkingOptions,
   MODEL_OPTIONS_EMPTY_DESCRIPTION,
   MODEL_OPTIONS_EMPTY_TITLE,
-} from '../models/model-options.ts';
+} from '../../settings/models/model-options.ts';
 import type { ModelSelection } from '../models/model-onboarding.tsx';
-import { buildProviderOptions } from '../models/provider-options.ts';
+import { buildProviderOptions } from '../../settings/models/provider-options.ts';
 
 type HostCommandKind =
   | 'model'

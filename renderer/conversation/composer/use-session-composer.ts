@@ -8,7 +8,7 @@ import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
-import { getEffectiveModelRuntime, resolveModelChoice } from '../models/model-options.ts';
+import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
 import type { AttachableFile } from './attachments.ts';
 import { useAttaching } from './use-attaching.ts';
 import { useComposerGestures } from './use-composer-gestures.ts';

@@ -4,7 +4,11 @@ import { createEmptyDesktopAppState } from '../../../common/state.ts';
 import { installFakeBridges } from '../../testing/fake-bridges.ts';
 import { sampleRuntime, workspace } from '../../testing/sample-cases.ts';
 import { deriveModelOnboardingState } from './model-onboarding.tsx';
-import { buildModelOptions, buildThinkingOptions, getEffectiveModelRuntime } from './model-options.ts';
+import {
+  buildModelOptions,
+  buildThinkingOptions,
+  getEffectiveModelRuntime,
+} from '../../settings/models/model-options.ts';
 
 const project = workspace('w', 'W', []);
 const sample = sampleRuntime(project);

@@ -1,6 +1,6 @@
 import type { RuntimeSnapshot } from '../../../common/runtime.ts';
 import { useI18n } from '../../ui/i18n.tsx';
-import { buildModelOptions, MODEL_OPTIONS_EMPTY_TITLE } from './model-options.ts';
+import { buildModelOptions, MODEL_OPTIONS_EMPTY_TITLE } from '../../settings/models/model-options.ts';
 
 export interface ModelOnboardingNotice {
   title: string;

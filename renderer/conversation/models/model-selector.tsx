@@ -10,7 +10,7 @@ import {
   MODEL_OPTIONS_EMPTY_TITLE,
   type ModelOption,
   type ThinkingOption,
-} from './model-options.ts';
+} from '../../settings/models/model-options.ts';
 
 interface ModelSelectorProps {
   runtime: RuntimeSnapshot | undefined;

@@ -15,7 +15,7 @@ import { replaceCaseContextText, splitCaseContext } from '../../ui/case-context.
 import { ComposerSurface } from '../composer/composer-surface.tsx';
 import { ModelOnboardingNoticeBanner } from '../models/model-onboarding.tsx';
 import { ModelSelector } from '../models/model-selector.tsx';
-import { MODEL_OPTIONS_EMPTY_TITLE } from '../models/model-options.ts';
+import { MODEL_OPTIONS_EMPTY_TITLE } from '../../settings/models/model-options.ts';
 import type { NewThreadController } from './use-new-thread-controller.ts';
 
 interface NewThreadViewProps {

@@ -4,7 +4,7 @@ import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
 import { reportRequest, type SetSnapshot, updateSnapshot } from '../../ui/app-state.tsx';
-import type { WorkspaceContext } from '../../shell/workspace-context.ts';
+import type { WorkspaceContext } from '../../ui/workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
@@ -16,7 +16,7 @@ import { parseTreeComposerCommand } from '../composer/slash-commands.ts';
 import { useMentionMenu } from '../composer/use-mention-menu.ts';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
-import { getEffectiveModelRuntime, resolveModelChoice } from '../models/model-options.ts';
+import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
 import { useKeptDraft } from './use-kept-draft.ts';
 import { useRestartDraft } from './use-restart-draft.ts';
 

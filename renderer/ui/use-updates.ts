@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { UpdateAction, UpdateState } from '../../common/services.ts';
-import { useRequests } from '../ui/app-state.tsx';
+import { useRequests } from './app-state.tsx';
 
 /** The state of updates as the main process tells it, and what the user can do about them. */
 export function useUpdates() {

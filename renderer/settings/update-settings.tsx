@@ -1,7 +1,7 @@
 import { useId } from 'react';
-import { SettingsGroup, SettingsRow } from '../settings/settings-group.tsx';
+import { SettingsGroup, SettingsRow } from './settings-group.tsx';
 import { useLabels } from '../ui/i18n.tsx';
-import { useUpdates } from './use-updates.ts';
+import { useUpdates } from '../ui/use-updates.ts';
 
 /** Updates in the general settings. */
 export function UpdateSettings() {

@@ -1,6 +1,5 @@
 import type { DesktopAppState, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
-import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
-import { orphanWorktrees } from './thread-groups.ts';
+import { orphanWorktrees, resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
 
 /** Where the user is: the selected workspace, the repository it belongs to, and what can be chosen beside them. */
 export interface WorkspaceContext {
