@@ -1,7 +1,7 @@
-import type { Protocol } from 'devtools-protocol';
 import type { DevToolsSession } from './devtools.ts';
 import { createEvents, passes } from './events.ts';
-import { origin, pageAddress, type PageResponse, respond, shellPath } from './page-origin.ts';
+import { origin, pageAddress, type PageResponse } from './page-origin.ts';
+import { ReceiverOfPage } from './page-receiver.ts';
 import type { PageReceiver, PageReport } from './page-script.ts';
 import type {
   KeyRule,
@@ -12,18 +12,13 @@ import type {
   ShellWindow,
   WindowEvents,
   WindowOptions,
-  WindowPlace,
 } from './types.ts';
+import { WindowBounds } from './window-bounds.ts';
 
 export const bindingName = 'corvelaneShellPost';
-export const handleName = 'corvelaneShellReceiver';
 
-/** Texts longer than this travel as the body of a request, which costs half as much for Chinese ones. */
-const longText = 500_000;
 /** How long a page may be busy until somebody is told: so many questions in a row without an answer. */
 const heartbeat = { every: 5000, missed: 3 };
-/** What one answer may hold: a message of the browser's pipe must stay well under 100 MB, a third of it encoding. */
-const largestBody = 32 * 1024 * 1024;
 
 export interface WindowSetup {
   id: number;
@@ -74,9 +69,8 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   const life = createEvents<{ ready: []; gone: [] }>();
   const frameOfContext = new Map<number, string>();
   const addressOfFrame = new Map<string, string>();
-  const bodies = new Map<string, Uint8Array>();
-  let nextBody = 0;
-  let receiver: string | undefined;
+  const receiver = new ReceiverOfPage(session);
+  const bounds = new WindowBounds({ targetId, options, browser, session, events: windowEvents, isEnded: () => ended });
   /** How many pages have gone since the window opened: it loads each time anew. */
   let loads = 0;
   let unsent: { text: string; attachments: readonly Uint8Array[]; taken: () => void }[] = [];
@@ -86,10 +80,6 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   let focused = false;
   /** The window had the focus when its page crashed. The browser gives none to the page that comes in its place. */
   let lostFocus = false;
-  let state: Protocol.Browser.WindowState = 'normal';
-  let bounds: Promise<Protocol.Browser.WindowID> | undefined;
-  /** While the window fills the screen, where it will stand afterwards. */
-  let place: WindowPlace | undefined;
   let isPlaced = false;
 
   // ---- Messages -------------------------------------------------------------------------------
@@ -99,123 +89,32 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     return frameAddress === undefined ? undefined : { window, frameAddress, isMainFrame: frameId === targetId };
   };
 
-  function keep(bytes: Uint8Array): string {
-    const parts: string[] = [];
-    for (let start = 0; start === 0 || start < bytes.length; start += largestBody) {
-      const address = `${shellPath}body/${nextBody++}`;
-      bodies.set(address, bytes.subarray(start, start + largestBody));
-      parts.push(address);
-    }
-    return parts.join(' ');
-  }
-
-  async function deliver(text: string, attachments: readonly Uint8Array[]) {
-    const isLong = text.length > longText;
-    const large = [...(isLong ? [Buffer.from(text)] : []), ...attachments].map(keep);
-    // The page may have gone in the meantime; what it was told then matters to nobody.
-    await call('deliver', isLong ? '' : text, large).catch(() => undefined);
-  }
-
-  async function call<Name extends keyof PageReceiver>(name: Name, ...args: Parameters<PageReceiver[Name]>) {
-    const answer = await callRaw(name, args, true);
-    return answer.value as ReturnType<PageReceiver[Name]>;
-  }
-
-  async function callRaw(name: keyof PageReceiver, args: readonly unknown[], returnByValue: boolean) {
-    if (!receiver) throw new Error('The page is not ready.');
-    const { result, exceptionDetails } = await session.send('Runtime.callFunctionOn', {
-      objectId: receiver,
-      functionDeclaration: `function(...args) { return this.${name}(...args); }`,
-      arguments: args.map((value) => ({ value })),
-      returnByValue,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result;
-  }
-
   function loseReceiver() {
-    if (!receiver) return;
-    receiver = undefined;
-    bodies.clear();
-    life.emit('gone');
+    if (receiver.lose()) life.emit('gone');
   }
 
   async function takeReceiver(contextId: number) {
-    const { result } = await session.send('Runtime.evaluate', {
-      expression: `(() => { const it = globalThis.${handleName}; delete globalThis.${handleName}; return it; })()`,
-      contextId,
-      // Without a gesture the browser would close the window unasked.
-      userGesture: true,
-    });
     // The page may have begun to load anew before the answer was read.
-    if (!frameOfContext.has(contextId)) return;
-    receiver = result.objectId;
-    await call('setKeyRules', setup.keyRules());
+    if (!(await receiver.take(contextId, () => frameOfContext.has(contextId)))) return;
+    await receiver.call('setKeyRules', setup.keyRules());
     if (lostFocus) window.focus();
     lostFocus = false;
     await updateFocus();
-    if (!isPlaced) unlessGone(settlePlace(options));
+    if (!isPlaced) unlessGone(bounds.settle());
     isPlaced = true;
     const kept = unsent;
     unsent = [];
-    for (const { text, attachments, taken } of kept) unlessGone(deliver(text, attachments).then(taken));
+    for (const { text, attachments, taken } of kept) unlessGone(receiver.deliver(text, attachments).then(taken));
     life.emit('ready');
   }
 
   // ---- What the page reports --------------------------------------------------------------------
 
   async function updateFocus() {
-    const now = await call('isFocused');
+    const now = await receiver.call('isFocused');
     if (now === focused || ended) return;
     focused = now;
     windowEvents.emit(focused ? 'focus' : 'blur');
-  }
-
-  async function updateBounds() {
-    const windowId = await windowOf();
-    const current = (await session.send('Browser.getWindowBounds', { windowId })).bounds;
-    const before = state;
-    state = current.windowState ?? 'normal';
-    notePlace(current);
-    if (ended) return;
-    if (state === 'minimized' && before !== 'minimized') {
-      windowEvents.emit('minimize');
-      windowEvents.emit('hide');
-    } else if (state !== 'minimized' && before === 'minimized') {
-      windowEvents.emit('restore');
-      windowEvents.emit('show');
-    }
-    const width = Math.max(current.width ?? 0, options.minWidth);
-    const height = Math.max(current.height ?? 0, options.minHeight);
-    if (state === 'normal' && (width !== current.width || height !== current.height)) {
-      await session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
-    }
-  }
-
-  function notePlace({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: Protocol.Browser.Bounds) {
-    if (windowState === 'normal') place = { x: left, y: top, width, height, isMaximized: false };
-    else if (place) place = { ...place, isMaximized: windowState === 'maximized' };
-    return place;
-  }
-
-  /** The screen on which the window once stood may be gone: it comes to where it can be seen and held. */
-  async function settlePlace({ x, y, isMaximized }: WindowOptions) {
-    if (x === undefined || y === undefined) return;
-    place = { x, y, width: options.width, height: options.height, isMaximized: false };
-    const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
-    const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true });
-    const [left, top, width, height] = result.value as [number, number, number, number];
-    const isSeen = x + 100 < left + width && x + options.width - 100 > left && y >= top && y + 100 < top + height;
-    const windowId = await windowOf();
-    if (!isSeen) await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top } });
-    if (isMaximized) await setState('maximized');
-  }
-
-  async function findPath(file: number) {
-    const { objectId } = await callRaw('file', [file], false);
-    const path = objectId ? (await session.send('DOM.getFileInfo', { objectId })).path : '';
-    if (objectId) session.post('Runtime.releaseObject', { objectId });
-    await call('setPath', file, path);
   }
 
   /** Work for the page that nobody waits for: it only fails when the page is going away. */
@@ -229,7 +128,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   let resized: NodeJS.Timeout | undefined;
   const updateBoundsLater = () => {
     clearTimeout(resized);
-    resized = setTimeout(() => unlessGone(updateBounds()), 200);
+    resized = setTimeout(() => unlessGone(bounds.update()), 200);
   };
   function take(report: PageReport, contextId: number) {
     switch (report.kind) {
@@ -239,11 +138,11 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
         reloading = false;
         return unlessGone(takeReceiver(contextId));
       case 'focus':
-        return receiver ? unlessGone(updateFocus()) : undefined;
+        return receiver.isThere ? unlessGone(updateFocus()) : undefined;
       case 'visibility':
         // Once more afterwards: the system may still be showing or hiding the window.
         updateBoundsLater();
-        return unlessGone(updateBounds());
+        return unlessGone(bounds.update());
       case 'resize':
         return updateBoundsLater();
       case 'key':
@@ -255,7 +154,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
       case 'colors':
         return setup.onSystemColors(report.dark);
       case 'path':
-        return unlessGone(findPath(report.id));
+        return unlessGone(receiver.tellPath(report.id));
     }
   }
 
@@ -290,7 +189,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
   session.on('Page.loadEventFired', () => {
     if (!addressOfFrame.get(targetId)?.startsWith(origin)) return;
     crashed = false;
-    if (receiver) unlessGone(updateFocus());
+    if (receiver.isThere) unlessGone(updateFocus());
     pageEvents.emit('loaded');
   });
 
@@ -333,17 +232,6 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     if (crashes.length <= 3) setTimeout(() => page.reload(), 300);
   });
 
-  const windowOf = () =>
-    (bounds ??= session.send('Browser.getWindowForTarget', { targetId }).then(({ windowId }) => windowId));
-  async function setState(next: Protocol.Browser.WindowState) {
-    const windowId = await windowOf();
-    // The browser goes from one special state to another only by way of the normal one.
-    if (state !== 'normal' && next !== 'normal')
-      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: next } });
-    await updateBounds();
-  }
-
   const page: ShellPage = {
     id,
     address: pageAddress,
@@ -352,7 +240,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     isCrashed: () => crashed,
     send(text, attachments = []) {
       if (ended || crashed) return Promise.resolve();
-      if (receiver && unsent.length === 0) return deliver(text, attachments);
+      if (receiver.isThere && unsent.length === 0) return receiver.deliver(text, attachments);
       return new Promise((taken) => unsent.push({ text, attachments, taken }));
     },
     reload() {
@@ -378,9 +266,9 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     targetId,
     session,
     senderIn,
-    call,
-    tell: (...question) => unlessGone(call(...question)),
-    isReady: () => !ended && receiver !== undefined,
+    call: (...question) => receiver.call(...question),
+    tell: (...question) => unlessGone(receiver.call(...question)),
+    isReady: () => !ended && receiver.isThere,
     isHanging: () => missed > heartbeat.missed,
     untilReady() {
       if (window.isReady()) return Promise.resolve();
@@ -397,29 +285,20 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
       });
     },
     onPageGone: (listener) => life.on('gone', listener),
-    takeBody(address) {
-      const body = bodies.get(address);
-      bodies.delete(address);
-      return body ? respond(200, 'application/octet-stream', body) : respond(404, 'text/plain', '');
-    },
+    takeBody: (address) => receiver.takeBody(address),
     on: (name, listener) => windowEvents.on(name, listener),
     isDestroyed: () => ended,
     isFocused: () => focused,
-    isVisible: () => !ended && state !== 'minimized',
-    isMinimized: () => state === 'minimized',
-    isMaximized: () => state === 'maximized',
-    show: () => (state === 'minimized' ? window.restore() : undefined),
+    isVisible: () => !ended && bounds.state !== 'minimized',
+    isMinimized: () => bounds.state === 'minimized',
+    isMaximized: () => bounds.state === 'maximized',
+    show: () => (bounds.state === 'minimized' ? window.restore() : undefined),
     focus: () => session.post('Page.bringToFront'),
-    minimize: () => unlessGone(setState('minimized')),
-    restore: () => unlessGone(setState('normal')),
-    maximize: () => unlessGone(setState('maximized')),
-    unmaximize: () => unlessGone(setState('normal')),
-    async readPlace() {
-      const windowId = await windowOf();
-      const read = notePlace((await session.send('Browser.getWindowBounds', { windowId })).bounds);
-      if (!read) throw new Error('The place of the window is not known.');
-      return read;
-    },
+    minimize: () => unlessGone(bounds.setState('minimized')),
+    restore: () => unlessGone(bounds.setState('normal')),
+    maximize: () => unlessGone(bounds.setState('maximized')),
+    unmaximize: () => unlessGone(bounds.setState('normal')),
+    readPlace: () => bounds.read(),
     setBackgroundColor(color) {
       const rgb = /^#(..)(..)(..)$/.exec(color);
       if (!rgb) return;

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { watch } from 'node:fs';
 import { join } from 'node:path';
-import { type ApplicationWindow, bindingName, createApplicationWindow, handleName } from './application-window.ts';
+import { type ApplicationWindow, bindingName, createApplicationWindow } from './application-window.ts';
 import { type BrowserPage, type BrowserPages, openPagesOf } from './browser-pages.ts';
 import { type Browser, type BrowserPlace, startBrowser } from './browser.ts';
 import { createDialogs, dialogPath } from './dialogs/dialogs.ts';
@@ -9,6 +9,7 @@ import { dialogTexts } from './dialogs/texts.ts';
 import { createEvents, passes } from './events.ts';
 import { lockInstance } from './instance-lock.ts';
 import { origin, pageAddress } from './page-origin.ts';
+import { handleName } from './page-receiver.ts';
 import { createNotifications } from './notifications.ts';
 import { createPageHandlers } from './page-handlers.ts';
 import { answerPages, emptyPath, syncPath } from './page-requests.ts';
