@@ -4,6 +4,7 @@ import { copyFile, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promise
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { timeOf } from './time-of.ts';
 import { CaseFiles } from '../main/case/files/case-files.ts';
 import { MatterStore } from '../main/case/files/matter-store.ts';
 import { CaseGraphService } from '../main/case/graph/case-graph-service.ts';
@@ -110,10 +111,4 @@ export async function importInto(
   const again = await timeOf(() => files.sync(id));
   await graph?.close();
   return { first, again };
-}
-
-async function timeOf(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }

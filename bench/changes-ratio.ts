@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { median } from './median.ts';
 import { startApp } from '../tests/support/app.ts';
 import { pressWithControl, startThread } from '../tests/support/start-thread.ts';
 
@@ -46,9 +47,8 @@ export async function measure(): Promise<number> {
       shown.push(drawn - start);
       bare.push(after - before);
     }
-    const middle = (times: number[]) => times.toSorted((one, other) => one - other)[ROUNDS >> 1]!;
-    console.error(`changes-ratio: ${middle(shown).toFixed(0)} ms against ${middle(bare).toFixed(0)} ms`);
-    return middle(shown) / middle(bare);
+    console.error(`changes-ratio: ${median(shown).toFixed(0)} ms against ${median(bare).toFixed(0)} ms`);
+    return median(shown) / median(bare);
   } finally {
     await app.stop();
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { median } from './median.ts';
+import { timeOf } from './time-of.ts';
 import { writeFileAtomicQueued } from '../base/atomic-json.ts';
 import type { CaseFile, DocumentRecord } from '../common/case.ts';
 import { encodeRecord } from '../main/case/files/record-encoding.ts';
@@ -96,7 +98,7 @@ async function repeat(work: () => Promise<unknown>): Promise<void> {
 async function middleOf(measure: () => Promise<number>): Promise<number> {
   const times: number[] = [];
   for (let count = 0; count < 9; count++) times.push(await measure());
-  return times.sort((one, other) => one - other)[4]!;
+  return median(times);
 }
 
 const importedAt = '2027-01-01T00:00:00.000Z';
@@ -144,10 +146,4 @@ function watchStalls(): { end(): number } {
       return longest;
     },
   };
-}
-
-async function timeOf(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }

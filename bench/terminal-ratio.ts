@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { spawn } from '@lydell/node-pty';
+import { median } from './median.ts';
 import { openTerminal } from './open-terminal.ts';
 
 const ROUNDS = 3;
@@ -20,9 +21,8 @@ export async function measure(): Promise<number> {
       bare.push(await readBare(folder, command));
       await run('clear; echo $((40 + 2))', '42');
     }
-    const middle = (times: number[]) => times.toSorted((one, other) => one - other)[ROUNDS >> 1]!;
-    console.error(`terminal-ratio: ${middle(shown).toFixed(0)} ms against ${middle(bare).toFixed(0)} ms`);
-    return middle(shown) / middle(bare);
+    console.error(`terminal-ratio: ${median(shown).toFixed(0)} ms against ${median(bare).toFixed(0)} ms`);
+    return median(shown) / median(bare);
   } finally {
     await end();
   }

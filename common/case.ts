@@ -149,6 +149,10 @@ export interface ExecutionPolicy {
   pendingStage?: { id: string; title: string; requestedBy: string; requestedAt: string };
 }
 
+export function currentVersion(file: CaseFile): FileVersion | undefined {
+  return file.versions.find(({ id }) => id === file.currentVersionId);
+}
+
 /** The case's policy; one that nobody has set lets agents work freely. */
 export function executionPolicy(matter: Pick<Matter, 'executionPolicy'>): ExecutionPolicy {
   return matter.executionPolicy ?? { mode: 'yolo', commandPermission: 'any', revision: 0 };

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { failureMessage } from '../ui/failure-message.ts';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { SessionTree, SessionTreeNavigationOptions } from '../../common/session-tree.ts';
 import type { AppView, DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
@@ -68,7 +69,7 @@ export function useTreeForkModals(options: TreeForkOptions) {
     setComposerDraft('');
     target.api.getSessionTree(target.ref).then(
       (tree) => show({ tree }),
-      (error: unknown) => show({ error: messageOf(error) }),
+      (error: unknown) => show({ error: failureMessage(error) }),
     );
   });
 
@@ -91,7 +92,7 @@ export function useTreeForkModals(options: TreeForkOptions) {
         focusComposer();
       },
       (error: unknown) =>
-        setTree((held) => (held.submitting ? { ...held, submitting: false, error: messageOf(error) } : held)),
+        setTree((held) => (held.submitting ? { ...held, submitting: false, error: failureMessage(error) } : held)),
     );
   });
 
@@ -124,7 +125,7 @@ export function useTreeForkModals(options: TreeForkOptions) {
         setFork(closedFork);
         focusComposer();
       },
-      (error: unknown) => setFork((held) => ({ ...held, submitting: false, error: messageOf(error) })),
+      (error: unknown) => setFork((held) => ({ ...held, submitting: false, error: failureMessage(error) })),
     );
   });
 
@@ -139,8 +140,4 @@ export function useTreeForkModals(options: TreeForkOptions) {
     closeForkModal,
     handleForkSubmit,
   };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

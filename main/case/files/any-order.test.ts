@@ -3,9 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { currentVersion } from '../../../common/case.ts';
 import { randomNumbers } from '../../../tests/support/case-work.ts';
 import { hash } from './file-identity.ts';
-import { currentVersion } from './registered-files.ts';
 import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
 
 /**

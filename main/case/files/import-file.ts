@@ -3,7 +3,7 @@ import { registerRecords } from './register-records.ts';
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, posix, relative } from 'node:path';
-import type { CaseFile, Matter } from '../../../common/case.ts';
+import { currentVersion, type CaseFile, type Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
 import { documentJobs } from './documents/document-jobs.ts';
@@ -11,7 +11,7 @@ import { maxFileBytes, observationOf, portable, safeName } from './file-identity
 import { takeBack } from './folder-entries.ts';
 import { fileStamp } from './json-file-cache.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
-import { currentVersion, filesByPath } from './registered-files.ts';
+import { filesByPath } from './registered-files.ts';
 import { copyIntoFolder } from './working-copies.ts';
 
 export interface ImportSource {

@@ -5,7 +5,13 @@ import { commitWorking, copyIntoFolder, stageVersion } from './working-copies.ts
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, posix, relative } from 'node:path';
-import type { ArtifactRecord, CaseFile, DocumentRecord, Matter } from '../../../common/case.ts';
+import {
+  currentVersion,
+  type ArtifactRecord,
+  type CaseFile,
+  type DocumentRecord,
+  type Matter,
+} from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
 import { makeFolder } from './folder-entries.ts';
@@ -13,7 +19,6 @@ import { artifactRootIdentity, citedIds } from './case-results.ts';
 import { createDocx } from './documents/create-docx.ts';
 import { exists, portable, safeName } from './file-identity.ts';
 import { isOpenElsewhere } from './open-elsewhere.ts';
-import { currentVersion } from './registered-files.ts';
 import { writeFailure } from './write-failure.ts';
 
 /** A result or a document that has no file yet, because none could be made. */

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type {
-  CaseFile,
-  DocumentRecord,
-  FileRef,
-  FileVersion,
-  FileVersionOrigin,
-  Matter,
+import {
+  currentVersion,
+  type CaseFile,
+  type DocumentRecord,
+  type FileRef,
+  type FileVersion,
+  type FileVersionOrigin,
+  type Matter,
 } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
@@ -18,7 +19,6 @@ import { documentJobs } from './documents/document-jobs.ts';
 import { parseDocument } from './documents/parse-document.ts';
 import { formatOf, hash, maxFileBytes } from './file-identity.ts';
 import { copyFlushed } from './folder-entries.ts';
-import { currentVersion } from './registered-files.ts';
 
 /** Registering the bytes of a file as a version that is kept for good. */
 

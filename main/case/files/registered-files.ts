@@ -1,10 +1,6 @@
-import type { CaseFile, FileVersion } from '../../../common/case.ts';
+import type { CaseFile } from '../../../common/case.ts';
 
 /** What the register of a case says of its files. */
-
-export function currentVersion(file: CaseFile): FileVersion | undefined {
-  return file.versions.find(({ id }) => id === file.currentVersionId);
-}
 
 /**
  * The files by where they lie. A deleted file keeps its path in the register, and another one may have been given the

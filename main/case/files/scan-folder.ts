@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
-import type { CaseFile, Matter } from '../../../common/case.ts';
+import { currentVersion, type CaseFile, type Matter } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
@@ -11,7 +11,7 @@ import { documentJobs } from './documents/document-jobs.ts';
 import { exists, formatOf, maxFileBytes, observationOf, portable, supported } from './file-identity.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerRecords, type WaitingRecord } from './register-records.ts';
-import { currentVersion, filesByPath } from './registered-files.ts';
+import { filesByPath } from './registered-files.ts';
 import { isUnpublished } from './working-copies.ts';
 
 /** Bringing the register of a case into step with its folder. Whatever somebody did there counts; nothing is written. */

@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { ArtifactRecord, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
+import {
+  currentVersion,
+  type ArtifactRecord,
+  type CaseFile,
+  type DocumentRecord,
+  type FileVersion,
+  type Matter,
+} from '../../../common/case.ts';
 import type { CaseGraphNode } from '../../../common/graph-records.ts';
 import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import { artifactRootIdentity, citedIds } from '../files/case-results.ts';
@@ -23,7 +30,7 @@ export async function prepareArtifact(projection: Projection, node: CaseGraphNod
   const { store, matter, context } = projection;
   const { title, body = '', file: ref, legacyId } = node.revision.data;
   const file = matter.files?.find(({ id }) => id === ref?.fileId);
-  const current = file?.versions.find(({ id }) => id === file.currentVersionId);
+  const current = file && currentVersion(file);
   const named = file?.versions.find(({ id }) => id === ref?.versionId);
   const recordOf = (id: string | undefined) => matter.artifacts.find((artifact) => artifact.id === id);
   // Without a file, the versions are known by the identity that they share.
@@ -115,7 +122,7 @@ function addVersion(
   version: FileVersion,
   document: DocumentRecord,
 ): void {
-  const old = file.versions.find(({ id }) => id === file.currentVersionId);
+  const old = currentVersion(file);
   matter.documents.push(document);
   file.versions.push(version);
   file.currentVersionId = version.id;

@@ -1,4 +1,11 @@
-import type { CaseFile, CaseFileRole, DocumentRecord, FileVersion, Matter } from '../../../common/case.ts';
+import {
+  currentVersion,
+  type CaseFile,
+  type CaseFileRole,
+  type DocumentRecord,
+  type FileVersion,
+  type Matter,
+} from '../../../common/case.ts';
 import type { CaseTab } from '../workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
 
@@ -12,9 +19,6 @@ export function filesOfTab(
   const role: CaseFileRole = tab === 'materials' ? 'material' : results;
   return files.filter((file) => file.role === role);
 }
-
-export const currentVersion = (file: CaseFile): FileVersion | undefined =>
-  file.versions.find(({ id }) => id === file.currentVersionId);
 
 export const categoryOf = (file: CaseFile) => file.category ?? 'evidence';
 

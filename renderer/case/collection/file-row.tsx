@@ -1,9 +1,9 @@
 import { memo, useId } from 'react';
-import type { CaseFile, DocumentRecord, OpenFileRef } from '../../../common/case.ts';
+import { currentVersion, type CaseFile, type DocumentRecord, type OpenFileRef } from '../../../common/case.ts';
 import { FileActions } from '../../ui/file-actions.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
-import { currentVersion, folderOf, stateOf } from './case-files.ts';
+import { folderOf, stateOf } from './case-files.ts';
 import { formatTime } from './dates.ts';
 
 interface FileRowProps {

@@ -1,12 +1,18 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { CaseFile, FileHistory, Matter, OrganizationTask } from '../../../../common/case.ts';
+import {
+  currentVersion,
+  type CaseFile,
+  type FileHistory,
+  type Matter,
+  type OrganizationTask,
+} from '../../../../common/case.ts';
 import { compareTexts } from '../../../../base/compare-texts.ts';
 import { now } from '../../../../base/now.ts';
 import { exists } from '../file-identity.ts';
 import { JsonFileCache, readLatestJson } from '../json-file-cache.ts';
 import type { MatterStore, ReportMatter } from '../matter-store.ts';
-import { currentVersion, filesByPath } from '../registered-files.ts';
+import { filesByPath } from '../registered-files.ts';
 import { encodeRecord, parseRecord } from '../record-encoding.ts';
 import type { FileManifestEntry, GitCheckpointInput } from './checkpoints.ts';
 import { branch, objectName } from './git-objects.ts';

@@ -1,7 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename } from 'node:fs/promises';
 import { join, posix } from 'node:path';
-import type { Matter, OrganizationChange, OrganizationTask } from '../../../../common/case.ts';
+import {
+  currentVersion,
+  type Matter,
+  type OrganizationChange,
+  type OrganizationTask,
+} from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
 import { requireId, requireText } from '../required.ts';
@@ -16,7 +21,6 @@ import {
   removeSecondName,
   validateRelative,
 } from '../folder-entries.ts';
-import { currentVersion } from '../registered-files.ts';
 import { systemActor } from '../system-actor.ts';
 import { publishWorkingVersion } from '../working-copies.ts';
 import type { FileTrail } from './file-trail.ts';

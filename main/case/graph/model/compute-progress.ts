@@ -4,8 +4,9 @@ import type {
   CompletionCriterion,
   NodeProgress,
 } from '../../../../common/graph-records.ts';
-import { findById, ofKinds } from './growing-lists.ts';
+import { ofKinds } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
+import { activeNode } from './view-structure.ts';
 
 type View = Pick<CaseGraphSnapshot, 'nodes' | 'relations' | 'historicalMilestones'>;
 
@@ -71,11 +72,6 @@ export function computeProgress(view: View): Record<string, NodeProgress> {
     progress.set(id, { ...known, automatic: 0, displayed: known.override?.percent ?? 0, blockedBy });
   }
   return Object.fromEntries(progress);
-}
-
-function activeNode({ nodes }: View, id: string): CaseGraphNode | undefined {
-  const node = findById(nodes, id);
-  return node?.revision.archived ? undefined : node;
 }
 
 function prerequisitesOf(view: View, id: string): string[] {

@@ -12,7 +12,7 @@ import { relationsOf } from './relations-of.ts';
 /** Shown on the canvas as long as nothing is looked for. */
 export const mainKinds: ReadonlySet<string> = new Set(['stage', 'task', 'artifact']);
 
-export function activeNode({ nodes }: CaseGraphSnapshot, id: string): CaseGraphNode | undefined {
+export function activeNode({ nodes }: Pick<CaseGraphSnapshot, 'nodes'>, id: string): CaseGraphNode | undefined {
   const node = findById(nodes, id);
   return node?.revision.archived ? undefined : node;
 }
