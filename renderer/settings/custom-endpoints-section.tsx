@@ -72,7 +72,7 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
         <SettingsRow
           key={entry.providerId}
           title={entry.providerId}
-          description={`${entry.baseUrl} · ${t(entry.models.length === 1 ? '1 model' : '{count} models', { count: entry.models.length })}`}
+          description={`${entry.baseUrl} · ${t('{count} models', { count: entry.models.length })}`}
         >
           <button type="button" className="button" onClick={() => onDialog({ kind: 'edit', original: entry })}>
             {t('Edit')}

@@ -59,11 +59,11 @@ test('a refusal stays until the next action, whatever is loaded meanwhile', asyn
   legal.logout = () => {
     throw new Error('请等待材料处理或取消正在运行的任务后再切换账号');
   };
-  await button('Logout').click();
+  await button('Sign out').click();
   const refusal = page.getByRole('alert');
   await expect.element(refusal).toBeVisible();
   push('onAccountChanged', { ownerChanged: false });
-  await expect.element(button('Logout')).toBeEnabled();
+  await expect.element(button('Sign out')).toBeEnabled();
   await expect.element(refusal).toBeVisible();
   await button('Refresh account').click();
   await expect.element(refusal).not.toBeInTheDocument();

@@ -3,7 +3,7 @@ import type { AppLanguage } from '../../common/state.ts';
 import { accountSentencesChinese } from './translations/account-sentences.ts';
 import { chinese } from './translations/chinese.ts';
 import { chineseNamesEnglish } from './translations/chinese-names.ts';
-import { english } from './translations/english.ts';
+import { english, singularEnglish } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
 import { finishedSentencesEnglish } from './translations/finished-sentences.ts';
 import { plainEnglish } from './translations/plain-english.ts';
@@ -42,7 +42,8 @@ export function createTranslator(language: string, platform = window.corvelaneAp
   const finder = inChinese && fileManager !== 'Finder' ? / ?Finder ?/g : 'Finder';
 
   return (message, variables) => {
-    const known = table.get(message);
+    const isSingular = !inChinese && variables?.['count'] === 1 && Object.hasOwn(singularEnglish, message);
+    const known = isSingular ? singularEnglish[message] : table.get(message);
     const found = known ?? (variables ? undefined : readSentence(message)) ?? message;
     const named = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
     const template = isMac ? named : withoutMac(named, inChinese);

@@ -308,7 +308,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   任务运行失败: 'The task failed.',
   模型运行未完成: "The model didn't finish.",
   '模型未保存成果；请补充要求后重试。': 'The model saved no result. Say more exactly what you need, and try again.',
-  模型未返回识别结果: 'The model recognised nothing.',
+  模型未返回识别结果: 'The model recognized nothing.',
   '当前模型不支持图像，请在 Corvelane 模型设置中选择支持图像的模型。':
     "This model can't see pictures. Choose one that can in the settings.",
   '成果操作尚未完成：{names}；已保存内容保留，可重试关联或保存。':

@@ -64,11 +64,11 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '材料处理超时：内容过于复杂或已损坏，请另存或拆分后重试。':
     'Reading took too long: the document is damaged or too complex. Save it anew or divide it.',
   '图片需要识别，登录服务后重试。':
-    'This picture has to be recognised. Connect a model that can see pictures, then try again.',
+    'This picture has to be recognized. Connect a model that can see pictures, then try again.',
   '{count} 页需要识别，登录服务后重试。当前材料尚未完整解析。':
-    'Pages that have to be recognised: {count}. Connect a model that can see pictures, then try again. Until then the document is incomplete.',
-  '第 {count} 页无法识别，请提供清晰材料': "Page {count} can't be recognised. Provide a clearer copy.",
-  '图片无法识别，请提供清晰材料': "The picture can't be recognised. Provide a clearer copy.",
+    'Pages that have to be recognized: {count}. Connect a model that can see pictures, then try again. Until then the document is incomplete.',
+  '第 {count} 页无法识别，请提供清晰材料': "Page {count} can't be recognized. Provide a clearer copy.",
+  '图片无法识别，请提供清晰材料': "The picture can't be recognized. Provide a clearer copy.",
   '首版每份 PDF 支持至多 250 页，请拆分后导入': 'A PDF may have at most 250 pages. Divide it and import the parts.',
   页码不存在: 'This document has no such page.',
   'PDF 设有密码，请移除密码后重新导入。': 'The PDF has a password. Remove it and import the file again.',
@@ -150,7 +150,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   备注过长: 'The notes are too long.',
   事项不存在: 'This item is not in the case.',
 
-  // Moving and organising
+  // Moving and organizing
   '不支持的文件操作。': "This can't be done with a file.",
   '不能把文件夹移入它自身或它的子文件夹。': "A folder can't be moved into itself.",
   '目标位置已存在同名文件或文件夹，未覆盖任何内容。':
@@ -188,7 +188,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '每批整理须包含 1 至 500 个文件': 'Between 1 and 500 files can be moved at once.',
   整理调用标识已用于不同内容: 'This call was used for other moves already.',
   '文件已经在目标位置，无需整理': 'The files are where they should be already.',
-  整理任务已取消: 'Organising was cancelled.',
+  整理任务已取消: 'Organizing was cancelled.',
   '文件未登记或已缺失，请先刷新并读取案件文件': 'The file is not in the case, or missing. Refresh the case first.',
   同一批次不能重复移动同一文件: 'A file can be moved only once at a time.',
   多个文件不能移到同一目标位置: "Several files can't go to the same place.",
@@ -200,7 +200,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '文件身份已变化，整理记录已保留': 'The file is another one now. The record of the move is kept.',
   '原位置已被占用，副本保留于 {place}': 'Something else is at the old place. A copy is kept at {place}.',
   '上次整理已中断，未完成的文件保留在原位置':
-    'Organising was interrupted. Files that were not moved yet are where they were.',
+    'Organizing was interrupted. Files that were not moved yet are where they were.',
   '文件未移动，请刷新后重试': 'The file was not moved. Refresh and try again.',
 
   // History and restoring

@@ -48,3 +48,13 @@ export const english: Readonly<Record<string, string>> = {
   '{type} file': '{type} file',
   'Show {file} in Finder': 'Show {file} in Finder',
 };
+
+/** Texts with a number, for one. */
+export const singularEnglish: Readonly<Record<string, string>> = {
+  '{count} commands': '1 command',
+  '{count} conversations': '1 conversation',
+  '{count} issues': '1 problem',
+  '{count} models': '1 model',
+  '{count} settings found': '1 setting found',
+  '{count} tools': '1 tool',
+};

@@ -60,6 +60,23 @@ export const plainEnglish: Readonly<Record<string, string>> = {
   'Per repo': 'Each project',
 
   // Settings
+  Login: 'Sign in',
+  Logout: 'Sign out',
+  'Connected providers': 'Providers set up',
+  'Toggle sidebar': 'Show or hide the sidebar',
+  'Toggle terminal': 'Show or hide the terminal',
+  'Set the user default for skill commands.': 'Offer skills as commands when you type /.',
+  'Changing this selection saves an explicit list of models.':
+    'After a change, models that are new appear only when you add them.',
+  'Browse full model inventory': 'Show all models',
+  'Browse the full model catalog. Enable models above to use them.':
+    'Everything your providers offer. Enable a model above to use it.',
+  'macOS will allow Corvelane to show desktop notifications for background thread updates.':
+    'macOS lets Corvelane show notifications.',
+  'Choose which background events should try to notify once macOS access is enabled.':
+    'What Corvelane tells you about, once macOS allows it.',
+  'Warm retro contrast adapted for the desktop shell.': 'Warm colors with a retro contrast.',
+  'Familiar editor chrome with blue accents.': 'The colors of a familiar editor, with blue accents.',
   'Keep the high-value app and runtime controls close to hand.': 'Language, shortcuts, and how Corvelane works.',
   'Leave blank to use your default login shell.': 'Leave blank for the usual one.',
   'Discovered skills': 'Skills found',
@@ -98,6 +115,19 @@ export const plainEnglish: Readonly<Record<string, string>> = {
     'Lets the agent start a conversation of its own for a part of the work',
   user: 'Your own',
   project: 'Project',
+
+  'Command compatibility': 'Which commands work',
+  'Learned from real GUI execution. Unlisted commands remain unknown until exercised.':
+    'As seen when they ran here. Others are not known yet.',
+  'GUI-compatible': 'Works here',
+  'Terminal-only': 'Only in a terminal',
+  '{count} issues': '{count} problems',
+  'No commands contributed.': 'It brings no commands.',
+  'No tools contributed.': 'It brings no tools.',
+  'No flags contributed.': 'It brings no flags.',
+  'No shortcuts contributed.': 'It brings no shortcuts.',
+  Diagnostics: 'Problems',
+  'No diagnostics reported.': 'None.',
 
   // Worktrees
   Worktree: 'Separate copy',

@@ -196,6 +196,12 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Another process has changed {path} meanwhile. Try again.': '{path} 已被其他程序更改，请重试。',
 
   // Extensions
+  '{count} commands · {message}': '{count} 条命令 · {message}',
+  '1 command · {message}': '1 条命令 · {message}',
+  '{count} commands': '{count} 条命令',
+  '1 command': '1 条命令',
+  '{count} tools': '{count} 个工具',
+  '1 tool': '1 个工具',
   'The extension "{name}" can\'t be started: {reason}': '扩展“{name}”无法启动：{reason}',
   'The extension "{name}" uses "{capability}", which only a terminal offers.':
     '扩展“{name}”使用了“{capability}”，只有终端才提供此功能。',

@@ -33,7 +33,6 @@ export const settingsChinese: Readonly<Record<string, string>> = {
   'Your own endpoint, without a key': '自己的接口，未使用密钥',
   'Configured externally': '在外部配置',
   'Remove {provider}? Its saved key is deleted as well.': '移除“{provider}”？保存的密钥也会一并删除。',
-  '1 model': '1 个模型',
   'Configuration files and trust': '配置文件与信任',
 
   'Thread orchestration': '子对话',
