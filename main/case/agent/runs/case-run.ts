@@ -79,6 +79,7 @@ async function execute(services: WorkflowServices, run: CaseRun): Promise<void> 
     await log.eventsKept();
     release();
     await session?.dispose();
+    task.makeRoom();
     await log.end(status, error);
   } finally {
     task.free();

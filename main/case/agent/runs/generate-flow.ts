@@ -76,8 +76,9 @@ export async function generateFlow(
     if (task.isCancelled) status = 'cancelled';
     const ignored = () => undefined;
     if (grantId !== undefined) await graph.revoke(id, grantId, requestedBy).catch(ignored);
-    await log?.end(status, failure).catch(ignored);
     release();
+    task.makeRoom();
+    await log?.end(status, failure).catch(ignored);
     task.free();
     if (isReserved) await account.finish(runId, status).catch(ignored);
   }

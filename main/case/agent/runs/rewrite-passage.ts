@@ -65,8 +65,12 @@ export async function rewritePassage(
     failure = (error instanceof Error && error.message) || '改写失败';
   }
   release();
-  task.free();
-  await log?.end(status, failure);
+  task.makeRoom();
+  try {
+    await log?.end(status, failure);
+  } finally {
+    task.free();
+  }
   await account.finish(runId, status).catch(() => undefined);
   return store.get(id);
 }
