@@ -42,6 +42,6 @@ test('a paper is renamed, thrown away and brought back, and its history tells of
   expect(await page.$eval('.history', (history) => history.textContent)).toContain(`${name} → Messages.txt`);
   await click('Restore as new version');
   await click('Confirm restore as new version');
-  await page.locator('::-p-text(Completed 1 items)').wait();
+  await page.locator('::-p-text(Completed 1 item)').wait();
   expect(await readFile(join(folder, 'Messages.txt'))).toEqual(bytes);
 });

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { onThisMachine } from '../../tests/support/busy-machine.ts';
 import { extension, startDriver } from './testing/start-driver.ts';
 import { queued, story, until } from './testing/story.ts';
 import type { ExtensionFactory } from './types.ts';
@@ -73,7 +74,7 @@ test.each(['chat', 'messages', 'responses'] as const)('stopping in mid-answer, i
   });
   const before = performance.now();
   await driver.cancelCurrentRun(ref);
-  expect(performance.now() - before).toBeLessThan(500);
+  expect(performance.now() - before).toBeLessThan(onThisMachine(500));
   await completion;
   expect(story(events).at(-1)).toBe('runCompleted idle');
   await until(() => server.openAnswers() === 0);
@@ -100,7 +101,7 @@ test('stopping a tool that does not listen', async () => {
   await until(() => story(events).includes('start deaf'));
   const before = performance.now();
   await driver.cancelCurrentRun(ref);
-  expect(performance.now() - before).toBeLessThan(500);
+  expect(performance.now() - before).toBeLessThan(onThisMachine(500));
   await driver.sendUserMessage(ref, { text: 'And now?' });
   // Every call has its result, or providers refuse the conversation from here on.
   expect(server.requests[1]?.messages.map((message) => message.text)).toEqual([

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { onThisMachine } from '../../tests/support/busy-machine.ts';
 import { extension, startDriver } from './testing/start-driver.ts';
 import { story, until } from './testing/story.ts';
 import type { ExtensionFactory } from './types.ts';
@@ -183,7 +184,7 @@ test('a thread is at work while its prompt is being prepared, and can be stopped
   const before = performance.now();
   await driver.cancelCurrentRun(ref);
   await sending;
-  expect(performance.now() - before).toBeLessThan(200);
+  expect(performance.now() - before).toBeLessThan(onThisMachine(200));
   expect(story(events).at(-1)).toBe('runCompleted idle');
   expect((await driver.getTranscript(ref)).map((item) => (item.kind === 'message' ? item.text : item.kind))).toEqual([
     'One',

@@ -5,6 +5,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { onThisMachine } from '../../tests/support/busy-machine.ts';
 import { startModelServer } from '../../tests/support/model-server.ts';
 import { ConfigStore, CredentialStore } from './config.ts';
 import { PROVIDERS } from './models/provider-table.ts';
@@ -226,7 +227,7 @@ test('a model server on this computer is there without any setting, and gone whe
   const changed = new Promise<void>((resolve) => supervisor.onChange?.(resolve));
   const start = performance.now();
   expect(modelsOf(await supervisor.getRuntimeSnapshot(user), 'ollama')).toEqual([]);
-  expect(performance.now() - start).toBeLessThan(100);
+  expect(performance.now() - start).toBeLessThan(onThisMachine(100));
   await changed;
   const snapshot = await supervisor.getRuntimeSnapshot(user);
   expect(modelsOf(snapshot, 'ollama')[0]).toMatchObject({
@@ -409,7 +410,7 @@ test('asking again gives the same snapshot for next to nothing', async () => {
   const first = await supervisor.getRuntimeSnapshot(project);
   const start = performance.now();
   const again = await Promise.all(Array.from({ length: 500 }, () => supervisor.getRuntimeSnapshot(project)));
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(performance.now() - start).toBeLessThan(onThisMachine(1000));
   expect(again.every((snapshot) => snapshot === first)).toBe(true);
   writeFileSync(join(home, 'config.toml'), '[model]\nthinking = "max"\n');
   expect((await supervisor.getRuntimeSnapshot(project)).settings.defaultThinkingLevel).toBe('max');

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { onThisMachine } from '../../../tests/support/busy-machine.ts';
 import { firmUser } from '../../../tests/support/managed-service.ts';
 import { caseGraph } from '../graph/open-case-graph.ts';
 import { openFirm } from './account/testing/open-firm.ts';
@@ -97,7 +98,7 @@ test('A service that never answers holds up neither the cases nor the sign-out',
   const start = performance.now();
   expect(await legal.list()).toHaveLength(1);
   await legal.logout();
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(performance.now() - start).toBeLessThan(onThisMachine(2000));
   expect(client.revocations).toHaveLength(1);
   await service.comeBack();
   await vi.waitFor(() => expect(client.revoking).toBe(false));

@@ -135,9 +135,9 @@ test('what is in the way of an undo can not be chosen; an expired preview stays 
   await expect.element(page.getByRole('checkbox', { name: 'taken' })).toBeDisabled();
   const { violations } = await axe.run();
   expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([]);
-  await button('Undo 1 selected items').click();
+  await button('Undo 1 selected item').click();
   await expect.element(page.getByRole('alert')).toBeVisible();
-  await expect.element(button('Undo 1 selected items')).toBeEnabled();
+  await expect.element(button('Undo 1 selected item')).toBeEnabled();
 });
 
 test('however often the case changes, one request runs and one waits', async () => {

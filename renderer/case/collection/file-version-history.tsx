@@ -55,7 +55,11 @@ export function FileVersionHistory({ matter, fileId, onOpen, onCompare, onMatter
       const { completedFileIds, conflicts } = await legal.applyFileRestore(matter.id, token, fileIds);
       onMatter(await legal.get(matter.id));
       setPreview(undefined);
-      setNotice(zh ? `已完成 ${completedFileIds.length} 项` : `Completed ${completedFileIds.length} items`);
+      setNotice(
+        zh
+          ? `已完成 ${completedFileIds.length} 项`
+          : `Completed ${completedFileIds.length} ${completedFileIds.length === 1 ? 'item' : 'items'}`,
+      );
       setError(conflicts.map(({ message }) => t(message)).join('\n'));
       reload();
     });

@@ -56,7 +56,10 @@ export function RestorePreviewRegion({ preview, isBusy, onConfirm, onCancel }: R
           onClick={() => onConfirm(chosen)}
         >
           {preview.kind === 'file' && l('确认恢复为新版本', 'Confirm restore as new version')}
-          {preview.kind === 'task' && (zh ? `撤销选中的 ${chosen.length} 项` : `Undo ${chosen.length} selected items`)}
+          {preview.kind === 'task' &&
+            (zh
+              ? `撤销选中的 ${chosen.length} 项`
+              : `Undo ${chosen.length} selected ${chosen.length === 1 ? 'item' : 'items'}`)}
         </button>
       </div>
     </section>

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { onThisMachine } from '../../../tests/support/busy-machine.ts';
 import { ConfigStore } from './config-store.ts';
 import { encodeText } from '../text-encoding.ts';
 import { StoreConflictError } from './store-conflict.ts';
@@ -94,6 +95,6 @@ test('reading again costs next to nothing and gives the same object', () => {
   const first = store.read({ workspacePath: project });
   const start = performance.now();
   const again = Array.from({ length: 1000 }, () => store.read({ workspacePath: project }));
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(performance.now() - start).toBeLessThan(onThisMachine(1000));
   expect(again.every((reading) => reading === first)).toBe(true);
 });

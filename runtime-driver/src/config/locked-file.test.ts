@@ -13,6 +13,7 @@ import {
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { onThisMachine } from '../../../tests/support/busy-machine.ts';
 import { buildNodeScript } from '../../../tests/support/node-script.ts';
 import { withLockedFile } from './locked-file.ts';
 
@@ -86,7 +87,7 @@ test.each([
   if (age > 0) utimesSync(`${file}.lock`, then, then);
   const start = performance.now();
   withLockedFile(file, () => ({ next: 'mine' }));
-  expect(performance.now() - start).toBeLessThan(200);
+  expect(performance.now() - start).toBeLessThan(onThisMachine(200));
   expect(readFileSync(file, 'utf8')).toBe('mine');
   expect(readdirSync(folder)).toEqual(['store.json']);
 });

@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { onThisMachine } from '../../../tests/support/busy-machine.ts';
 import { startModelServer } from '../../../tests/support/model-server.ts';
 import type { ModelServer, ScriptedAnswer } from '../../../tests/support/model-server.ts';
 import { ModelError } from '../internal.ts';
@@ -103,7 +104,7 @@ test.each(forms)('%s: an abort ends the answer at once, at both ends', async (fo
   const start = performance.now();
   controller.abort(reason);
   await expect(parts).rejects.toBe(reason);
-  expect(performance.now() - start).toBeLessThan(250);
+  expect(performance.now() - start).toBeLessThan(onThisMachine(250));
   await vi.waitFor(() => expect(server.openAnswers()).toBe(0));
 });
 

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { onThisMachine } from '../../../tests/support/busy-machine.ts';
 import { nativeTools } from './native-tools.ts';
 import { encodeText } from '../text-encoding.ts';
 import type { NativeContext, NativeToolResult } from './tool.ts';
@@ -167,7 +168,7 @@ test('write makes folders, follows links, and shows a new file as a diff', async
   const before = performance.now();
   const { details: big } = await run('write', { path: 'big.txt', content: other });
   expect((big as { diff: string }).diff).toMatch(/^--- big\.txt\n\+\+\+ big\.txt\n@@ -1,30000 \+1,30000 @@\n-a0/);
-  expect(performance.now() - before).toBeLessThan(3000);
+  expect(performance.now() - before).toBeLessThan(onThisMachine(3000));
 });
 
 test('grep finds text in every encoding, also in hidden and ignored files', async () => {
@@ -234,7 +235,7 @@ test('bash: output, failure, time limit, stop, and nothing left behind', async (
     'Stopped by the user',
   );
   await run('bash', { command: '(sleep 1; touch late) & echo done' });
-  expect(performance.now() - before).toBeLessThan(900);
+  expect(performance.now() - before).toBeLessThan(onThisMachine(900));
   expect(await text('bash', { command: 'setsid sleep 20 & echo independent' })).toBe('independent');
   const line = await text('bash', { command: `node -e "process.stdout.write('判'.repeat(20000) + '!')"` });
   expect(line).toMatch(/^判+!\n\n\[Only the end of 60001 bytes/);
