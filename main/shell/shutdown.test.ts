@@ -44,7 +44,8 @@ test('quitting saves the drafts of all windows, then the state and the cases', a
   expect(shell.exitCode).toBeUndefined();
   await vi.waitFor(() => expect(shell.exitCode).toBe(0));
   expect(steps.slice(0, 3)).toEqual(['services stopped', 'draft a', 'draft b']);
-  expect(steps.slice(3, -1).toSorted()).toEqual(['cases closed', 'store saved']);
+  // A save that was planned before may come in between.
+  expect(new Set(steps.slice(3, -1))).toEqual(new Set(['cases closed', 'store saved']));
   expect(steps.at(-1)).toBe('agents ended');
 });
 

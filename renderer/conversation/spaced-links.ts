@@ -14,7 +14,7 @@ export function remarkSpacedFileLinks() {
       const parts: PhrasingContent[] = [];
       let from = 0;
       for (const match of node.value.matchAll(LINK)) {
-        const [whole, label, path] = match as unknown as [string, string, string];
+        const [whole, label = '', path = ''] = match;
         if (URL_SCHEME.test(path) && !WINDOWS_ABSOLUTE_PATH.test(path)) continue;
         if (match.index > from) parts.push({ type: 'text', value: node.value.slice(from, match.index) });
         parts.push({ type: 'link', url: encodeURI(path), children: [{ type: 'text', value: label }] });
