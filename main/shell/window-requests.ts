@@ -25,6 +25,7 @@ import {
 import { viewForWebContents } from './window-views.ts';
 import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
 import { filesLostWithWorktree, removeWorktree } from '../threads/worktrees.ts';
+import { withError } from '../store/errors.ts';
 import { respondToHostUiRequest } from '../threads/answer-extension.ts';
 import { applySessionTreeMove, moveInSessionTree } from '../store/session-tree.ts';
 import { getSelectedTranscriptForView } from '../store/selected-transcript.ts';
@@ -81,7 +82,12 @@ export const windowActions = {
 
   pickWorkspace: (desktop, window) => pickWorkspaceViaDialog(desktop, window),
   async removeWorktree(desktop, window, input) {
-    const lost = await filesLostWithWorktree(desktop.store, input);
+    let lost: readonly string[];
+    try {
+      lost = await filesLostWithWorktree(desktop.store, input);
+    } catch (error) {
+      return queued(desktop, window, () => withError(desktop.store, error));
+    }
     if (lost.length > 0 && !(await confirmLoss(desktop, window, lost))) return stateForWindow(desktop, window);
     return queued(desktop, window, () => removeWorktree(desktop.store, input));
   },

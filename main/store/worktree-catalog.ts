@@ -28,6 +28,7 @@ export async function syncAndListWorktrees(
   await Promise.all(
     [...repositories.values()].flatMap((checkouts) => {
       const [owner, ...others] = checkouts.sort(compareOwners);
+      // A repository that can't be read keeps its place in the list as it was.
       return [
         owner && store.worktreeManager.refreshWorktrees(owner.workspace),
         ...others.map((other) => catalog.replaceWorkspaceWorktrees(other.workspace.workspaceId, [])),

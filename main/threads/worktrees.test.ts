@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openStore } from './testing/open-store.ts';
 import { updateComposerDraft } from './composer-drafts.ts';
 import { selectSession } from './sessions.ts';
 import { selectWorkspace, syncCurrentWorkspace } from './workspaces.ts';
-import { createWorktree, removeWorktree } from './worktrees.ts';
+import { createWorktree, filesLostWithWorktree, removeWorktree } from './worktrees.ts';
 
 test('a project and its checkouts share one list, and a folder without a repository stands alone', async () => {
   const { store, project, session, home } = await openStore((fake, folder) => {
@@ -33,6 +33,12 @@ test('a project and its checkouts share one list, and a folder without a reposit
 
   expect((await createWorktree(store, { workspaceId: plain })).lastError).toMatch(/not a git repository/);
   expect((await createWorktree(store, { workspaceId: 'nowhere' })).lastError).toBe('Unknown workspace: nowhere');
+
+  // Who can't tell what lies in a checkout must not call it empty.
+  const worktreeId = worktreesByWorkspace[project.workspaceId]![0]!.id;
+  vi.spyOn(store.worktreeManager, 'listIgnored').mockRejectedValueOnce(new Error('git took too long'));
+  const lost = filesLostWithWorktree(store, { workspaceId: project.workspaceId, worktreeId });
+  await expect(lost).rejects.toThrow('git took too long');
 
   // The selection falls back to the project, whose draft nobody touches.
   await selectSession(store, session);

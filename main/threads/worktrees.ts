@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { CreateWorktreeInput, RemoveWorktreeInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
@@ -74,13 +75,17 @@ export async function createWorktree(store: DesktopAppStore, input: CreateWorktr
   });
 }
 
-/** What would be deleted with a checkout without a word: for all other files that lie there alone, git refuses. */
+/**
+ * What would be deleted with a checkout without a word: for all other files that lie there alone, git refuses. Fails when
+ * nobody can tell.
+ */
 export async function filesLostWithWorktree(
   store: DesktopAppStore,
   { worktreeId }: RemoveWorktreeInput,
 ): Promise<readonly string[]> {
   const entry = await store.driver.worktrees.getWorktree(worktreeId);
-  return entry ? store.worktreeManager.listIgnored(entry.path).catch(() => []) : [];
+  // A checkout that was deleted by hand holds nothing more.
+  return entry && existsSync(entry.path) ? store.worktreeManager.listIgnored(entry.path) : [];
 }
 
 export async function removeWorktree(store: DesktopAppStore, input: RemoveWorktreeInput): Promise<DesktopAppState> {

@@ -14,6 +14,7 @@ export interface CaseAccount {
   readonly snapshot: AccountSnapshot;
   /** Fails when the work may not be done. What was reserved must be finished. */
   reserve(runId: string, work: ModelWork): Promise<void>;
+  /** Who can't reach the service lets that pass: it ends a run by itself in time, and the work is done. */
   finish(runId: string, status: RunStatus): Promise<void>;
   /** The model that the service gives to a piece of work; nothing where the application's own settings decide. */
   modelOptions(runId: string): Promise<ModelOptions | undefined>;

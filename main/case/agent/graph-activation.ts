@@ -82,6 +82,7 @@ export async function restartForGraphActivation(side: CaseSide): Promise<void> {
   } catch (error) {
     side.isRestarting = false;
     side.owners.isClosed = false;
+    // Without it a folder is looked at when its case is next asked for.
     void watchAgain(side).catch(() => undefined);
     await publishActivation(side);
     throw error;

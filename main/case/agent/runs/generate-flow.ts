@@ -75,7 +75,12 @@ export async function generateFlow(
   } finally {
     if (task.isCancelled) status = 'cancelled';
     const ignored = () => undefined;
-    if (grantId !== undefined) await graph.revoke(id, grantId, requestedBy).catch(ignored);
+    if (grantId !== undefined) {
+      await graph.revoke(id, grantId, requestedBy).catch((error: unknown) => {
+        // It stands in the graph's list of permissions, where the lawyer can take it back.
+        console.error('[case-runs] the permission of a run could not be taken back', error);
+      });
+    }
     release();
     task.makeRoom();
     await log?.end(status, failure).catch(ignored);
