@@ -359,5 +359,7 @@ export interface GraphActivationStatus {
   migratedCases?: number;
 }
 
+/** What a case says of its client's side until a lawyer has written it down. */
+export const unnamedPosition = '待确认';
 /** The objective of a case whose lawyer has named none yet. */
 export const unnamedObjective = '根据对话中的律师要求办理';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { Matter, MatterSummary } from '../../common/case.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { type Matter, type MatterSummary, unnamedObjective, unnamedPosition } from '../../common/case.ts';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import type { StoredRecord } from '../ui/shared-record.ts';
 
 interface CaseDetails {
@@ -24,8 +24,14 @@ interface CaseDetailsFormProps {
 export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier, onLink }: CaseDetailsFormProps) {
   const { t } = useI18n();
   const [chosen, setChosen] = useState('');
-  const { parties = '', position, objective } = matter;
-  const details: CaseDetails = { parties, position, objective, ...typed };
+  const { l } = useLabels();
+  // What a new case begins with is stored in Chinese, and stays so unless somebody writes something else.
+  const position = matter.position === unnamedPosition ? l(unnamedPosition, 'To be confirmed') : matter.position;
+  const objective =
+    matter.objective === unnamedObjective
+      ? l(unnamedObjective, 'Work as the lawyer asks in the conversation.')
+      : matter.objective;
+  const details: CaseDetails = { parties: matter.parties ?? '', position, objective, ...typed };
   const first = earlier[0];
 
   return (
@@ -33,7 +39,11 @@ export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier,
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          onSave(details);
+          onSave({
+            parties: details.parties,
+            position: details.position === position ? matter.position : details.position,
+            objective: details.objective === objective ? matter.objective : details.objective,
+          });
         }}
       >
         <label>

@@ -155,7 +155,7 @@ test('an answer that comes after the dialog was closed or the thread was left is
   await userEvent.keyboard('{Escape}');
   flushSync(() => modals.openTreeModal());
   answers[0]!({ roots: [node('old', 'user', 'Old')] });
-  await expect.element(page.getByText('Reading the conversation…')).toBeVisible();
+  await expect.element(page.getByText('Loading the conversation…')).toBeVisible();
   show('two');
   answers[1]!(tree);
   await Promise.resolve();

@@ -61,7 +61,7 @@ export function ConnectModelGroup({ providers, onDone, ...on }: ConnectModelGrou
         title={l('自己的接口', 'Your own endpoint')}
         description={l(
           '任何兼容 OpenAI 对话格式的地址，模型会自动找到。',
-          'Any address that speaks the OpenAI chat form. Its models are found by themselves.',
+          'Any address that uses the OpenAI chat format. Its models are found automatically.',
         )}
       >
         <button type="button" className="button" onClick={on.onAddEndpoint}>
@@ -78,7 +78,7 @@ export function ConnectModelGroup({ providers, onDone, ...on }: ConnectModelGrou
               )
             : l(
                 'Ollama 和 LM Studio 运行时会自动出现，材料不会离开本机。',
-                'Ollama and LM Studio are offered by themselves when they run. Nothing leaves this computer then.',
+                'Ollama and LM Studio appear here while they are running. Nothing leaves this computer then.',
               )
         }
       >
@@ -89,7 +89,7 @@ export function ConnectModelGroup({ providers, onDone, ...on }: ConnectModelGrou
       {isReady && (
         <SettingsRow
           title={l('可以开始了', 'Ready')}
-          description={l('在输入框下方选择模型。', 'Choose the model below the text that you write.')}
+          description={l('在输入框下方选择模型。', 'Choose the model below the message box.')}
         >
           <button type="button" className="button is-primary" onClick={onDone}>
             {l('回到对话', 'Back to the conversation')}

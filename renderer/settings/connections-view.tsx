@@ -21,7 +21,7 @@ export function ConnectionsView({ onConnectModel }: ConnectionsViewProps) {
             title={l('模型', 'Models')}
             description={l(
               '用密钥、自己的接口或本机上的模型。',
-              'By a provider’s key, your own endpoint, or a model on this computer.',
+              'With a provider’s key, your own endpoint, or a model on this computer.',
             )}
           >
             <button type="button" className="button is-primary" onClick={onConnectModel}>

@@ -15,7 +15,10 @@ export function UpdateSettings() {
       <SettingsGroup title={title}>
         <SettingsRow
           title={version}
-          description={l('此版本不会自行更新，请从获取它的地方更新。', 'This copy is updated where it came from.')}
+          description={l(
+            '此版本不会自行更新，请从获取它的地方更新。',
+            'This copy does not update itself. Get new versions from where you got it.',
+          )}
         />
       </SettingsGroup>
     );

@@ -53,7 +53,7 @@ test('a project without threads opens for writing the first one, once', async ()
   const bridges = await showPage({ desk: { ...desk, state } });
   await expect.poll(() => bridges.getState().activeView).toBe('new-thread');
   bridges.change({ activeView: 'threads', workspaces: [{ ...empty, kind: 'worktree' }] });
-  await expect.element(page.getByText('Begin a conversation about this folder', { exact: false })).toBeVisible();
+  await expect.element(page.getByText('Start a conversation about this folder', { exact: false })).toBeVisible();
 });
 
 test.each([

@@ -58,7 +58,9 @@ test('the dialog offers what can be done now, and Escape puts it off', async () 
 
 test('the settings follow the click, and offer nothing to a copy that can’t be updated', async () => {
   const { desktop, push } = showPane(<UpdateSettings />);
-  await expect.element(page.getByText('This copy is updated where it came from.')).toBeVisible();
+  await expect
+    .element(page.getByText('This copy does not update itself. Get new versions from where you got it.'))
+    .toBeVisible();
   expect(page.getByRole('button').elements()).toHaveLength(0);
   push('onUpdateState', found);
   const automatic = page.getByRole('checkbox', { name: 'Automatically check for updates' });

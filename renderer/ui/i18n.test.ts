@@ -72,7 +72,7 @@ test.each([
 });
 
 test.each([
-  ['案名不能为空，且不能超过 160 字符', 'The name of the case must be filled in, with at most 160 characters.'],
+  ['案名不能为空，且不能超过 160 字符', 'The name of the case is required, with at most 160 characters.'],
   [
     '以下文件超过单文件 50 MB 上限，未解析：a.pdf、b.pdf',
     'These files are larger than 50 MB and were not read: a.pdf, b.pdf',

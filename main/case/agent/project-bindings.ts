@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { type Matter, unnamedObjective } from '../../../common/case.ts';
+import { type Matter, unnamedObjective, unnamedPosition } from '../../../common/case.ts';
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import type { MatterStore } from '../files/matter-store.ts';
@@ -43,6 +43,6 @@ async function bind(store: MatterStore, { name, path }: Workspace): Promise<Matt
 }
 
 async function createFor(store: MatterStore, name: string, folder: string): Promise<Matter> {
-  const created = await store.create({ name, position: '待确认', objective: unnamedObjective });
+  const created = await store.create({ name, position: unnamedPosition, objective: unnamedObjective });
   return store.mutate(created.id, (matter) => void (matter.projectPath = folder));
 }

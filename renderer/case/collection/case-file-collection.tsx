@@ -140,7 +140,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
               <FileIcon />
               {files.length > 0 ? (
                 <>
-                  <p>{l('没有符合条件的文件。', 'No file matches what you are looking for.')}</p>
+                  <p>{l('没有符合条件的文件。', 'No files match.')}</p>
                   <button type="button" className="button" onClick={() => onView(noFilters)}>
                     {l('清除筛选', 'Clear filters')}
                   </button>

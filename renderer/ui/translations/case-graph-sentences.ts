@@ -96,7 +96,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '节点越过案件边界或类型无效。': 'The item belongs to another case.',
   '节点不能依赖或包含自己。': "An item can't depend on itself or hold itself.",
   '对象标识不能包含路径或控制字符。': "This name isn't allowed.",
-  '{message}不能为空且不得超过{count}字。': '{message} must be filled in, with at most {count} characters.',
+  '{message}不能为空且不得超过{count}字。': '{message} is required, with at most {count} characters.',
   '{name}形成循环：{names}': 'These depend on each other in a circle: {names}',
   办理前置依赖: 'What comes first',
   流程归属: 'What belongs to what',
@@ -110,7 +110,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '关系类型无效。': "These can't be related in this way.",
   '关系指向不存在的节点。': "The relation leads to an item that doesn't exist.",
   '关系越过案件边界或类型无效。': 'The relation leads to another case.',
-  '关系说明必须是不超过2000字的文本。': 'The note on a relation may have at most 2,000 characters.',
+  '关系说明必须是不超过2000字的文本。': 'The note on a relation can have at most 2,000 characters.',
   '关系依据版本与目标不匹配。': 'The relation rests on a version of something else.',
   '关系历史版本无效。': "An earlier version of this relation isn't valid.",
   '关系当前版本无效。': "The present version of this relation isn't valid.",
@@ -256,7 +256,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
     'A kept copy of a case was altered, so it was not moved over. It is unchanged.',
   '案件目录含不支持的特殊文件：{names}': "The folder of the cases holds files that can't be copied: {names}",
   '案件 {name} 的办理图写入后验证失败，迁移未发布。':
-    'The copy of the case {name} was not as it should be. Nothing was moved over.',
+    'The copy of the case {name} did not match. Nothing was moved over.',
   '案件 {name} 的原始记录不可完整读取，迁移未发布。':
     "The record of the case {name} can't be read. Nothing was moved over.",
   '案件 {name} 的记录结构不完整，迁移未发布。': 'The record of the case {name} is incomplete. Nothing was moved over.',

@@ -5,12 +5,12 @@
 export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   // Cases
   '应用正在退出，暂不能处理案件。': 'Corvelane is closing. Cases can be worked on after the next start.',
-  项目不存在: "This project isn't open any more.",
+  项目不存在: 'This project is no longer open.',
   案件不存在: "This case doesn't exist.",
   '案件记录损坏，请保留文件并联系支持。': 'The record of this case is damaged. Keep its files and contact support.',
   不支持的案件格式: "This case was saved by another version of Corvelane and can't be opened here.",
   无效的案件或材料标识: "This case or document can't be found. Open the case again.",
-  '{message}不能为空，且不能超过 {count} 字符': '{message} must be filled in, with at most {count} characters.',
+  '{message}不能为空，且不能超过 {count} 字符': '{message} is required, with at most {count} characters.',
   案名: 'The name of the case',
   代理立场: 'The side you act for',
   办案目标: 'The objective',
@@ -36,7 +36,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '以下文件无法读取，未更新：{names}。请关闭占用它的程序或检查权限后重试。':
     "These files can't be opened and were not updated: {names}. Close the program that uses them, or check your access to them.",
   '当前显示并处理前 500 份材料，请将大型目录分为多个案件。':
-    'Only the first 500 documents of this folder are used. Divide a large folder into several cases.',
+    'Only the first 500 documents of this folder are used. Split a large folder into several cases.',
   '文件夹不可写入，请检查权限，或确认磁盘不是只读的。':
     "The folder can't be written to. Check your access to it, and that the disk is not read-only.",
   '文件正被其他程序占用，请关闭后重试。': 'Another program is using the file. Close it there and try again.',
@@ -49,40 +49,40 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   材料不存在: 'This document is not in the case.',
   材料用途无效: 'Choose evidence, reference or template.',
   '材料仍在处理中，请稍候': 'This document is still being read. Wait a moment.',
-  '材料超过 50 MB，请拆分后导入': 'The document is larger than 50 MB. Divide it and import the parts.',
-  '每份材料须不超过 50 MB': 'A document may have at most 50 MB.',
+  '材料超过 50 MB，请拆分后导入': 'The document is larger than 50 MB. Split it and import the parts.',
+  '每份材料须不超过 50 MB': 'A document can be at most 50 MB.',
   '每份材料须为不超过 50 MB 的文件': 'A document must be a file of at most 50 MB.',
   解析失败: "The document couldn't be read.",
   '上次材料处理已中断，记录已保留。请重试；如副本不可用，请重新导入。':
     'Reading this document was interrupted. Try again, or import it once more if its copy is gone.',
-  '材料文字超过首版处理上限，请拆分后导入。': 'The document has too much text. Divide it and import the parts.',
+  '材料文字超过首版处理上限，请拆分后导入。': 'The document has too much text. Split it and import the parts.',
   '材料中未提取到文字，请检查文件。': 'No text was found in this document. Check the file.',
-  '材料内容异常或已损坏，请另存后重新导入。': 'The document is damaged or unusual. Save it anew and import it again.',
+  '材料内容异常或已损坏，请另存后重新导入。': 'The document is damaged or unusual. Save it again, then import it.',
   '材料展开后过大：内容异常或已损坏，请另存或拆分后重试。':
-    'The document is far larger inside than its file: it is damaged or was made to do harm. Save it anew or divide it.',
+    'The document expands to far more than its file size, so it is damaged or unsafe. Save it again or split it.',
   '材料处理服务已退出，请重试。': 'Reading was interrupted. Try again.',
   '材料处理超时：内容过于复杂或已损坏，请另存或拆分后重试。':
-    'Reading took too long: the document is damaged or too complex. Save it anew or divide it.',
+    'Reading took too long: the document is damaged or too complex. Save it again or split it.',
   '图片需要识别，登录服务后重试。':
     'This picture has to be recognized. Connect a model that can see pictures, then try again.',
   '{count} 页需要识别，登录服务后重试。当前材料尚未完整解析。':
     'Pages that have to be recognized: {count}. Connect a model that can see pictures, then try again. Until then the document is incomplete.',
   '第 {count} 页无法识别，请提供清晰材料': "Page {count} can't be recognized. Provide a clearer copy.",
   '图片无法识别，请提供清晰材料': "The picture can't be recognized. Provide a clearer copy.",
-  '首版每份 PDF 支持至多 250 页，请拆分后导入': 'A PDF may have at most 250 pages. Divide it and import the parts.',
+  '首版每份 PDF 支持至多 250 页，请拆分后导入': 'A PDF can have at most 250 pages. Split it and import the parts.',
   页码不存在: 'This document has no such page.',
   'PDF 设有密码，请移除密码后重新导入。': 'The PDF has a password. Remove it and import the file again.',
   'PDF 已用证书加密，请向提供方索取未加密的副本。':
-    'The PDF is locked by a certificate. Ask whoever sent it for an open copy.',
+    'The PDF is locked by a certificate. Ask the sender for an unprotected copy.',
   'PDF 文件已损坏或不完整，请重新导出后导入。': 'The PDF is damaged or incomplete. Export it again, then import it.',
   'DOCX 正文不存在': 'This Word document has no text part.',
-  'DOCX 正文过大，请拆分后导入。': 'The Word document is too large. Divide it and import the parts.',
+  'DOCX 正文过大，请拆分后导入。': 'The Word document is too large. Split it and import the parts.',
   'DOCX 正文结构异常，请用 Word/WPS 打开并另存后重试。':
-    'The Word document is not built as it should be. Open it in Word or WPS, save it anew and try again.',
+    'The Word document has an unusual structure. Open it in Word or WPS, save it again and try once more.',
   'DOCX 文件已损坏或不完整，请用 Word/WPS 打开并另存后重试。':
-    'The Word document is damaged or incomplete. Open it in Word or WPS, save it anew and try again.',
+    'The Word document is damaged or incomplete. Open it in Word or WPS, save it again and try once more.',
   'DOCX 中嵌入了无法直接读取的内容，请用 Word/WPS 打开并另存后重新导入。':
-    "Another document is embedded in this one and can't be read. Open it in Word or WPS, save it anew and import it again.",
+    "Another document is embedded in this one and can't be read. Open it in Word or WPS, save it again, then import it.",
   '文件设有密码或为旧版 DOC 格式，请在 Word/WPS 中另存为不加密的 DOCX。':
     'The file has a password or the old DOC format. Save it as DOCX without a password in Word or WPS.',
   '暂不支持此格式，请转换为 PDF、DOCX、PNG/JPEG 或 UTF-8 文本。':
@@ -158,7 +158,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '目标位置已被占用，未覆盖内容；源文件或恢复副本仍保留。':
     'There is something at the new place already. Nothing was overwritten, and the file is still there.',
   '文件移动恢复记录损坏，原文件仍保留，请保留项目数据。':
-    'The note of an interrupted move is damaged. The files are still there; keep the data of this project.',
+    'The record of an interrupted move is damaged. The files are still there; keep the data of this project.',
   '文件移动恢复记录格式不受支持。': 'An interrupted move was begun by another version of Corvelane.',
   '项目目录已变化，未修改文件移动恢复记录。':
     'A move was interrupted in another folder than the present one. Connect that folder again to finish it.',
@@ -197,7 +197,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   整理任务不存在: 'This task is not in the history.',
   '文件在整理前已变化，请刷新后重试': 'The file was changed before it was moved. Refresh and try again.',
   '文件在移动时已变化，恢复副本保留于 {place}': 'The file was changed while it was moved. A copy is kept at {place}.',
-  '文件身份已变化，整理记录已保留': 'The file is another one now. The record of the move is kept.',
+  '文件身份已变化，整理记录已保留': 'This is a different file now. The record of the move is kept.',
   '原位置已被占用，副本保留于 {place}': 'Something else is at the old place. A copy is kept at {place}.',
   '上次整理已中断，未完成的文件保留在原位置':
     'Organizing was interrupted. Files that were not moved yet are where they were.',
@@ -210,8 +210,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '整理任务仍在执行，请等待结束或取消后再撤销': 'The files are still being moved. Wait or cancel, then undo.',
   此任务没有已完成的文件移动可撤销: 'This task moved no file, so there is nothing to undo.',
   '此任务的两次移动之间存在其他位置变更，不能自动撤销':
-    "Somebody moved the file in between, so this can't be undone by itself.",
-  '文件在此任务之后又被移动，不能自动撤销': "The file was moved again since, so this can't be undone by itself.",
+    "Somebody moved the file in between, so this can't be undone automatically.",
+  '文件在此任务之后又被移动，不能自动撤销': "The file was moved again since, so this can't be undone automatically.",
   请选择预览中的文件: 'Choose files of the preview.',
   '选择中包含冲突文件，请只选择可恢复的项目': "Some of the chosen files can't be restored. Choose only those that can.",
   '文件在预览后已变化，请重新预览；当前内容未覆盖':
@@ -238,12 +238,12 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
 
   // What the agent is told when it works on a case
   '当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改':
-    'This conversation shows the case as it once was. Go back to the present to change it.',
+    'This conversation shows an earlier state of the case. Return to the present to change it.',
   '文件已整理，历史中可撤销本次名称和位置变化。': 'The files were moved. The history can undo it.',
   '整理未全部完成，请查看逐项结果；保留的文件没有被覆盖。':
     'Not all files were moved; see each of them. Nothing was overwritten.',
   当前案件图未启用: 'The case graph is not switched on.',
-  '修改已保存，新的工作版本不继承旧的人工确认。': 'The change is saved. It has to be confirmed anew.',
+  '修改已保存，新的工作版本不继承旧的人工确认。': 'The change is saved. It needs to be confirmed again.',
   '案件图未启用，成果已保存但未关联任务':
     'The result is saved, but not linked to the task: the case graph is not switched on.',
   成果只能关联办理任务: 'A result can only be linked to a task.',
@@ -262,7 +262,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '成果记录已保存，但文件同步尚未完成；请检查后重试，不能报告执行完成。':
     'The result is saved, but its file is not in the folder yet.',
   '{message}原因：{reason}排除后文件会自动写出，不要再次调用 save_result；请把原因告诉律师。':
-    '{message} The file follows by itself once the cause is gone: {reason}',
+    '{message} The file will be written automatically once the cause is resolved: {reason}',
   '{names}已另有修改，或正在其他程序中打开：文件夹中的内容保留，新版本作为候选另存，未覆盖。请告诉律师，由律师选择。':
     '{names} was changed or is open elsewhere. What is in the folder stays, and the new version is kept beside it.',
   执行策略无效: 'Choose how the agent may work.',

@@ -7,13 +7,13 @@ export const plainSentencesEnglish: Readonly<Record<string, string>> = {
     'The list of projects was damaged and is built again from their conversations. A project without conversations has to be added again.',
 
   'Session renamed to {title}': 'Renamed to {title}',
-  'Resumed session': 'Went on with the conversation',
-  'Reloaded session resources': 'Read skills and extensions anew',
-  'Compacted session context': 'Summed up the earlier part',
+  'Resumed session': 'Continued the conversation',
+  'Reloaded session resources': 'Reloaded skills and extensions',
+  'Compacted session context': 'Summarized the earlier part',
   'No session overrides set': 'This conversation uses the default model',
   'This thread is still too short to be summed up.': 'This conversation is still too short to be summed up.',
   'This entry is no longer part of the thread. Open the tree again.':
-    'This entry is no longer part of the conversation. Open its course again.',
+    'This entry is no longer part of the conversation. Open the branches again.',
   'The message to fork from is no longer part of this thread. Open the thread again.':
     'This message is no longer part of the conversation. Open the conversation again.',
   'Wait until the agent has finished before moving this thread.':
