@@ -1,15 +1,13 @@
 import type { AppLanguage } from '../../../common/state.ts';
 
-const makeFormats = (language: AppLanguage) => ({
-  day: new Intl.DateTimeFormat(language),
-  moment: new Intl.DateTimeFormat(language, {
-    year: 'numeric',
-    month: 'numeric',
-    day: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  }),
-});
+const makeFormats = (language: AppLanguage) => {
+  // In English the month has its name: 7/3/2025 is one day in London and another in New York.
+  const day = { year: 'numeric', month: language === 'en' ? 'short' : 'numeric', day: 'numeric' } as const;
+  return {
+    day: new Intl.DateTimeFormat(language, day),
+    moment: new Intl.DateTimeFormat(language, { ...day, hour: '2-digit', minute: '2-digit' }),
+  };
+};
 
 // Made once: a list of 500 files would spend more time on making formats than on everything else.
 const formats: Readonly<Record<AppLanguage, ReturnType<typeof makeFormats>>> = {

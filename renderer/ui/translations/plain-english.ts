@@ -126,6 +126,8 @@ export const plainEnglish: Readonly<Record<string, string>> = {
   Diagnostics: 'Problems',
   'No diagnostics reported.': 'None.',
 
+  'Workspace actions for {workspace}': 'Project actions for {workspace}',
+
   // Worktrees
   Worktree: 'Separate copy',
   worktree: 'separate copy',
