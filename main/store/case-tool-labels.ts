@@ -50,6 +50,10 @@ export function caseToolLabel(
   if (toolName === 'case_search' && given['scope'] === 'facts') {
     return { action: 'Searched the facts', detail: query(given) };
   }
+  // Somebody else had changed the document, so it doesn't hold what the agent wrote.
+  if (toolName === 'edit_case_file' && answerText(output)?.includes('"conflict":true')) {
+    return { action: 'Kept a change beside the document', detail: answered(output, 'name') };
+  }
   const detail = of?.(given) ?? (answeredIn && answered(output, answeredIn));
   return detail === undefined ? { action: alone } : { action, detail };
 }
@@ -70,8 +74,12 @@ function titlesOf(artifacts: unknown): string | undefined {
  * a thread has thousands; inside of texts the quotation marks are escaped and don't match.
  */
 function answered(output: unknown, field: 'name' | 'title'): string | undefined {
-  const content = isRecord(output) && Array.isArray(output['content']) ? output['content'] : [];
-  const text = firstText(content[0], ['text']);
+  const text = answerText(output);
   const found = text && new RegExp(`"${field}":("(?:[^"\\\\]|\\\\.)*")`).exec(text)?.[1];
   return found ? (JSON.parse(found) as string) : undefined;
+}
+
+function answerText(output: unknown): string | undefined {
+  const content = isRecord(output) && Array.isArray(output['content']) ? output['content'] : [];
+  return firstText(content[0], ['text']);
 }

@@ -42,6 +42,8 @@ test.each([
   ],
   ['save_result', { artifacts: [{ title: 'Claim' }, { title: 'Reply' }] }, {}, 'Saved results: Claim, Reply'],
   ['save_result', undefined, undefined, 'Saved results'],
+  ['edit_case_file', {}, answerOf({ conflict: false, name: 'a.docx' }), 'Edited a document: a.docx'],
+  ['edit_case_file', {}, answerOf({ conflict: true, name: 'a.docx' }), 'Kept a change beside the document: a.docx'],
   ['case_stage_enter', { title: '起草' }, { details: {} }, 'Began the stage: 起草'],
   ['case_stage_enter', { title: '起草' }, { details: { stagePaused: true } }, 'Waiting for your release: 起草'],
 ])('the case tool %s with %j and the answer %j reads "%s"', (name, input, output, label) => {

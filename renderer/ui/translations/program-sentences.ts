@@ -230,6 +230,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Tidied files': '整理文件',
   'Edited a document: {detail}': '修改文书：{detail}',
   'Edited a document': '修改文书',
+  'Kept a change beside the document: {detail}': '修改未写入，另存为候选：{detail}',
+  'Kept a change beside the document': '修改未写入，另存为候选',
   'Noted for checking: {detail}': '记下待核实事项：{detail}',
   'Noted for checking': '记下待核实事项',
   'Looked at the case graph': '查看办理图',
