@@ -1,7 +1,9 @@
+import type { Ref } from 'react';
 import { useCaseDesk } from './case-desk.ts';
 import { FolderTree } from './folder-tree/folder-tree.tsx';
 
 export interface ProjectFolderTreeProps {
+  ref?: Ref<HTMLElement>;
   workspaceId: string;
   active: boolean;
   collapsed: boolean;

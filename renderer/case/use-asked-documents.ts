@@ -22,9 +22,11 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
   useEffect(() => {
     if (caseId === undefined || !(sourceRequest ?? fileRequest)) return;
     const pressed = document.activeElement;
-    if (pressed instanceof HTMLElement && pressed.matches('.timeline :focus-visible')) {
-      cameFrom.current = pressed;
-      isFollowing.current = true;
+    if (pressed instanceof HTMLElement && pressed.matches(':focus-visible')) {
+      const isInAnswer = pressed.matches('.timeline *');
+      if (isInAnswer) cameFrom.current = pressed;
+      // A folder tree that floats is gone by now; one that stands keeps the keyboard.
+      isFollowing.current = isInAnswer || !pressed.checkVisibility();
     }
     if (fileRequest) {
       documents.current?.openPath(fileRequest.path, { pin: fileRequest.pin ?? false });

@@ -1,10 +1,11 @@
 import { CloseIcon } from '../ui/icons.tsx';
-import { lazy, Suspense, useMemo, useState, type KeyboardEvent } from 'react';
+import { lazy, Suspense, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { CaseDeskContext } from '../case/case-desk.ts';
 import { useAppState } from '../ui/app-state.tsx';
 import { buildFileWorkbenchContexts } from '../ui/changed-files.ts';
 import { useI18n } from '../ui/i18n.tsx';
+import { useDrawer } from '../ui/use-drawer.ts';
 import type { useCaseRequests } from './use-case-requests.ts';
 import type { Panes } from './use-panes.ts';
 import { WorkbenchTabs } from './workbench-navigation.tsx';
@@ -41,6 +42,9 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
     () => buildFileWorkbenchContexts(workspaces, selectedWorkspace, rootWorkspace, activeWorktrees),
     [workspaces, selectedWorkspace, rootWorkspace, activeWorktrees],
   );
+
+  const tree = useRef<HTMLElement>(null);
+  useDrawer(tree, workbenchOpen && layout.treeFloats && layout.treeShown, panes.closeTreeOverlay);
 
   /** Who comes here by Tab sees it: a conversation that floats over it gives way. */
   const uncover = ({ key }: KeyboardEvent) => {
@@ -79,6 +83,7 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
           {workspace && wasOpen && (
             <Suspense>
               <ProjectFolderTree
+                ref={tree}
                 workspaceId={workspace.id}
                 active={workbenchOpen}
                 collapsed={!layout.treeShown}

@@ -48,7 +48,8 @@ function controlsAround(lost: HTMLElement): () => HTMLElement | undefined {
   const nearest = [lost, ...after, ...before.toReversed()];
   const groups: Element[] = [];
   for (let group = lost.parentElement; group; group = group.parentElement) groups.push(group);
-  const isUsable = (control: HTMLElement) => control.checkVisibility() && !control.matches(':disabled, [inert] *');
+  const isUsable = (control: HTMLElement) =>
+    control.checkVisibility({ visibilityProperty: true }) && !control.matches(':disabled, [inert] *');
   return () => {
     for (const group of groups) {
       const next = nearest.find((control) => group.contains(control) && isUsable(control));

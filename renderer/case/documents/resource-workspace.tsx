@@ -3,6 +3,7 @@ import type { Matter } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { readStorage } from '../../ui/page-storage.ts';
+import { useDrawer } from '../../ui/use-drawer.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { DocumentOperations, ReadingState } from '../case-resource.ts';
 import type { CaseView } from '../case-view.ts';
@@ -75,6 +76,9 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   // Forms that were begun there are kept while a document is looked up.
   const [collectionSeen, setCollectionSeen] = useState(collectionShown);
   if (collectionShown && !collectionSeen) setCollectionSeen(true);
+
+  const popover = useRef<HTMLDivElement>(null);
+  useDrawer(popover, collectionOpen, () => documents.update({ collectionOpen: false }));
 
   const readerShown = active && documentsShown;
   const { groups, splits } = resourceGeometry(drawnTree(layout));
@@ -241,7 +245,11 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
         </div>
       </div>
       {collectionSeen && (
-        <div className={collectionOpen ? 'collection-place is-floating' : 'collection-place'} hidden={!collectionShown}>
+        <div
+          ref={popover}
+          className={collectionOpen ? 'collection-place is-floating' : 'collection-place'}
+          hidden={!collectionShown}
+        >
           {collectionInPlace && browsing && hasTabs && (
             <button
               type="button"

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useState, type KeyboardEvent, type MouseEvent } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState, type KeyboardEvent, type MouseEvent, type Ref } from 'react';
 import type { ProjectEntryMutation } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
@@ -18,6 +18,7 @@ import { useFolderListings } from './use-folder-listings.ts';
 import { useTreeFocus } from './use-tree-focus.ts';
 
 export interface FolderTreeProps {
+  ref?: Ref<HTMLElement>;
   workspaceId: string;
   /** The pane around the tree is shown. */
   active?: boolean;
@@ -161,6 +162,7 @@ export function FolderTree(props: FolderTreeProps) {
 
   return (
     <nav
+      ref={props.ref}
       className={drag.dropFolder === '' ? 'tree is-drop-target' : 'tree'}
       hidden={collapsed}
       aria-label={l('项目目录树', 'Project folder tree')}

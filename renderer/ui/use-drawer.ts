@@ -1,6 +1,6 @@
 import { useEffect, type RefObject } from 'react';
-import { getFocusableElements, returnFocus } from '../ui/dialog-focus.tsx';
-import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { getFocusableElements, returnFocus } from './dialog-focus.tsx';
+import { useStableCallback } from './use-stable-callback.ts';
 
 /**
  * A drawer lies over the page, so the keyboard goes into it, and leaves it with Escape or Tab: what has the focus is never
@@ -20,9 +20,10 @@ export function useDrawer(drawer: RefObject<HTMLElement | null>, isOpen: boolean
     window.addEventListener(
       'keydown',
       (event) => {
-        if (event.key !== 'Escape' || event.defaultPrevented || isOver(event.target)) return;
+        if (event.key !== 'Escape' || event.defaultPrevented || isOver(event.target) || !area.checkVisibility()) return;
+        const hasFocus = area.contains(document.activeElement);
         closeNow();
-        returnFocus(opener);
+        if (hasFocus) returnFocus(opener);
       },
       options,
     );
