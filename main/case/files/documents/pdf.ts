@@ -6,7 +6,7 @@ import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { repairRadicals } from '../../../../common/pdf-text.ts';
 import { type Drawing, hasOutlines, verticalText } from './page-drawing.ts';
 import { pageText } from './page-text.ts';
-import { typedTexts } from './typed-texts.ts';
+import { addedTexts } from './typed-texts.ts';
 
 /** Reading PDF files. It keeps a processor busy and needs much memory, so it happens in a thread of its own. */
 
@@ -84,7 +84,7 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
       const { items, styles } = await page.getTextContent();
-      const typed = await typedTexts(page);
+      const { typed, remarks } = await addedTexts(page);
       page.cleanup();
       const pieces = items.filter((item) => 'str' in item);
       const own = pageText(pieces).trim();
@@ -100,7 +100,7 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
         vertical === undefined ? pageText(pieces, typed) : [vertical, ...typed.map(({ text }) => text)].join('\n');
       // What was typed onto a scanned form doesn't tell what the form says.
       const isPartial = isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number));
-      pages.push({ text: repairRadicals(text).trim(), isPartial });
+      pages.push({ text: [repairRadicals(text).trim(), ...remarks].filter(Boolean).join('\n'), isPartial });
     }
     return pages;
   } finally {

@@ -66,6 +66,17 @@ test.each([
       ],
     },
   ],
+  [
+    'what somebody remarked on it, behind its own text',
+    '租金每月五千元，逾期付违约金\n✎ Lee: Not agreed.',
+    {
+      drawing: write('租金每月五千元，逾期付违约金', 50, 780),
+      annotations: [
+        '<< /Type /Annot /Subtype /Highlight /Rect [50 778 100 792] /QuadPoints [50 792 100 792 50 778 100 778] /T (Lee) /Contents (Not agreed.) >>',
+        '<< /Type /Annot /Subtype /Highlight /Rect [50 778 100 792] /QuadPoints [50 792 100 792 50 778 100 778] /T (Lee) >>',
+      ],
+    },
+  ],
   // Measures like these are usual; the reader takes the signs of the lower half for such as lie outside.
   [
     'vertical text',

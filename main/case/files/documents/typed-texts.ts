@@ -7,6 +7,7 @@ interface Annotation {
   annotationFlags: number;
   rect: number[];
   contentsObj?: { str: string };
+  titleObj?: { str: string };
   fieldType?: string;
   fieldValue?: string | string[] | null;
   password?: boolean;
@@ -19,13 +20,26 @@ interface Annotation {
 
 const invisible = 0b100011;
 
-/** What people filled into a page's form and typed onto it, as far as it is shown. */
-export async function typedTexts(page: PDFPageProxy): Promise<TypedText[]> {
-  const annotations = (await page.getAnnotations()) as Annotation[];
-  return annotations
-    .filter(({ annotationFlags }) => (annotationFlags & invisible) === 0)
+/** Marks and notes that a reader opens to see what somebody remarked. */
+const markings = new Set('Text Highlight Underline Squiggly StrikeOut Caret Square Circle Line Ink Polygon'.split(' '));
+
+export interface AddedTexts {
+  /** Filled into the page's form and typed onto it, as far as it is shown. */
+  typed: TypedText[];
+  /** What people remarked on the page, with their names. */
+  remarks: string[];
+}
+
+export async function addedTexts(page: PDFPageProxy): Promise<AddedTexts> {
+  const all = (await page.getAnnotations()) as Annotation[];
+  const shown = all.filter(({ annotationFlags }) => (annotationFlags & invisible) === 0);
+  const typed = shown
     .map((annotation) => ({ text: textOf(annotation).replace(/\r\n?/g, '\n').trim(), place: annotation.rect }))
     .filter(({ text }) => text !== '');
+  const remarks = shown
+    .filter(({ subtype, contentsObj }) => markings.has(subtype) && contentsObj?.str.trim())
+    .map(({ titleObj, contentsObj }) => `✎ ${titleObj?.str ? `${titleObj.str}: ` : ''}${contentsObj!.str.trim()}`);
+  return { typed, remarks };
 }
 
 function textOf(annotation: Annotation): string {
