@@ -90,7 +90,11 @@ async function readNotes(
     const whole = text.join('\n').trim();
     // "Not agreed" says nothing without who wrote it, and beside which words.
     const words = shortenLine(remarkedOn?.get(id) ?? '', 30);
-    const label = [`${noteLabels[kind]} ${index + 1}`, note?.attributes['w:author'], words && `“${words}”`];
+    const label = [
+      `${noteLabels[kind]} ${index + 1}`,
+      shortenLine(note?.attributes['w:author'] ?? '', 30),
+      words && `“${words}”`,
+    ];
     return whole === '' ? [] : [{ text: whole, label: label.filter(Boolean).join(' · ') }];
   });
 }
