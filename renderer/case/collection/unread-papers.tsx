@@ -13,13 +13,17 @@ export function UnreadPapers({ workspaceId, matter }: { workspaceId: string; mat
   const [papers, setPapers] = useState<readonly string[]>([]);
   useEffect(() => {
     let isCurrent = true;
-    // Each look through the folder brings the case anew.
-    app.listWorkspaceFiles(workspaceId).then(
-      (paths) => isCurrent && setPapers(unreadPapers(paths, matter)),
-      (reason: unknown) => console.error('corvelane: the folder could not be listed', reason),
-    );
+    const look = () => {
+      app.listWorkspaceFiles(workspaceId).then(
+        (paths) => isCurrent && setPapers(unreadPapers(paths, matter)),
+        (reason: unknown) => console.error('corvelane: the folder could not be listed', reason),
+      );
+    };
+    // Each look through the folder brings the case anew, and an import brings it many times in a row.
+    const timer = setTimeout(look, 300);
     return () => {
       isCurrent = false;
+      clearTimeout(timer);
     };
   }, [app, workspaceId, matter]);
   if (papers.length === 0) return null;
