@@ -105,7 +105,7 @@ async function runToolCall(
     toolName: call.name,
     isError,
     output: plain,
-    ...(shown ? { pictures: pictures.store(shown.map((picture) => ({ kind: 'image', ...picture }))) } : {}),
+    ...(shown ? { pictures: await pictures.take(shown) } : {}),
   };
   surroundings.onEnd(call, result);
   return result;

@@ -63,6 +63,19 @@ export class Pictures implements PictureKeeping {
     });
   }
 
+  /** The same for what an agent looks at, without holding up the program over large pictures. */
+  async take(shown: readonly { data: string; mimeType: string }[]): Promise<StoredAttachment[]> {
+    const taken: StoredAttachment[] = [];
+    for (const picture of shown) {
+      const image = { kind: 'image', ...picture } as const;
+      const isLarge = picture.data.length > LARGEST_INLINE_PICTURE;
+      // One that can't be opened here is for the model to judge.
+      const kept = isLarge ? await this.keep(picture).catch(() => image) : image;
+      taken.push(...this.store([kept]));
+    }
+    return taken;
+  }
+
   load(attachments: readonly StoredAttachment[]): SessionAttachment[] {
     return attachments.map((attachment) => ('picture' in attachment ? this.show(attachment) : attachment));
   }
