@@ -111,7 +111,7 @@ export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessi
   store.state = { ...store.state, userRuntime };
   for (const { id } of store.state.workspaces) {
     const workspace = store.workspaceRefFromState(id);
-    if (!workspace) continue;
+    if (!workspace || store.silentFolders.has(workspace.path)) continue;
     const signature = resourceConfigurationSignature(store, workspace);
     const known = store.resourceConfigurationSignatures.get(id);
     const hasChanged = known !== undefined && known !== signature;
@@ -134,7 +134,7 @@ export function watchConfigurationFiles(store: DesktopAppStore): void {
   const watchers = store.configurationWatchers;
   const directories = new Set([
     store.driver.configStore.home,
-    ...store.state.workspaces.map((workspace) => join(workspace.path, '.corvelane')),
+    ...store.state.workspaces.flatMap(({ path }) => (store.silentFolders.has(path) ? [] : [join(path, '.corvelane')])),
   ]);
   for (const [directory, watcher] of watchers) {
     if (directories.has(directory)) continue;

@@ -3,9 +3,11 @@ import { enqueueWorkspaceReconcile, modificationTime, settingsFiles, transcriptF
 import { reloadTranscriptFromDriver } from './session-loading.ts';
 import { reloadConfiguration } from './configuration.ts';
 import { refreshState } from './rebuild.ts';
+import { isSilent } from './silent-folders.ts';
 
 /** Files may have changed while the user was in another program: what the workspace shows is read again. */
 export function reconcileWorkspaceOnFocus(store: DesktopAppStore, workspaceId: string): void {
+  if (isSilent(store, workspaceId)) return;
   enqueueWorkspaceReconcile(store, workspaceId, () => reconcileWorkspaceFromDisk(store, workspaceId));
 }
 

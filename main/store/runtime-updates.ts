@@ -90,11 +90,13 @@ async function inEveryWorkspace(
   run: (workspaceId: string) => Promise<void>,
 ): Promise<void> {
   await Promise.all(
-    store.state.workspaces.map(({ id, path }) =>
-      run(id).catch((error: unknown) => {
-        console.warn(`[corvelane] Failed to ${task} for ${path}: ${describeStoreError(error)}`);
-      }),
-    ),
+    store.state.workspaces
+      .filter(({ path }) => !store.silentFolders.has(path))
+      .map(({ id, path }) =>
+        run(id).catch((error: unknown) => {
+          console.warn(`[corvelane] Failed to ${task} for ${path}: ${describeStoreError(error)}`);
+        }),
+      ),
   );
 }
 

@@ -15,7 +15,7 @@ export async function ensureRuntimeLoaded(
   if (store.runtimeByWorkspace.has(workspaceId)) return;
   const workspace =
     store.workspaceRefFromState(workspaceId) ?? catalog.find((entry) => entry.workspaceId === workspaceId);
-  if (!workspace) return;
+  if (!workspace || store.silentFolders.has(workspace.path)) return;
   const { path, displayName } = workspace;
   const ref = { workspaceId, path, ...(displayName === undefined ? {} : { displayName }) };
   const loads = store.runtimeLoads;
@@ -48,7 +48,10 @@ export async function loadSelectedRuntime(
  * stands for them. Those that can't be read are tried again by the next rebuild.
  */
 export function loadOtherRuntimes(store: DesktopAppStore, showThem: () => Promise<unknown>): void {
-  const missing = () => store.state.workspaces.filter(({ id }) => !store.runtimeByWorkspace.has(id));
+  const missing = () =>
+    store.state.workspaces.filter(
+      ({ id, path }) => !store.runtimeByWorkspace.has(id) && !store.silentFolders.has(path),
+    );
   if (missing().length === 0) return;
   enqueueWorkspaceReconcile(store, '__runtimes__', async () => {
     await store.whenCalm();

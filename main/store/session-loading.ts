@@ -5,6 +5,7 @@ import { holdsBytes, storedAttachments } from './kept-pictures.ts';
 import { persistComposerAttachments } from './persistence.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { SessionMemory } from './session-memory.ts';
+import { refuseSilentFolder } from './silent-folders.ts';
 import type { DesktopAppStore } from './store.ts';
 import { timelineFromDriverTranscript } from './timeline.ts';
 import { recordSelectedTranscriptFileStat } from './file-times.ts';
@@ -23,6 +24,7 @@ export async function ensureSessionReady(store: DesktopAppStore, session: Sessio
 export async function ensureSessionSubscription(store: DesktopAppStore, session: SessionRef): Promise<void> {
   const isFollowed = () => store.sessions.of(session).live.unsubscribe !== undefined;
   if (isFollowed()) return;
+  refuseSilentFolder(store, session);
   const snapshot = await store.driver.openSession(session);
   // Another caller may have been faster, and events have told more since.
   if (isFollowed()) return;

@@ -6,6 +6,7 @@ import { importDesktopPreferences } from './preferences-import.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { followChangedRuntimes } from './runtime-updates.ts';
 import { startSelectedSessionHydration } from './selection.ts';
+import { findSilentFolders } from './silent-folders.ts';
 import { migrateMovedSessionState } from './session-moves.ts';
 import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, readPersistedUiState } from './ui-state-file.ts';
@@ -52,7 +53,8 @@ async function showFirstState(
   persisted: PersistedUiState,
   diagnostics: StartupDiagnostic[],
 ): Promise<void> {
-  diagnostics.push(...(await recoverSessionMoves(store)), ...(await openWorkspaces(store)));
+  diagnostics.push(...(await recoverSessionMoves(store)));
+  await openWorkspaces(store, diagnostics);
   const { catalogProblem } = store.driver;
   if (catalogProblem) diagnostics.push({ scope: 'application', message: catalogProblem });
   // No draft is given: the table holds each thread's own, and the thread of the last selection may be gone.
@@ -103,14 +105,37 @@ async function recoverSessionMoves(store: DesktopAppStore): Promise<StartupDiagn
   return diagnostics;
 }
 
-async function openWorkspaces(store: DesktopAppStore): Promise<StartupDiagnostic[]> {
+async function openWorkspaces(store: DesktopAppStore, diagnostics: StartupDiagnostic[]): Promise<void> {
   const known = new Map(
     (await store.driver.listWorkspaces()).map((workspace) => [workspace.path, workspace.displayName]),
   );
   const named = store.initialWorkspacePaths.map((path) => path.trim()).filter(Boolean);
   const paths = [...new Set([...named, ...known.keys()])];
-  const outcomes = await Promise.all(paths.map((path) => openWorkspace(store, path, known.get(path))));
-  return outcomes.filter((outcome) => outcome !== undefined);
+  const open = async (paths: readonly string[]) => {
+    const outcomes = await Promise.all(paths.map((path) => openWorkspace(store, path, known.get(path))));
+    diagnostics.push(...outcomes.filter((outcome) => outcome !== undefined));
+  };
+  await findSilentFolders(store, paths, async (late) => {
+    await open(late);
+    await showLateWorkspaces(store, late, diagnostics);
+  });
+  await open(paths.filter((path) => !store.silentFolders.has(path)));
+}
+
+/** The folders have answered after all: what had to wait for them is read now. */
+async function showLateWorkspaces(
+  store: DesktopAppStore,
+  paths: readonly string[],
+  diagnostics: readonly StartupDiagnostic[],
+): Promise<void> {
+  await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
+  store.changeState({ startupDiagnostics: [...diagnostics] });
+  store.emit();
+  watchConfigurationFiles(store);
+  const selected = store.selectedSessionRef();
+  if (selected && paths.includes(store.getWorkspacePath(selected.workspaceId) ?? '')) {
+    startSelectedSessionHydration(store, selected, { markViewed: false });
+  }
 }
 
 /** Answers what is wrong with a folder that can't be opened. */

@@ -111,6 +111,8 @@ export class DesktopAppStore {
   /** What was read of the agent runtime; `runtimes.ts` reads the rest when it is needed, or when there is time. */
   readonly runtimeByWorkspace = new Map<string, RuntimeSnapshot>();
   readonly runtimeLoads = new Map<string, Promise<void>>();
+  /** The folders of projects that haven't answered yet (`silent-folders.ts`). */
+  readonly silentFolders = new Set<string>();
   readonly extensionCommandCompatibilityByWorkspace = new Map<string, Map<string, CommandCompatibilityRecord>>();
 
   readonly defaultLanguage: AppLanguage;

@@ -16,7 +16,7 @@ export async function syncAndListWorktrees(
   const { worktrees: stored } = await catalog.listWorktrees();
   const owners = new Set(stored.filter((entry) => entry.kind === 'primary').map((entry) => entry.workspaceId));
   const inspected = await Promise.all(
-    workspaces.map(async (workspace) => ({
+    reachable(store, workspaces).map(async (workspace) => ({
       workspace,
       isOwner: owners.has(workspace.workspaceId),
       ...(await store.worktreeManager.inspectWorkspace(workspace).catch(() => standsAlone(workspace))),
@@ -37,6 +37,9 @@ export async function syncAndListWorktrees(
   );
   return (await catalog.listWorktrees()).worktrees;
 }
+
+const reachable = (store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]) =>
+  workspaces.filter(({ path }) => !store.silentFolders.has(path));
 
 /** A folder without a repository, or one that git refuses to read. */
 function standsAlone(workspace: CatalogWorkspace): GitWorkspaceInspection {
@@ -59,6 +62,8 @@ function compareOwners(a: PossibleOwner, b: PossibleOwner): number {
 
 /** Clears away, at start-up, the application's checkouts that nothing refers to any more. Never fails. */
 export async function reconcileWorktrees(store: DesktopAppStore): Promise<void> {
+  // Which checkouts a folder refers to is known only when it answers.
+  if (store.silentFolders.size > 0) return;
   try {
     await store.worktreeManager.pruneOrphanedWorktrees({
       worktreeRoot: store.worktreeRoot,

@@ -13,6 +13,8 @@ async function startWithProject() {
   await mkdir(join(folder, '.corvelane'));
   await mkdir(join(folder, 'home'));
   await selectSessionFast(store, session);
+  // They see the same changes a moment later, which may fall into any activation.
+  for (const watcher of store.configurationWatchers.values()) watcher.close();
   /** A window comes to the front; answers what was read anew. */
   const activate = async () => {
     const refresh = vi.spyOn(driver.runtimeSupervisor, 'refreshRuntime');

@@ -1,0 +1,55 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { FakeDriver } from './testing/fake-driver.ts';
+import { createTestStore, settled, temporaryFolder } from './testing/start-store.ts';
+import { selectSessionFast } from './selection.ts';
+
+const drive = vi.hoisted(() => {
+  let wake = () => {};
+  const awake = new Promise<void>((resolve) => (wake = resolve));
+  return { awake, wake, asked: 0 };
+});
+
+/** Whatever lies in a folder "drive" answers only when the drive is awake. */
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  const stat = async (path: string) => {
+    if (path.includes('/drive/')) {
+      drive.asked++;
+      await drive.awake;
+    }
+    return real.stat(path);
+  };
+  return { ...real, stat };
+});
+
+test('a drive that doesn’t answer holds up neither the start nor other projects, and is there when it wakes', async () => {
+  const folder = await temporaryFolder();
+  const driver = new FakeDriver(join(folder, 'home'));
+  const onDrive = Array.from({ length: 40 }, (_, index) => `drive/${index}`);
+  for (const id of [...onDrive, 'local']) {
+    await mkdir(join(folder, id), { recursive: true });
+    driver.addWorkspace(join(folder, id), { workspaceId: id });
+    driver.addSession(id, { id: `${id}-thread` });
+  }
+  driver.runtimeSupervisor.projectSettings.set('drive/0', { defaultModelId: 'own' });
+  const { store } = await createTestStore({ userDataDir: folder, driver });
+  await store.initialize();
+  expect(store.state).toMatchObject({ selectedWorkspaceId: 'drive/0', startupDiagnostics: [] });
+  expect(store.state.workspaces).toHaveLength(41);
+  await vi.waitFor(() => expect(store.state.lastError).toContain("The folder of this project can't be reached"));
+  // Each question takes a thread of the program.
+  expect(drive.asked).toBeLessThanOrEqual(8);
+
+  const local = await selectSessionFast(store, { workspaceId: 'local', sessionId: 'local-thread' });
+  expect(local.lastError).toBeUndefined();
+  await selectSessionFast(store, { workspaceId: 'drive/0', sessionId: 'drive/0-thread' });
+  expect(store.state.lastError).toContain("The folder of this project can't be reached");
+
+  drive.wake();
+  await vi.waitFor(() => expect(store.state.lastError).toBeUndefined());
+  await settled(store);
+  expect(store.silentFolders.size).toBe(0);
+  expect(store.state.runtimeByWorkspace['drive/0']?.settings.defaultModelId).toBe('own');
+});

@@ -1,0 +1,80 @@
+import { stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { SessionRef } from '../../common/state.ts';
+import type { DesktopAppStore } from './store.ts';
+
+/** A local disk answers within a hundredth of that. */
+const PATIENCE_MS = 200;
+/** So many folders are asked at once: a dead drive keeps the thread that asks for good, and there are not many. */
+const QUESTIONS = 8;
+
+/**
+ * Finds out which folders don't answer: a network drive that sleeps does so after seconds, one that is gone never. Until
+ * then nothing else touches them, because a look that doesn't end holds up the whole program. `onLate` is told of those
+ * that answer later.
+ */
+export async function findSilentFolders(
+  store: DesktopAppStore,
+  paths: readonly string[],
+  onLate: (paths: readonly string[]) => Promise<void>,
+): Promise<void> {
+  const waiting = new Set(paths);
+  let late: string[] = [];
+  const tellLate = () => {
+    const paths = late;
+    late = [];
+    onLate(paths).catch((error: unknown) => console.error('[app-store] late projects could not be shown', error));
+  };
+  const answered = (path: string) => {
+    waiting.delete(path);
+    if (!store.silentFolders.delete(path)) return;
+    // A drive comes back with all its folders.
+    if (late.push(path) === 1) setTimeout(tellLate, 100).unref();
+  };
+
+  /** The question that doesn't end, by the folder around it: what lies beside is on the same drive and waits for it. */
+  const stuck = new Map<string, Promise<void>>();
+  const next = paths.values();
+  const askInTurn = async () => {
+    for (const path of next) {
+      const place = dirname(path);
+      const before = stuck.get(place);
+      const answer = Promise.resolve(before)
+        .then(() => stat(path))
+        .then(
+          () => answered(path),
+          // Also an answer: what is wrong with it is told when it is opened.
+          () => answered(path),
+        );
+      if (before) continue;
+      const isStuck = await Promise.race([answer.then(() => false), delay(PATIENCE_MS, true, { ref: false })]);
+      if (isStuck) stuck.set(place, answer);
+    }
+  };
+  const all = Promise.all(Array.from({ length: QUESTIONS }, askInTurn));
+  // On a busy machine everything takes long: only what answers later than a folder that is there for certain is silent.
+  const compare = async () => {
+    await delay(PATIENCE_MS, undefined, { ref: false });
+    await stat(store.userDataDir).catch(() => undefined);
+  };
+  for (let before = Infinity; waiting.size > 0 && waiting.size < before;) {
+    before = waiting.size;
+    await Promise.race([all, compare()]);
+  }
+  for (const path of waiting) store.silentFolders.add(path);
+}
+
+export function isSilent(store: DesktopAppStore, workspaceId: string): boolean {
+  const path = store.getWorkspacePath(workspaceId);
+  return path !== undefined && store.silentFolders.has(path);
+}
+
+/** An agent works in the folder of its project, so without it there is none. */
+export function refuseSilentFolder(store: DesktopAppStore, { workspaceId }: SessionRef): void {
+  if (!isSilent(store, workspaceId)) return;
+  const path = store.getWorkspacePath(workspaceId);
+  throw new Error(
+    `The folder of this project can't be reached: ${path}. It was moved or deleted, or its drive is not connected.`,
+  );
+}
