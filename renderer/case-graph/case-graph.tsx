@@ -74,7 +74,7 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
 
   return (
     <section className="graph" aria-label={l('案件办理图', 'Case workflow graph')}>
-      <div className="graph-content" inert={isCovered}>
+      <div className={state.diff ? 'graph-content is-comparing' : 'graph-content'} inert={isCovered}>
         <div className="graph-bar">
           <div className="graph-title">
             <strong>{l('办理流程', 'Case workflow')}</strong>
