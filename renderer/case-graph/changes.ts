@@ -95,11 +95,7 @@ const conflictText = ({ host }: GraphPanel) =>
     'This node has a newer version. Your input is retained. Compare the latest content before reopening it.',
   );
 
-export function submitNode(
-  panel: GraphPanel,
-  editing: NodeEditing,
-  changes: readonly CaseGraphChange[],
-): Promise<boolean> {
+function submitNode(panel: GraphPanel, editing: NodeEditing, changes: readonly CaseGraphChange[]): Promise<boolean> {
   const reason = panel.host.l('编辑案件图节点', 'Edit case graph node');
   return changeNode(panel, editing.node, changes, reason, (editLatest) =>
     panel.set({ editLatest, editConflict: conflictText(panel) }),

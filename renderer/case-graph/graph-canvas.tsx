@@ -15,7 +15,7 @@ import { type GraphPanel, isReadonly, type PanelState } from './panel.ts';
 import { RelationEdge, type RelationLine } from './relation-edge.tsx';
 import { selectNode } from './select-node.ts';
 
-export const nodeTypes: NodeTypes = { caseNode: CaseFlowNode };
+const nodeTypes: NodeTypes = { caseNode: CaseFlowNode };
 const edgeTypes = { relation: RelationEdge };
 
 /**

@@ -50,7 +50,7 @@ interface TimelineMessageProps extends TimelineItemActions {
   sourceMessageIndex?: number | undefined;
 }
 
-export function TimelineMessage(props: TimelineMessageProps) {
+function TimelineMessage(props: TimelineMessageProps) {
   const { item, sourceMessageIndex, onForkFromMessage, onOpenWorkspaceFile, onRevealWorkspaceFile } = props;
   const { t } = useI18n();
   const text = (
@@ -130,7 +130,7 @@ interface TimelineActivityItemProps extends Pick<TimelineItemActions, 'onOpenPro
   item: ActivityItem;
 }
 
-export function TimelineActivityItem({ item, onOpenProviders }: TimelineActivityItemProps) {
+function TimelineActivityItem({ item, onOpenProviders }: TimelineActivityItemProps) {
   const { t } = useI18n();
   if (item.tone === 'error') return <TimelineFailure item={item} onOpenProviders={onOpenProviders} />;
   return (
@@ -162,7 +162,7 @@ function TimelineFailure({ item, onOpenProviders }: TimelineActivityItemProps) {
   );
 }
 
-export function TimelineSummaryItem({ item }: { item: SummaryItem }) {
+function TimelineSummaryItem({ item }: { item: SummaryItem }) {
   const { t } = useI18n();
   return (
     <p className={item.presentation === 'divider' ? 'divider' : 'activity'}>
@@ -172,7 +172,7 @@ export function TimelineSummaryItem({ item }: { item: SummaryItem }) {
   );
 }
 
-export function TimelineTurnMarkerItem({ item }: { item: TurnMarkerItem }) {
+function TimelineTurnMarkerItem({ item }: { item: TurnMarkerItem }) {
   const { t } = useI18n();
   return <p className="divider">{t('Worked for {duration}', { duration: formatWorkedDuration(item.durationMs) })}</p>;
 }

@@ -7,7 +7,7 @@ import type {
 } from '../../../common/composer.ts';
 import type { Translate } from '../../ui/i18n.tsx';
 
-export const SUPPORTED_COMPOSER_IMAGE_TYPES = [
+const SUPPORTED_COMPOSER_IMAGE_TYPES = [
   { extension: 'png', mimeType: 'image/png' },
   { extension: 'jpg', mimeType: 'image/jpeg' },
   { extension: 'jpeg', mimeType: 'image/jpeg' },
@@ -15,11 +15,11 @@ export const SUPPORTED_COMPOSER_IMAGE_TYPES = [
   { extension: 'webp', mimeType: 'image/webp' },
 ] as const;
 
-export const SUPPORTED_COMPOSER_IMAGE_MIME_TYPES: ReadonlySet<string> = new Set(
+const SUPPORTED_COMPOSER_IMAGE_MIME_TYPES: ReadonlySet<string> = new Set(
   SUPPORTED_COMPOSER_IMAGE_TYPES.map(({ mimeType }) => mimeType),
 );
 
-export const IMAGE_MIME_TYPE_BY_EXTENSION: ReadonlyMap<string, string> = new Map(
+const IMAGE_MIME_TYPE_BY_EXTENSION: ReadonlyMap<string, string> = new Map(
   SUPPORTED_COMPOSER_IMAGE_TYPES.map(({ extension, mimeType }) => [extension, mimeType]),
 );
 
@@ -76,16 +76,16 @@ export function inferImageMimeType({ name, type = '' }: { name: string; type?: s
   return IMAGE_MIME_TYPE_BY_EXTENSION.get(extension.trim().toLowerCase());
 }
 
-export function isImageFile(file: { name: string; type?: string }): boolean {
+function isImageFile(file: { name: string; type?: string }): boolean {
   return inferImageMimeType(file) !== undefined;
 }
 
-export function fileSignature(file: PageFile): string {
+function fileSignature(file: PageFile): string {
   return [file.path ?? '', file.name, file.type, file.size, file.lastModified].join(':');
 }
 
 /** One gesture may name the same file more than once. */
-export function dedupeFiles(files: readonly File[]): readonly File[] {
+function dedupeFiles(files: readonly File[]): readonly File[] {
   const known = new Map<string, File>();
   for (const file of files) {
     const signature = fileSignature(file);
@@ -94,7 +94,7 @@ export function dedupeFiles(files: readonly File[]): readonly File[] {
   return [...known.values()];
 }
 
-export async function resolveFilePath(file: AttachableFile): Promise<string | undefined> {
+async function resolveFilePath(file: AttachableFile): Promise<string | undefined> {
   const asked = file instanceof File ? await window.corvelaneApp?.getPathForFile(file) : undefined;
   return file.path?.trim() || asked?.trim() || undefined;
 }
@@ -111,7 +111,7 @@ export function readComposerAttachmentFromFile(file: AttachableFile): Promise<Co
 }
 
 /** The program opens the image itself where it can: its bytes needn't come through the page. */
-export async function readImageAttachmentFromFile(file: AttachableFile): Promise<ComposerImageAttachment | undefined> {
+async function readImageAttachmentFromFile(file: AttachableFile): Promise<ComposerImageAttachment | undefined> {
   if (isTooLarge(file)) return undefined;
   const name = file.name || 'pasted-image.png';
   const path = await resolveFilePath(file);
@@ -134,7 +134,7 @@ function readBase64(file: Blob): Promise<string | undefined> {
 }
 
 /** The file itself stays where it lies; one that lies nowhere, as from a web page, can't be attached. */
-export async function readFileAttachmentFromFile(file: AttachableFile): Promise<ComposerFileAttachment | undefined> {
+async function readFileAttachmentFromFile(file: AttachableFile): Promise<ComposerFileAttachment | undefined> {
   const fsPath = await resolveFilePath(file);
   if (!fsPath) return undefined;
   return {

@@ -80,7 +80,7 @@ export function QueuedComposerMessages({
   );
 }
 
-export function QueuedAttachmentPreview({ attachment }: { attachment: ComposerAttachment }) {
+function QueuedAttachmentPreview({ attachment }: { attachment: ComposerAttachment }) {
   return (
     <span className="queue-attachment">
       <AttachmentPicture attachment={attachment} />

@@ -193,7 +193,7 @@ function ProjectChoice({ controller, workspaces, onPickWorkspace, onShowInFileMa
 }
 
 /** The home folder in its short form. */
-export function compactProjectPath(path: string): string {
+function compactProjectPath(path: string): string {
   return path.replace(/^\/Users\/[^/]+(?=\/)/, '~');
 }
 
@@ -204,7 +204,7 @@ interface NewThreadComposerFooterProps {
   onOpenModelSettings: (section: string) => void;
 }
 
-export function NewThreadComposerFooter(props: NewThreadComposerFooterProps) {
+function NewThreadComposerFooter(props: NewThreadComposerFooterProps) {
   const { controller, addButton, executionControls, onOpenModelSettings } = props;
   const { environment, workspace, modelOnboarding } = controller;
   const { t } = useI18n();

@@ -49,7 +49,7 @@ async function readFormat(file: string): Promise<ReadBlocks> {
 }
 
 /** A blank page has no passage, and nothing is missing of it. */
-export function pageBlocks(pages: readonly PageText[]): ReadBlocks {
+function pageBlocks(pages: readonly PageText[]): ReadBlocks {
   const blocks: Block[] = [];
   const missingPages: number[] = [];
   for (const [index, { text, isPartial }] of pages.entries()) {
