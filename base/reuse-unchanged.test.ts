@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { reuseUnchanged } from './reuse-unchanged.ts';
+import { reuseUnchanged, reuseUnchangedShared } from './reuse-unchanged.ts';
 
 test('equal parts keep their identity, also when their list is reordered', () => {
   const [a, b, c] = ['a', 'b', 'c'].map((id) => ({ id, sessions: [{ id: `${id}1`, title: id }], tags: [id] }));
@@ -23,4 +23,12 @@ test.each([
   [[], {}],
 ])('%j and %j differ', (previous, next) => {
   expect(reuseUnchanged(previous, next)).toStrictEqual(next);
+});
+
+test('what many name stays one object, also when it has changed', () => {
+  const naming = (models: object) => ({ a: { id: 'a', models }, b: { id: 'b', models } });
+  const before = naming({ list: ['x'], of: { firm: 1 } });
+  const after = reuseUnchangedShared(before, naming({ list: ['y'], of: { firm: 1 } }));
+  expect(after.a.models).toEqual({ list: ['y'], of: { firm: 1 } });
+  expect(after.a.models).toBe(after.b.models);
 });

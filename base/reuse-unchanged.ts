@@ -1,21 +1,25 @@
 /**
  * `next`, in which every part that equals its counterpart in `previous` is that counterpart. A rebuild makes all
- * records anew; windows are sent what is not identical to what they have. What stands at several places in `next` is
- * still one object there.
+ * records anew; windows are sent what is not identical to what they have.
  */
 export function reuseUnchanged<Value>(previous: unknown, next: Value): Value {
+  return reuse(previous, next, undefined) as Value;
+}
+
+/** The same for what names one object at many places, as all projects have the same models: it stays one object. */
+export function reuseUnchangedShared<Value>(previous: unknown, next: Value): Value {
   return reuse(previous, next, new Map()) as Value;
 }
 
 /** What was made of each object, and of which counterpart. */
-type Made = Map<object, { previous: object; value: unknown }>;
+type Made = Map<object, { previous: object; value: unknown }> | undefined;
 
 function reuse(previous: unknown, next: unknown, made: Made): unknown {
   if (previous === next || !isObject(previous) || !isObject(next)) return next;
-  const known = made.get(next);
+  const known = made?.get(next);
   if (known?.previous === previous) return known.value;
   const value = reuseParts(previous, next, made);
-  made.set(next, { previous, value });
+  made?.set(next, { previous, value });
   return value;
 }
 

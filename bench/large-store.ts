@@ -47,6 +47,8 @@ export async function startLargeStore(): Promise<LargeStore> {
   const { store, driver } = startRealStore(folder);
   await store.initialize();
   await selectSession(store, long);
+  // What a start leaves for later is no part of any figure.
+  await store.externalChangeQueues.settled();
   const rows = (await getSelectedTranscript(store))?.transcript.length;
   if (rows !== ROWS) throw new Error(`The long thread has ${rows} rows.`);
   return {

@@ -14,7 +14,7 @@ import {
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import { followPreferences } from './preferences.ts';
 import { markSelectedSessionViewedIfVisible } from './read-marks.ts';
-import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
+import { reuseUnchanged, reuseUnchangedShared } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';
 import {
   buildWorkspaceRecords,
@@ -162,12 +162,12 @@ function builtState(
   const pinnedAtBySession = sessions.collect((memory) => memory.pinnedAt);
   sessions.pinnedOrder = reconcilePinnedSessionOrder(pinnedAtBySession, sessions.pinnedOrder);
   const workspaces = buildWorkspaceRecords(catalog, sessions);
-  const runtimeByWorkspace = serializeEffectiveRuntimeState(store, workspaces, settingsByOwner);
+  const runtimes = serializeEffectiveRuntimeState(store, workspaces, settingsByOwner);
+  const runtimeByWorkspace = reuseUnchangedShared(state.runtimeByWorkspace, runtimes);
   return changed(state, {
     ...reuseUnchanged(state, {
       workspaces,
       worktreesByWorkspace: buildWorktreeRecords(catalog.workspaces, catalog.worktrees),
-      runtimeByWorkspace,
       sessionCommandsBySession: sessions.collect((memory) => memory.live.commands),
       sessionExtensionUiBySession: sessions.collect((memory) => memory.live.extensionUi),
       extensionCommandCompatibilityByWorkspace: serializeCompatibilityByWorkspace(
@@ -178,6 +178,7 @@ function builtState(
       pinnedSessionOrder: sessions.pinnedOrder,
       globalModelSettings,
     }),
+    runtimeByWorkspace,
     selectedWorkspaceId: workspaceId,
     selectedSessionId: sessionId,
     activeView: options.activeView ?? state.activeView,
@@ -271,7 +272,7 @@ async function prepareSelectedSession(store: DesktopAppStore, session: SessionRe
 /** No rebuild: what the user was told meanwhile stays. */
 async function showRuntimes(store: DesktopAppStore): Promise<void> {
   const runtimes = await serializeRuntimeStateForCurrentWorkspaces(store);
-  const runtimeByWorkspace = reuseUnchanged(store.state.runtimeByWorkspace, runtimes);
+  const runtimeByWorkspace = reuseUnchangedShared(store.state.runtimeByWorkspace, runtimes);
   store.changeState({ runtimeByWorkspace, configurationRevision: compositeRevision(store, runtimeByWorkspace) });
   store.emit();
 }
