@@ -23,7 +23,8 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
   const graph = await openGraph(side, root, ownerId);
   try {
     const store = new MatterStore(root, graph);
-    await store.initialize();
+    const interrupted = await store.initialize();
+    if (graph) await takeBackRights(graph, interrupted, ownerId);
     await graph?.recoverPublications();
     const publish: ReportMatter = (matter) => side.publish('onChanged', matter);
     const files = caseFiles(store, publish);
@@ -46,6 +47,22 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
       side.openGraphs.delete(graph);
     }
     throw error;
+  }
+}
+
+/** A run takes back at its end what it was allowed; one that was killed with the program could not. */
+async function takeBackRights(
+  graph: CaseGraphOperations,
+  interrupted: readonly string[],
+  accountId: string,
+): Promise<void> {
+  for (const id of interrupted) {
+    try {
+      const ofRuns = (await graph.grants(id)).filter(({ agentId }) => agentId !== undefined);
+      for (const grant of ofRuns) await graph.revoke(id, grant.id, { kind: 'human', id: grant.createdBy, accountId });
+    } catch (error) {
+      console.error(`[case-graph] the rights of an interrupted run could not be taken back in the case ${id}`, error);
+    }
   }
 }
 

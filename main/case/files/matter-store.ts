@@ -30,16 +30,20 @@ export class MatterStore extends CaseRecords {
     await this.cases.save();
   }
 
-  /** Ends what a crash cut off. Called once, before anything else. A case that can't be read keeps no other one shut. */
-  async initialize(): Promise<void> {
+  /**
+   * Ends what a crash cut off, and answers in which cases. Called once, before anything else. A case that can't be read
+   * keeps no other one shut.
+   */
+  async initialize(): Promise<readonly string[]> {
     await this.cases.removeUnfinished();
-    for (const { id, isBusy } of await this.cases.read()) {
-      if (!isBusy) continue;
+    const interrupted = (await this.cases.read()).filter(({ isBusy }) => isBusy).map(({ id }) => id);
+    for (const id of interrupted) {
       await this.mutate(id, endInterruptedWork).catch((error: unknown) => {
         console.error(`[matter-store] interrupted work of the case ${id} could not be ended`, error);
       });
     }
     await this.cases.save();
+    return interrupted;
   }
 
   async list(): Promise<MatterSummary[]> {

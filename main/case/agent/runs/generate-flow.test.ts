@@ -2,7 +2,13 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CaseGraphChange } from '../../../../common/graph-records.ts';
 import { createTestDriver, partsFor } from '../../../../runtime-driver/src/testing/test-driver.ts';
 import { type ModelAnswer, startModelServer } from '../../../../tests/support/model-server.ts';
+import { now } from '../../../../base/now.ts';
+import { MatterStore } from '../../files/matter-store.ts';
+import { temporaryFolder } from '../../files/testing/open-case.ts';
+import { CaseGraphService } from '../../graph/case-graph-service.ts';
 import { caseGraph } from '../../graph/open-case-graph.ts';
+import { lawyer } from '../../graph/testing/open-graph.ts';
+import { graphOwnerRoot } from '../owner-context.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
 
 /** A case with a graph and one paper, and a model that answers from a script. */
@@ -88,4 +94,21 @@ test('a planned stage is complete with the tasks that the lawyer has left and ad
   const done = (title: string) => ({ op: 'updateNode', nodeId: idOf(title), data: { status: 'done' } }) as const;
   expect(await change({ op: 'archiveNode', nodeId: idOf('核对付款') }, add, done('核对合同'))).toEqual([50, 1]);
   expect(await change(done('核对发票'))).toEqual([100, 0]);
+});
+
+test('what a plan was allowed ends with the next start, when the program was killed meanwhile', async () => {
+  vi.stubEnv('CORVELANE_CASE_GRAPH_ENABLED', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const root = await temporaryFolder();
+  const ownerRoot = graphOwnerRoot(root, 'local');
+  const graph = new CaseGraphService(ownerRoot, 'local');
+  const store = new MatterStore(ownerRoot, graph);
+  const { id } = await store.create({ name: '张某诉王某', position: '原告', objective: '追回租金' });
+  const run = { id: 'run', kind: 'analyze', instruction: '', status: 'running', startedAt: now(), events: [] } as const;
+  await store.mutate(id, (matter) => matter.runs.push({ ...run, events: [] }));
+  await graph.grant(id, { scope: 'case', nodeIds: [], agentId: 'run' }, lawyer);
+  const own = await graph.grant(id, { scope: 'nodes', nodeIds: [id] }, lawyer);
+  await graph.close();
+  const { legal } = await openCaseSide({ root, graphs: caseGraph });
+  expect(await legal.graphGrants(id)).toEqual([own]);
 });
