@@ -148,6 +148,27 @@ test('correcting a title keeps the date in words, and whatever else the form can
   ]);
 });
 
+test('a cited text is edited with the numbers that it is read with, and keeps its sources', async () => {
+  const graph = sampleGraph(true);
+  const [first, second] = ['2e6824c4-13ca-4a1a-8698-e717b069389f-10', '00000003-0000-4000-8000-000000000000-2'];
+  const body = `到货[[${first}]]，付款[[${second}]]，签收[[${first}]]。`;
+  const nodes = graph.nodes.map((node) =>
+    node.id === 'breach' ? { ...node, revision: { ...node.revision, data: { ...node.revision.data, body } } } : node,
+  );
+  const { bridges } = await showGraph({ graph: { ...graph, nodes } });
+  await card('断电五日是否构成根本违约').click();
+  await button('编辑').click();
+  const text = page.getByRole('textbox', { name: '内容与要求' });
+  await expect.element(text).toHaveValue('到货[[1]]，付款[[2]]，签收[[1]]。');
+  await text.fill('付款[[2]]在先，到货[[1]]在后[[7]]。');
+  await button('保存版本').click();
+  await expect
+    .poll(() => lastChange(bridges)?.changes[0])
+    .toMatchObject({
+      data: { body: `付款[[${second}]]在先，到货[[${first}]]在后[[7]]。` },
+    });
+});
+
 test('two people at one node: typed text stays, the newer one stands beside it, nothing is overwritten', async () => {
   const { bridges } = await showGraph();
   await card('起草答辩状').click();

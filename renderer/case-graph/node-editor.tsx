@@ -18,6 +18,7 @@ import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CriteriaFields } from './criteria-fields.tsx';
 import { DialogError } from './dialog-error.tsx';
 import { NodeOptions } from './node-options.tsx';
+import { withNumbers } from './numbered-citations.ts';
 import type { NodeEditing } from './panel.ts';
 import { revisionDescription } from './revision-description.ts';
 import {
@@ -55,6 +56,7 @@ export function NodeEditor(props: NodeEditorProps) {
   const { zh, l } = useLabels();
   const { node } = editing;
   const held = node?.revision.data;
+  const [cited] = useState(() => withNumbers(held?.body ?? ''));
   const [kind, setKind] = useState(editing.kind);
   const [parentId, setParentId] = useState(editing.parentId ?? '');
   const [criteria, setCriteria] = useState<readonly CompletionCriterion[]>(held?.completionCriteria ?? []);
@@ -84,7 +86,7 @@ export function NodeEditor(props: NodeEditorProps) {
         .filter(Boolean),
       // What isn't sent stays as it is: an agent's own category, or a date in words that no picker can hold.
       ...(text('workCategory') !== category && { workCategory: text('workCategory') }),
-      ...(!isDocument && { body: text('body') }),
+      ...(!isDocument && { body: cited.restore(text('body')) }),
       ...(kind === 'task' && { status: text('status') as TaskStatus }),
       ...(kind === 'fact' && { origin: text('origin') as FactOrigin }),
       ...(kind === 'fact' && text('date') !== pickedDate && { date: text('date') }),
@@ -169,7 +171,12 @@ export function NodeEditor(props: NodeEditorProps) {
         </label>
         <label className="label">
           {l('内容与要求', 'Content and requirements')}
-          <textarea className="field" name="body" rows={5} readOnly={isDocument} defaultValue={held?.body} />
+          <textarea className="field" name="body" rows={5} readOnly={isDocument} defaultValue={cited.text} />
+          {!isDocument && cited.text.includes('[[') && (
+            <span className="hint">
+              {l('[[1]] 这样的标记是引用的出处。', 'A mark such as [[1]] cites its source.')}
+            </span>
+          )}
         </label>
         <label className="label">
           {l('备注', 'Notes')}
