@@ -40,6 +40,14 @@ async function askByHand(page: Page, question: string): Promise<void> {
   }, patience);
 }
 
+/** Without a mouse, from the composer upwards. */
+async function goBackTo(page: Page, selector: string): Promise<void> {
+  const isThere = () => page.evaluate((sought) => document.activeElement?.matches(sought), selector);
+  await page.keyboard.down('Shift');
+  for (let step = 0; step < 20 && !(await isThere()); step++) await page.keyboard.press('Tab');
+  await page.keyboard.up('Shift');
+}
+
 /** What a lawyer sees of the work: the answers, the open documents, the marked passage and what is being typed. */
 const readWindow = (page: Page) =>
   page.evaluate(() => ({
@@ -56,13 +64,17 @@ test('a lawyer asks, reads the cited passage, has a pleading drafted and correct
   await openCaseThread(page, server.baseUrl, '恒岳诉沐泽 设备买卖纠纷');
 
   await askByHand(page, '沐泽欠款到期了吗？');
-  await page.locator('.citation').click();
+  await goBackTo(page, '.citation');
+  await page.keyboard.press('Enter');
   const markedText = () =>
     page.evaluate(() => {
       const frame = document.querySelector<HTMLIFrameElement>('.document-panel:not([inert]) iframe');
       return frame?.contentDocument?.querySelector('[data-citation]')?.textContent;
     });
   await vi.waitFor(async () => expect(await markedText()).toContain(clause), patience);
+  await page.waitForSelector('.document-tab > [role=tab]:focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.citation:focus');
 
   await askByHand(page, '请起草起诉状。');
   await page.locator(`.timeline ::-p-text(${name})`).click();
