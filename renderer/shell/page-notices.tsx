@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import type { StartupDiagnostic } from '../../common/state.ts';
 import { useAppState } from '../ui/app-state.tsx';
 import { sentenceGap, useI18n } from '../ui/i18n.tsx';
@@ -61,13 +62,16 @@ interface NoProjectProps {
 export function NoProject({ onOpenFolder, onConnectModel }: NoProjectProps) {
   const { t } = useI18n();
   const hasModel = useAppState((state) => state.userRuntime?.providers.some(({ hasAuth }) => hasAuth) ?? false);
+  // A first Enter opens the folder.
+  const begin = useRef<HTMLButtonElement>(null);
+  useEffect(() => begin.current?.focus(), []);
   return (
     <div className="empty is-centred">
       <span className="hint">{t('Workspace')}</span>
       <h2>{t('Open a folder to start')}</h2>
       <p>{t('Add project folders, group sessions under them, and jump between threads from the sidebar.')}</p>
       <span className="empty-actions">
-        <button type="button" className="button is-primary" onClick={onOpenFolder}>
+        <button ref={begin} type="button" className="button is-primary" onClick={onOpenFolder}>
           {t('Choose a case folder…')}
         </button>
         {!hasModel && !window.corvelaneApp?.managedModels && (

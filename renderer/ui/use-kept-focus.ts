@@ -52,7 +52,9 @@ function controlsAround(lost: HTMLElement): () => HTMLElement | undefined {
     control.checkVisibility({ visibilityProperty: true }) && !control.matches(':disabled, [inert] *');
   return () => {
     for (const group of groups) {
-      const next = nearest.find((control) => group.contains(control) && isUsable(control));
+      // Where all that was shown has given way to something else, that has a tab.
+      const tab = group.querySelector<HTMLElement>('[role=tab][aria-selected=true]');
+      const next = tab && isUsable(tab) ? tab : nearest.find((control) => group.contains(control) && isUsable(control));
       if (next) return next;
     }
     return undefined;
