@@ -17,6 +17,8 @@ export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matt
   // Whoever added one by hand finds it among the materials, with the reason beside it.
   const listed = new Set(files.map(({ relativePath }) => relativePath));
   const isUnread = (path: string) => {
+    // A Mac puts such a note of its own beside each file.
+    if (/(^|\/)\._[^/]*$/.test(path)) return false;
     const ending = /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
     // A name from another system's packed folder may hold letters that nobody can write, nor open the file by them.
     return (endings.has(ending) || path.includes('\ufffd')) && !listed.has(path);

@@ -126,12 +126,13 @@ function filesNotIn({ files = [] }: Matter, present: ReadonlySet<string>): CaseF
   return files.filter((file) => file.relativePath !== undefined && isGone(file.relativePath, file));
 }
 
+/** What programs leave beside documents: office locks, our own, and the "._contract.docx" that a Mac adds to each file. */
+const notes = /^(~\$|\._|\.corvelane-)/;
+
 /** The documents in the folder, and every registered file that is there though the listing leaves it out. */
 async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
   const paths = await listWorkspaceFiles(root, { force: true });
-  const listing = new Set(
-    paths.filter((path) => !/^(~\$|\.corvelane-)/.test(posix.basename(path)) && supported.has(formatOf(path))),
-  );
+  const listing = new Set(paths.filter((path) => !notes.test(posix.basename(path)) && supported.has(formatOf(path))));
   const realRoot = await findInside(root, '.');
   for (const { relativePath } of registered) {
     if (realRoot === undefined || relativePath === undefined || listing.has(relativePath)) continue;
