@@ -182,9 +182,12 @@ export class ThreadDraft {
     this.writes = this.writes.filter((other) => other !== write);
   }
 
-  private takeAnswer(sent: string, { composerDraft, composerDraftSyncNonce }: PublishedDraft): void {
-    this.nonce = Math.max(this.nonce, composerDraftSyncNonce);
-    if (composerDraft === sent) {
+  private takeAnswer(sent: string, answer: PublishedDraft): void {
+    const { composerDraft, composerDraftSyncNonce, selectedWorkspaceId, selectedSessionId } = answer;
+    // The window may show another thread by then, whose draft says nothing of this one.
+    const isOfThread = keyOf({ workspaceId: selectedWorkspaceId, sessionId: selectedSessionId }) === this.sessionKey;
+    if (isOfThread) this.nonce = Math.max(this.nonce, composerDraftSyncNonce);
+    if (composerDraft === sent || !isOfThread) {
       this.stored = sent;
       this.hasMoved = false;
       this.scheduleWrite();
