@@ -1,10 +1,13 @@
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { createCanvas } from '@napi-rs/canvas';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { patience, startApp } from './support/app.ts';
+import { startModelServer } from './support/model-server.ts';
+import { startThread } from './support/start-thread.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 
@@ -76,4 +79,64 @@ test('what was written for a new conversation is there when the program starts a
     {},
     prompt,
   );
+});
+
+/** As a hand lets files go over the composer. */
+async function dropFiles(page: Page, files: readonly string[]) {
+  const field = await page.waitForSelector(composer);
+  const { x, y } = (await field!.boundingBox())!;
+  const session = await page.createCDPSession();
+  const data = { items: [], files: [...files], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: x + 10, y: y + 10, data });
+}
+
+test('dropped photographs are still attached after a kill, and the model sees them; a damaged one is named', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-drafts-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const workspace = join(folder, 'case');
+  await mkdir(workspace);
+  const canvas = createCanvas(600, 400);
+  const context = canvas.getContext('2d');
+  const pixels = context.createImageData(600, 400);
+  for (let at = 0; at < pixels.data.length; at++) pixels.data[at] = at % 4 === 3 ? 255 : (at * at) % 251;
+  context.putImageData(pixels, 0, 0);
+  const files = ['door.png', 'torn.jpg', 'window.png'].map((name) => join(folder, name));
+  await writeFile(files[0]!, await canvas.encode('png'));
+  await writeFile(files[1]!, 'torn');
+  context.fillRect(0, 0, 50, 50);
+  await writeFile(files[2]!, await canvas.encode('png'));
+
+  const server = await startModelServer();
+  onTestFinished(() => server.close());
+  const start = async () => {
+    const places = { userDataDir: join(folder, 'data'), home: join(folder, 'home'), workspaces: [workspace] };
+    const app = await startApp(places);
+    onTestFinished(() => app.stop());
+    return { app, page: await app.page() };
+  };
+  const attached = (page: Page) =>
+    page.$$eval('.composer-chips .chip:not([aria-busy="true"])', (chips) => chips.map((chip) => chip.textContent));
+  const { app, page } = await start();
+  await page.evaluate(async (baseUrl) => {
+    const models = [{ id: 'scripted-vision' }];
+    const provider = { providerId: 'firm', baseUrl, apiKey: 'key', credentialAction: 'replace', models } as const;
+    await corvelaneApp.setCustomProvider('', provider);
+    await corvelaneApp.setDefaultModel('', 'firm', 'scripted-vision');
+  }, server.baseUrl);
+  await startThread(page, 'thread');
+  await dropFiles(page, files);
+  await vi.waitFor(async () => expect(await attached(page)).toEqual(['door.png', 'window.png']), patience);
+  await page.waitForSelector('.composer-error ::-p-text(torn.jpg)');
+  await app.kill();
+  await rm(files[0]!);
+
+  const { page: next } = await start();
+  await vi.waitFor(async () => expect(await attached(next)).toEqual(['door.png', 'window.png']), patience);
+  await next.type(composer, 'What do they show?');
+  await next.keyboard.press('Enter');
+  await vi.waitFor(() => {
+    const asked = server.requests.find(({ tools }) => tools.length > 0);
+    expect(asked?.messages.at(-1)).toMatchObject({ text: 'What do they show?', images: 2 });
+  }, patience);
 });
