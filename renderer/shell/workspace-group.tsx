@@ -150,11 +150,7 @@ function ProjectHeader(props: WorkspaceGroupProps & { collapsed: boolean }) {
       <button type="button" title={project.path} {...dragHandleProps} onClick={() => onNewThread(project.id, false)}>
         <FolderIcon />
         <span className="one-line">{project.name}</span>
-        <span
-          className="row-end"
-          aria-label={t(count === 1 ? '{count} conversation' : '{count} conversations', { count })}
-          role="img"
-        >
+        <span className="row-end" aria-label={t('{count} conversations', { count })} role="img">
           {count}
         </span>
       </button>

@@ -355,7 +355,6 @@ export const chinese: Readonly<Record<string, string>> = {
   'Moving “{conversation}”…': '正在移动“{conversation}”…',
   'Moved “{conversation}” to {project}.': '已将“{conversation}”移到“{project}”。',
   "Couldn't move “{conversation}”: {reason}": '无法移动“{conversation}”：{reason}',
-  '{count} conversation': '{count} 个对话',
   '{count} conversations': '{count} 个对话',
   'Workspace actions for {workspace}': '{workspace} 的案件操作',
   'Rename {workspace}': '重命名 {workspace}',
