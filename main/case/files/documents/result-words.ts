@@ -43,7 +43,7 @@ const places: readonly (readonly [RegExp, string])[] = [
   [/^尾注 /, 'endnote '],
   [/^批注 /, 'comment '],
   [/^原图/, 'image'],
-  [/OCR 待核对$/, 'recognised text, to be checked'],
+  [/OCR 待核对$/, 'recognized text, to be checked'],
 ];
 
 /** Passages are stored with the Chinese name of their place. */
