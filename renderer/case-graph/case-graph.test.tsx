@@ -78,6 +78,20 @@ test('a node that is open beside the graph keeps up with the case', async () => 
   await expect.element(page.getByText('律师复核: 已复核')).toBeVisible();
 });
 
+test('in a narrow window a task leaves the graph its room, and a document takes all of it until it is closed', async () => {
+  await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true), width: 1000, height: 700 });
+  await button('工作台').click();
+  await page.getByRole('tab', { name: '办理图' }).click();
+  const graph = () => document.querySelector<HTMLElement>('.graph-canvas')!;
+  await card('起草答辩状').click();
+  await expect.element(details('起草答辩状')).toBeVisible();
+  await card('答辩状（初稿）').click();
+  await expect.poll(() => graph().checkVisibility({ visibilityProperty: true })).toBe(false);
+  expect(document.querySelectorAll('.document-tab')).toHaveLength(1);
+  await button('返回办理图').click();
+  await expect.element(details('答辩状（初稿）')).toBeVisible();
+});
+
 test('a circle is told by titles, and only by what lies on it', async () => {
   const { bridges } = await showGraph();
   bridges.legal.graphChange = () => {
