@@ -26,5 +26,6 @@ test('timelines that nobody has looked at for long are forgotten, and read again
   const kept = [selected, running, ...Array.from({ length: 12 }, (_, index) => index + 4)];
   expect(loaded()).toEqual([...new Set(kept)].toSorted((one, other) => one - other));
   const [gone] = [...threads.keys()].filter((index) => !loaded().includes(index));
+  expect(driver.calls).toContainEqual(['restSession', threads[gone!]]);
   expect((await show(gone!))?.transcript).toHaveLength(1);
 });

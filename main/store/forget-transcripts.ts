@@ -28,6 +28,12 @@ export function forgetOldTranscripts(store: DesktopAppStore, mostKept: number = 
     if (hasOrchestrationChildSession(children, session) || hasOrchestrationParentSession(children, session)) continue;
     memory.transcript = [];
     memory.isTranscriptLoaded = false;
+    if (!memory.live.isAtRest()) continue;
+    // The driver holds the whole conversation too, for as long as somebody follows it.
+    memory.endLive();
+    store.driver.restSession(session).catch((error: unknown) => {
+      console.error('[app-store] a thread that nobody looks at could not be closed', error);
+    });
   }
 }
 

@@ -61,6 +61,12 @@ class LiveMemory {
   pendingCommand: PendingRuntimeCommand | undefined;
   readonly reportedIssues = new Set<string>();
 
+  /** Nothing that was begun here would be lost with it. */
+  isAtRest(): boolean {
+    const begun = [this.queuedEdit, this.autoTitle, this.pendingCommand, this.extensionUi];
+    return this.queue.length + this.dialogTimers.size === 0 && begun.every((one) => one === undefined);
+  }
+
   end(): void {
     this.unsubscribe?.();
     this.autoTitle?.cancel();

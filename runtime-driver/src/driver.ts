@@ -402,6 +402,16 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     await Promise.all([...this.open.values()].map((thread) => this.closeThread(thread)));
   }
 
+  async restSession(ref: SessionRef): Promise<void> {
+    const key = sessionKey(ref);
+    const thread = this.open.get(key);
+    if (!thread || thread.isBusy) return;
+    // First, so that whoever needs it from here on reads it anew.
+    this.threads.delete(key);
+    this.open.delete(key);
+    await thread.close();
+  }
+
   private thread(ref: SessionRef): Promise<ThreadSession> {
     const key = sessionKey(ref);
     let thread = this.threads.get(key);

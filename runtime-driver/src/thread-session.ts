@@ -112,6 +112,11 @@ export class ThreadSession {
     return this.runs.runningId !== undefined;
   }
 
+  /** At work for the user or for itself. */
+  get isBusy(): boolean {
+    return this.runs.isBusy;
+  }
+
   get hasFailed(): boolean {
     return this.runs.hasFailed;
   }

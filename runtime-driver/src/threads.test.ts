@@ -342,3 +342,21 @@ test('workspaces: known once, in order, gone with their runs', async () => {
   expect(await driver.listSessions()).toEqual([]);
   expect((await driver.syncWorkspace(folder)).sessions).toMatchObject([{ sessionRef: ref }]);
 });
+
+test('a thread that was forgotten while nobody looked is there again with its next question', async () => {
+  const test = await start();
+  const { driver, server } = test;
+  const ref = await talk(test, 'one');
+  await driver.restSession(ref);
+  expect(() => driver.subscribe(ref, () => {})).toThrow('before listening');
+  await driver.sendUserMessage(ref, { text: 'two' });
+  expect(texts(await driver.getTranscript(ref))).toEqual(['one', 'Answer to one', 'two', 'Answer to two']);
+
+  server.respond(() => ({ endless: 'word ' }));
+  const { completion } = await driver.beginUserMessage(ref, { text: 'three' });
+  // One at work is not forgotten.
+  await driver.restSession(ref);
+  await driver.cancelCurrentRun(ref);
+  await completion;
+  expect(texts(await driver.getTranscript(ref))).toContain('three');
+});

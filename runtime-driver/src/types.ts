@@ -286,6 +286,8 @@ export interface RuntimeDriver {
   archiveSession(ref: SessionRef): Promise<void>;
   unarchiveSession(ref: SessionRef): Promise<void>;
   reloadSession(ref: SessionRef): Promise<void>;
+  /** Forgets what is known of a thread at rest, which nobody listens to: it is read again when it is needed. */
+  restSession(ref: SessionRef): Promise<void>;
   compactSession(ref: SessionRef, customInstructions?: string): Promise<void>;
   getSessionCommands(ref: SessionRef): Promise<SessionCommand[]>;
   getSessionFilePath(ref: SessionRef): Promise<string | undefined>;

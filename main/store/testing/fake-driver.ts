@@ -224,6 +224,10 @@ export class FakeDriver implements RuntimeDriver {
     this.session(ref).transcript.push({ ...summary, createdAt: now() });
   }
 
+  async restSession(ref: SessionRef): Promise<void> {
+    this.calls.push(['restSession', ref]);
+  }
+
   async getSessionCommands(ref: SessionRef): Promise<SessionCommand[]> {
     return [...this.session(ref).commands];
   }
