@@ -332,7 +332,7 @@ export const chinese: Readonly<Record<string, string>> = {
   'Save key': '保存密钥',
   Threads: '对话',
   'No folders yet': '尚无文件夹',
-  'Open a project folder to start building a workspace and session list.': '打开案件文件夹，开始建立案件和会话列表。',
+  'Open a project folder to start building a workspace and session list.': '打开案件文件夹，开始建立案件和对话列表。',
   'Open first folder': '打开第一个文件夹',
   'No projects yet': '尚无案件',
   'Open a folder to create your first project and keep its conversations together.':
@@ -365,7 +365,7 @@ export const chinese: Readonly<Record<string, string>> = {
   'Open a folder to start': '打开文件夹，开始工作',
   'Add a project folder before creating a new thread.': '请先添加案件文件夹，再新建对话。',
   'Add project folders, group sessions under them, and jump between threads from the sidebar.':
-    '添加案件文件夹，将会话归入其中，并从侧边栏随时切换对话。',
+    '每个文件夹是一个案件，相关对话归在其中，可从侧边栏随时切换。',
   'Open a folder to begin': '打开文件夹即可开始',
   'Toggle changes': '显示或隐藏变更',
   'Toggle files': '显示或隐藏文件',
