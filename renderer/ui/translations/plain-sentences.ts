@@ -64,6 +64,12 @@ export const plainSentencesEnglish: Readonly<Record<string, string>> = {
   'Sent message to thread: {detail}': 'Sent a message to a conversation: {detail}',
   'Sent message to thread': 'Sent a message to a conversation',
   'Child thread session is no longer available.': 'The child conversation is no longer there.',
+  'Child thread prompt cannot be empty.': 'Say what the child conversation is to do.',
+  'Child thread follow-up cannot be empty.': 'Write what the child conversation is to be told.',
+  'Child thread creation is already in progress.': 'A child conversation is being started already.',
+  'Select a parent thread before spawning a child.': 'Choose a conversation before you start a child of it.',
+  'Legacy child thread records are read-only.': 'Child conversations of older versions can only be read.',
+  'File action target is unavailable': 'This file is no longer there.',
   'Child thread did not acknowledge its initial prompt within {time}.':
     'The child conversation did not begin in time. Start it again.',
   'Child thread prompt submission completed without starting a run or producing a response.':

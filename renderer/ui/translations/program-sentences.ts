@@ -61,6 +61,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The model "{model}" can\'t see pictures. Choose one that can.': '模型“{model}”看不到图片。请改用能识别图片的模型。',
   'No model is set up yet. Connect a provider in the settings, or start a model server on this computer.':
     '尚未设置模型。请在设置中连接服务商，或在本机启动模型服务。',
+  'The model {name} is not known. Choose another one, or set up its provider.':
+    '没有模型 {name}。请选择其他模型，或设置其服务商。',
   'No model is available yet. Sign in and try again.': '暂无可用模型。请登录后重试。',
   'The model gave an empty answer. Send the message again, or choose another model.':
     '模型没有给出回答。请重新发送，或选择其他模型。',
@@ -127,6 +129,17 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Cannot pin archived session: {id}': '请先恢复此对话，再置顶。',
   'Thread title cannot be empty.': '对话名称不能为空。',
   'Create or select a session before sending a message.': '请先新建或选择对话，再发送消息。',
+  'Could not save the new conversation draft before restarting.': '重新启动前未能保存新对话的草稿。',
+  'Saving the restart draft was interrupted.': '保存草稿时中断，请重试。',
+  'Could not read the saved restart draft.': '无法读取重新启动前保存的草稿。',
+  'Could not open restart draft storage.': '无法打开草稿的存放位置。',
+  'Restart draft storage is busy. Close other Corvelane windows and retry.':
+    '草稿正被其他窗口使用。请关闭其他 Corvelane 窗口后重试。',
+  'Account changed before saving the restart draft. Retry in the current account.':
+    '保存草稿前账号已切换，请在当前账号中重试。',
+  'File action target is unavailable': '该文件已无法访问。',
+  'This task is being worked on already.': '此任务已在进行中。',
+  'The window is closed.': '窗口已关闭。',
   'Add optional instructions after /compact or send it directly from the slash menu.':
     '可在 /compact 后补充要求，也可从命令菜单直接发送。',
   'Choose a provider from the slash menu before sending /login.': '请先在命令菜单中选择服务商，再发送 /login。',
@@ -193,6 +206,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The list of trusted projects is damaged: {path}. Move it away and decide again.':
     '信任案件的列表已损坏：{path}。请将其移走后重新选择。',
   '{path} is being changed already.': '{path} 正在更改，请稍后重试。',
+  "{path} can't be saved: {reason}.": '无法保存 {path}（{reason}）。',
   'Another process has changed {path} meanwhile. Try again.': '{path} 已被其他程序更改，请重试。',
 
   // Extensions
@@ -241,6 +255,11 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Changed the case graph: {detail}': '修改办理图：{detail}',
   'Changed the case graph': '修改办理图',
   'Child thread session is no longer available.': '子对话已不存在。',
+  'Child thread prompt cannot be empty.': '请填写交给子对话的任务。',
+  'Child thread follow-up cannot be empty.': '请填写要发送给子对话的内容。',
+  'Child thread creation is already in progress.': '正在建立子对话，请稍候。',
+  'Select a parent thread before spawning a child.': '请先选择对话，再建立子对话。',
+  'Legacy child thread records are read-only.': '旧版的子对话记录只能查看。',
   'Child thread did not acknowledge its initial prompt within {time}.': '子对话未能及时开始，请重新启动。',
   'Child thread prompt submission completed without starting a run or producing a response.':
     '子对话未能开始工作，请重新启动。',
