@@ -117,6 +117,16 @@ test('in a narrow window the keyboard is never under a pane that floats', async 
   await expect.element(composer).not.toBeInTheDocument();
 });
 
+test('a folder tree that floats gives way to a press on what it covers', async () => {
+  await showPage({ width: 1280 });
+  const tree = page.getByRole('tree');
+  await button('Workbench').click();
+  await button('File tree').click();
+  await expect.element(tree).toBeVisible();
+  await button('Workspace layout').click();
+  await expect.element(tree).not.toBeInTheDocument();
+});
+
 test('the workbench opens again as it was left, and gives the focus back', async () => {
   await showPage();
   await button('Workbench modules').click();

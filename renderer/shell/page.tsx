@@ -164,6 +164,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
       if (workbench.mode === 'workbench') terminal.endTakeover();
       // In a narrow window the conversation lies over the document that it asks for.
       if (panes.layout.assistantFloats) setAssistantVisibility('auto');
+      panes.closeTreeOverlay();
     },
     onFileOpened: panes.closeTreeOverlay,
     onFileError: setFileActionError,

@@ -8,6 +8,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import { useDrawer } from '../ui/use-drawer.ts';
 import type { useCaseRequests } from './use-case-requests.ts';
 import type { Panes } from './use-panes.ts';
+import { useUncoveredPane } from './use-uncovered-pane.ts';
 import { WorkbenchTabs } from './workbench-navigation.tsx';
 import type { WorkspaceContext } from '../ui/workspace-context.ts';
 
@@ -44,7 +45,10 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
   );
 
   const tree = useRef<HTMLElement>(null);
-  useDrawer(tree, workbenchOpen && layout.treeFloats && layout.treeShown, panes.closeTreeOverlay);
+  const body = useRef<HTMLDivElement>(null);
+  const treeCovers = workbenchOpen && layout.treeFloats && layout.treeShown;
+  useDrawer(tree, treeCovers, panes.closeTreeOverlay);
+  useUncoveredPane(body, tree, treeCovers, panes.closeTreeOverlay);
 
   /** Who comes here by Tab sees it: a conversation that floats over it gives way. */
   const uncover = ({ key }: KeyboardEvent) => {
@@ -78,7 +82,7 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
         </button>
       </div>
 
-      <div className={layout.treeFloats ? 'workbench-body has-floating-tree' : 'workbench-body'}>
+      <div ref={body} className={layout.treeFloats ? 'workbench-body has-floating-tree' : 'workbench-body'}>
         <CaseDeskContext value={cases.desk}>
           {workspace && wasOpen && (
             <Suspense>
