@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, type CSSProperties } from 'react';
 import type { Matter } from '../../../common/case.ts';
 import type { MenuAnchor } from '../../ui/context-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
@@ -71,6 +71,7 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
       <PlacedTabStrip
         ref={strip}
         className="document-tabs"
+        style={{ '--tabs': group.tabs.length } as CSSProperties}
         label={l('已打开资源', 'Open resources')}
         selected={group.activeId}
         onSelect={choose}

@@ -11,6 +11,8 @@ interface ReaderNoticesProps {
   error: string;
   notice: string | undefined;
   busy: boolean;
+  /** The newest version may be the one that is being saved here. */
+  isSaving: boolean;
   onDismiss: () => void;
   /** Puts the lawyer's change into the newest version too, where it isn't in the file yet. */
   onWrite: (() => void) | undefined;
@@ -21,7 +23,7 @@ interface ReaderNoticesProps {
 }
 
 /** What a reader has to know before relying on the version below. */
-export function ReaderNotices({ matter, resource, shown, error, notice, busy, ...host }: ReaderNoticesProps) {
+export function ReaderNotices({ matter, resource, shown, error, notice, busy, isSaving, ...host }: ReaderNoticesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const { isReadOnly, file, version, document, result } = shown;
@@ -73,7 +75,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, ..
         </p>
       )}
       {isStale && <p className="banner">{t('Case materials or facts have changed. Please review this version.')}</p>}
-      {isOld && (
+      {isOld && !isSaving && (
         <p className="banner">
           {t('A newer version is available.')}
           <button type="button" className="button is-small" onClick={host.onLatest}>

@@ -158,6 +158,7 @@ export function ResourceReader(props: ResourceReaderProps) {
         error={error}
         notice={notice?.text}
         busy={busy}
+        isSaving={busy && reading.editing === true}
         onDismiss={() => setError('')}
         onWrite={unwritten && file && (() => save(unwritten.passage, unwritten.replacement, file.currentVersionId))}
         onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}
