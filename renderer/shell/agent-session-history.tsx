@@ -4,6 +4,7 @@ import type { SessionRecord, SessionRef, WorkspaceRecord } from '../../common/st
 import { trapDialogFocus } from '../ui/dialog-focus.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
+import { threadTitle } from '../ui/thread-title.ts';
 
 interface AgentSessionHistoryProps {
   workspaces: readonly WorkspaceRecord[];
@@ -85,7 +86,7 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
               onClose();
             }}
           >
-            <span className="one-line">{session.title}</span>
+            <span className="one-line">{threadTitle(session.title, t)}</span>
             <small className="row-end">
               <span className="one-line">{workspace.name}</span> · <RelativeTime time={session.updatedAt} />
             </small>

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
+import { threadTitle } from '../ui/thread-title.ts';
 import { useRowActions, type ThreadActions } from './thread-actions.ts';
 import {
   isSelected,
@@ -41,6 +42,7 @@ const RecentThread = memo(function RecentThread({
 }) {
   const { t } = useI18n();
   const { session, contextLabel } = thread;
+  const title = threadTitle(session.title, t);
   return (
     // Marked more quietly than its row in the project, which is where the thread has its place.
     <div
@@ -49,12 +51,12 @@ const RecentThread = memo(function RecentThread({
     >
       <button
         type="button"
-        aria-label={t('Open {conversation} in {project}', { conversation: session.title, project: contextLabel })}
+        aria-label={t('Open {conversation} in {project}', { conversation: title, project: contextLabel })}
         aria-current={active ? 'page' : undefined}
       >
         <span className="thread-title">
-          <span className="one-line" title={session.title}>
-            {session.title}
+          <span className="one-line" title={title}>
+            {title}
           </span>
         </span>
       </button>

@@ -2,6 +2,7 @@ import type { SessionRecord, WorkspaceRecord, WorktreeRecord } from '../../commo
 import { useRunningLabel } from '../conversation/running-label.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
+import { threadTitle } from '../ui/thread-title.ts';
 
 interface ThreadHeaderProps {
   workspace: WorkspaceRecord;
@@ -11,8 +12,9 @@ interface ThreadHeaderProps {
   title: string;
 }
 
-export function ThreadHeader({ workspace, rootWorkspace, worktree, session, title }: ThreadHeaderProps) {
+export function ThreadHeader({ workspace, rootWorkspace, worktree, session, ...props }: ThreadHeaderProps) {
   const { t } = useI18n();
+  const title = threadTitle(props.title, t);
   const running = session.status === 'running';
   const runningLabel = useRunningLabel(running ? session.runningSince : undefined);
   const place =

@@ -4,6 +4,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import { ArchiveIcon, MoreIcon, PinIcon, RestoreIcon, WorktreeIcon } from '../ui/icons.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
 import { plainPreview } from '../ui/plain-preview.ts';
+import { threadTitle } from '../ui/thread-title.ts';
 import { RenameForm } from './rename-form.tsx';
 import type { ThreadEntry } from './thread-groups.ts';
 import type { ThreadMenu } from './use-thread-menu.ts';
@@ -37,6 +38,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
   const { session, environment, contextLabel } = thread;
   const { t } = useI18n();
   const pinned = Boolean(session.pinnedAt);
+  const title = threadTitle(session.title, t);
   // Of a run without an answer it is the program's own sentence.
   const preview = plainPreview(t(session.preview));
   const context = showContext ? ` in ${contextLabel}` : '';
@@ -77,12 +79,12 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
         >
           <span className="thread-title">
             <Indicator thread={thread} />
-            <span className="one-line" title={session.title}>
-              {session.title}
+            <span className="one-line" title={title}>
+              {title}
             </span>
           </span>
           {showContext && <span className="thread-note one-line">{contextLabel}</span>}
-          {preview && preview !== session.title && <span className="thread-note one-line">{preview}</span>}
+          {preview && preview !== title && <span className="thread-note one-line">{preview}</span>}
         </button>
 
         <span className="thread-end">
@@ -97,7 +99,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
               type="button"
               className="button is-quiet is-icon is-small thread-pin"
               aria-pressed={pinned}
-              aria-label={`${t(pinned ? 'Unpin' : 'Pin')} ${session.title}${context}`}
+              aria-label={`${t(pinned ? 'Unpin' : 'Pin')} ${title}${context}`}
               onClick={(event) => {
                 event.stopPropagation();
                 onTogglePinned(thread);
@@ -109,7 +111,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
           <button
             type="button"
             className="button is-quiet is-icon is-small"
-            aria-label={`${t(archived ? 'Restore' : 'Archive')} ${session.title}${context}`}
+            aria-label={`${t(archived ? 'Restore' : 'Archive')} ${title}${context}`}
             onClick={(event) => {
               event.stopPropagation();
               onAction(thread);
@@ -122,7 +124,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
       </div>
       {menu?.renameSessionId === session.id && (
         <RenameForm
-          label={t('Rename thread {thread}', { thread: session.title })}
+          label={t('Rename thread {thread}', { thread: title })}
           draft={menu.renameDraft}
           onDraft={menu.setRenameDraft}
           onSubmit={() => menu.submitRename(thread)}
@@ -160,7 +162,7 @@ function ThreadMenuButton({ thread, archived, menu, context, onTogglePinned }: T
   const { t } = useI18n();
   const { session } = thread;
   const open = menu.menuSessionId === session.id;
-  const label = `${t('Thread actions for {thread}', { thread: session.title })}${context}`;
+  const label = `${t('Thread actions for {thread}', { thread: threadTitle(session.title, t) })}${context}`;
   const entry = (text: string, action: (thread: ThreadEntry) => void, hint?: string) => (
     <button
       type="button"

@@ -4,6 +4,7 @@ import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, SidebarToggleIcon } from '../ui/icons.tsx';
 import { reportRequest } from '../ui/app-state.tsx';
+import { threadTitle } from '../ui/thread-title.ts';
 import type { Panes } from './use-panes.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
 import { WorkbenchNavigation } from './workbench-navigation.tsx';
@@ -49,7 +50,7 @@ export function Topbar(props: TopbarProps) {
         {inThreads && selectedSession && (
           <>
             <span aria-hidden="true">/</span>
-            <strong className="one-line">{props.selectedSessionTitle ?? selectedSession.title}</strong>
+            <strong className="one-line">{threadTitle(props.selectedSessionTitle ?? selectedSession.title, t)}</strong>
           </>
         )}
         {activeView === 'new-thread' && rootWorkspace && (
