@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { inLanguage } from '../store/in-language.ts';
 import { isThemeMode } from '../../common/state.ts';
 import type { ChosenFile } from '../../common/composer.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
@@ -40,16 +41,17 @@ const MOST_NAMED_FILES = 10;
 
 /** Asked outside the queue: while the user thinks, the other windows go on working. */
 async function confirmLoss(desktop: Desktop, parent: ShellWindow, files: readonly string[]): Promise<boolean> {
-  const inChinese = desktop.store.state.language === 'zh-CN';
+  const say = (chinese: string, english: string) => inLanguage(desktop.store, chinese, english);
   const more = files.length - MOST_NAMED_FILES;
-  const rest = more > 0 ? [inChinese ? `……以及另外 ${more} 项` : `… and ${more} more`] : [];
+  const rest = more > 0 ? [say(`……以及另外 ${more} 项`, `… and ${more} more`)] : [];
   const answer = await desktop.shell.showMessage({
     parent,
-    message: inChinese
-      ? '以下文件仅存于该工作副本中，将随之删除：'
-      : 'These files lie in this copy only and are deleted with it:',
+    message: say(
+      '以下文件仅存于该工作副本中，将随之删除：',
+      'These files lie in this copy only and are deleted with it:',
+    ),
     detail: [...files.slice(0, MOST_NAMED_FILES), ...rest].join('\n'),
-    buttons: inChinese ? ['全部删除', '保留工作副本'] : ['Delete them', 'Keep the copy'],
+    buttons: [say('全部删除', 'Delete them'), say('保留工作副本', 'Keep the copy')],
   });
   return answer === 0;
 }
@@ -147,7 +149,7 @@ export const windowActions = {
 } satisfies Actions<Omit<typeof windowRequests, 'getSessionTree'>, [Desktop, ShellWindow]>;
 
 async function chooseFiles(desktop: Desktop, parent: ShellWindow | undefined): Promise<ChosenFile[]> {
-  const title = desktop.store.state.language === 'zh-CN' ? '附加文件' : 'Attach files';
+  const title = inLanguage(desktop.store, '附加文件', 'Attach files');
   const paths = await withNativeDialog(() => desktop.shell.chooseFiles({ title, parent, multiple: true }));
   return Promise.all(paths.map(async (path) => ({ name: basename(path), path, size: (await stat(path)).size })));
 }

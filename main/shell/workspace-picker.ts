@@ -1,3 +1,4 @@
+import { inLanguage } from '../store/in-language.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import { withNativeDialog } from '../services/native-dialogs.ts';
@@ -21,7 +22,7 @@ export async function stateForWindow(desktop: Desktop, window: ShellWindow | und
 
 function pickWorkspacePathViaDialog(desktop: Desktop, window: ShellWindow | undefined): Promise<string | undefined> {
   const parent = resolveDialogWindow(desktop, window);
-  const title = desktop.store.state.language === 'zh-CN' ? '打开案件文件夹' : 'Open workspace folder';
+  const title = inLanguage(desktop.store, '打开案件文件夹', 'Open workspace folder');
   return withNativeDialog(() => desktop.shell.chooseFolder({ title, parent }));
 }
 

@@ -63,11 +63,6 @@ export function requireFirm({ firm, account }: CaseSide): FirmAccount {
   throw new Error(account.snapshot.authorization.message ?? '尚未配置账号服务');
 }
 
-/** For dialogs of the system, which no page translates. */
-export function inLanguage({ application }: CaseSide, chinese: string, english: string): string {
-  return application.state.language === 'zh-CN' ? chinese : english;
-}
-
 /** The lawyer at the windows. */
 export function humanActor({ snapshot, ownerId }: CaseAccount): Actor {
   return { kind: 'human', id: snapshot.user?.id ?? ownerId, accountId: ownerId };

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
+import { inLanguage } from '../../../store/in-language.ts';
 import type { ArtifactRecord, FileRef, Matter, OpenFileRef } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { replaceFile } from '../../../../base/replace-file.ts';
 import { withNativeDialog } from '../../../services/native-dialogs.ts';
 import { createDocx } from '../../files/documents/create-docx.ts';
-import { type CaseRequest, type CaseSide, inLanguage } from '../case-side.ts';
+import { type CaseRequest, type CaseSide } from '../case-side.ts';
 
 /** What leaves the application as a file of the lawyer's choice. Each answers the chosen path, or null when given up. */
 
@@ -17,7 +18,7 @@ export async function copyFile(
 ): Promise<string | null> {
   const { file, bytes } = await owner.files.bytes(id, ref);
   const path = await choosePath(side, window, {
-    title: inLanguage(side, '另存为', 'Save as'),
+    title: inLanguage(side.application, '另存为', 'Save as'),
     defaultPath: file.name,
   });
   if (path === undefined) return null;
@@ -34,8 +35,8 @@ export async function exportHandoff(
   const { files, store } = owner;
   const handoff = await files.handoff(id, refs);
   const path = await choosePath(side, window, {
-    title: inLanguage(side, '导出案件交接包', 'Save handoff package'),
-    defaultPath: inLanguage(side, '案件交接.zip', 'Case handoff.zip'),
+    title: inLanguage(side.application, '导出案件交接包', 'Save handoff package'),
+    defaultPath: inLanguage(side.application, '案件交接.zip', 'Case handoff.zip'),
     extension: 'zip',
   });
   if (path === undefined) return null;
@@ -59,7 +60,7 @@ export async function exportArtifact(
   const artifact = matter.artifacts.find((artifact) => artifact.id === artifactId);
   if (!artifact) throw new Error('成果不存在');
   const path = await choosePath(side, window, {
-    title: inLanguage(side, '导出办案成果', 'Export the result'),
+    title: inLanguage(side.application, '导出办案成果', 'Export the result'),
     defaultPath: `${exportName(`${matter.name}-${artifact.title}`)}.${format}`,
     extension: format,
   });

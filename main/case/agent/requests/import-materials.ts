@@ -1,9 +1,10 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
+import { inLanguage } from '../../../store/in-language.ts';
 import type { Matter } from '../../../../common/case.ts';
 import { withNativeDialog } from '../../../services/native-dialogs.ts';
 import type { ImportSource } from '../../files/import-file.ts';
-import { type CaseRequest, type CaseSide, inLanguage } from '../case-side.ts';
+import { type CaseRequest, type CaseSide } from '../case-side.ts';
 
 const mostFiles = 500;
 const deepestFolder = 12;
@@ -54,11 +55,11 @@ async function choosePaths(
 ): Promise<readonly string[] | undefined> {
   const { shell } = side;
   if (folder) {
-    const title = inLanguage(side, '选择案件材料文件夹', 'Choose a folder of case materials');
+    const title = inLanguage(side.application, '选择案件材料文件夹', 'Choose a folder of case materials');
     const path = await withNativeDialog(() => shell.chooseFolder({ title, parent }));
     return path === undefined ? undefined : [path];
   }
-  const title = inLanguage(side, '导入案件材料', 'Import case materials');
+  const title = inLanguage(side.application, '导入案件材料', 'Import case materials');
   const paths = await withNativeDialog(() => shell.chooseFiles({ title, parent, multiple: true }));
   return paths.length > 0 ? paths : undefined;
 }
