@@ -58,3 +58,23 @@ test('buttons are named under the pointer and the keyboard, unless something els
   await pause(50);
   expect(shown()).toBeUndefined();
 });
+
+test('a button that a press brings under the resting pointer is named once the pointer moves', async () => {
+  await page.viewport(600, 400);
+  show(
+    <>
+      <ButtonTooltips />
+      <div>
+        <button aria-label="First" onClick={({ currentTarget }) => (currentTarget.hidden = true)}>
+          ×
+        </button>
+        <button aria-label="Second">×</button>
+      </div>
+    </>,
+  );
+  await page.getByRole('button', { name: 'First' }).click();
+  await pause(600);
+  expect(shown()).toBeUndefined();
+  await page.getByRole('button', { name: 'Second' }).hover({ position: { x: 3, y: 3 } });
+  await expect.poll(shown).toBe('Second');
+});

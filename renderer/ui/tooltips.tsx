@@ -43,6 +43,8 @@ function watchButtons(
   let showTimer: ReturnType<typeof setTimeout> | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let escaped = false;
+  let pressed: HTMLButtonElement | undefined;
+  let pressedAt: { x: number; y: number } | undefined;
 
   const clear = () => {
     clearTimeout(showTimer);
@@ -79,8 +81,11 @@ function watchButtons(
   const on = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>
     window.addEventListener(name, listener, { capture: true, signal: events.signal });
 
+  // What a press brings under the pointer is named once the pointer moves: until then nobody has turned to it.
+  const isAtRest = ({ clientX: x, clientY: y }: PointerEvent) => x === pressedAt?.x && y === pressedAt.y;
+
   on('pointerover', (event) => {
-    if (event.pointerType === 'touch' || event.buttons) return;
+    if (event.pointerType === 'touch' || event.buttons || isAtRest(event)) return;
     if (isOverTooltip(event)) {
       clearTimeout(hideTimer);
       return;
@@ -93,13 +98,19 @@ function watchButtons(
     if (!(event.relatedTarget instanceof Node && target?.contains(event.relatedTarget))) hideSoon();
   });
   on('pointermove', (event) => {
-    if (!target || event.pointerType === 'touch' || event.buttons) return;
+    if (event.pointerType === 'touch' || event.buttons || isAtRest(event)) return;
+    const arrived = pressedAt && buttonToName(event.target);
+    pressedAt = undefined;
+    if (arrived && arrived !== pressed) prepare(arrived, 400);
+    if (!target) return;
     if (!isOnScreen(target)) clear();
     else if (isOverTooltip(event) || buttonToName(event.target) === target) clearTimeout(hideTimer);
     else hideSoon();
   });
-  on('pointerdown', () => {
+  on('pointerdown', (event) => {
     escaped = false;
+    pressed = buttonToName(event.target);
+    pressedAt = { x: event.clientX, y: event.clientY };
     clear();
   });
   on('focusin', (event) => {
