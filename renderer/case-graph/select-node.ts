@@ -29,6 +29,8 @@ export function selectNode(panel: GraphPanel, nodeId?: string, revisionId?: stri
     pinnedTrace: undefined,
     pinnedLoading: revisionId !== undefined,
     selectedEdgeId: undefined,
+    // That the flow is there has been seen by whoever turns to one of its cards, and the cards need the room.
+    ...(nodeId !== undefined && { notice: '' }),
   });
   const state = panel.now();
   const commit = state.historical?.commit;
