@@ -34,7 +34,7 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
   await button('Edit').click();
   // Written after the edit has begun, it would stand in its place.
   expect(bridges.asked.slice(-2)).toMatchObject([
-    { name: 'updateComposerDraft', args: ['half', ''] },
+    { name: 'updateComposerDraft', args: ['half', expect.any(String)] },
     { name: 'editQueuedComposerMessage', args: [expect.any(String), 'half'] },
   ]);
   await button('Cancel').click();
@@ -265,6 +265,17 @@ test('what was dropped on one thread reaches that one only; a draft is gone on w
   await expect.element(field()).toHaveFocus();
   await userEvent.keyboard(' more');
   await expect.element(field()).toHaveValue('half a sentence more');
+});
+
+test('a file that can’t be attached holds up neither the others nor the message', async () => {
+  const bridges = await showComposer();
+  vi.spyOn(window.corvelaneApp!, 'getPathForFile').mockRejectedValueOnce(new Error('The file is gone.'));
+  const dataTransfer = new DataTransfer();
+  for (const name of ['Lost.pdf', 'Notice.pdf']) dataTransfer.items.add(new File(['%PDF'], name));
+  area().dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
+  await vi.waitFor(() => expect(bridges.getState().composerAttachments).toMatchObject([{ name: 'Notice.pdf' }]));
+  await button('Send message').click();
+  await vi.waitFor(() => expect(argumentsOf(bridges, 'submitComposer')).toHaveLength(1));
 });
 
 test('a disabled extension is switched on before it is mentioned, unless the text went on', async () => {

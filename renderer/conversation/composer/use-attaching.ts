@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import type { ComposerAttachment } from '../../../common/composer.ts';
+import { reportRequest } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { type AttachableFile, describeLeftOut, readComposerAttachmentFromFile } from './attachments.ts';
 
@@ -51,12 +52,16 @@ export function useAttaching() {
             if (!isWanted(id)) continue;
             if (attachment) await take(attachment);
             else leftOut.push(file);
+          } catch (error) {
+            // The others go on, and so does the message that waits for them all.
+            reportRequest(error);
+            leftOut.push(file);
           } finally {
             cancel(id);
           }
         }
       });
-      earlier.current = work.catch(() => undefined);
+      earlier.current = work;
       await work;
       return describeLeftOut(leftOut, t);
     },
