@@ -8,7 +8,7 @@ import { selectSessionFast } from './selection.ts';
 const drive = vi.hoisted(() => {
   let wake = () => {};
   const awake = new Promise<void>((resolve) => (wake = resolve));
-  return { awake, wake, asked: 0 };
+  return { awake, wake, asked: 0, mounts: '' };
 });
 
 /** Whatever lies in a folder "drive" answers only when the drive is awake. */
@@ -21,22 +21,26 @@ vi.mock('node:fs/promises', async (original) => {
     }
     return real.stat(path);
   };
-  return { ...real, stat };
+  const readFile: typeof real.readFile = (async (...args: Parameters<typeof real.readFile>) =>
+    args[0] === '/proc/self/mounts' ? drive.mounts : real.readFile(...args)) as typeof real.readFile;
+  return { ...real, stat, readFile };
 });
 
 test('a drive that doesn’t answer holds up neither the start nor other projects, and is there when it wakes', async () => {
   const folder = await temporaryFolder();
   const driver = new FakeDriver(join(folder, 'home'));
-  const onDrive = Array.from({ length: 40 }, (_, index) => `drive/${index}`);
+  drive.mounts = `/dev/disk / ext4 rw 0 0\nserver:/cases ${folder}/drive nfs rw 0 0\n`;
+  // A firm keeps the cases of each client in a folder of their own.
+  const onDrive = Array.from({ length: 40 }, (_, index) => `drive/${index}/case`);
   for (const id of [...onDrive, 'local']) {
     await mkdir(join(folder, id), { recursive: true });
     driver.addWorkspace(join(folder, id), { workspaceId: id });
     driver.addSession(id, { id: `${id}-thread` });
   }
-  driver.runtimeSupervisor.projectSettings.set('drive/0', { defaultModelId: 'own' });
+  driver.runtimeSupervisor.projectSettings.set('drive/0/case', { defaultModelId: 'own' });
   const { store } = await createTestStore({ userDataDir: folder, driver });
   await store.initialize();
-  expect(store.state).toMatchObject({ selectedWorkspaceId: 'drive/0', startupDiagnostics: [] });
+  expect(store.state).toMatchObject({ selectedWorkspaceId: 'drive/0/case', startupDiagnostics: [] });
   expect(store.state.workspaces).toHaveLength(41);
   await vi.waitFor(() => expect(store.state.lastError).toContain("The folder of this project can't be reached"));
   // Each question takes a thread of the program.
@@ -44,12 +48,12 @@ test('a drive that doesn’t answer holds up neither the start nor other project
 
   const local = await selectSessionFast(store, { workspaceId: 'local', sessionId: 'local-thread' });
   expect(local.lastError).toBeUndefined();
-  await selectSessionFast(store, { workspaceId: 'drive/0', sessionId: 'drive/0-thread' });
+  await selectSessionFast(store, { workspaceId: 'drive/0/case', sessionId: 'drive/0/case-thread' });
   expect(store.state.lastError).toContain("The folder of this project can't be reached");
 
   drive.wake();
   await vi.waitFor(() => expect(store.state.lastError).toBeUndefined());
   await settled(store);
   expect(store.silentFolders.size).toBe(0);
-  expect(store.state.runtimeByWorkspace['drive/0']?.settings.defaultModelId).toBe('own');
+  expect(store.state.runtimeByWorkspace['drive/0/case']?.settings.defaultModelId).toBe('own');
 });

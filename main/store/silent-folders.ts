@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { SessionRef } from '../../common/state.ts';
+import { readDrives } from './drive-of.ts';
 import type { DesktopAppStore } from './store.ts';
 
 /** A local disk answers within a hundredth of that. */
@@ -33,12 +34,16 @@ export async function findSilentFolders(
     if (late.push(path) === 1) setTimeout(tellLate, 100).unref();
   };
 
-  /** The question that doesn't end, by the folder around it: what lies beside is on the same drive and waits for it. */
+  const driveOf = await readDrives();
+  const ownDrive = driveOf(store.userDataDir);
+  /** Where one folder doesn't answer the others won't: on the same drive or, behind a link, in the folder around it. */
+  const placeOf = (path: string) => (driveOf(path) === ownDrive ? dirname(path) : driveOf(path));
+  /** The last question there, by the place: the next one waits for its end. */
   const stuck = new Map<string, Promise<void>>();
   const next = paths.values();
   const askInTurn = async () => {
     for (const path of next) {
-      const place = dirname(path);
+      const place = placeOf(path);
       const before = stuck.get(place);
       const answer = Promise.resolve(before)
         .then(() => stat(path))
@@ -47,8 +52,9 @@ export async function findSilentFolders(
           // Also an answer: what is wrong with it is told when it is opened.
           () => answered(path),
         );
-      if (before) continue;
-      const isStuck = await Promise.race([answer.then(() => false), delay(PATIENCE_MS, true, { ref: false })]);
+      const isStuck =
+        before !== undefined ||
+        (await Promise.race([answer.then(() => false), delay(PATIENCE_MS, true, { ref: false })]));
       if (isStuck) stuck.set(place, answer);
     }
   };
