@@ -2,7 +2,7 @@ import type { CaseGraphSnapshot, NodeData } from '../../common/graph-records.ts'
 import type { Translate } from '../ui/i18n.tsx';
 
 /** As the passages of a document are named when it is read. A lawyer may have given one a name of its own. */
-const place = /^(?:第 \d+ [段行页]|[脚尾]注 \d+|原图)/;
+const place = /^(?:第 \d+ [段行页]|[脚尾批]注 \d+|原图)/;
 
 /** What a node is called. The place of a passage says something only beside the name of its document. */
 export function nodeTitle(

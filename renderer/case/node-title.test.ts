@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import type { CaseGraphSnapshot } from '../../common/graph-records.ts';
+import { createTranslator } from '../ui/i18n.tsx';
+import { nodeTitle } from './node-title.ts';
+
+const lease = { id: 'lease', revision: { data: { title: 'Lease.docx' } } };
+const snapshot = { nodes: [lease] } as unknown as CaseGraphSnapshot;
+
+test.each([
+  ['第 14 行', 'Line 14 · Lease.docx'],
+  ['脚注 2', 'Footnote 2 · Lease.docx'],
+  ['批注 1 · Li · “rent”', 'Comment 1 · Li · “rent” · Lease.docx'],
+  ['The deposit', 'The deposit'],
+])('a passage "%s" is called "%s"', (title, shown) => {
+  const passage = { title, anchorId: 'lease-1', file: { fileId: 'lease', versionId: 'v1' } };
+  expect(nodeTitle(passage, snapshot, createTranslator('en'))).toBe(shown);
+});
