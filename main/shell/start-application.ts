@@ -105,6 +105,8 @@ async function onAppReady(
   desktop.themeManager.setMode(store.state.themeMode);
   const opening = openAppWindow(desktop).then((window) => {
     window.page.on('loaded', () => setTimeout(calm, UNTIL_DRAWN_MS));
+    // On a Mac the program goes on without it.
+    window.on('closed', calm);
     return window;
   });
   // Told below, where somebody waits for it.
