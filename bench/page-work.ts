@@ -12,4 +12,14 @@ export async function watchWork(page: Page): Promise<() => Promise<number>> {
   };
 }
 
+/** Until the page has done what follows its start: a long list of projects is drawn bit by bit. */
+export async function untilIdle(page: Page): Promise<void> {
+  const work = await watchWork(page);
+  let [before, now] = [-Infinity, await work()];
+  while (now - before > 20) {
+    await pause(1000);
+    [before, now] = [now, await work()];
+  }
+}
+
 export const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { startModelServer } from '../tests/support/model-server.ts';
 import { openLongThread } from './long-thread.ts';
-import { pause } from './page-work.ts';
+import { pause, untilIdle } from './page-work.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 
@@ -40,6 +40,7 @@ export async function startStreaming(options: Parameters<typeof openLongThread>[
   const bare = await page.browser().newPage();
   await bare.setContent('<div style="height: 100vh; overflow: auto; white-space: pre-wrap"></div>');
   await page.bringToFront();
+  await untilIdle(page);
   return {
     page,
     bare,

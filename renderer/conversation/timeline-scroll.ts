@@ -564,6 +564,13 @@ export class TimelineScroll {
     else if (transcript.length > 0 && known !== '') this.display.setShowJumpToLatest(true);
   };
 
+  /** More text in the same rows. Who stands at the end was kept there already, and no row has to settle. */
+  readonly noticeGrowth = (): void => {
+    const isHeldAtEnd = this.pane && this.pinnedToBottom && !this.isLeaving() && distanceFromEnd(this.pane) <= 1;
+    if (isHeldAtEnd) this.lastTranscriptMarker = this.transcriptMarker();
+    else this.noticeNewContent();
+  };
+
   /** The virtualised list has another height than before. */
   readonly handleContentHeightChange = ({ wasAtBottom }: { wasAtBottom: boolean }): void => {
     const { pane } = this;

@@ -94,6 +94,6 @@ export function useTimelineGrowth(scroll: TimelineScroll, transcript: readonly T
     scroll.continueOffBottomRestore();
   }, [scroll, transcript, hasGrown]);
   useEffect(() => {
-    if (hasGrown) scroll.noticeNewContent();
+    if (hasGrown) scroll.noticeGrowth();
   }, [scroll, transcript, hasGrown]);
 }
