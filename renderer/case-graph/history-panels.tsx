@@ -1,4 +1,5 @@
 import type { FormEvent } from 'react';
+import { formatTime } from '../case/collection/dates.ts';
 import { nodeTitle } from '../case/node-title.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { compare, historyAt, restore } from './history.ts';
@@ -32,7 +33,7 @@ export function HistoryChooser({ panel, state, isBusy }: HistoryPanelProps) {
         </option>
         {history.toReversed().map(({ id, number, at, reason }) => (
           <option key={id} value={number}>
-            r{number} · {new Date(at).toLocaleString(locale)} · {t(reason)}
+            r{number} · {formatTime(at, locale, 'moment')} · {t(reason)}
           </option>
         ))}
       </select>
@@ -41,7 +42,7 @@ export function HistoryChooser({ panel, state, isBusy }: HistoryPanelProps) {
           '迁移基线之前的完整快照不可用；不补造历史。',
           'Complete snapshots before the migration baseline are unavailable.',
         )}{' '}
-        {snapshot && new Date(snapshot.baselineAt).toLocaleDateString(locale)}
+        {snapshot && formatTime(snapshot.baselineAt, locale, 'day')}
       </span>
     </div>
   );

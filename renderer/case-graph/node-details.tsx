@@ -6,6 +6,7 @@ import type {
   CaseGraphTrace,
   Grant,
 } from '../../common/graph-records.ts';
+import { formatTime } from '../case/collection/dates.ts';
 import { nodeTitle } from '../case/node-title.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
@@ -57,8 +58,6 @@ export interface NodeDetailsProps {
   onCollapse: () => void;
   onRelation: () => void;
 }
-
-const shortTime = { dateStyle: 'short', timeStyle: 'short' } as const;
 
 /** Everything the case knows of one node, and what can be done with it. */
 export function NodeDetails(props: NodeDetailsProps) {
@@ -189,8 +188,7 @@ export function NodeDetails(props: NodeDetailsProps) {
         )}
       </div>
       <small className="hint">
-        {l('最新修改', 'Last edited')}: {editor} ·{' '}
-        {new Date(revision.at).toLocaleString(zh ? 'zh-CN' : 'en', shortTime)}
+        {l('最新修改', 'Last edited')}: {editor} · {formatTime(revision.at, zh ? 'zh-CN' : 'en', 'moment')}
       </small>
     </section>
   );
