@@ -37,8 +37,15 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
   const { layout, change } = documents;
   const menuTab = group.tabs.find(({ id }) => id === menu?.tabId);
 
+  // Also when the strip is shown first, or becomes narrower: the open paper's tab stays in sight.
   useEffect(() => {
-    strip.current?.querySelector('.is-active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const tabs = strip.current;
+    if (!tabs) return undefined;
+    const sizes = new ResizeObserver(() =>
+      tabs.querySelector('.is-active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    );
+    sizes.observe(tabs);
+    return () => sizes.disconnect();
   }, [group.activeId]);
 
   /** Which version of what: " · Version 2". */

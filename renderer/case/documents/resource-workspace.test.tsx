@@ -82,6 +82,20 @@ test('a tab dragged to the edge of a pane gets one of its own; on another tab it
   await expect.poll(panes).toEqual([['◆ Lease 2019.docx', '◆ Section 146.md', '◆ Messages with agent.txt']]);
 });
 
+test('the tab of the open paper stays in sight when its pane becomes narrower', async () => {
+  const { documents } = await showDocuments();
+  for (const path of ['Lease 2019.docx', 'Law/Section 146.md', 'Letters/Messages with agent.txt'])
+    documents.openPath(path, { pin: true });
+  await expect.element(tab('Messages')).toHaveAttribute('aria-selected', 'true');
+  await page.getByRole('button', { name: 'Split right' }).click();
+  const hidden = () => {
+    const strip = document.querySelector('.document-tabs')!;
+    const active = strip.querySelector('.is-active')!;
+    return active.getBoundingClientRect().right - strip.getBoundingClientRect().right;
+  };
+  await expect.poll(hidden).toBeLessThan(1);
+});
+
 test('what is being edited comes back after a restart and cannot be closed', async () => {
   const resource = { kind: 'workspace-file', workspaceId: 'harbour', path: 'a.txt', title: 'a.txt' } as const;
   const layout = openResource(initialResourceLayout(), resource);
