@@ -38,8 +38,9 @@ test('a paper is renamed, thrown away and brought back, and its history tells of
   await vi.waitFor(async () => expect(await readdir(folder)).not.toContain('Messages.txt'), patience);
   await click('Collapse project files');
   await click('Versions · Version history: Messages.txt');
-  await page.locator('.history ::-p-text(Missing)').wait();
-  expect(await page.$eval('.history', (history) => history.textContent)).toContain(`${name} → Messages.txt`);
+  const history = () => page.$eval('.history', ({ textContent }) => textContent);
+  await vi.waitFor(async () => expect(await history()).toContain(`${name} → Messages.txt`), patience);
+  expect(await history()).toContain('· Missing');
   await click('Restore as new version');
   await click('Confirm restore as new version');
   await page.locator('::-p-text(Completed 1 item)').wait();
