@@ -94,3 +94,20 @@ function workspaceIdOf(path: string): string {
     .slice(0, 24);
   return `${name || 'project'}-${createHash('sha256').update(path).digest('hex').slice(0, 12)}`;
 }
+
+const sessionsByWorkspace = new WeakMap<Catalog['sessions'], Map<string, SessionRecord[]>>();
+
+/** Sorted out once for each list: every start asks for the sessions of hundreds of workspaces. */
+export function sessionsOf({ sessions }: Catalog, workspaceId: string): readonly SessionRecord[] {
+  let groups = sessionsByWorkspace.get(sessions);
+  if (!groups) {
+    groups = new Map();
+    for (const record of sessions) {
+      const group = groups.get(record.workspaceId);
+      if (group) group.push(record);
+      else groups.set(record.workspaceId, [record]);
+    }
+    sessionsByWorkspace.set(sessions, groups);
+  }
+  return groups.get(workspaceId) ?? [];
+}

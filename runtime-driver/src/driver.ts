@@ -9,6 +9,7 @@ import {
   withFoundSessions,
   withMove,
   withoutMove,
+  sessionsOf,
   withoutWorkspace,
   withSession,
   withWorkspace,
@@ -159,7 +160,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     if (!workspace) throw new Error(`The folder could not be added: ${folder}`);
     const { workspaceId } = workspace;
     await this.reconcileWorkspace(workspaceId);
-    const sessions = this.catalog.read().sessions.filter((record) => record.workspaceId === workspaceId);
+    const sessions = sessionsOf(this.catalog.read(), workspaceId);
     return {
       workspace: { workspaceId, path: folder, displayName: workspace.displayName },
       sessions: this.toCatalogSessions(sessions),
@@ -168,11 +169,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
 
   /** Takes over what other processes did: new threads, longer ones, deleted ones. */
   async reconcileWorkspace(workspaceId: string): Promise<void> {
-    const known = new Map(
-      this.catalog
-        .read()
-        .sessions.flatMap((record) => (record.workspaceId === workspaceId ? [[record.sessionId, record]] : [])),
-    );
+    const known = new Map(sessionsOf(this.catalog.read(), workspaceId).map((record) => [record.sessionId, record]));
     const folder = join(this.sessionsFolder, workspaceId);
     // A folder that can't be read, or is not there yet, says nothing about its threads.
     const names = await readdir(folder).catch(() => undefined);
