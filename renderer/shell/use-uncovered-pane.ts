@@ -2,8 +2,8 @@ import { useEffect, type RefObject } from 'react';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
 /**
- * What floats over a pane gives way as soon as somebody presses the pane itself. The page sees no press in the frame of
- * a document, only the focus that goes there.
+ * What floats over a pane gives way as soon as somebody presses the pane itself, or drops something there. The page sees
+ * no press in the frame of a document, only the focus that goes there.
  */
 export function useUncoveredPane(
   pane: RefObject<HTMLElement | null>,
@@ -15,12 +15,14 @@ export function useUncoveredPane(
   useEffect(() => {
     if (!isCovered) return undefined;
     const events = new AbortController();
-    const options = { signal: events.signal };
+    // Before anybody on the way can stop the event.
+    const options = { signal: events.signal, capture: true };
     const giveWay = (target: EventTarget | null) => {
       const isBeneath = target instanceof Node && pane.current?.contains(target) && !cover.current?.contains(target);
       if (isBeneath) uncoverNow();
     };
-    window.addEventListener('pointerdown', ({ target }) => giveWay(target), options);
+    for (const name of ['pointerdown', 'drop'] as const)
+      window.addEventListener(name, ({ target }) => giveWay(target), options);
     window.addEventListener(
       'blur',
       () => {
