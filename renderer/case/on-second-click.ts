@@ -12,6 +12,8 @@ export function onSecondClick(act: () => void): void {
   page.classList.add('frames-let-through');
   // Longer than any system waits for a second click; the system itself counts them.
   const timer = setTimeout(end, 900);
+  // It comes before the press is counted, and would choose the pane that lies there.
+  window.addEventListener('pointerdown', (event) => event.stopPropagation(), { capture: true, signal: events.signal });
   window.addEventListener(
     'mousedown',
     (event) => {

@@ -127,6 +127,21 @@ test('a folder tree that floats gives way to a press on what it covers', async (
   await expect.element(tree).not.toBeInTheDocument();
 });
 
+test('a paper pressed twice in a floating tree opens once, and not also in the pane beneath', async () => {
+  await showPage({ width: 1480 });
+  const paper = (name: string) => page.getByRole('treeitem', { name });
+  await button('Workbench').click();
+  await button('File tree').click();
+  await paper('Lease 2019.docx').click();
+  await button('Split right').click();
+  await button('File tree').click();
+  await paper('Law').click();
+  await paper('Section 146.md').dblClick();
+  const tabs = () => [...document.querySelectorAll('.document-tab')].map((tab) => tab.textContent.slice(0, 7));
+  await expect.poll(tabs).toContain('◆ Secti');
+  expect(tabs().filter((name) => name.includes('Secti'))).toHaveLength(1);
+});
+
 test('the workbench opens again as it was left, and gives the focus back', async () => {
   await showPage();
   await button('Workbench modules').click();
