@@ -46,9 +46,21 @@ export class ThreadDraft {
 
   constructor(api: Pick<CorvelaneApp, 'updateComposerDraft'>) {
     this.api = api;
+    const { read } = this;
+    this.latest = {
+      get current() {
+        return read();
+      },
+    };
   }
 
   readonly read = (): string => this.text;
+
+  /**
+   * The text as a reference. Made here and not in a hook: what is kept of a drawing keeps all of that drawing, and with it the
+   * one before, without end.
+   */
+  readonly latest: Readonly<{ current: string }>;
 
   readonly subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener);

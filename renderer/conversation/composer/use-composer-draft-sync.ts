@@ -43,22 +43,13 @@ export function useComposerDraftSync(options: ComposerDraftSyncOptions): Compose
   );
   useEffect(() => draft.flush, [draft]);
 
-  return useMemo(() => syncOf(draft, composerDraft), [composerDraft, draft]);
-}
-
-/**
- * Outside the hook: whatever keeps this object would keep the whole drawing it was made in, and that one the drawing before
- * it, without end.
- */
-function syncOf(draft: ThreadDraft, composerDraft: string): ComposerDraftSync {
-  return {
-    composerDraft,
-    setComposerDraft: draft.edit,
-    composerDraftRef: {
-      get current() {
-        return draft.read();
-      },
-    },
-    flushComposerDraft: draft.flush,
-  };
+  return useMemo(
+    () => ({
+      composerDraft,
+      setComposerDraft: draft.edit,
+      composerDraftRef: draft.latest,
+      flushComposerDraft: draft.flush,
+    }),
+    [composerDraft, draft],
+  );
 }
