@@ -59,6 +59,9 @@ async function readInserted(parts: DocxParts, element: XmlElement): Promise<Docx
   return htmlParagraphs(page).map((text) => ({ text }));
 }
 
+/** Of an author, and of the words that a remark stands beside. */
+const longestName = 30;
+
 const noteLabels = { footnote: '脚注', endnote: '尾注', comment: '批注' } as const;
 
 /** Only what the text leads to, in the order and with the numbers that a reader finds. */
@@ -89,17 +92,17 @@ async function readNotes(
     const text = note ? readParagraphs(note, context).map(({ text }) => text) : [];
     const whole = text.join('\n').trim();
     // "Not agreed" says nothing without who wrote it, and beside which words.
-    const words = shortenLine(remarkedOn?.get(id) ?? '', 30);
+    const words = shortenLine(remarkedOn?.get(id) ?? '', longestName);
     const label = [
       `${noteLabels[kind]} ${index + 1}`,
-      shortenLine(note?.attributes['w:author'] ?? '', 30),
+      shortenLine(note?.attributes['w:author'] ?? '', longestName),
       words && `“${words}”`,
     ];
     return whole === '' ? [] : [{ text: whole, label: label.filter(Boolean).join(' · ') }];
   });
 }
 
-/** The words that each remark stands beside. */
+/** The words that each remark stands beside, or their beginning. */
 function remarkedTexts(root: XmlElement): ReadonlyMap<string | undefined, string> {
   const texts = new Map<string | undefined, string>();
   const open = new Set<string | undefined>();
@@ -108,7 +111,12 @@ function remarkedTexts(root: XmlElement): ReadonlyMap<string | undefined, string
     else if (name === 'commentRangeEnd') open.delete(attributes['w:id']);
     if (name !== 't') continue;
     const words = children.filter((child) => typeof child === 'string').join('');
-    for (const id of open) texts.set(id, (texts.get(id) ?? '') + words);
+    for (const id of open) {
+      const text = (texts.get(id) ?? '') + words;
+      texts.set(id, text);
+      // More is not shown. Thousands of remarks on a whole document would take gigabytes.
+      if (text.trim().length > longestName) open.delete(id);
+    }
   }
   return texts;
 }
