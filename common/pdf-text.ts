@@ -14,6 +14,9 @@ export function repairRadicals(text: string): string {
   });
 }
 
+/** Stands before what somebody remarked on a page. Remarks come after the page's own text, and are drawn in no line. */
+export const remarkSign = '✎ ';
+
 /** Vertical text has punctuation of its own, which a search for the usual one would miss. */
 const vertical = '︐︑︒︓︔︕︖︗︘︙︰︱︲︳︴︵︶︷︸︹︺︻︼︽︾︿﹀﹁﹂﹃﹄';
 const upright = '，、。：；！？〖〗…‥—–＿＿（）｛｝〔〕【】《》〈〉「」『』';

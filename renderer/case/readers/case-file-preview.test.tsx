@@ -367,6 +367,14 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
   await expect.poll(() => preview.onAnchorMissing.mock.calls.length).toBeGreaterThan(0);
 });
 
+test('A remark is found on its page, where it stands in no line', async () => {
+  const remark = { anchorText: '✎ 李律师: 不同意。\n见附件。', anchorPage: 2, anchorOrdinal: 2 };
+  const { onAnchorMissing } = showFile('pdf', await fileAt(terminationNotice), remark);
+  // Added when the text of the page is known.
+  await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+  expect(onAnchorMissing).not.toHaveBeenCalled();
+});
+
 test.each([
   ['docx', () => wordFile(Array.from({ length: 300 }, (_, index) => p(`第 ${index} 条`)).join(''))],
   ['txt', async () => bytes('一行\n'.repeat(900))],

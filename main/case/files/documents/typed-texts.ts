@@ -1,4 +1,5 @@
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { remarkSign } from '../../../../common/pdf-text.ts';
 import type { TypedText } from './page-text.ts';
 
 /** What the reader of PDF files tells of a form's field or of a text that was typed onto a page. */
@@ -38,7 +39,10 @@ export async function addedTexts(page: PDFPageProxy): Promise<AddedTexts> {
     .filter(({ text }) => text !== '');
   const remarks = shown
     .filter(({ subtype, contentsObj }) => markings.has(subtype) && contentsObj?.str.trim())
-    .map(({ titleObj, contentsObj }) => `✎ ${titleObj?.str ? `${titleObj.str}: ` : ''}${contentsObj!.str.trim()}`);
+    .map(
+      ({ titleObj, contentsObj }) =>
+        `${remarkSign}${titleObj?.str ? `${titleObj.str}: ` : ''}${contentsObj!.str.trim()}`,
+    );
   return { typed, remarks };
 }
 

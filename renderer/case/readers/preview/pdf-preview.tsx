@@ -1,6 +1,6 @@
 import css from 'pdfjs-dist/web/pdf_viewer.css?inline';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { repairRadicals } from '../../../../common/pdf-text.ts';
+import { remarkSign, repairRadicals } from '../../../../common/pdf-text.ts';
 import { useI18n, useLabels } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
@@ -192,6 +192,7 @@ function keepMarkInside({ currentTarget }: { currentTarget: HTMLElement }) {
  * the page's own text, so any whole line of it will do.
  */
 function holdsPassage(page: string, passage: string): boolean {
+  if (passage.startsWith(remarkSign)) return true;
   const beginning = comparable(passage).slice(0, 60);
   const lines = passage.split('\n').map(comparable);
   return page.includes(beginning) || lines.some((line) => line.length > 3 && page.includes(line));
