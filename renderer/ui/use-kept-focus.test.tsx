@@ -8,6 +8,7 @@ function Papers() {
   useKeptFocus();
   const [papers, setPapers] = useState(['Lease', 'Notice', 'Claim']);
   const [isSaving, setSaving] = useState(false);
+  const [isLast, setLast] = useState(false);
   const save = () => {
     setSaving(true);
     setTimeout(() => setSaving(false), 300);
@@ -27,6 +28,9 @@ function Papers() {
       <button type="button" disabled={isSaving} onClick={save}>
         Save
       </button>
+      <button type="button" disabled={isLast} onClick={() => setLast(true)}>
+        Next page
+      </button>
     </>
   );
 }
@@ -39,6 +43,7 @@ test('who works by keyboard keeps a place when a control goes away or is busy, a
     ['{Enter}', 'Delete Lease'],
     ['{Tab}{Enter}', 'Save'],
     ['{Shift>}{Tab}{/Shift}{Enter}', 'Save'],
+    ['{Tab}{Enter}', 'Save'],
   ] as const;
   for (const [keys, focused] of steps) {
     await userEvent.keyboard(keys);

@@ -3,6 +3,8 @@ import { getFocusableElements } from './dialog-focus.tsx';
 
 /** Who closes or deletes something may have a place for the focus, and a key pressed twice must not press what is beside it. */
 const GRACE_MS = 400;
+/** Few requests take longer. What is off after that stays off, like the button for the next page on the last one. */
+const LONGEST_REQUEST_MS = 2000;
 
 /**
  * Keeps the keyboard in the page. A control that goes away, is hidden or is switched off would leave the focus to nobody:
@@ -24,9 +26,12 @@ export function useKeptFocus(): void {
         if (relatedTarget || !usesKeys || !document.hasFocus() || !(target instanceof HTMLElement)) return;
         // Told before the control is gone, so its place is still known.
         const findNext = controlsAround(target);
+        const lostAt = performance.now();
+        const isBusy = () =>
+          target.matches(':disabled') && target.checkVisibility() && performance.now() < lostAt + LONGEST_REQUEST_MS;
         const giveFocus = () => {
           if (document.activeElement !== document.body) return;
-          if (target.matches(':disabled') && target.checkVisibility()) timer = setTimeout(giveFocus, GRACE_MS);
+          if (isBusy()) timer = setTimeout(giveFocus, GRACE_MS);
           else findNext()?.focus({ preventScroll: true });
         };
         timer = setTimeout(giveFocus, GRACE_MS);
