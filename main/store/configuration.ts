@@ -2,9 +2,11 @@ import { join } from 'node:path';
 import { isRecord } from '../../common/read-json.ts';
 import type { ConfigurationSnapshot, ConfigurationUpdateInput } from '../../common/configuration.ts';
 import type { DesktopAppState, ModelSettingsScopeMode } from '../../common/state.ts';
+import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { forgetSelectedError, withErrorHandling } from './errors.ts';
 import { isManagedMode, managedModelsError } from './managed-mode.ts';
 import { followPreferences } from './preferences.ts';
+import { isSilent, refuseSilentFolder } from './silent-folders.ts';
 import type { DesktopAppStore } from './store.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
 import { text } from './value-readers.ts';
@@ -18,7 +20,7 @@ import { refreshSessionCommandsForWorkspace, reloadSessionsForWorkspace } from '
 export async function getConfiguration(store: DesktopAppStore, workspaceId?: string): Promise<ConfigurationSnapshot> {
   await store.initialize();
   const { configStore } = store.driver;
-  const workspace = store.workspaceRefFromState(workspaceId);
+  const workspace = workspaceWithSettings(store, workspaceId);
   const trust = trustOf(store, workspace);
   const reading = configStore.read(layerOf(workspace, trust.trusted));
   const managedModels = isManagedMode();
@@ -43,6 +45,11 @@ export async function getConfiguration(store: DesktopAppStore, workspaceId?: str
   };
 }
 
+/** Settings are read without waiting, so a folder that doesn't answer would hold up the whole program. */
+function workspaceWithSettings(store: DesktopAppStore, workspaceId: string | undefined): WorkspaceRef | undefined {
+  return workspaceId && isSilent(store, workspaceId) ? undefined : store.workspaceRefFromState(workspaceId);
+}
+
 function credentialProblems(store: DesktopAppStore): string[] {
   try {
     store.driver.credentialStore.read();
@@ -61,7 +68,8 @@ export async function updateConfiguration(
   await store.initialize();
   return withErrorHandling(store, async () => {
     if (touchesModels && isManagedMode()) throw managedModelsError();
-    const workspace = store.workspaceRefFromState(input.workspaceId);
+    if (scope === 'project' && input.workspaceId) refuseSilentFolder(store, { workspaceId: input.workspaceId });
+    const workspace = workspaceWithSettings(store, input.workspaceId);
     if (scope === 'project' && !workspace) throw new Error('Select a workspace to edit project settings.');
     const { trusted } = trustOf(store, workspace);
     const shell = isRecord(patch['terminal']) ? text(patch['terminal']['shell']) : undefined;

@@ -9,7 +9,7 @@ export function resourceConfigurationSignature(store: DesktopAppStore, workspace
 }
 
 export function trustOf(store: DesktopAppStore, workspace: WorkspaceRef | undefined) {
-  if (!workspace) return { trusted: false, requiresDecision: false };
+  if (!workspace || store.silentFolders.has(workspace.path)) return { trusted: false, requiresDecision: false };
   return store.driver.runtimeSupervisor.getProjectTrust(workspace);
 }
 

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { getConfiguration } from './configuration.ts';
 import { FakeDriver } from './testing/fake-driver.ts';
 import { createTestStore, settled, temporaryFolder } from './testing/start-store.ts';
 import { selectSessionFast } from './selection.ts';
@@ -50,6 +51,11 @@ test('a drive that doesn’t answer holds up neither the start nor other project
   expect(local.lastError).toBeUndefined();
   await selectSessionFast(store, { workspaceId: 'drive/0/case', sessionId: 'drive/0/case-thread' });
   expect(store.state.lastError).toContain("The folder of this project can't be reached");
+
+  const reads = [vi.spyOn(driver.configStore, 'read'), vi.spyOn(driver.runtimeSupervisor, 'getProjectTrust')];
+  expect(await getConfiguration(store, 'drive/0/case')).toMatchObject({ projectTrusted: false });
+  // Settings are read without waiting: the program would stop there.
+  expect(JSON.stringify(reads.map(({ mock }) => mock.calls))).not.toContain('/drive/');
 
   drive.wake();
   await vi.waitFor(() => expect(store.state.lastError).toBeUndefined());

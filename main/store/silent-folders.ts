@@ -77,7 +77,7 @@ export function isSilent(store: DesktopAppStore, workspaceId: string): boolean {
 }
 
 /** An agent works in the folder of its project, so without it there is none. */
-export function refuseSilentFolder(store: DesktopAppStore, { workspaceId }: SessionRef): void {
+export function refuseSilentFolder(store: DesktopAppStore, { workspaceId }: Pick<SessionRef, 'workspaceId'>): void {
   if (!isSilent(store, workspaceId)) return;
   const path = store.getWorkspacePath(workspaceId);
   throw new Error(
