@@ -125,6 +125,9 @@ test('a folder tree that floats gives way to a press on what it covers', async (
   await expect.element(tree).toBeVisible();
   await button('Workspace layout').click();
   await expect.element(tree).not.toBeInTheDocument();
+  await button('File tree').click();
+  await page.getByRole('tab', { name: 'Materials' }).click();
+  await expect.element(tree).not.toBeInTheDocument();
 });
 
 test('a paper pressed twice in a floating tree opens once, and not also in the pane beneath', async () => {

@@ -81,6 +81,8 @@ export function usePanes({ snapshot, workspace, rootWorkspace, sessionKey, threa
     toggleWorkbench: () => (workbenchOpen ? workbench.close() : workbench.present('workbench')),
     selectModule: (module: WorkbenchModule) => {
       if (workbenchOpen) terminal.endTakeover();
+      // It would lie over what was chosen.
+      setTreeOverlayOpen(false);
       workbench.selectModule(module);
     },
     toggleChanges: () => {
