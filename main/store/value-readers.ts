@@ -1,4 +1,5 @@
 import { isRecord } from '../../common/read-json.ts';
+
 /**
  * Readers for values from outside, such as a file that anyone may have edited or what a model wrote. Each answers
  * nothing for what it can't use.

@@ -1,4 +1,5 @@
 import { parseJson } from '../../common/read-json.ts';
+
 /** What a prompt is about: exact versions of case files and, where the lawyer marked one, a passage. */
 export interface CaseContext {
   files: readonly CaseContextFile[];

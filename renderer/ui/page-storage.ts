@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../../common/read-json.ts';
+
 /** The page's own preferences. Where storage is missing or refuses, the defaults serve. */
 
 export function readStorage(key: string): string | undefined {

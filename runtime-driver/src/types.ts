@@ -246,7 +246,6 @@ export interface TitleRequest {
   thinkingLevel?: string;
 }
 
-/** Everything the application asks of the driver; `CorvelaneSdkDriver` is the real one. */
 export type SessionPicture = Extract<SessionAttachment, { kind: 'image' }>;
 
 /** Pictures that are about to be said. What names one says it without its bytes. */
@@ -259,6 +258,7 @@ export interface PictureKeeping {
   tidy(isNamed: (picture: string) => boolean): Promise<void>;
 }
 
+/** Everything the application asks of the driver; `CorvelaneSdkDriver` is the real one. */
 export interface RuntimeDriver {
   readonly configStore: ConfigurationStore;
   /** Throws while the credential file can't be read. */
