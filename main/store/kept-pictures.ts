@@ -68,7 +68,7 @@ export function holdsBytes(stored: unknown): boolean {
   return Array.isArray(stored) && stored.some((one: { data?: unknown } | null) => one?.data !== undefined);
 }
 
-/** What a draft's file names, as it is shown. Bytes that lie in the file itself are moved out of it. */
+/** What a stored draft names, as it is shown. Bytes that lie in the draft itself are moved out of it. */
 export async function storedAttachments(store: DesktopAppStore, stored: unknown): Promise<ComposerAttachment[]> {
   const attachments = Array.isArray(stored) ? cloneComposerAttachments(stored) : [];
   return withKeptImages(

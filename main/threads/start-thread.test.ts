@@ -35,6 +35,17 @@ test('a new thread shows its first message and takes a title from it', async () 
   warn.mockRestore();
 });
 
+test('a picture that a draft only names is shown in the new thread', async () => {
+  const opened = await openStore();
+  const { store, driver, project } = opened;
+  const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const kept = await driver.pictures.keep({ data: pixel });
+  const named = { ...kept, id: 'scan', name: 'scan.png', data: '' };
+  await startThread(store, { rootWorkspaceId: project.workspaceId, environment: 'local', attachments: [named] });
+  const [first] = store.sessions.of(selectedSession(opened)).transcript;
+  expect(first).toMatchObject({ role: 'user', attachments: [{ name: 'scan.png', data: pixel }] });
+});
+
 test('a first message that cannot be sent stays readable, beside its error', async () => {
   const opened = await openStore();
   const { store, driver, project } = opened;

@@ -2,6 +2,7 @@ import type { ComposerAttachment, StartThreadInput } from '../../common/composer
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
+import { storedAttachments } from '../store/kept-pictures.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { startAutoTitle } from './auto-title.ts';
 import { saveUntilAccepted } from './composer-drafts.ts';
@@ -18,6 +19,8 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
   return withErrorHandling(store, async () => {
     const project = requireWorkspace(store, input.rootWorkspaceId);
     const prompt = input.prompt?.trim() ?? '';
+    // A draft of many photographs only names them.
+    const attachments = await storedAttachments(store, input.attachments);
     const defaults = await buildCreateSessionOptions(store, project.workspaceId);
     const { provider, modelId } = input;
     const model = provider && modelId ? { provider, modelId } : defaults?.initialModel;
@@ -37,7 +40,7 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
       : await createIn(project);
     const state = await showNewSession(store, session, { refreshWorktrees: inWorktree });
 
-    sendFirstMessage(store, session.ref, prompt, input.attachments ?? []);
+    sendFirstMessage(store, session.ref, prompt, attachments);
     if (prompt) {
       void startAutoTitle(store, session.ref, workspace, {
         prompt,
