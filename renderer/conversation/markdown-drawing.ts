@@ -14,6 +14,7 @@ import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-refere
 import { remarkKeepLineBreaks } from './line-breaks.ts';
 import { messageParts } from './message-parts.tsx';
 import { remarkSpacedFileLinks } from './spaced-links.ts';
+import { remarkShowUnusedDefinitions } from './unused-definitions.ts';
 
 /**
  * A message as far as it is drawn. An answer that grows is drawn on from here: blocks that can't change any more stay
@@ -120,6 +121,7 @@ const processor = unified()
   .use(remarkParse)
   // Without it "**注意：**请核对" keeps its asterisks, as Chinese text has no spaces around its words.
   .use(remarkCjkFriendly)
+  .use(remarkShowUnusedDefinitions)
   .use(REMARK_PLUGINS)
   .use(remarkEndBareLinks)
   .use(remarkSpacedFileLinks)

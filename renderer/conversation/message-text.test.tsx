@@ -66,6 +66,11 @@ test.each([
     '[x](javascript:alert(1)) [y](JaVaScript&colon;alert(1))',
     '<p><span>x</span> <span>y</span></p>',
   ],
+  [
+    'lines that Markdown takes for addresses and notes',
+    '[证据1]: 租赁合同\n[证据2]: a.docx\n\n[^1]: 见第**3**条',
+    '<p>[证据1]: 租赁合同</p>\n<p>[证据2]: a.docx</p>\n<p>[^1]: 见第<strong>3</strong>条</p>',
+  ],
   ['a picture from the web', '![plan](https://a.b/p.png)', '<p><a href="https://a.b/p.png">plan</a></p>'],
 ])('%s', (_, text, expected) => {
   expect(html(text)).toBe(expected);
