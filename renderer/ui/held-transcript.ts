@@ -9,8 +9,8 @@ export interface HeldTranscript {
   subscribe: (listener: () => void) => () => void;
 }
 
-/** Words come faster than anybody reads. Drawn twenty times a second they still flow. */
-const DRAWN_EVERY_MS = 50;
+/** Words come faster than anybody reads. Drawn fifteen times a second they still flow. */
+const DRAWN_EVERY_MS = 66;
 
 export function holdTranscript(): HeldTranscript {
   let shown: SelectedTranscript | undefined;
