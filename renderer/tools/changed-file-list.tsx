@@ -48,22 +48,24 @@ export function ChangedFileList({ contexts, changes, selectedPath, ...row }: Cha
     const isPending = contexts.some(({ workspace }) => !changes.has(workspace.id));
     return <p className="empty">{t(isPending ? 'Loading changes...' : 'No changes')}</p>;
   }
+  const drawn = (one: Row) => {
+    if (one.kind === 'file') return <ChangedFileRow key={one.id} file={one.file} {...row} />;
+    return one.kind === 'scope' ? (
+      <p key={one.id} className="change-scope">
+        <strong className="one-line">{t(one.label)}</strong>
+        <span>{t(one.note)}</span>
+      </p>
+    ) : (
+      <p key={one.id} className="change-problem error-text" role="status" title={t(one.message)}>
+        {t(one.message)}
+      </p>
+    );
+  };
+  // Without files there is room for the whole sentence, which also says where else to look.
+  if (rows.every(({ kind }) => kind !== 'file')) return <div className="change-notes">{rows.map(drawn)}</div>;
   return (
     <WindowedRows rowSelector=".change-row" count={rows.length} shown={selected}>
-      {(index) => {
-        const one = rows[index]!;
-        if (one.kind === 'file') return <ChangedFileRow key={one.id} file={one.file} {...row} />;
-        return one.kind === 'scope' ? (
-          <p key={one.id} className="change-scope">
-            <strong className="one-line">{t(one.label)}</strong>
-            <span>{t(one.note)}</span>
-          </p>
-        ) : (
-          <p key={one.id} className="change-scope error-text one-line" role="status" title={t(one.message)}>
-            {t(one.message)}
-          </p>
-        );
-      }}
+      {(index) => drawn(rows[index]!)}
     </WindowedRows>
   );
 }

@@ -49,6 +49,21 @@ test('a changed file shows what has changed, or says why it can’t', async () =
   await expect.element(page.getByRole('alert')).toHaveTextContent('无法暂存 Letters/Notice 14 April.pdf');
 });
 
+test('a folder without Git says in a whole sentence where the versions of its files are', async () => {
+  const message = 'Git status is unavailable for this workspace.';
+  const { desktop } = showPane(
+    <div style={{ width: 360 }}>
+      <Pane />
+    </div>,
+  );
+  desktop.getChangedFiles = () => ({ state: 'unavailable', error: { code: 'git-status-failed', message } });
+  await page.getByRole('button', { name: 'Refresh' }).click();
+  const sentence = page.getByText('Each file’s versions are under Materials and Results.');
+  await expect.element(sentence).toBeVisible();
+  const { scrollWidth, clientWidth } = sentence.element();
+  expect(scrollWidth).toBeLessThanOrEqual(clientWidth);
+});
+
 test('marks stay with their files, also while the changes can’t be read', async () => {
   const { desktop, getState } = showPane(<Pane />);
   const { id, sessions } = getState().workspaces[0]!;
