@@ -62,9 +62,10 @@ test('a new user connects a model server, is told what is wrong with an address,
   await page.locator('[role="dialog"] .is-primary').click();
   await isShown(page, `${server.baseUrl} · 1 model`);
 
+  // The only model is the default without being chosen.
   await click(page, 'Models');
-  await element(page, 'combobox', 'Default model').fill('firm-server:scripted');
-  await vi.waitFor(async () => expect(await page.$('select:disabled')).toBeNull(), patience);
+  const model = () => element(page, 'combobox', 'Default model').map((select) => (select as HTMLSelectElement).value);
+  await vi.waitFor(async () => expect(await model().wait()).toBe('firm-server:scripted'), patience);
   server.script('The limitation period ends on 3 March.');
   await click(page, 'Back to app');
   await element(page, 'textbox', 'New conversation prompt').click();

@@ -1,13 +1,16 @@
 import { useMemo } from 'react';
 import type { ConfigurationScope } from '../../common/configuration.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { CustomProviderInput } from '../../common/runtime.ts';
 import type {
   AppLanguage,
+  DesktopAppState,
   ModelSettingsScopeMode,
   NotificationPreferences,
   ThemeMode,
   ThemePresetId,
 } from '../../common/state.ts';
+import { buildModelOptions, getEffectiveModelRuntime, type ModelOption } from './models/model-options.ts';
 import type { SaveSetting } from './use-setting-writes.ts';
 
 export type SettingHandlers = ReturnType<typeof settingHandlers>;
@@ -22,6 +25,13 @@ export function useSettingHandlers(save: SaveSetting, workspaceId: string): Sett
  * workspace (an empty id) it changes the user's own settings.
  */
 function settingHandlers(save: SaveSetting, workspaceId: string) {
+  /** Whoever connects a single model has chosen it: it becomes the default, unless there is one. */
+  const connect = (action: (api: CorvelaneApp) => Promise<DesktopAppState>) =>
+    save(async (api) => {
+      const state = await action(api);
+      const model = state.lastError ? undefined : onlyModel(state, workspaceId);
+      return model ? api.setDefaultModel(workspaceId, model.providerId, model.modelId) : state;
+    });
   return {
     onSetLanguage: (language: AppLanguage) => save((api) => api.setLanguage(language)),
     onSetModelSettingsScopeMode: (mode: ModelSettingsScopeMode) => save((api) => api.setModelSettingsScopeMode(mode)),
@@ -33,13 +43,13 @@ function settingHandlers(save: SaveSetting, workspaceId: string) {
     onSetScopedModelPatterns: (patterns: readonly string[]) =>
       save((api) => api.setScopedModelPatterns(workspaceId, patterns)),
 
-    onLoginProvider: (provider: string) => save((api) => api.loginProvider(workspaceId, provider)),
+    onLoginProvider: (provider: string) => connect((api) => api.loginProvider(workspaceId, provider)),
     onLogoutProvider: (provider: string) => save((api) => api.logoutProvider(workspaceId, provider)),
     onSetProviderApiKey: (provider: string, key: string) =>
-      save((api) => api.setProviderApiKey(workspaceId, provider, key)),
+      connect((api) => api.setProviderApiKey(workspaceId, provider, key)),
     onRemoveProviderApiKey: (provider: string) => save((api) => api.logoutProvider(workspaceId, provider)),
     onSaveCustomProvider: (provider: CustomProviderInput) =>
-      save((api) => api.setCustomProvider(workspaceId, provider)),
+      connect((api) => api.setCustomProvider(workspaceId, provider)),
     onDeleteCustomProvider: (provider: string) => save((api) => api.deleteCustomProvider(workspaceId, provider)),
 
     onSetNotificationPreferences: (preferences: Partial<NotificationPreferences>) =>
@@ -47,6 +57,13 @@ function settingHandlers(save: SaveSetting, workspaceId: string) {
     onSetThemeMode: (mode: ThemeMode) => save((api) => api.setThemeMode(mode)),
     onSetThemePresetId: (preset: ThemePresetId) => save((api) => api.setThemePresetId(preset)),
   };
+}
+
+/** The model that can be chosen, where there is just one and no default. */
+function onlyModel(state: DesktopAppState, workspaceId: string): ModelOption | undefined {
+  const runtime = workspaceId ? getEffectiveModelRuntime(state, { id: workspaceId }) : state.userRuntime;
+  const [model, ...others] = buildModelOptions(runtime);
+  return others.length > 0 || runtime?.settings.defaultModelId ? undefined : model;
 }
 
 /** Sets the switch for skill commands in one layer of the configuration, or takes it back (no value). */
