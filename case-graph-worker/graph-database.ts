@@ -10,7 +10,7 @@ import {
   type Receipt,
   type WriteAnswer,
 } from './messages.ts';
-import { bringBack, openDatabase } from './open-database.ts';
+import { bringBack, isEmpty, isStored, openDatabase } from './open-database.ts';
 import { recordText } from './record-text.ts';
 import {
   knownAfter,
@@ -46,6 +46,21 @@ export class GraphDatabase {
     return (this.opening ??= openDatabase(this.path));
   }
 
+  /** For reading: a file that was made by a look into it would count as the owner's graph, and hold none of his cases. */
+  private async openStored(): Promise<Database | undefined> {
+    return this.opening || isStored(this.path) ? this.open() : undefined;
+  }
+
+  /** Makes the file when there is none, as the first write does. */
+  async create(): Promise<void> {
+    await this.open();
+  }
+
+  async isEmpty(): Promise<boolean> {
+    const database = await this.openStored();
+    return !database || isEmpty(database);
+  }
+
   /** For writing: what is saved must be there after a restart. */
   private async openInPlace(): Promise<Database> {
     const database = await this.open();
@@ -61,8 +76,8 @@ export class GraphDatabase {
     only: readonly GraphList[] | undefined,
     send: SendPieces,
   ): Promise<CaseHead | undefined> {
-    const database = await this.open();
-    const head = this.head(database, caseId);
+    const database = await this.openStored();
+    const head = database && this.head(database, caseId);
     if (!head) return undefined;
     if (!only) {
       const record = this.record(database, caseId);
@@ -87,14 +102,15 @@ export class GraphDatabase {
   }
 
   async readMatter(caseId: string, send: SendPieces): Promise<string | undefined> {
-    const database = await this.open();
-    const head = this.head(database, caseId);
+    const database = await this.openStored();
+    const head = database && this.head(database, caseId);
     if (head) await sendRecord(this.record(database, caseId), send);
     return head?.command;
   }
 
   async listMatters(): Promise<{ entries: string[]; damaged: string[] }> {
-    const rows = (await this.open()).prepare(`SELECT id, payload FROM CaseEntry`).all() as {
+    const database = await this.openStored();
+    const rows = (database?.prepare(`SELECT id, payload FROM CaseEntry`).all() ?? []) as {
       id: string;
       payload: string;
     }[];
@@ -134,7 +150,8 @@ export class GraphDatabase {
 
   /** Reads ahead what a write of this case will be judged by. */
   async prepareWrite(caseId: string): Promise<void> {
-    const known = this.recall(await this.open(), caseId);
+    const database = await this.openStored();
+    const known = database && this.recall(database, caseId);
     if (known) this.remember(caseId, known);
   }
 
@@ -187,11 +204,12 @@ export class GraphDatabase {
   }
 
   async receipt(caseId: string, commandId: string): Promise<Receipt | undefined> {
-    return this.findReceipt(await this.open(), caseId, commandId);
+    const database = await this.openStored();
+    return database && this.findReceipt(database, caseId, commandId);
   }
 
   async getLayout(caseId: string): Promise<unknown> {
-    const row = (await this.open()).prepare('SELECT payload FROM Layout WHERE id = ?').get(caseId);
+    const row = (await this.openStored())?.prepare('SELECT payload FROM Layout WHERE id = ?').get(caseId);
     return row && JSON.parse((row as { payload: string }).payload);
   }
 

@@ -65,6 +65,10 @@ export interface Receipt {
 }
 
 export interface GraphRequests {
+  /** Makes the file when there is none. Otherwise the first write does; reading never. */
+  create(): void;
+  /** Whether nothing at all is stored. */
+  isEmpty(): boolean;
   /**
    * Sends the case in pieces; without its record when `command` was the last one that wrote it, and nothing but some lists
    * when they are named.

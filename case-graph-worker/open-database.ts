@@ -9,7 +9,7 @@ import {
   renameSync,
   rmSync,
 } from 'node:fs';
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { DatabaseSync, type DatabaseSyncInstance as Database } from '@photostructure/sqlite';
 import { syncDirectory } from '../base/atomic-json.ts';
 
@@ -54,6 +54,15 @@ const damaged = '办理图数据库已损坏，未作任何改动。请保留数
 const settings = `PRAGMA page_size = 8192; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;
   PRAGMA cache_size = -131072; PRAGMA wal_autocheckpoint = 2048; PRAGMA synchronous = FULL`;
 
+/** Whether there is a file, or what is left of one. */
+export const isStored = (path: string) => existsSync(path) || existsSync(`${path}-wal`);
+
+/** Answers whether no table holds anything. */
+export function isEmpty(database: Database): boolean {
+  const holdsNothing = (name: string) => database.prepare(`SELECT 1 FROM ${name} LIMIT 1`).get() === undefined;
+  return [...Object.keys(caseTables), ...Object.keys(recordTables)].every(holdsNothing);
+}
+
 /** Opens the file, or makes it when there is none. Whatever is there already is never completed or replaced. */
 export async function openDatabase(path: string): Promise<Database> {
   if (!existsSync(path)) await create(path);
@@ -75,21 +84,28 @@ export async function openDatabase(path: string): Promise<Database> {
   }
 }
 
+/** The folder arrives with the finished file: one without a database would keep older cases from being moved. */
 async function create(path: string): Promise<void> {
   // The log of a database that was taken away would be read into the new one.
   if (existsSync(`${path}-wal`)) throw new Error(damaged);
-  mkdirSync(dirname(path), { recursive: true });
-  const unfinished = `${path}.new`;
-  for (const ending of ['', '-wal', '-shm', '-journal']) rmSync(unfinished + ending, { force: true });
-  const database = new DatabaseSync(unfinished, { timeout: lockPatienceMs });
+  const folder = dirname(path);
+  const unfinished = `${folder}.new`;
+  rmSync(unfinished, { recursive: true, force: true });
+  mkdirSync(unfinished, { recursive: true });
+  const file = join(unfinished, basename(path));
+  const database = new DatabaseSync(file, { timeout: lockPatienceMs });
   try {
     database.exec(settings);
     for (const table of tables) database.exec(table);
   } finally {
     database.close();
   }
-  renameSync(unfinished, path);
+  if (existsSync(folder)) {
+    renameSync(file, path);
+    rmSync(unfinished, { recursive: true });
+  } else renameSync(unfinished, folder);
   await syncDirectory(path);
+  await syncDirectory(folder);
 }
 
 /**

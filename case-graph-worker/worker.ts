@@ -25,6 +25,8 @@ async function answer({ id, method, args }: Extract<GraphWorkerMessage, { method
   const send: SendPieces = (pieces) => post({ id, pieces });
   const [first, second, third] = args as [never, never, never];
   const requests: Record<string, () => Promise<unknown>> = {
+    create: () => database.create(),
+    isEmpty: () => database.isEmpty(),
     readCase: () => database.readCase(first, second, third, send),
     readMatter: () => database.readMatter(first, send),
     listMatters: () => database.listMatters(),

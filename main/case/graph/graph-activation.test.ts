@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { basename, dirname, join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { GraphActivationStatus, Matter } from '../../../common/case.ts';
 import { temporaryFolder } from '../files/testing/open-case.ts';
 import { MatterStore } from '../files/matter-store.ts';
+import { databasePath } from './database-path.ts';
 import {
   caseGraphEnabled,
   getGraphActivationState,
@@ -131,6 +132,56 @@ test('A file that somebody writes meanwhile keeps the old storage', async () => 
   expect(await prepareGraphActivation(root, ownerId, { ...nextStart(), migrate })).toBe(false);
   expect((await status(root)).error).toBe('校验期间原案件发生变化，未切换存储；原案件和备份均保留。');
   expect(await readdir(root)).not.toContain('graph');
+});
+
+test('Old cases are never blocked by a database that holds nothing', async () => {
+  const { root, cases } = await openOwner(1);
+  const [old] = cases;
+  const refused = '旧案件迁移尚未通过目标平台验证';
+  const { store, graph } = await openGraph(root);
+  expect(await store.get(old!.id)).toEqual(old);
+  await expect(graph.state(old!.id)).rejects.toThrow(refused);
+  await expect(store.mutate(old!.id, () => undefined)).rejects.toThrow(refused);
+  await graph.close();
+  expect(await readdir(root)).not.toContain('graph');
+
+  // As a crash leaves it right before the first case is stored.
+  const path = databasePath(root);
+  const client = new GraphWorkerClient(path);
+  await client.call('create', []);
+  await client.close();
+  const empty = await readFile(path);
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const both = [nextStart(), nextStart()].map((run) => prepareGraphActivation(root, ownerId, run));
+  expect(await Promise.all(both)).toEqual([false, false]);
+  expect(await status(root)).toMatchObject({ enabled: false, canEnable: true });
+  const aside = join(dirname(root), '.graph-backups', basename(root));
+  const [stamp] = await readdir(aside);
+  expect(await readFile(join(aside, stamp!, 'graph', 'cases.lbug'))).toEqual(empty);
+
+  await requestGraphActivation(root, ownerId);
+  expect(await prepareGraphActivation(root, ownerId, nextStart())).toBe(true);
+  expect(await status(root)).toMatchObject({ enabled: true, migratedCases: 1 });
+});
+
+test('A database with a single case stays, although old cases lie beside it', async () => {
+  const { root, cases } = await openOwner(2);
+  vi.stubEnv('CORVELANE_CASE_GRAPH_ALLOW_LEGACY_MIGRATION', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { store, graph } = await openGraph(root);
+  const { id } = await store.mutate(cases[0]!.id, (matter) => (matter.name = '新名称'));
+  await graph.close();
+  expect(await prepareGraphActivation(root, ownerId, nextStart())).toBe(true);
+  const reopened = await openGraph(root);
+  expect((await reopened.store.get(id)).name).toBe('新名称');
+  expect(await reopened.store.list()).toHaveLength(2);
+});
+
+test('An owner without cases gets his graph too', async () => {
+  const { root } = await openOwner(0);
+  await requestGraphActivation(root, ownerId);
+  for (let start = 0; start < 2; start++) expect(await prepareGraphActivation(root, ownerId, nextStart())).toBe(true);
+  expect(await status(root)).toMatchObject({ enabled: true, migratedCases: 0 });
 });
 
 test('A graph that is gone is never replaced by the old records', async () => {

@@ -4,8 +4,10 @@ import { basename, dirname, join } from 'node:path';
 import type { GraphActivationStatus } from '../../../common/case.ts';
 import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { now } from '../../../base/now.ts';
+import { SerialQueues } from '../../../base/serial-queues.ts';
 import { workerThread } from '../../../base/worker-thread.ts';
 import { databasePath } from './database-path.ts';
+import { setEmptyDatabaseAside } from './empty-database.ts';
 import type { MigrationOrder } from './migrate-cases.ts';
 
 /**
@@ -26,6 +28,9 @@ const phases: readonly unknown[] = ['requested', 'migrating', 'enabled', 'failed
 
 /** The migrations that run now, by the folder of their owner. */
 const activations = new Map<string, Promise<boolean>>();
+
+/** Two calls at once would keep each other from looking into a database. */
+const emptyDatabases = new SerialQueues();
 
 export const hasCaseGraphDatabase = (ownerRoot: string) => existsSync(databasePath(ownerRoot));
 
@@ -89,6 +94,11 @@ export async function prepareGraphActivation(
   const running = activations.get(ownerRoot);
   if (running) return running;
   const request = await readActivation(ownerRoot).catch(() => undefined);
+  if (request?.phase !== 'enabled') {
+    await emptyDatabases.run(ownerRoot, () =>
+      setEmptyDatabaseAside(ownerRoot, placeFor(ownerRoot, '.graph-backups', newStamp())),
+    );
+  }
   if (hasCaseGraphDatabase(ownerRoot)) {
     // The program ended right after the database had arrived. Were it ever lost, the old files must not count again.
     if (request?.phase === 'migrating') await saveActivation(ownerRoot, { ...request, phase: 'enabled' });
@@ -104,19 +114,23 @@ export async function prepareGraphActivation(
   return activation.finally(() => activations.delete(ownerRoot));
 }
 
+const newStamp = () => `${now().replace(/[:.]/g, '-')}-${randomUUID()}`;
+
+const placeFor = (ownerRoot: string, folder: string, stamp: string) =>
+  join(dirname(ownerRoot), folder, basename(ownerRoot), stamp);
+
 async function activate(
   ownerRoot: string,
   ownerId: string,
   { requestedAt }: GraphActivationRecord,
   migrate: (order: MigrationOrder) => Promise<number>,
 ): Promise<boolean> {
-  const stamp = `${now().replace(/[:.]/g, '-')}-${randomUUID()}`;
-  const placeFor = (folder: string) => join(dirname(ownerRoot), folder, basename(ownerRoot), stamp);
-  const backupPath = placeFor('.graph-backups');
+  const stamp = newStamp();
+  const backupPath = placeFor(ownerRoot, '.graph-backups', stamp);
   const record = { version: 1, requestedAt, backupPath } as const;
   try {
     await saveActivation(ownerRoot, { ...record, phase: 'migrating' });
-    const order = { ownerRoot, ownerId, backupPath, stagingPath: placeFor('.graph-staging') };
+    const order = { ownerRoot, ownerId, backupPath, stagingPath: placeFor(ownerRoot, '.graph-staging', stamp) };
     const migratedCases = await migrate(order);
     await saveActivation(ownerRoot, { ...record, phase: 'enabled', migratedCases });
     return true;

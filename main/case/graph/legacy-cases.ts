@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
@@ -12,6 +13,11 @@ const documentId = /^[a-zA-Z0-9-]{1,100}$/;
 async function caseFolders(root: string): Promise<string[]> {
   const entries = await readdir(root, { withFileTypes: true });
   return entries.filter((entry) => entry.isDirectory() && caseFolder.test(entry.name)).map(({ name }) => name);
+}
+
+/** Whether any case has a record in a file of its own. */
+export async function hasLegacyCases(root: string): Promise<boolean> {
+  return (await caseFolders(root)).some((folder) => existsSync(join(root, folder, 'matter.json')));
 }
 
 /** One case after the other: all of them together can be more than the memory holds. */

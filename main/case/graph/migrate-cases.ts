@@ -97,7 +97,8 @@ async function storeCases(
   digests: ReadonlyMap<string, string>,
 ): Promise<void> {
   const storage = new CaseStorage(client);
-  await storage.list();
+  // An owner without cases gets his graph too.
+  await client.call('create', []);
   const actor = { kind: 'system', id: 'verified-activation-migration', accountId: ownerId } as const;
   for await (const matter of legacyCases(copy)) {
     const graph = seedFromMatter(matter, { actor, at: now(), id: randomUUID });
