@@ -65,20 +65,23 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
 
   return {
     rules: scroll,
-    setTimelinePaneElement,
-    disableTimelineVirtualization: disableVirtualization,
-    finalizeTimelineVirtualizationDisable: scroll.finalizeVirtualizationDisable,
-    handleTimelineScroll: scroll.handleScroll,
-    handleTimelineScrollIntent: scroll.handleScrollIntent,
+    /** For `ConversationTimeline`. */
+    timeline: {
+      timelinePaneElementRef: setTimelinePaneElement,
+      disableVirtualization,
+      onDisableVirtualizationReady: scroll.finalizeVirtualizationDisable,
+      onTimelineScroll: scroll.handleScroll,
+      onTimelineScrollIntent: scroll.handleScrollIntent,
+      onContentHeightChange: scroll.handleContentHeightChange,
+      showJumpToLatest,
+      onJumpToLatest: scroll.jumpToLatest,
+    },
     /** The timeline is about to move to a match or a prompt. */
     handleTimelineNavigation: scroll.handleNavigation,
     /** For keys that are pressed anywhere in the thread. */
     handlePageKey: scroll.handlePageKey,
     handleWheelBeside: scroll.handleWheelBeside,
     showSentMessage: scroll.showSentMessage,
-    handleTimelineContentHeightChange: scroll.handleContentHeightChange,
-    showJumpToLatest,
-    jumpToLatest: scroll.jumpToLatest,
     saveCurrentTimelineScrollState: scroll.saveCurrentScrollState,
   };
 }

@@ -21,14 +21,7 @@ export function GrowingTimeline({ thread, scroll, ...timeline }: GrowingTimeline
       {...timeline}
       transcript={known?.transcript ?? thread.failure ?? noItems}
       isTranscriptLoading={!known && !thread.failure}
-      timelinePaneElementRef={scroll.setTimelinePaneElement}
-      disableVirtualization={scroll.disableTimelineVirtualization}
-      onDisableVirtualizationReady={scroll.finalizeTimelineVirtualizationDisable}
-      onTimelineScroll={scroll.handleTimelineScroll}
-      onTimelineScrollIntent={scroll.handleTimelineScrollIntent}
-      onContentHeightChange={scroll.handleTimelineContentHeightChange}
-      showJumpToLatest={scroll.showJumpToLatest}
-      onJumpToLatest={scroll.jumpToLatest}
+      {...scroll.timeline}
     />
   );
 }

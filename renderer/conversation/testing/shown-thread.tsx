@@ -88,14 +88,7 @@ function Thread(props: ShownThread & { onTools: (scroll: ReturnType<typeof useTi
           transcript={transcript ?? []}
           isTranscriptLoading={!transcript}
           timelinePaneRef={paneRef}
-          timelinePaneElementRef={scroll.setTimelinePaneElement}
-          disableVirtualization={scroll.disableTimelineVirtualization}
-          onDisableVirtualizationReady={scroll.finalizeTimelineVirtualizationDisable}
-          onTimelineScroll={scroll.handleTimelineScroll}
-          onTimelineScrollIntent={scroll.handleTimelineScrollIntent}
-          onContentHeightChange={scroll.handleTimelineContentHeightChange}
-          showJumpToLatest={scroll.showJumpToLatest}
-          onJumpToLatest={scroll.jumpToLatest}
+          {...scroll.timeline}
           threadSearch={search}
           {...actions}
         />
