@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { applyHostUiRequest } from './extension-ui.ts';
 import { forgetOldTranscripts } from './forget-transcripts.ts';
 import { getSelectedTranscriptForView } from './selected-transcript.ts';
 import { createTestStore } from './testing/start-store.ts';
@@ -18,6 +19,8 @@ test('timelines that nobody has looked at for long are forgotten, and read again
   const selected = threads.findIndex((thread) => store.isSelectedSession(thread));
   const running = [0, 1, 2].find((index) => index !== selected)!;
   store.sessions.of(threads[running]!).run.since = '2026-01-01';
+  // What was only told, and is not asked, keeps none of them.
+  for (const thread of threads) applyHostUiRequest(store, thread, { kind: 'notify', message: 'Told' });
 
   const loaded = () => [...threads.keys()].filter((index) => store.sessions.of(threads[index]!).isTranscriptLoaded);
   forgetOldTranscripts(store);

@@ -63,8 +63,14 @@ class LiveMemory {
 
   /** Nothing that was begun here would be lost with it. */
   isAtRest(): boolean {
-    const begun = [this.queuedEdit, this.autoTitle, this.pendingCommand, this.extensionUi];
-    return this.queue.length + this.dialogTimers.size === 0 && begun.every((one) => one === undefined);
+    const begun = [this.queuedEdit, this.autoTitle, this.pendingCommand];
+    // A notice, or a question that was answered, leaves an empty one.
+    const shown: readonly { length: number }[] = Object.values(this.extensionUi ?? {});
+    return (
+      this.queue.length + this.dialogTimers.size === 0 &&
+      begun.every((one) => one === undefined) &&
+      shown.every(({ length }) => length === 0)
+    );
   }
 
   end(): void {

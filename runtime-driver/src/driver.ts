@@ -238,18 +238,15 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   }
 
   async renameSession(ref: SessionRef, title: string): Promise<void> {
-    const thread = await this.thread(ref);
-    await thread.change(() => thread.file.append({ type: 'session_info', title: title.trim() || UNTITLED }));
+    await this.changeFile(ref, (file) => file.append({ type: 'session_info', title: title.trim() || UNTITLED }));
   }
 
   async archiveSession(ref: SessionRef): Promise<void> {
-    const thread = await this.thread(ref);
-    await thread.change(() => thread.file.mark({ type: 'archive', archivedAt: new Date().toISOString() }));
+    await this.changeFile(ref, (file) => file.mark({ type: 'archive', archivedAt: new Date().toISOString() }));
   }
 
   async unarchiveSession(ref: SessionRef): Promise<void> {
-    const thread = await this.thread(ref);
-    await thread.change(() => thread.file.mark({ type: 'archive', archivedAt: null }));
+    await this.changeFile(ref, (file) => file.mark({ type: 'archive', archivedAt: null }));
   }
 
   async reloadSession(ref: SessionRef): Promise<void> {
@@ -399,14 +396,26 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     await Promise.all([...this.open.values()].map((thread) => this.closeThread(thread)));
   }
 
-  async restSession(ref: SessionRef): Promise<void> {
+  restSession(ref: SessionRef): Promise<void> | undefined {
     const key = sessionKey(ref);
     const thread = this.open.get(key);
-    if (!thread || thread.isBusy) return;
+    if (!thread) return Promise.resolve();
+    if (thread.isBusy) return undefined;
     // First, so that whoever needs it from here on reads it anew.
     this.threads.delete(key);
     this.open.delete(key);
-    await thread.close();
+    return thread.close();
+  }
+
+  /** A thread that nobody has open isn't kept open for this: whoever tidies up the list would fill the memory. */
+  private async changeFile(ref: SessionRef, write: (file: SessionFile) => void): Promise<void> {
+    const wasOpen = this.threads.has(sessionKey(ref));
+    const thread = await this.thread(ref);
+    try {
+      await thread.change(() => write(thread.file));
+    } finally {
+      if (!wasOpen && !thread.isUsed) await this.restSession(ref);
+    }
   }
 
   private thread(ref: SessionRef): Promise<ThreadSession> {

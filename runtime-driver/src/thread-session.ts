@@ -117,6 +117,11 @@ export class ThreadSession {
     return this.runs.isBusy;
   }
 
+  /** Somebody listens, or is about to. */
+  get isUsed(): boolean {
+    return this.listeners.size > 0 || this.loading !== undefined || this.hold.isTaken;
+  }
+
   get hasFailed(): boolean {
     return this.runs.hasFailed;
   }

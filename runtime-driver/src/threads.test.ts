@@ -348,14 +348,17 @@ test('a thread that was forgotten while nobody looked is there again with its ne
   const { driver, server } = test;
   const ref = await talk(test, 'one');
   await driver.restSession(ref);
+  // Tidying up the list opens none for good.
+  await driver.archiveSession(ref);
+  await driver.renameSession(ref, 'Old');
+  expect(await driver.listSessions()).toMatchObject([{ title: 'Old', archivedAt: expect.any(String) }]);
   expect(() => driver.subscribe(ref, () => {})).toThrow('before listening');
   await driver.sendUserMessage(ref, { text: 'two' });
   expect(texts(await driver.getTranscript(ref))).toEqual(['one', 'Answer to one', 'two', 'Answer to two']);
 
   server.respond(() => ({ endless: 'word ' }));
   const { completion } = await driver.beginUserMessage(ref, { text: 'three' });
-  // One at work is not forgotten.
-  await driver.restSession(ref);
+  expect(driver.restSession(ref), 'one at work stays').toBeUndefined();
   await driver.cancelCurrentRun(ref);
   await completion;
   expect(texts(await driver.getTranscript(ref))).toContain('three');

@@ -286,8 +286,11 @@ export interface RuntimeDriver {
   archiveSession(ref: SessionRef): Promise<void>;
   unarchiveSession(ref: SessionRef): Promise<void>;
   reloadSession(ref: SessionRef): Promise<void>;
-  /** Forgets what is known of a thread at rest, which nobody listens to: it is read again when it is needed. */
-  restSession(ref: SessionRef): Promise<void>;
+  /**
+   * Closes a thread until it is needed again: whoever listens hears no more of it. One that is at work stays open, and
+   * the answer is nothing then.
+   */
+  restSession(ref: SessionRef): Promise<void> | undefined;
   compactSession(ref: SessionRef, customInstructions?: string): Promise<void>;
   getSessionCommands(ref: SessionRef): Promise<SessionCommand[]>;
   getSessionFilePath(ref: SessionRef): Promise<string | undefined>;
