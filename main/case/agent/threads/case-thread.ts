@@ -11,7 +11,7 @@ import { type GraphView, readGraphView } from './graph-view.ts';
 import { linkCaseFiles } from './link-case-files.ts';
 import { promptWithCase, promptWithoutCase } from './system-prompt.ts';
 
-/** What is settled when an agent's turn begins, and holds until the next one. */
+/** What is settled when an agent's turn begins, and holds until it ends. */
 interface Turn {
   readonly organizationRunId: string;
   /** Absent while the case is not found yet, and when it can't be: then no tool may run. */
@@ -132,8 +132,9 @@ export class CaseThread {
 
   async endTurn(isCancelled = this.isCancelled()): Promise<void> {
     const { project, organizationTaskId: taskId } = this.turn;
-    this.turn.organizationTaskId = undefined;
     this.release();
+    // Each open thread would keep the whole case as it stood at its last question.
+    this.turn = newTurn();
     if (project && taskId !== undefined) {
       await project.files.closeOrganization(project.snapshot.id, taskId, isCancelled);
     }

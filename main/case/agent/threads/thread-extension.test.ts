@@ -42,6 +42,7 @@ async function openThread() {
       const answer = await hooks.before_agent_start!({ systemPrompt: 'BASE' }, context);
       return (answer as { systemPrompt: string }).systemPrompt;
     },
+    end: () => hooks.agent_end!({}, context),
     /** Why the tool may not run. */
     refusal: async (toolName: string) => {
       const answer = await hooks.tool_call!({ toolCallId: '1', toolName, input: {} }, context);
@@ -56,7 +57,7 @@ async function openThread() {
 }
 
 test('No tool runs before the case is there, and none that writes once the lawyer has said so', async () => {
-  const { begin, refusal, legal, controller, activeTools } = await openThread();
+  const { begin, refusal, end, legal, controller, activeTools } = await openThread();
   expect(await refusal('read')).toBe('案件上下文尚未就绪');
   const prompt = await begin();
   expect(prompt).toMatch(/^BASE\n\n你是 Corvelane 律所办案助手。/);
@@ -69,6 +70,8 @@ test('No tool runs before the case is there, and none that writes once the lawye
   await vi.waitFor(() => expect(controller.signal.aborted).toBe(true));
   expect(await refusal('bash')).toBe('当前案件只允许读取，命令及写入已由宿主阻止。');
   expect(await refusal('read')).toBeUndefined();
+  await end();
+  expect(await refusal('read')).toBe('案件上下文尚未就绪');
 });
 
 test('A prompt tells of each file once, whatever it went through, and of what nobody can read', async () => {
