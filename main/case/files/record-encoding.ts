@@ -50,10 +50,17 @@ async function encodeItem(item: unknown, takeTurns: TakeTurns): Promise<readonly
     const isLong = Object.values(item).some((value) => Array.isArray(value) && value.length > maxListItems);
     encoded = isLong
       ? await encodeFields(item, (list) => encodeGroups(list, takeTurns))
-      : [Buffer.from(JSON.stringify(item))];
+      : [lastingBytes(JSON.stringify(item))];
     encodedItems.set(item, encoded);
   }
   return encoded;
+}
+
+/** `Buffer.from` cuts short texts from a block of 8 KB, all of which would stay for as long as one of them. */
+function lastingBytes(text: string): Buffer {
+  const bytes = Buffer.allocUnsafeSlow(Buffer.byteLength(text));
+  bytes.write(text);
+  return bytes;
 }
 
 async function* encodeGroups(list: readonly unknown[], takeTurns: TakeTurns): AsyncGenerator<Buffer> {
