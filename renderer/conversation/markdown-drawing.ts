@@ -12,7 +12,8 @@ import { remarkEndBareLinks } from './bare-links.ts';
 import { REMARK_PLUGINS } from './citations.ts';
 import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
 import { remarkKeepLineBreaks } from './line-breaks.ts';
-import { messageParts } from './message-parts.tsx';
+import { blockPart, cutBlock, isLongBlock, isLoose, joinParts, restOf, type BegunBlock } from './long-blocks.ts';
+import { messageParts, TextAsWritten } from './message-parts.tsx';
 import { remarkSpacedFileLinks } from './spaced-links.ts';
 import { remarkShowUnusedDefinitions } from './unused-definitions.ts';
 
@@ -28,6 +29,8 @@ export interface DrawnMarkdown {
   openBlocks: readonly DrawnBlock[];
   /** The passages cited in `blocks`, in the order of their numbers. */
   cited: readonly string[];
+  /** The finished beginning of the first open block, if that is long. */
+  begun?: BegunBlock | undefined;
   /** Keeps the footnotes of this message apart from those of others. */
   idPrefix: string;
 }
@@ -53,31 +56,88 @@ export function drawMarkdown(previous: DrawnMarkdown | undefined, message: strin
   const idPrefix = previous?.idPrefix ?? `message-${++messageCount}-`;
   const known = previous && message.startsWith(previous.text) ? previous : undefined;
   const text = nextPiece(message, known?.text.length ?? 0);
-  const blocks = known ? [...known.blocks] : [];
-  const cited = known ? [...known.cited] : [];
-  const from = known?.openBlocks[0]?.start ?? 0;
+  const { begun, blocks = [], cited = [] } = known ?? {};
+  const start = known?.openBlocks[0]?.start ?? 0;
+  const from = begun?.restStart ?? start;
   // A copy: the blocks keep parts of it, and a part of a text keeps all of that text alive.
   const open = structuredClone(text.slice(from));
-  const asWritten = () => ({ text: message, blocks, openBlocks: [plainBlock(message, from)], cited, idPrefix });
-  if (open.length > LONGEST_BLOCK || isNestedTooDeep(open)) return asWritten();
+  const asWritten = () => ({ text: message, blocks, openBlocks: [plainBlock(message, start)], cited, idPrefix });
+  if (text.length - start > LONGEST_BLOCK || isNestedTooDeep(open)) return asWritten();
   try {
     if (text.length <= LONGEST_TEXT_WITH_DEFINITIONS && hasDefinition(open)) {
       const element = drawNodes(processor.parse(text).children, [], idPrefix);
       return { text, blocks: [], openBlocks: [{ start: 0, element }], cited: [], idPrefix };
     }
-    const nodes = processor.parse(open).children;
-    const draw = (node: RootContent, ids: string[]): DrawnBlock => {
-      const start = from + lineStart(open, node.position!.start.offset!);
-      return { start, element: drawNodes([node], ids, idPrefix), isHeading: node.type === 'heading' };
-    };
-    const firstOpen = nodes.length - countOpen(nodes, open);
-    blocks.push(...nodes.slice(0, firstOpen).map((node) => draw(node, cited)));
-    const citedInAll = [...cited];
-    return { text, blocks, openBlocks: nodes.slice(firstOpen).map((node) => draw(node, citedInAll)), cited, idPrefix };
+    const read = readBlocks(open, from, begun);
+    return read
+      ? { text, ...drawBlocks(read, { blocks, cited, idPrefix }), idPrefix }
+      : drawMarkdown({ ...known!, begun: undefined }, message);
   } catch (error) {
     console.warn('corvelane: a message is shown as it was written, since it could not be drawn', error);
     return asWritten();
   }
+}
+
+interface ReadBlocks {
+  nodes: RootContent[];
+  source: string;
+  /** Where the source begins in the message. */
+  from: number;
+  /** The block that the first node is the rest of. */
+  begun: BegunBlock | undefined;
+}
+
+/** Nothing if the block that began has become another one. */
+function readBlocks(open: string, from: number, begun: BegunBlock | undefined): ReadBlocks | undefined {
+  const opening = begun?.opening ?? '';
+  const source = opening + open;
+  const { children: nodes } = processor.parse(source);
+  if (begun) {
+    const rest = restOf(begun, nodes[0]);
+    if (!rest) return undefined;
+    nodes[0] = rest;
+  }
+  return { nodes, source, from: from - opening.length, begun };
+}
+
+function drawBlocks(
+  { nodes, source, from, begun }: ReadBlocks,
+  known: Pick<DrawnMarkdown, 'blocks' | 'cited' | 'idPrefix'>,
+): Pick<DrawnMarkdown, 'blocks' | 'openBlocks' | 'cited' | 'begun'> {
+  const draw = (node: RootContent, ids: string[], before: BegunBlock | undefined): DrawnBlock => {
+    const element = drawNodes([node], ids, known.idPrefix);
+    // Code is told by its indentation, so a block is read again from the start of its line.
+    const start = before?.start ?? from + lineStart(source, node.position!.start.offset!);
+    if (!isLongBlock(node)) return { start, element, isHeading: node.type === 'heading' };
+    return {
+      start,
+      element: joinParts([...(before?.parts ?? []), blockPart(element, before?.restStart ?? start, !before)]),
+    };
+  };
+  const cited = [...known.cited];
+  const firstOpen = nodes.length - countOpen(nodes, source);
+  const cuts = nodes.map((node, index) => (index < firstOpen ? undefined : cutBlock(node, source)));
+  // What stands before a block that is long already can't change any more.
+  const first = Math.max(firstOpen, cuts.findLastIndex(Boolean));
+  const finished = nodes.slice(0, first).map((node, index) => draw(node, cited, index === 0 ? begun : undefined));
+
+  let open = first === 0 ? begun : undefined;
+  const cut = cuts[first];
+  if (cut) {
+    const { beginning, rest, at, opening } = cut;
+    const start = open?.start ?? from + lineStart(source, beginning.position!.start.offset!);
+    const part = blockPart(drawNodes([beginning], cited, known.idPrefix), open?.restStart ?? start, !open);
+    const parts = [...(open?.parts ?? []), part];
+    open = { type: rest.type, isLoose: isLoose(rest), start, restStart: from + at, opening, parts };
+    nodes[first] = rest;
+  }
+  const citedInAll = [...cited];
+  return {
+    blocks: [...known.blocks, ...finished],
+    openBlocks: nodes.slice(first).map((node, index) => draw(node, citedInAll, index === 0 ? open : undefined)),
+    cited,
+    begun: open,
+  };
 }
 
 /**
@@ -92,7 +152,6 @@ function countOpen(nodes: readonly RootContent[], text: string): number {
   return /\n[ \t]*\r?\n/.test(between) ? 1 : 2;
 }
 
-/** Code is told by its indentation, so a block is read again from the start of its line. */
 function lineStart(text: string, offset: number): number {
   return text.lastIndexOf('\n', offset - 1) + 1;
 }
@@ -104,7 +163,7 @@ function nextPiece(message: string, drawn: number): string {
 }
 
 function plainBlock(message: string, start: number): DrawnBlock {
-  return { start, element: createElement('p', { className: 'as-written' }, message.slice(start)) };
+  return { start, element: createElement(TextAsWritten, { text: message.slice(start) }) };
 }
 
 /** `[name]: address` at the start of a line, also inside lists and quotations. */

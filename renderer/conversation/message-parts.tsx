@@ -6,6 +6,7 @@ import { ConversationFileCard } from './conversation-file-card.tsx';
 import { decodedAddress, localFilePathFromReference } from './file-references.ts';
 import { GrowingBlock } from './growing-block.ts';
 import { LocalFileLink } from './local-file-link.tsx';
+import { useGrowingText } from './use-growing-text.ts';
 
 export interface MessageFileActions {
   /** Given a path or a `corvelane-file:` link. */
@@ -69,7 +70,7 @@ function CitationButton({ id, children }: { id: string; children: ReactNode }) {
 function MessageCode({ className, children }: ComponentProps<'code'>) {
   const { onOpenLocalFile, onRevealLocalFile } = use(MessageFiles);
   const text = textOf(children).replace(/\n$/, '');
-  const code = <code className={className}>{text}</code>;
+  const code = <code className={className} {...useGrowingText(text)} />;
   const path = className === undefined && onOpenLocalFile ? localFilePathFromReference(text) : undefined;
   if (!path || !onOpenLocalFile) return code;
   return (
@@ -77,6 +78,11 @@ function MessageCode({ className, children }: ComponentProps<'code'>) {
       {code}
     </LocalFileLink>
   );
+}
+
+/** A text that is too long, or too odd, to be read as Markdown. */
+export function TextAsWritten({ text }: { text: string }) {
+  return <p className="as-written" {...useGrowingText(text)} />;
 }
 
 /** Pictures are never fetched, for their address could carry words of the case away. They are links like others. */

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { caseContextBlock } from '../ui/case-context.ts';
 import { caseSourceEvent } from './citations.ts';
 import { copyWithoutStyles } from './copied-text.ts';
+import { drawMarkdown } from './markdown-drawing.ts';
 import { MessageText } from './message-text.tsx';
 
 let container: HTMLElement;
@@ -184,6 +185,54 @@ test('oddly written answers end up the same, however they are cut into pieces', 
     const whole = shown().slice(-answers.length);
     expect(shown()).toEqual([...pieces.flatMap(() => whole), ...whole]);
   }, 15_000);
+});
+
+const lines = (count: number, line: (at: number) => string) =>
+  Array.from({ length: count }, (_, at) => line(at)).join('\n');
+
+test.each([
+  ['a list', `${lines(300, (at) => `- item **${at}** [[${at % 2 ? A : B}-${at % 7}]]`)}\n\nend [[${A}-99]]`, 'li'],
+  ['a numbered list behind words', `so:\n${lines(300, (at) => `${at + 1}. [ ] one\n   two`)}\n* other`, 'li'],
+  ['a list whose last items stand apart', `${lines(300, (at) => ` - item ${at}\n   - *sub*`)}\n\n - last\nlazy`, 'li'],
+  ['items apart', lines(200, (at) => `* item ${at}\n\n  more\n`), 'li'],
+  [
+    'a table',
+    `text\n\n| a | b |\n|--:|---|\n${lines(300, (at) => `| ${at} | [[${A}-${at}]] |`)}\nno | pipe\n\nend`,
+    'tr',
+  ],
+  ['code', `a\n  \`\`\`js\n${lines(400, (at) => `${at % 5 ? `  line ${at}` : ''}`)}\n\n  \`\`\`\n**end**`, 'code'],
+  ['code that never ends', `~~~\n${lines(500, (at) => `# line ${at}`)}\n\n`, 'code'],
+])('%s of many pages grows as it would be drawn whole, and its beginning stays', async (_, answer, inside) => {
+  const pieces = [97, 1300, Infinity];
+  const draw = (step: number) =>
+    flushSync(() =>
+      root.render(
+        pieces.map((length) => (
+          <div key={length}>
+            <MessageText text={answer.slice(0, step * length || 0)} />
+          </div>
+        )),
+      ),
+    );
+  const firsts = () => [...container.children].map((message) => message.querySelector(inside));
+  draw(15);
+  const before = firsts();
+  for (let step = 16; step <= answer.length / 97 + 1; step++) draw(step);
+  const shown = () => [...container.children].map(({ innerHTML }) => innerHTML);
+  await vi.waitFor(() => expect(new Set(shown()).size).toBe(1), 15_000);
+  expect(firsts()).toEqual(before);
+  expect(container.textContent).not.toContain('**');
+});
+
+test.each([
+  ['list', lines(200, (at) => `- item ${at} is **paid**`)],
+  ['table', `| a | b |\n|---|---|\n${lines(200, (at) => `| ${at} | is *paid* |`)}`],
+  ['code', `\`\`\`\n${lines(200, (at) => `line ${at} of the code`)}`],
+])('another word in a long %s leaves all but its end as it was drawn', (_, text) => {
+  const drawn = drawMarkdown(undefined, text);
+  const grown = drawMarkdown(drawn, `${text} more`);
+  expect(text.length - drawn.begun!.restStart).toBeLessThan(100);
+  expect(grown.begun).toBe(drawn.begun);
 });
 
 test('link definitions and footnotes reach the whole message and no other', () => {

@@ -1,0 +1,127 @@
+import type { Code, List, RootContent, Table } from 'mdast';
+import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
+
+/**
+ * Lists, tables and code may be long themselves. What they begin with can't be changed by the next words, so it stays as
+ * it was drawn, and only their last items, rows or lines are read again.
+ */
+export type LongBlock = List | Table | Code;
+
+/** A long block that is still written, as far as it is finished. */
+export interface BegunBlock {
+  type: LongBlock['type'];
+  isLoose: boolean;
+  /** Where it begins in the message, and where the rest of it does. */
+  start: number;
+  restStart: number;
+  /** Read before the rest, it makes that a part of the same block: the first line of code, the head of a table. */
+  opening: string;
+  parts: readonly BlockPart[];
+}
+
+/** Some items, rows or lines of a block. */
+export interface BlockPart {
+  /** The block as it would be with this part alone. */
+  block: ReactElement<Content>;
+  content: ReactElement;
+}
+
+interface Content {
+  className?: string;
+  children?: ReactNode;
+}
+
+interface CutBlock {
+  beginning: LongBlock;
+  rest: LongBlock;
+  /** Where the rest begins in the source. */
+  at: number;
+  opening: string;
+}
+
+/** So much of a block is read again for each word. */
+const REST = 3000;
+
+export function isLongBlock(node: RootContent): node is LongBlock {
+  return node.type === 'list' || node.type === 'table' || node.type === 'code';
+}
+
+/** Cuts a block before its last two items, rows or lines, if it is long. */
+export function cutBlock(node: RootContent, source: string): CutBlock | undefined {
+  const { start, end } = offsetsOf(node);
+  if (end - start < REST) return undefined;
+  const lineStart = (offset: number) => source.lastIndexOf('\n', offset - 1) + 1;
+  const from = lineStart(start);
+  if (node.type === 'code') {
+    const written = source.slice(from, end);
+    const opening = /^(?:```|~~~).*\n/.exec(written)?.[0];
+    const lines = node.value.split('\n');
+    const last = lines.splice(-2).join('\n');
+    const value = lines.join('\n');
+    // Finished code is not read again, and an empty line at the beginning of a part would be lost.
+    const isFinished = /\n {0,3}(?:```+|~~~+)\s*$/.test(written);
+    if (!opening || isFinished || value === '' || /^\s*\n/.test(last)) return undefined;
+    const at = lineStart(source.lastIndexOf(last, end));
+    return { at, opening, beginning: { ...node, value }, rest: { ...node, value: last } };
+  }
+  if ((node.type !== 'list' && node.type !== 'table') || node.children.length < 5) return undefined;
+  const at = lineStart(offsetsOf(node.children.at(-2)!).start);
+  if (node.type === 'list') {
+    const spread = isLoose(node);
+    const part = (children: List['children']): List => ({ ...node, spread, children });
+    return { at, opening: '', beginning: part(node.children.slice(0, -2)), rest: part(node.children.slice(-2)) };
+  }
+  const [head, firstRow] = node.children;
+  return {
+    at,
+    opening: source.slice(from, lineStart(offsetsOf(firstRow!).start)),
+    beginning: { ...node, children: node.children.slice(0, -2) },
+    rest: { ...node, children: [structuredClone(head!), ...node.children.slice(-2)] },
+  };
+}
+
+/** The rest of a block that began. Nothing if it turns out to be another one: a single empty line sets all items apart. */
+export function restOf(
+  { type, isLoose: wasLoose }: BegunBlock,
+  node: RootContent | undefined,
+): RootContent | undefined {
+  if (node?.type !== type) return undefined;
+  if (node.type !== 'list') return node;
+  return wasLoose ? { ...node, spread: true } : isLoose(node) ? undefined : node;
+}
+
+export function isLoose(node: LongBlock): boolean {
+  return node.type === 'list' && (Boolean(node.spread) || node.children.some((item) => item.spread));
+}
+
+/** What was drawn of a block: its beginning, or some more of it. */
+export function blockPart(drawn: ReactElement, start: number, isFirst: boolean): BlockPart {
+  const block = (drawn.props as Content).children as ReactElement<Content>;
+  const { children } = (innerOf(block) ?? block).props;
+  // Lines between the items, which the part before has at its end.
+  const content = !isFirst && Array.isArray(children) && children[0] === '\n' ? children.slice(1) : children;
+  return { block, content: createElement(Fragment, { key: start }, content) };
+}
+
+/** The block that its parts make together. */
+export function joinParts(parts: readonly BlockPart[]): ReactElement {
+  const { block } = parts[0]!;
+  const content = parts.map((part) => part.content);
+  const inner = innerOf(block);
+  if (inner) {
+    const others = [block.props.children].flat().slice(0, -1);
+    return cloneElement(block, {}, ...others, cloneElement(inner, {}, content));
+  }
+  const className = parts.find((part) => part.block.props.className)?.block.props.className;
+  return cloneElement(block, className ? { className } : {}, content);
+}
+
+/** Items stand in the list itself, but rows in the body of a table and lines in the `code` of a `pre`. */
+function innerOf(block: ReactElement<Content>): ReactElement<Content> | undefined {
+  if (block.type === 'ul' || block.type === 'ol') return undefined;
+  return [block.props.children].flat().at(-1) as ReactElement<Content>;
+}
+
+function offsetsOf({ position }: Pick<RootContent, 'position'>): { start: number; end: number } {
+  return { start: position!.start.offset!, end: position!.end.offset! };
+}
