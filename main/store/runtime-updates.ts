@@ -57,7 +57,7 @@ async function refreshOtherRuntimes(store: DesktopAppStore, updatedId: string): 
   await inEveryWorkspace(store, 'refresh the runtime', async (id) => {
     const workspace = store.workspaceRefFromState(id);
     if (!workspace || id === updatedId) return;
-    store.runtimeByWorkspace.set(id, await store.driver.runtimeSupervisor.refreshRuntime(workspace));
+    store.runtimeByWorkspace.set(id, await store.driver.runtimeSupervisor.getRuntimeSnapshot(workspace));
   });
 }
 

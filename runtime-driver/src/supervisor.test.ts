@@ -415,3 +415,18 @@ test('asking again gives the same snapshot for next to nothing', async () => {
   writeFileSync(join(home, 'config.toml'), '[model]\nthinking = "max"\n');
   expect((await supervisor.getRuntimeSnapshot(project)).settings.defaultThinkingLevel).toBe('max');
 });
+
+test('the user’s skills are read once for hundreds of projects, and anew when the user asks', async () => {
+  const file = join(home, 'skills/letter/SKILL.md');
+  write(file, skill('letter', 'Before.'));
+  const { supervisor } = open();
+  const second = { workspaceId: 'second', path: join(root, 'second') };
+  const told = async (workspace: WorkspaceRef) => (await supervisor.getRuntimeSnapshot(workspace)).skills;
+  const before = await told(project);
+  write(file, skill('letter', 'After.'));
+  expect(await told(second)).toBe(before);
+
+  await supervisor.refreshRuntime(user);
+  await supervisor.refreshRuntime(second);
+  expect((await told(second)).map(({ description }) => description)).toEqual(['After.']);
+});

@@ -14,10 +14,10 @@ import { PROVIDERS } from './models/provider-table.ts';
 import type { Provider } from './models/provider.ts';
 import { fromApplication, inspectExtension } from './resources/extensions.ts';
 import type { FoundExtension } from './resources/extensions.ts';
-import { findResources } from './resources/resource-files.ts';
+import { findResources, findUserResources } from './resources/resource-files.ts';
 import type { FoundResources } from './resources/resource-files.ts';
 import { createResourceSource } from './resources/resource-source.ts';
-import { arrangeSkills } from './resources/skills.ts';
+import { arrangeSkills, type ResourceSettings } from './resources/skills.ts';
 import type {
   BuiltinSkill,
   ConfigurationTable,
@@ -28,6 +28,7 @@ import type {
   ModelSettingsSnapshot,
   RuntimeExtension,
   RuntimeProvider,
+  RuntimeSkill,
   RuntimeSnapshot,
   RuntimeSupervisor,
   WorkspaceRef,
@@ -108,6 +109,11 @@ class Supervisor implements RuntimeSupervisor {
   private readonly snapshots = new Map<string, { from: readonly unknown[]; snapshot: RuntimeSnapshot }>();
   private newest: RuntimeSnapshot | undefined;
   private ownExtensions: Promise<RuntimeExtension[]> | undefined;
+  /** What lies in the user's own folder, found once for all workspaces. */
+  private userResources: Promise<FoundResources> | undefined;
+  private lastArranged:
+    | { found: FoundResources['skills']; settings: ResourceSettings; skills: readonly RuntimeSkill[] }
+    | undefined;
 
   constructor(parts: Parts) {
     this.parts = parts;
@@ -133,11 +139,20 @@ class Supervisor implements RuntimeSupervisor {
           return { ...shown, enabled: isEnabled(models.enabledModelPatterns, provider.id, model.id) };
         }),
       ),
-      skills: arrangeSkills(findings.resources.skills, resources),
+      skills: this.arranged(findings.resources.skills, resources),
       extensions: findings.extensions,
     });
     this.snapshots.set(workspace.path, { from, snapshot });
     return snapshot;
+  }
+
+  /** Most projects have no skills of their own: the user's are put in order once for all of them. */
+  private arranged(found: FoundResources['skills'], settings: ResourceSettings): readonly RuntimeSkill[] {
+    const last = this.lastArranged;
+    if (last?.found === found && isDeepStrictEqual(last.settings, settings)) return last.skills;
+    const skills = arrangeSkills(found, settings);
+    this.lastArranged = { found, settings, skills };
+    return skills;
   }
 
   /** Hundreds of projects have the same models and skills: what equals a part of the last snapshot is that part. */
@@ -159,7 +174,10 @@ class Supervisor implements RuntimeSupervisor {
   refreshRuntime(workspace: WorkspaceRef): Promise<RuntimeSnapshot> {
     this.findings.delete(workspace.path);
     // Once for all workspaces: whoever refreshes them all begins with the user's own settings.
-    if (workspace.path === this.parts.configStore.home) this.parts.catalog?.lookAround();
+    if (workspace.path === this.parts.configStore.home) {
+      this.userResources = undefined;
+      this.parts.catalog?.lookAround();
+    }
     return this.getRuntimeSnapshot(workspace);
   }
 
@@ -328,7 +346,8 @@ class Supervisor implements RuntimeSupervisor {
   private async look(workspace: WorkspaceRef, trusted: boolean, disabled: readonly string[]): Promise<Findings> {
     const { configStore, builtinSkills, ownExtensions } = this.parts;
     this.ownExtensions ??= Promise.all(ownExtensions.map((extension) => inspectExtension(extension, true, false)));
-    const resources = await findResources(configStore.home, workspace, builtinSkills);
+    this.userResources ??= findUserResources(configStore.home, builtinSkills);
+    const resources = await findResources(configStore.home, workspace, builtinSkills, this.userResources);
     const extensions = resources.extensions.map((extension) =>
       inspectExtension(
         extension,

@@ -56,6 +56,7 @@ export class FakeSupervisor implements RuntimeSupervisor {
   private set(workspace: WorkspaceRef, name: string, changes: Partial<FakeSupervisor['settings']>) {
     this.calls.push([name, workspace.workspaceId]);
     this.settings = { ...this.settings, ...changes };
+    this.snapshots.clear();
     return this.refreshRuntime(workspace);
   }
 

@@ -17,31 +17,40 @@ export interface FoundResources {
   contextFiles: readonly { path: string; text: string; scope: 'project' | 'user' }[];
 }
 
+/** `user` is what was found in the home before, which is the same for every project. */
 export async function findResources(
   home: string,
   { path }: WorkspaceRef,
   pack: readonly BuiltinSkill[],
+  user: Promise<FoundResources> = findUserResources(home, pack),
 ): Promise<FoundResources> {
-  const places = [
-    { folder: home, instructions: home, scope: 'user' as const },
-    ...(path === home ? [] : [{ folder: join(path, '.corvelane'), instructions: path, scope: 'project' as const }]),
-  ];
-  const found = await Promise.all(
-    places.map(async ({ folder, instructions, scope }) => {
-      const file = join(instructions, 'AGENTS.md');
-      const [skills, extensions, prompts, text] = await Promise.all([
-        findSkills(join(folder, 'skills'), scope),
-        findExtensions(join(folder, 'extensions'), scope),
-        findPrompts(join(folder, 'prompts'), scope),
-        readText(file).catch(() => ''),
-      ]);
-      return { skills, extensions, prompts, contextFiles: text.trim() ? [{ path: file, text, scope }] : [] };
-    }),
-  );
+  if (path === home) return user;
+  const [own, project] = await Promise.all([user, findIn(join(path, '.corvelane'), path, 'project')]);
   return {
-    skills: [...fromPack(pack), ...found.flatMap((place) => place.skills)],
-    extensions: found.flatMap((place) => place.extensions),
-    prompts: found.flatMap((place) => place.prompts),
-    contextFiles: found.flatMap((place) => place.contextFiles),
+    skills: joined(own.skills, project.skills),
+    extensions: joined(own.extensions, project.extensions),
+    prompts: joined(own.prompts, project.prompts),
+    contextFiles: joined(own.contextFiles, project.contextFiles),
   };
+}
+
+export async function findUserResources(home: string, pack: readonly BuiltinSkill[]): Promise<FoundResources> {
+  const found = await findIn(home, home, 'user');
+  return { ...found, skills: [...fromPack(pack), ...found.skills] };
+}
+
+async function findIn(folder: string, instructions: string, scope: 'project' | 'user'): Promise<FoundResources> {
+  const file = join(instructions, 'AGENTS.md');
+  const [skills, extensions, prompts, text] = await Promise.all([
+    findSkills(join(folder, 'skills'), scope),
+    findExtensions(join(folder, 'extensions'), scope),
+    findPrompts(join(folder, 'prompts'), scope),
+    readText(file).catch(() => ''),
+  ]);
+  return { skills, extensions, prompts, contextFiles: text.trim() ? [{ path: file, text, scope }] : [] };
+}
+
+/** Most projects add nothing: theirs is then the user's list itself, by which it is known as the same. */
+function joined<Item>(own: readonly Item[], project: readonly Item[]): readonly Item[] {
+  return project.length === 0 ? own : [...own, ...project];
 }
