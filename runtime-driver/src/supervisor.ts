@@ -17,7 +17,7 @@ import type { FoundExtension } from './resources/extensions.ts';
 import { findResources, findUserResources } from './resources/resource-files.ts';
 import type { FoundResources } from './resources/resource-files.ts';
 import { createResourceSource } from './resources/resource-source.ts';
-import { arrangeSkills, type ResourceSettings } from './resources/skills.ts';
+import { arrangeSkills } from './resources/skills.ts';
 import type {
   BuiltinSkill,
   ConfigurationTable,
@@ -27,8 +27,8 @@ import type {
   LoginCallbacks,
   ModelSettingsSnapshot,
   RuntimeExtension,
+  RuntimeModel,
   RuntimeProvider,
-  RuntimeSkill,
   RuntimeSnapshot,
   RuntimeSupervisor,
   WorkspaceRef,
@@ -111,9 +111,9 @@ class Supervisor implements RuntimeSupervisor {
   private ownExtensions: Promise<RuntimeExtension[]> | undefined;
   /** What lies in the user's own folder, found once for all workspaces. */
   private userResources: Promise<FoundResources> | undefined;
-  private lastArranged:
-    | { found: FoundResources['skills']; settings: ResourceSettings; skills: readonly RuntimeSkill[] }
-    | undefined;
+  private readonly shownProviders = madeOnce((providers: readonly Provider[]) => providers.map(toRuntimeProvider));
+  private readonly shownModels = madeOnce(toRuntimeModels);
+  private readonly shownSkills = madeOnce(arrangeSkills);
 
   constructor(parts: Parts) {
     this.parts = parts;
@@ -132,27 +132,13 @@ class Supervisor implements RuntimeSupervisor {
     const snapshot = this.sharing({
       workspace,
       settings: { ...models, enableSkillCommands: resources.enableSkillCommands, configRevision: reading.revision },
-      providers: providers.map(toRuntimeProvider),
-      models: providers.flatMap((provider) =>
-        provider.models.map((model) => {
-          const { contextWindow: _window, maxOutputTokens: _limit, ...shown } = toModelInfo(provider, model);
-          return { ...shown, enabled: isEnabled(models.enabledModelPatterns, provider.id, model.id) };
-        }),
-      ),
-      skills: this.arranged(findings.resources.skills, resources),
+      providers: this.shownProviders(providers),
+      models: this.shownModels(providers, models.enabledModelPatterns),
+      skills: this.shownSkills(findings.resources.skills, resources),
       extensions: findings.extensions,
     });
     this.snapshots.set(workspace.path, { from, snapshot });
     return snapshot;
-  }
-
-  /** Most projects have no skills of their own: the user's are put in order once for all of them. */
-  private arranged(found: FoundResources['skills'], settings: ResourceSettings): readonly RuntimeSkill[] {
-    const last = this.lastArranged;
-    if (last?.found === found && isDeepStrictEqual(last.settings, settings)) return last.skills;
-    const skills = arrangeSkills(found, settings);
-    this.lastArranged = { found, settings, skills };
-    return skills;
   }
 
   /** Hundreds of projects have the same models and skills: what equals a part of the last snapshot is that part. */
@@ -357,6 +343,26 @@ class Supervisor implements RuntimeSupervisor {
     );
     return { resources, extensions: [...(await this.ownExtensions), ...(await Promise.all(extensions))] };
   }
+}
+
+/** Hundreds of projects are asked about in a row, and most are like the one before: they share its answer. */
+function madeOnce<Parts extends readonly unknown[], Result>(
+  make: (...parts: Parts) => Result,
+): (...parts: Parts) => Result {
+  let last: { parts: Parts; result: Result } | undefined;
+  return (...parts) => {
+    if (!last || !isDeepStrictEqual(last.parts, parts)) last = { parts, result: make(...parts) };
+    return last.result;
+  };
+}
+
+function toRuntimeModels(providers: readonly Provider[], enabledPatterns: readonly string[]): RuntimeModel[] {
+  return providers.flatMap((provider) =>
+    provider.models.map((model) => {
+      const { contextWindow: _window, maxOutputTokens: _limit, ...shown } = toModelInfo(provider, model);
+      return { ...shown, enabled: isEnabled(enabledPatterns, provider.id, model.id) };
+    }),
+  );
 }
 
 function toRuntimeProvider({ id, name, kind, connected, keySource }: Provider): RuntimeProvider {
