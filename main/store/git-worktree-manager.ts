@@ -195,15 +195,27 @@ export class GitWorktreeManager {
  */
 async function requireRepository(folder: string): Promise<void> {
   for (let place = await canonicalPath(folder); ; place = dirname(place)) {
-    const isRepository = await access(join(place, '.git')).then(
-      () => true,
-      () => false,
-    );
-    if (isRepository) return;
+    if (await holdsRepository(place)) return;
     if (place === dirname(place)) {
       throw new Error('This folder is not a git repository, so it can have no worktree.');
     }
   }
+}
+
+const looks = new Map<string, Promise<boolean>>();
+
+/** Hundreds of projects are looked at together, and most lie in one folder: who asks meanwhile gets the same answer. */
+function holdsRepository(place: string): Promise<boolean> {
+  const running = looks.get(place);
+  if (running) return running;
+  const look = access(join(place, '.git'))
+    .then(
+      () => true,
+      () => false,
+    )
+    .finally(() => looks.delete(place));
+  looks.set(place, look);
+  return look;
 }
 
 async function repositoryRoot(folder: string): Promise<string> {

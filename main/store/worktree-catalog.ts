@@ -16,19 +16,19 @@ export async function syncAndListWorktrees(
   const { worktrees: stored } = await catalog.listWorktrees();
   const owners = new Set(stored.filter((entry) => entry.kind === 'primary').map((entry) => entry.workspaceId));
   const inspected = await Promise.all(
-    reachable(store, workspaces).map(async (workspace) => ({
-      workspace,
-      isOwner: owners.has(workspace.workspaceId),
-      ...(await store.worktreeManager.inspectWorkspace(workspace).catch(() => standsAlone(workspace))),
-    })),
+    reachable(store, workspaces).map(async (workspace) => {
+      const inspection = await store.worktreeManager.inspectWorkspace(workspace).catch(() => undefined);
+      // A folder without a repository, or one that git refuses to read, keeps its place in the list as it was.
+      return inspection ? [{ workspace, isOwner: owners.has(workspace.workspaceId), ...inspection }] : [];
+    }),
   );
 
-  const repositories = new Map<string, typeof inspected>();
-  for (const one of inspected) repositories.set(one.commonDir, [...(repositories.get(one.commonDir) ?? []), one]);
+  const repositories = new Map<string, PossibleOwner[]>();
+  for (const one of inspected.flat())
+    repositories.set(one.commonDir, [...(repositories.get(one.commonDir) ?? []), one]);
   await Promise.all(
     [...repositories.values()].flatMap((checkouts) => {
       const [owner, ...others] = checkouts.sort(compareOwners);
-      // A repository that can't be read keeps its place in the list as it was.
       return [
         owner && store.worktreeManager.refreshWorktrees(owner.workspace),
         ...others.map((other) => catalog.replaceWorkspaceWorktrees(other.workspace.workspaceId, [])),
@@ -40,11 +40,6 @@ export async function syncAndListWorktrees(
 
 const reachable = (store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]) =>
   workspaces.filter(({ path }) => !store.silentFolders.has(path));
-
-/** A folder without a repository, or one that git refuses to read. */
-function standsAlone(workspace: CatalogWorkspace): GitWorkspaceInspection {
-  return { canonicalPath: workspace.path, commonDir: `workspace:${workspace.workspaceId}` };
-}
 
 type PossibleOwner = GitWorkspaceInspection & { workspace: CatalogWorkspace; isOwner: boolean };
 
