@@ -227,7 +227,7 @@ test('a streamed answer draws no row of the sidebar again, and a changed thread 
     selectedSessionId: 's0-0',
   };
   const bridges = await showPage({ desk: { state, transcripts: {} } });
-  await expect.poll(() => document.querySelectorAll('[data-session-id]').length).toBe(320);
+  await expect.poll(() => document.querySelectorAll('.project-row').length).toBe(40);
   const shown = { workspaceId: 'w0', sessionId: 's0-0' };
   const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   await nextFrame();

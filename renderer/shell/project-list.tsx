@@ -11,8 +11,8 @@ import type { Selection, ThreadEntry, ThreadGroup } from './thread-groups.ts';
 import { ThreadSessionRow } from './thread-session-row.tsx';
 import { useFirstProjects } from './use-first-projects.ts';
 import type { useSidebarDrag } from './use-sidebar-drag.ts';
-import type { ThreadMenuController } from './use-thread-menu.ts';
-import type { WorkspaceMenuState } from './use-workspace-menu.ts';
+import { threadMenuWithin, type ThreadMenuController } from './use-thread-menu.ts';
+import { projectMenuFor, type WorkspaceMenuState } from './use-workspace-menu.ts';
 import { heightUntilSeen, projectHeight, WorkspaceGroupContent, type WorkspaceGroupProps } from './workspace-group.tsx';
 
 interface ProjectListProps extends ThreadActions, Selection {
@@ -44,23 +44,27 @@ const pressesStayClicks = { activationConstraint: { distance: 5 } };
 
 /** The projects with their threads, above them what is pinned. All of it can be dragged. */
 export function ProjectList(props: ProjectListProps) {
-  const { pinnedThreads, threadMenu, drag, selectedWorkspace } = props;
+  const { pinnedThreads, threadMenu, wsMenu, drag, selectedWorkspace } = props;
   const { t } = useI18n();
   const sensors = useSensors(useSensor(PointerSensor, pressesStayClicks));
   const currentId = selectedWorkspace?.rootWorkspaceId || selectedWorkspace?.id;
   const isCurrent = ({ rootWorkspace: { id } }: ThreadGroup) => id === currentId || id === selectedWorkspace?.id;
-  const heights = drag.rootGroups.map((group) => projectHeight({ group, wsMenu: props.wsMenu }));
-  const isDrawn = useFirstProjects(heights, drag.rootGroups.findIndex(isCurrent));
+  const isCollapsed = ({ rootWorkspace: { id } }: ThreadGroup) => wsMenu.collapsedWorkspaces[id] ?? false;
+  const heights = drag.rootGroups.map((group) => projectHeight({ group, collapsed: isCollapsed(group) }));
+  const { isDrawn, isInView } = useFirstProjects(heights, drag.rootGroups.findIndex(isCurrent));
 
   // Nothing that changes with another project: each is drawn again only for what it shows.
-  const groupProps = (group: ThreadGroup): WorkspaceGroupProps => ({
+  const groupProps = (group: ThreadGroup, isShown = true): WorkspaceGroupProps => ({
     group,
+    isInView: isShown,
     selectedWorkspace: isCurrent(group) ? selectedWorkspace : undefined,
     selectedSession: isCurrent(group) ? props.selectedSession : undefined,
     linkedWorktree: props.linkedWorktreeByWorkspaceId.get(group.rootWorkspace.id),
-    wsMenu: props.wsMenu,
+    wsMenu: projectMenuFor(wsMenu, group.rootWorkspace.id),
+    collapsed: isCollapsed(group),
+    archiveOpen: wsMenu.expandedArchivedByWorkspace[group.rootWorkspace.id] ?? false,
     api: props.api,
-    threadMenu,
+    threadMenu: threadMenuWithin(threadMenu, group),
     onArchiveSession: props.onArchiveSession,
     onUnarchiveSession: props.onUnarchiveSession,
     onSelectSession: props.onSelectSession,
@@ -94,7 +98,7 @@ export function ProjectList(props: ProjectListProps) {
           isDrawn(index) ? (
             <SortableWorkspaceGroup
               key={group.rootWorkspace.id}
-              {...groupProps(group)}
+              {...groupProps(group, isInView(index))}
               draggable={drag.rootGroups.length > 1}
             />
           ) : (
@@ -109,7 +113,7 @@ export function ProjectList(props: ProjectListProps) {
             key={group.rootWorkspace.id}
             className="project"
             aria-label={group.rootWorkspace.name}
-            style={heightUntilSeen({ group, wsMenu: props.wsMenu })}
+            style={heightUntilSeen({ group, collapsed: isCollapsed(group) })}
           >
             <WorkspaceGroupContent {...groupProps(group)} />
           </section>

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useMemo } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
 import { threadTitle } from '../ui/thread-title.ts';
@@ -18,17 +18,22 @@ const SHOWN = 8;
 export function RecentThreads(props: ThreadActions & Selection & { threadGroups: readonly ThreadGroup[] }) {
   const { t } = useI18n();
   const { select } = useRowActions(props);
-  const recent = props.threadGroups
-    .flatMap((group) => [...group.pinnedThreads, ...group.threads])
-    .toSorted(
-      (left, right) => newestFirst(left, right) || sessionThreadKey(left).localeCompare(sessionThreadKey(right)),
-    )
-    .slice(0, SHOWN);
+  const { threadGroups } = props;
+  const recent = useMemo(() => newestThreads(threadGroups), [threadGroups]);
 
   if (recent.length === 0) return <p className="hint sidebar-hint">{t('No recent conversations')}</p>;
   return recent.map((thread) => (
     <RecentThread key={sessionThreadKey(thread)} thread={thread} active={isSelected(thread, props)} onSelect={select} />
   ));
+}
+
+function newestThreads(groups: readonly ThreadGroup[]): ThreadEntry[] {
+  return groups
+    .flatMap((group) => [...group.pinnedThreads, ...group.threads])
+    .toSorted(
+      (left, right) => newestFirst(left, right) || sessionThreadKey(left).localeCompare(sessionThreadKey(right)),
+    )
+    .slice(0, SHOWN);
 }
 
 const RecentThread = memo(function RecentThread({

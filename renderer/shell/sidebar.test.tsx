@@ -141,7 +141,7 @@ test('what is folded away is shared by all windows and survives them', async () 
   await expect.element(projects).toHaveAttribute('aria-expanded', 'true');
 });
 
-test('of hundreds of projects a window draws first what it can show, around the selected one too, and then all', async () => {
+test('of hundreds of projects a window draws first what it can show, then their names, and threads where one looks', async () => {
   const projects = Array.from({ length: 200 }, (_, n) =>
     workspace(`p${n}`, `Project ${n}`, [session(`s${n}`, `Thread ${n}`, n), session(`t${n}`, `Other ${n}`, n)]),
   );
@@ -163,4 +163,37 @@ test('of hundreds of projects a window draws first what it can show, around the 
   await expect.poll(() => counts.at(-1)).toBe(200);
   expect(counts[0]).toBeLessThan(60);
   expect(isInView()).toBe(true);
+  expect(document.querySelectorAll('[data-session-id]').length).toBeLessThan(120);
+  expect(row('s80')).toBeNull();
+  document.querySelector('[data-workspace-id=p80]')?.scrollIntoView();
+  await expect.poll(() => row('s80')).not.toBeNull();
+});
+
+test('a menu, a new name and a folded list draw only the project that they are in', async () => {
+  const drawn = new Set<string>();
+  const workspaces = ['first', 'second', 'third'].map((id) =>
+    Object.defineProperty(workspace(id, id, [session(`${id}-thread`, 'Thread', 0)]), 'path', {
+      enumerable: true,
+      get: () => {
+        drawn.add(id);
+        return `/${id}`;
+      },
+    }),
+  );
+  const { state, transcripts } = sampleDesk();
+  const selection = { selectedWorkspaceId: 'first', selectedSessionId: 'first-thread' };
+  await showPage({ desk: { transcripts, state: { ...state, workspaces, ...selection } } });
+  await expect.element(header('second')).toBeVisible();
+  const steps: (() => Promise<unknown>)[] = [
+    async () => header('second').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })),
+    () => item('Edit name').click(),
+    () => userEvent.keyboard('New{Escape}'),
+    async () => header('second').querySelector('button')!.click(),
+  ];
+  for (const step of steps) {
+    drawn.clear();
+    await step();
+    await expect.poll(() => drawn.size).toBeGreaterThan(0);
+    expect([...drawn]).toEqual(['second']);
+  }
 });

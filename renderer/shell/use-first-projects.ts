@@ -4,8 +4,9 @@ import { startTransition, useEffect, useState } from 'react';
  * Which projects of a long list are drawn. A new window waits only for those that it may show: from the top, and around
  * the selected one, to which it scrolls. The others follow from there, some screens at a time, whenever there is time.
  */
-export function useFirstProjects(heights: readonly number[], selected: number): (index: number) => boolean {
+export function useFirstProjects(heights: readonly number[], selected: number) {
   const [reach, setReach] = useState(window.innerHeight);
+  const [first] = useState(selected);
   const tops: number[] = [];
   const total = heights.reduce((top, height, index) => (tops[index] = top) + height, 0);
   const areAllDrawn = reach >= total;
@@ -16,6 +17,11 @@ export function useFirstProjects(heights: readonly number[], selected: number): 
     });
     return () => cancelIdleCallback(idle);
   }, [reach, areAllDrawn]);
-  const isNear = (index: number, place: number) => Math.abs((tops[index] ?? 0) - place) < reach;
-  return (index) => areAllDrawn || isNear(index, 0) || isNear(index, tops[selected] ?? 0);
+  const isWithin = (distance: number, index: number, shown: number) =>
+    [0, tops[shown] ?? 0].some((place) => Math.abs((tops[index] ?? 0) - place) < distance);
+  return {
+    isDrawn: (index: number): boolean => areAllDrawn || isWithin(reach, index, selected),
+    /** The list may show it when it is drawn first. */
+    isInView: (index: number): boolean => isWithin(window.innerHeight, index, first),
+  };
 }

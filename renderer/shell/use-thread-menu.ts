@@ -5,7 +5,7 @@ import { useDismiss } from '../ui/use-dismiss.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
 import { refOf } from './thread-actions.ts';
-import type { ThreadEntry } from './thread-groups.ts';
+import type { ThreadEntry, ThreadGroup } from './thread-groups.ts';
 
 type ThreadMenuNotice = 'conversation-id-copied' | 'open-project-failed';
 
@@ -36,13 +36,21 @@ export interface ThreadMenu {
 
 export interface ThreadMenuController extends ThreadMenu {
   /** The same operations with nothing open. It never changes. */
-  idle: ThreadMenu;
+  idle: ThreadMenuController;
 }
 
 /** A row is drawn again when a menu or a form opens or closes in it, not when that happens in another row. */
 export function threadMenuFor(controller: ThreadMenuController, { session }: ThreadEntry): ThreadMenu {
   const { menuSessionId, renameSessionId, idle } = controller;
   return menuSessionId === session.id || renameSessionId === session.id ? controller : idle;
+}
+
+/** The same for a project with all its rows. */
+export function threadMenuWithin(controller: ThreadMenuController, group: ThreadGroup): ThreadMenuController {
+  const { menuSessionId, renameSessionId, idle } = controller;
+  if (menuSessionId === undefined && renameSessionId === undefined) return idle;
+  const isOpenIn = ({ session: { id } }: ThreadEntry) => id === menuSessionId || id === renameSessionId;
+  return group.threads.some(isOpenIn) || group.archivedThreads.some(isOpenIn) ? controller : idle;
 }
 
 /** The menu of every thread row, and the renaming of a thread in its row. */
@@ -60,11 +68,14 @@ export function useThreadMenu(
   const notify = useStableCallback(onNotice);
   const draft = useStableCallback(() => renameDraft.trim());
 
-  const idle = useMemo<ThreadMenu>(() => {
+  const idle = useMemo<ThreadMenuController>(() => {
     const change = (request: () => Promise<DesktopAppState>) => {
       updateSnapshot(api, setSnapshot, request).catch(reportRequest);
     };
-    return {
+    const resting: ThreadMenuController = {
+      get idle() {
+        return resting;
+      },
       menuSessionId: undefined,
       menuWrapRef,
       openMenu: (id) => {
@@ -109,6 +120,7 @@ export function useThreadMenu(
         navigator.clipboard.writeText(session.id).then(() => notify('conversation-id-copied'), reportRequest);
       },
     };
+    return resting;
   }, [api, setSnapshot, notify, draft]);
 
   useDismiss([menuWrapRef, renamePanelRef], () => {
@@ -117,7 +129,7 @@ export function useThreadMenu(
   });
 
   return useMemo(
-    () => ({ ...idle, menuSessionId, renameSessionId, renameDraft, idle }),
+    () => ({ ...idle, menuSessionId, renameSessionId, renameDraft }),
     [idle, menuSessionId, renameSessionId, renameDraft],
   );
 }

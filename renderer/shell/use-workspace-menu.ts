@@ -15,6 +15,13 @@ interface WorkspaceMenuOptions {
 }
 
 export type WorkspaceMenuState = ReturnType<typeof useWorkspaceMenu>;
+/** The menu and the form of a single project. */
+export type ProjectMenuState = WorkspaceMenuState['idle'];
+
+/** A project is drawn again when a menu or a form opens or closes in it, not when that happens in another project. */
+export function projectMenuFor(menu: WorkspaceMenuState, projectId: string): ProjectMenuState {
+  return menu.workspaceMenuId === projectId || menu.workspaceRenameId === projectId ? menu : menu.idle;
+}
 
 /** What the projects of the sidebar and the top bar's choice of folder remember, and the requests behind their menus. */
 export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOptions) {
@@ -116,9 +123,23 @@ export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOpt
     };
   }, [api, setSnapshot, draft, ask]);
 
-  return useMemo(
+  const { toggleWorkspace } = collapse;
+  /** The operations with nothing open. It never changes. */
+  const idle = useMemo(
     () => ({
       ...operations,
+      toggleWorkspaceCollapsed: toggleWorkspace,
+      workspaceMenuId: undefined as string | undefined,
+      workspaceRenameId: undefined as string | undefined,
+      workspaceRenameDraft: '',
+    }),
+    [operations, toggleWorkspace],
+  );
+
+  return useMemo(
+    () => ({
+      ...idle,
+      idle,
       workspaceMenuId,
       workspaceRenameId,
       workspaceRenameDraft,
@@ -129,14 +150,13 @@ export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOpt
       pinnedCollapsed: collapse.pinned,
       casesCollapsed: collapse.cases,
       recentCollapsed: collapse.recent,
-      toggleWorkspaceCollapsed: collapse.toggleWorkspace,
       expandWorkspace: collapse.expandWorkspace,
       togglePinnedCollapsed: collapse.togglePinned,
       toggleCasesCollapsed: collapse.toggleCases,
       toggleRecentCollapsed: collapse.toggleRecent,
     }),
     [
-      operations,
+      idle,
       collapse,
       workspaceMenuId,
       workspaceRenameId,

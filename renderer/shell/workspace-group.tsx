@@ -1,5 +1,5 @@
 import { useDroppable } from '@dnd-kit/core';
-import type { CSSProperties, HTMLAttributes } from 'react';
+import { useState, type CSSProperties, type HTMLAttributes } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorktreeRecord } from '../../common/state.ts';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
@@ -10,8 +10,9 @@ import { RenameForm } from './rename-form.tsx';
 import { useRowActions, type ThreadActions } from './thread-actions.ts';
 import { isSelected, sessionThreadKey, type Selection, type ThreadEntry, type ThreadGroup } from './thread-groups.ts';
 import { ThreadSessionRow } from './thread-session-row.tsx';
+import { ThreadsToCome } from './threads-to-come.tsx';
 import { threadMenuFor, type ThreadMenuController } from './use-thread-menu.ts';
-import type { WorkspaceMenuState } from './use-workspace-menu.ts';
+import type { ProjectMenuState } from './use-workspace-menu.ts';
 
 /** What a drag in the sidebar means for one project. */
 interface ConversationDrag {
@@ -27,7 +28,11 @@ export interface WorkspaceGroupProps extends ThreadActions, Selection, Conversat
   group: ThreadGroup;
   /** The project is itself a worktree, whose own project is not open. */
   linkedWorktree: WorktreeRecord | undefined;
-  wsMenu: WorkspaceMenuState;
+  wsMenu: ProjectMenuState;
+  collapsed: boolean;
+  archiveOpen: boolean;
+  /** Drawn with its threads from the beginning; others draw them when the list is scrolled near. */
+  isInView: boolean;
   api: CorvelaneApp;
   threadMenu: ThreadMenuController;
   /** Given while the whole project may be dragged by its name. */
@@ -41,23 +46,25 @@ const PROJECT_ROW = 32;
 const THREAD_ROW = 48;
 
 /** About how tall a project is that nobody has seen yet, so that the scroll bar tells the truth. */
-export function projectHeight({ group, wsMenu }: Pick<WorkspaceGroupProps, 'group' | 'wsMenu'>): number {
-  const { rootWorkspace, threads, archivedThreads } = group;
-  const rows = wsMenu.collapsedWorkspaces[rootWorkspace.id] ? 0 : threads.length + (archivedThreads.length > 0 ? 1 : 0);
-  return PROJECT_ROW + rows * THREAD_ROW;
+export function projectHeight({ group, collapsed }: Pick<WorkspaceGroupProps, 'group' | 'collapsed'>): number {
+  return PROJECT_ROW + (collapsed ? 0 : rowsHeight(group));
 }
 
-export const heightUntilSeen = (props: Pick<WorkspaceGroupProps, 'group' | 'wsMenu'>): CSSProperties => ({
+function rowsHeight({ threads, archivedThreads }: ThreadGroup): number {
+  return (threads.length + (archivedThreads.length > 0 ? 1 : 0)) * THREAD_ROW;
+}
+
+export const heightUntilSeen = (props: Pick<WorkspaceGroupProps, 'group' | 'collapsed'>): CSSProperties => ({
   containIntrinsicHeight: `auto ${projectHeight(props)}px`,
 });
 
 /** One project of the sidebar: its name and menu, its threads, its archive. Pinned threads stand elsewhere. */
 export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
-  const { group, wsMenu, threadMenu } = props;
+  const { group, wsMenu, threadMenu, collapsed, archiveOpen } = props;
   const { rootWorkspace: project, threads, archivedThreads } = group;
   const { t } = useI18n();
-  const collapsed = wsMenu.collapsedWorkspaces[project.id] ?? false;
-  const archiveOpen = wsMenu.expandedArchivedByWorkspace[project.id] ?? false;
+  const [isNear, setIsNear] = useState(props.isInView);
+  if (props.selectedWorkspace && !isNear) setIsNear(true);
 
   const { select, archive, restore, togglePinned } = useRowActions(props);
   const rowProps = (thread: ThreadEntry) => ({
@@ -70,7 +77,7 @@ export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
 
   return (
     <>
-      <ProjectHeader {...props} collapsed={collapsed} />
+      <ProjectHeader {...props} />
       {wsMenu.workspaceRenameId === project.id && (
         <RenameForm
           label={t('Rename {workspace}', { workspace: project.name })}
@@ -82,7 +89,9 @@ export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
           inputRef={wsMenu.workspaceRenameInputRef}
         />
       )}
+      {!collapsed && !isNear && <ThreadsToCome height={rowsHeight(group)} onNear={() => setIsNear(true)} />}
       {!collapsed &&
+        isNear &&
         threads.map((thread) => (
           <DraggableThreadRow
             key={sessionThreadKey(thread)}
@@ -91,7 +100,7 @@ export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
             onAction={archive}
           />
         ))}
-      {!collapsed && archivedThreads.length > 0 && (
+      {!collapsed && isNear && archivedThreads.length > 0 && (
         <>
           <button
             type="button"
@@ -113,7 +122,7 @@ export function WorkspaceGroupContent(props: WorkspaceGroupProps) {
   );
 }
 
-function ProjectHeader(props: WorkspaceGroupProps & { collapsed: boolean }) {
+function ProjectHeader(props: WorkspaceGroupProps) {
   const { group, wsMenu, collapsed, dragHandleProps, onNewThread } = props;
   const { rootWorkspace: project } = group;
   const { t } = useI18n();

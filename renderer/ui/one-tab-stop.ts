@@ -13,15 +13,25 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     if (!element) return undefined;
     let stop: HTMLElement | undefined;
     let current: HTMLElement | undefined;
-    /** Of the row that has the focus: when it goes, as an archived one does, the next takes its place. */
+    /** Of the row that had the focus: when it goes, as an archived one does, the next takes its place. */
     let focusedAt = -1;
     let frame = 0;
+    let added: HTMLElement[] = [element];
 
-    const rows = () => [...element.querySelectorAll<HTMLElement>(rowSelector)].filter((row) => row.checkVisibility());
-    const firstRow = () => [...element.querySelectorAll<HTMLElement>(rowSelector)].find((row) => row.checkVisibility());
+    // Lists are long: whether a row is visible is asked of those alone that may be next.
+    const rows = () => [...element.querySelectorAll<HTMLElement>(rowSelector)];
+    const isVisible = (row: HTMLElement) => row.checkVisibility();
+    const nearest = (all: HTMLElement[], at: number) =>
+      all.slice(at).find(isVisible) ?? all.slice(0, at).findLast(isVisible);
     const rowOf = (target: EventTarget | null) =>
       target instanceof Element ? (target.closest<HTMLElement>(rowSelector) ?? undefined) : undefined;
-    const isThere = (row: HTMLElement | undefined) => row?.isConnected && row.checkVisibility();
+    const nextFor = (key: string, all: HTMLElement[], at: number) => {
+      if (key === 'ArrowDown') return all.slice(at + 1).find(isVisible);
+      if (key === 'ArrowUp') return all.slice(0, at).findLast(isVisible);
+      if (key === 'Home') return all.find(isVisible);
+      return key === 'End' ? all.findLast(isVisible) : undefined;
+    };
+    const isThere = (row: HTMLElement | undefined) => row?.isConnected && isVisible(row);
     const settle = () => {
       frame = 0;
       const isStopThere = isThere(stop);
@@ -29,16 +39,21 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       current = rowOf(element.querySelector('[aria-current]'));
       const hasMoved = current !== before && !element.contains(document.activeElement);
       if (!isStopThere && focusedAt >= 0 && document.activeElement === document.body) {
-        stop = rows().at(focusedAt) ?? rows().at(-1);
+        stop = nearest(rows(), focusedAt);
         if (stop) mainButton(stop)?.focus();
       } else if (!isStopThere || hasMoved) {
-        stop = isThere(current) ? current : firstRow();
+        const next = isThere(current) ? current : rows().find(isVisible);
+        if (stop && stop !== next) setReachable(stop, false);
+        stop = next;
       }
-      // Lists are long and settle often: only the buttons that are reachable are looked at.
-      for (const button of element.querySelectorAll<HTMLElement>(`:is(${controls}):not([tabindex="-1"])`)) {
-        const row = rowOf(button);
-        if (row && row !== stop) button.tabIndex = -1;
+      // Every other row was looked at when it came.
+      for (const part of added) {
+        for (const button of [part, ...part.querySelectorAll<HTMLElement>(controls)]) {
+          const row = button.matches(controls) && rowOf(button);
+          if (row && row !== stop) button.tabIndex = -1;
+        }
       }
+      added = [];
       if (stop) setReachable(stop, true);
     };
     const moveTo = (row: HTMLElement) => {
@@ -54,15 +69,16 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       ({ target }) => {
         const row = rowOf(target);
         if (row) moveTo(row);
-        focusedAt = row ? rows().indexOf(row) : -1;
+        focusedAt = -1;
       },
       { signal: events.signal },
     );
     element.addEventListener(
       'focusout',
-      ({ relatedTarget }) => {
-        // Without another element the row itself may be going.
-        if (relatedTarget) focusedAt = -1;
+      ({ target, relatedTarget }) => {
+        // Without another element the row itself may be going. This is told while it still has its place.
+        const row = relatedTarget ? undefined : rowOf(target);
+        focusedAt = row ? rows().indexOf(row) : -1;
       },
       { signal: events.signal },
     );
@@ -78,7 +94,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
           return;
         const all = rows();
         const at = all.indexOf(row);
-        const next = { ArrowDown: all[at + 1], ArrowUp: all[at - 1], Home: all[0], End: all.at(-1) }[event.key];
+        const next = nextFor(event.key, all, at);
         if (!next) return;
         event.preventDefault();
         moveTo(next);
@@ -88,7 +104,11 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     );
 
     // Rows come and go with projects, answers and folding.
-    const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(settle)));
+    const observer = new MutationObserver((changes) => {
+      for (const { addedNodes } of changes)
+        for (const node of addedNodes) if (node instanceof HTMLElement) added.push(node);
+      frame ||= requestAnimationFrame(settle);
+    });
     observer.observe(element, {
       childList: true,
       subtree: true,
