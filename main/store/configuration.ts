@@ -115,6 +115,7 @@ export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessi
   const { runtimeSupervisor } = store.driver;
   forgetSelectedError(store);
   followPreferences(store);
+  store.followedValues = valuesOfRuntimes(store);
   const userRuntime = await runtimeSupervisor.refreshRuntime(store.userSettingsWorkspace());
   store.state = { ...store.state, userRuntime };
   for (const { id } of store.state.workspaces) {
@@ -144,6 +145,7 @@ export function watchConfigurationFiles(store: DesktopAppStore): void {
     store.driver.configStore.home,
     ...store.state.workspaces.flatMap(({ path }) => (store.silentFolders.has(path) ? [] : [join(path, '.corvelane')])),
   ]);
+  store.followedValues ??= valuesOfRuntimes(store);
   for (const [directory, watcher] of watchers) {
     if (directories.has(directory)) continue;
     watcher.close();
@@ -151,7 +153,8 @@ export function watchConfigurationFiles(store: DesktopAppStore): void {
   }
   for (const directory of directories) {
     if (watchers.has(directory)) continue;
-    const watcher = watchDirectory(directory, () => scheduleReload(store));
+    const isUsers = directory === store.driver.configStore.home;
+    const watcher = watchDirectory(directory, (name) => scheduleReload(store, !isUsers || name !== 'config.toml'));
     if (!watcher) continue;
     watchers.set(directory, watcher);
     watcher.on('error', () => {
@@ -162,10 +165,10 @@ export function watchConfigurationFiles(store: DesktopAppStore): void {
 }
 
 /** Nothing when the folder can't be watched, usually because it doesn't exist yet. */
-function watchDirectory(directory: string, onChange: () => void): FSWatcher | undefined {
+function watchDirectory(directory: string, onChange: (name: string) => void): FSWatcher | undefined {
   try {
     return watch(directory, { persistent: false }, (_event, name) => {
-      if (name && watchedNames.has(name)) onChange();
+      if (name && watchedNames.has(name)) onChange(name);
     });
   } catch {
     return undefined;
@@ -173,12 +176,26 @@ function watchDirectory(directory: string, onChange: () => void): FSWatcher | un
 }
 
 /** An editor touches a file several times when it saves. */
-function scheduleReload(store: DesktopAppStore): void {
+function scheduleReload(store: DesktopAppStore, concernsRuntimes: boolean): void {
+  if (concernsRuntimes) store.followedValues = undefined;
   clearTimeout(store.configurationWatchTimer);
   store.configurationWatchTimer = setTimeout(() => {
     store.configurationWatchTimer = undefined;
     enqueueWorkspaceReconcile(store, '__configuration__', () =>
-      withErrorHandling(store, () => reloadConfiguration(store)),
+      withErrorHandling(store, async () => {
+        if (valuesOfRuntimes(store) !== store.followedValues) return reloadConfiguration(store);
+        followPreferences(store);
+        await recordSettingsSelfWrite(store, [join(store.driver.configStore.home, 'config.toml')]);
+        return store.emit();
+      }),
     );
   }, PAUSE_MS).unref();
+}
+
+const preferenceSections = new Set(['ui', 'appearance', 'notifications', 'terminal']);
+
+/** What the user's configuration says beside the preferences: another language makes no runtime another one. */
+function valuesOfRuntimes({ driver }: DesktopAppStore): string {
+  const values = Object.entries(driver.configStore.read().userValues);
+  return JSON.stringify(values.filter(([name]) => !preferenceSections.has(name)));
 }

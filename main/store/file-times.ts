@@ -17,8 +17,11 @@ export async function seedSettingsMtimeBaseline(store: DesktopAppStore, workspac
   }
 }
 
-export async function recordSettingsSelfWrite(store: DesktopAppStore): Promise<void> {
-  for (const file of [...store.settingsFileMtimes.keys()]) {
+export async function recordSettingsSelfWrite(
+  store: DesktopAppStore,
+  files: readonly string[] = [...store.settingsFileMtimes.keys()],
+): Promise<void> {
+  for (const file of files) {
     store.settingsFileMtimes.set(file, await modificationTime(file));
   }
 }

@@ -106,6 +106,8 @@ export class DesktopAppStore {
   readonly settingsFileMtimes = new Map<string, number>();
   readonly configurationWatchers = new Map<string, { close(): void }>();
   configurationWatchTimer: NodeJS.Timeout | undefined;
+  /** What the runtimes were last read with of the user's configuration; undefined when they have to be read again. */
+  followedValues: string | undefined;
   readonly resourceConfigurationSignatures = new Map<string, string>();
 
   /** What was read of the agent runtime; `runtimes.ts` reads the rest when it is needed, or when there is time. */

@@ -53,7 +53,7 @@ test('a thread with its draft comes back after a restart', async () => {
   expect(await readFile(join(folder, 'ui-state.json'), 'utf8')).not.toContain('key');
 });
 
-test('a setting changed by hand shows without a restart, once', async () => {
+test('a setting changed by hand shows without a restart, once; a preference has no runtime read again', async () => {
   const folder = await temporaryFolder();
   await mkdir(join(folder, 'case'));
   await mkdir(join(folder, 'home'));
@@ -62,13 +62,16 @@ test('a setting changed by hand shows without a restart, once', async () => {
   const refresh = vi.spyOn(store.driver.runtimeSupervisor, 'refreshRuntime');
   const reloads = () =>
     refresh.mock.calls.filter(([workspace]) => workspace.workspaceId === '__user_settings__').length;
-  await writeFile(join(folder, 'home', 'config.toml'), '[appearance]\nmode = "dark"\n');
+  const config = join(folder, 'home', 'config.toml');
+  await writeFile(config, '[appearance]\nmode = "dark"\n');
   await vi.waitFor(() => expect(store.state.themeMode).toBe('dark'), 3000);
-  await new Promise((resolve) => setTimeout(resolve, 600));
-  expect(reloads()).toBe(1);
   await setThemeMode(store, 'light');
   await new Promise((resolve) => setTimeout(resolve, 600));
-  expect(reloads()).toBeLessThanOrEqual(2);
+  expect(reloads()).toBe(0);
+  await writeFile(config, '[appearance]\nmode = "dark"\n[model]\nthinking = "low"\n');
+  await vi.waitFor(() => expect(store.state.userRuntime?.settings.defaultThinkingLevel).toBe('low'), 3000);
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(reloads()).toBe(1);
   await stop();
 });
 
