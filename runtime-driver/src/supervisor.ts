@@ -351,7 +351,9 @@ function madeOnce<Parts extends readonly unknown[], Result>(
 ): (...parts: Parts) => Result {
   let last: { parts: Parts; result: Result } | undefined;
   return (...parts) => {
-    if (!last || !isDeepStrictEqual(last.parts, parts)) last = { parts, result: make(...parts) };
+    const result = last && isDeepStrictEqual(last.parts, parts) ? last.result : make(...parts);
+    // The newest parts and the oldest equal result: whoever compares next finds the same objects, and needs no look inside.
+    last = { parts, result: last && isDeepStrictEqual(last.result, result) ? last.result : result };
     return last.result;
   };
 }
