@@ -5,6 +5,11 @@ import { trapDialogFocus } from '../ui/dialog-focus.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
 import { threadTitle } from '../ui/thread-title.ts';
+import { useChange } from '../ui/use-change.ts';
+import { newestFirst } from './thread-groups.ts';
+
+/** Drawn at first, and again whenever the list is scrolled near its end: a firm has thousands of threads. */
+const ROWS_AT_ONCE = 100;
 
 interface AgentSessionHistoryProps {
   workspaces: readonly WorkspaceRecord[];
@@ -22,6 +27,8 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
   // A worktree of an open project is not among the projects: then all of them are searched.
   const [scope, setScope] = useState(() => (workspaces.some(({ id }) => id === workspaceId) ? workspaceId : ''));
   const [archived, setArchived] = useState(false);
+  const [drawn, setDrawn] = useState(ROWS_AT_ONCE);
+  useChange(`${scope} ${archived} ${filter}`, () => setDrawn(ROWS_AT_ONCE));
   const rows = matchingSessions(workspaces, { scope, filter, archived });
 
   useEffect(() => search.current?.focus(), []);
@@ -74,8 +81,13 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
           {t('Archived')}
         </label>
       </div>
-      <div className="session-history-list">
-        {rows.map(({ workspace, session }) => (
+      <div
+        className="session-history-list"
+        onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
+          if (scrollTop + 3 * clientHeight > scrollHeight && drawn < rows.length) setDrawn(drawn + ROWS_AT_ONCE);
+        }}
+      >
+        {rows.slice(0, drawn).map(({ workspace, session }) => (
           <button
             key={`${workspace.id}:${session.id}`}
             type="button"
@@ -118,7 +130,7 @@ function matchingSessions(
         Boolean(session.archivedAt) === archived &&
         `${session.title} ${workspace.name}`.toLocaleLowerCase().includes(sought),
     )
-    .toSorted((left, right) => right.session.updatedAt.localeCompare(left.session.updatedAt));
+    .toSorted(newestFirst);
 }
 
 function handleKey(event: KeyboardEvent<HTMLElement>, onClose: () => void): void {

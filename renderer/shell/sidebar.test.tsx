@@ -197,3 +197,19 @@ test('a menu, a new name and a folded list draw only the project that they are i
     expect([...drawn]).toEqual(['second']);
   }
 });
+
+test('the history of thousands of threads draws a hundred, and more where one scrolls', async () => {
+  const sessions = Array.from({ length: 500 }, (_, n) => session(`s${n}`, `Thread ${n}`, n));
+  const { state, transcripts } = sampleDesk();
+  const selection = { selectedWorkspaceId: 'old', selectedSessionId: 's0' };
+  await showPage({
+    desk: { transcripts, state: { ...state, workspaces: [workspace('old', 'Old', sessions)], ...selection } },
+  });
+  await page.getByRole('button', { name: 'Earlier conversations' }).click();
+  const list = () => document.querySelector('.session-history-list')!;
+  await expect.poll(() => list().childElementCount).toBe(100);
+  list().scrollTo(0, list().scrollHeight);
+  await expect.poll(() => list().childElementCount).toBe(200);
+  await page.getByRole('searchbox').fill('Thread 499');
+  await expect.poll(() => list().textContent).toContain('Thread 499');
+});

@@ -118,7 +118,9 @@ export function comparePinnedThreads(
   );
 }
 
-export function newestFirst({ session: left }: ThreadEntry, { session: right }: ThreadEntry): number {
+type HasSession = Pick<ThreadEntry, 'session'>;
+
+export function newestFirst({ session: left }: HasSession, { session: right }: HasSession): number {
   if (left.updatedAt !== right.updatedAt) return left.updatedAt < right.updatedAt ? 1 : -1;
   return left.title.localeCompare(right.title);
 }

@@ -21,7 +21,7 @@ export function useFirstProjects(heights: readonly number[], selected: number) {
     [0, tops[shown] ?? 0].some((place) => Math.abs((tops[index] ?? 0) - place) < distance);
   return {
     isDrawn: (index: number): boolean => areAllDrawn || isWithin(reach, index, selected),
-    /** The list may show it when it is drawn first. */
-    isInView: (index: number): boolean => isWithin(window.innerHeight, index, first),
+    /** The list may show it when it is drawn first. The End key leads to the last. */
+    isInView: (index: number): boolean => isWithin(window.innerHeight, index, first) || index === heights.length - 1,
   };
 }
