@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { Anchor, ArtifactRecord, FactKind, Matter } from '../../../common/case.ts';
+import type { ArtifactRecord, FactKind, Matter } from '../../../common/case.ts';
+import { findPassage } from '../../../common/find-passage.ts';
 import { now } from '../../../base/now.ts';
 import { requireText } from './required.ts';
 import type { CaseRecords } from './case-records.ts';
@@ -48,8 +49,7 @@ export async function saveArtifact(
       createdAt,
       ...(reviewed && { status: 'reviewed', reviewedAt: createdAt, basedOnRevision: matter.revision }),
     };
-    const known = anchorsById(matter);
-    if (citedIds(version.body).some((cited) => !known.has(cited))) {
+    if (citedIds(version.body).some((cited) => !findPassage(matter, cited))) {
       throw new Error('成果包含无效引用，请先修正来源');
     }
     matter.artifacts.push(version);
@@ -74,8 +74,4 @@ export const citation = /\[\[([^\]]+)\]\]/g;
 /** The passages a text cites, each once, in the order of their first citation. */
 export function citedIds(body: string): string[] {
   return [...new Set(Array.from(body.matchAll(citation), ([, id]) => id!))];
-}
-
-export function anchorsById(matter: Matter): Map<string, Anchor> {
-  return new Map(matter.documents.flatMap(({ anchors }) => anchors.map((anchor) => [anchor.id, anchor])));
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
+import { findPassage } from '../../../common/find-passage.ts';
 import { now } from '../../../base/now.ts';
 import { requireText } from './required.ts';
-import { anchorsById } from './case-results.ts';
 import type { MatterStore } from './matter-store.ts';
 
 const kinds: readonly unknown[] = [
@@ -21,8 +21,7 @@ export async function saveWorkpaper(store: MatterStore, id: string, input: Workp
     if (!kinds.includes(kind) || !statuses.includes(status)) throw new Error('工作底稿类型或状态无效');
     requireText(text, '事项', 10_000);
     if (typeof notes !== 'string' || notes.length > 20_000) throw new Error('备注过长');
-    const anchors = anchorsById(matter);
-    if (!Array.isArray(sources) || !sources.every((source) => anchors.has(source))) {
+    if (!Array.isArray(sources) || !sources.every((source) => typeof source === 'string' && findPassage(matter, source))) {
       throw new Error('来源不属于当前案件');
     }
     const content = { kind, status, text, notes, sources: [...sources] };

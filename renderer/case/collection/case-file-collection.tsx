@@ -7,11 +7,12 @@ import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
 import { useOneTabStop } from '../../ui/one-tab-stop.ts';
+import { RowsInView } from '../../ui/rows-in-view.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { CaseView } from '../case-view.ts';
 import { filesOfTab, filesOnOldPapers, matchingFiles } from './case-files.ts';
 import { CollectionFilters } from './collection-filters.tsx';
-import { FileRow } from './file-row.tsx';
+import { FILE_ROW_HEIGHT, FileRow } from './file-row.tsx';
 import { MaterialCategories } from './material-categories.tsx';
 import { useKeptScroll } from './use-kept-scroll.ts';
 
@@ -46,7 +47,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   const files = useMemo(() => filesOfTab(matter.files, tab, resultsGroup), [matter.files, tab, resultsGroup]);
   const onOldPapers = useMemo(() => filesOnOldPapers(matter.files), [matter.files]);
   const documents = useMemo(() => new Map(matter.documents.map((one) => [one.id, one])), [matter.documents]);
-  const listed = useMemo(() => new Set(matchingFiles(files, tab, view)), [files, tab, view]);
+  const listed = useMemo(() => matchingFiles(files, tab, view), [files, tab, view]);
   const chosen = useMemo(() => new Set(selected), [selected]);
   const [menu, setMenu] = useState({ fileId: '', count: 0 });
   const list = useRef<HTMLDivElement>(null);
@@ -106,36 +107,38 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
           <div
             ref={list}
             className="files"
-            hidden={listed.size === 0}
+            hidden={listed.length === 0}
             onContextMenu={openMenu}
             onScrollEnd={({ currentTarget: { scrollTop } }) => {
               noteScroll(scrollTop);
               onView({ listScroll: scrollTop });
             }}
           >
-            {files.map((file) => {
-              const document = documents.get(file.currentVersionId);
-              return (
-                <FileRow
-                  key={file.id}
-                  matterId={matter.id}
-                  file={file}
-                  reading={document?.status}
-                  isOnOldPapers={onOldPapers.has(file)}
-                  problem={document?.error}
-                  hidden={!listed.has(file)}
-                  checked={chosen.has(file.id)}
-                  hasHistory={view.historyFile === file.id}
-                  menuRequest={menu.fileId === file.id ? menu.count : 0}
-                  onCheck={check}
-                  onOpen={onOpen}
-                  onHistory={showHistory}
-                  onError={reportFailure}
-                />
-              );
-            })}
+            <RowsInView scroller=".files" count={listed.length} rowHeight={FILE_ROW_HEIGHT}>
+              {(index) => {
+                const file = listed[index]!;
+                const document = documents.get(file.currentVersionId);
+                return (
+                  <FileRow
+                    key={file.id}
+                    matterId={matter.id}
+                    file={file}
+                    reading={document?.status}
+                    isOnOldPapers={onOldPapers.has(file)}
+                    problem={document?.error}
+                    checked={chosen.has(file.id)}
+                    hasHistory={view.historyFile === file.id}
+                    menuRequest={menu.fileId === file.id ? menu.count : 0}
+                    onCheck={check}
+                    onOpen={onOpen}
+                    onHistory={showHistory}
+                    onError={reportFailure}
+                  />
+                );
+              }}
+            </RowsInView>
           </div>
-          {listed.size === 0 && !(tab === 'results' && resultsGroup === 'workpaper') && (
+          {listed.length === 0 && !(tab === 'results' && resultsGroup === 'workpaper') && (
             <div className="empty">
               <FileIcon />
               {files.length > 0 ? (

@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react';
+import { memo, type FormEvent } from 'react';
 import type { FactKind, FactRecord } from '../../../common/case.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { Disclosure } from './disclosure.tsx';
@@ -16,17 +16,17 @@ interface FactItemProps {
   fact: FactRecord;
   /** What stands in the form instead of the record. */
   typed: Partial<Pick<FactRecord, 'text' | 'kind'>> | undefined;
-  onType: (fields: Partial<Pick<FactRecord, 'text' | 'kind'>>) => void;
-  onCorrect: (text: string, kind: FactKind) => void;
+  onType: (factId: string, fields: Partial<Pick<FactRecord, 'text' | 'kind'>>) => void;
+  onCorrect: (factId: string, text: string, kind: FactKind) => void;
   onSource: (anchorId: string) => void;
 }
 
-export function FactItem({ fact, typed, onType, onCorrect, onSource }: FactItemProps) {
+export const FactItem = memo(function FactItem({ fact, typed, onType, onCorrect, onSource }: FactItemProps) {
   const { t } = useI18n();
   const { text, kind } = { ...fact, ...typed };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    onCorrect(text, kind);
+    onCorrect(fact.id, text, kind);
   };
   return (
     <article className="workpaper">
@@ -41,9 +41,9 @@ export function FactItem({ fact, typed, onType, onCorrect, onSource }: FactItemP
               aria-label={t('Correct')}
               rows={3}
               value={text}
-              onChange={({ target }) => onType({ text: target.value })}
+              onChange={({ target }) => onType(fact.id, { text: target.value })}
             />
-            <Options labels={kindLabels} value={kind} onChange={(next) => onType({ kind: next })} />
+            <Options labels={kindLabels} value={kind} onChange={(next) => onType(fact.id, { kind: next })} />
             <button type="submit" className="button">
               {t('Save correction')}
             </button>
@@ -57,4 +57,4 @@ export function FactItem({ fact, typed, onType, onCorrect, onSource }: FactItemP
       )}
     </article>
   );
-}
+});

@@ -6,6 +6,9 @@ import { FileIcon } from '../../ui/icons.tsx';
 import { folderOf, stateOf } from './case-files.ts';
 import { formatTime } from './dates.ts';
 
+/** As the style sheet has it. */
+export const FILE_ROW_HEIGHT = 48;
+
 interface FileRowProps {
   matterId: string;
   file: CaseFile;
@@ -14,8 +17,6 @@ interface FileRowProps {
   isOnOldPapers: boolean;
   /** Why the file could not be read. */
   problem: string | undefined;
-  /** Filtered out: it stays in the page, since drawing 500 rows anew takes longer than a key press may. */
-  hidden: boolean;
   checked: boolean;
   /** Its history is asked for, and shown below the list. */
   hasHistory: boolean;
@@ -28,15 +29,7 @@ interface FileRowProps {
 }
 
 /** One file of the list. Drawn again only when something about this very file is different. */
-export const FileRow = memo(function FileRow({ hidden, ...props }: FileRowProps) {
-  return (
-    <div className={props.checked ? 'file-row is-active' : 'file-row'} hidden={hidden} data-file={props.file.id}>
-      <FileRowContent {...props} />
-    </div>
-  );
-});
-
-const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'hidden'>) {
+export const FileRow = memo(function FileRow(props: FileRowProps) {
   const { file, matterId, onOpen } = props;
   const { language, t } = useI18n();
   const { l } = useLabels();
@@ -49,7 +42,7 @@ const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'h
   const place = `${t('Version')} ${version ? file.versions.indexOf(version) + 1 : 1}`;
 
   return (
-    <>
+    <div className={props.checked ? 'file-row is-active' : 'file-row'} data-file={file.id}>
       <input
         type="checkbox"
         aria-label={t('Select {file}', { file: file.name })}
@@ -82,6 +75,6 @@ const FileRowContent = memo(function FileRowContent(props: Omit<FileRowProps, 'h
           {t(state.text)}
         </span>
       )}
-    </>
+    </div>
   );
 });

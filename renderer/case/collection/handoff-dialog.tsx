@@ -4,6 +4,7 @@ import { useRequests } from '../../ui/app-state.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n } from '../../ui/i18n.tsx';
+import { RowsInView } from '../../ui/rows-in-view.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 
 export interface HandoffDialogProps {
@@ -13,6 +14,9 @@ export interface HandoffDialogProps {
   onClose: () => void;
   onSaved: () => void;
 }
+
+/** As the style sheet has it. */
+const HANDOFF_ROW_HEIGHT = 32;
 
 /** Chooses exact versions and saves them as one package, numbered in the order in which they were ticked. */
 export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDialogProps) {
@@ -72,15 +76,20 @@ export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDial
       }
     >
       <div className="handoff-files">
-        {files.map((file) => (
-          <HandoffFile
-            key={file.id}
-            file={file}
-            versionId={choice.get(file.id)}
-            isSaving={isSaving}
-            onChoose={choose}
-          />
-        ))}
+        <RowsInView scroller=".handoff-files" count={files.length} rowHeight={HANDOFF_ROW_HEIGHT}>
+          {(index) => {
+            const file = files[index]!;
+            return (
+              <HandoffFile
+                key={file.id}
+                file={file}
+                versionId={choice.get(file.id)}
+                isSaving={isSaving}
+                onChoose={choose}
+              />
+            );
+          }}
+        </RowsInView>
       </div>
       {error && (
         <p className="error-text" role="alert">

@@ -3,6 +3,8 @@ import type { CaseFile, MaterialCategory, OpenFileRef } from '../../../common/ca
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { ChevronDownIcon } from '../../ui/icons.tsx';
 import { useOneTabStop } from '../../ui/one-tab-stop.ts';
+import { RowsInView } from '../../ui/rows-in-view.tsx';
+import { ROW_HEIGHT } from '../../ui/windowed-rows.tsx';
 import { categoryOf } from './case-files.ts';
 
 const categories = [
@@ -49,7 +51,11 @@ export const MaterialCategories = memo(function MaterialCategories(props: Materi
                 {t(name)} · {members.length}
               </button>
             </div>
-            {!isFolded && members.map((file) => <CategoryFile key={file.id} file={file} onOpen={onOpen} />)}
+            {!isFolded && (
+              <RowsInView scroller=".categories" count={members.length} rowHeight={ROW_HEIGHT}>
+                {(index) => <CategoryFile key={members[index]!.id} file={members[index]!} onOpen={onOpen} />}
+              </RowsInView>
+            )}
           </section>
         );
       })}

@@ -1,52 +1,88 @@
-import { memo, useDeferredValue } from 'react';
+import { memo, useMemo, useState } from 'react';
 import type { Anchor, CaseFile, DocumentRecord } from '../../../common/case.ts';
 import { useI18n } from '../../ui/i18n.tsx';
+import { RowsInView } from '../../ui/rows-in-view.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
-import { useStableCallback } from '../../ui/use-stable-callback.ts';
-import { Disclosure } from './disclosure.tsx';
+import { ROW_HEIGHT } from '../../ui/windowed-rows.tsx';
 
 interface SourceChoiceProps {
   documents: readonly DocumentRecord[];
-  files: readonly CaseFile[];
+  files: readonly CaseFile[] | undefined;
   chosen: readonly string[];
   onChange: (chosen: readonly string[]) => void;
 }
 
-const none: readonly DocumentRecord[] = [];
-
-/** Passages by document. A large case has 100,000 of them: only those of opened documents are drawn. */
-export function SourceChoice({ documents, files, chosen, onChange }: SourceChoiceProps) {
+/**
+ * Passages by document, those of opened documents below their names. A large case has 100,000 of them: drawn is what is in
+ * view, and again only when something about it changes, not with every letter that is typed beside it.
+ */
+export const SourceChoice = memo(function SourceChoice({ documents, files, chosen, onChange }: SourceChoiceProps) {
   const { t } = useI18n();
-  // The form around can be written in at once; hundreds of documents come right after it.
-  const offered = useDeferredValue(documents, none);
-  const versions = new Map(
-    files.flatMap((file) =>
-      file.versions.length > 1 ? file.versions.map(({ id }, index) => [id, index + 1] as const) : [],
-    ),
-  );
-  const choose = useStableCallback((id: string, isChosen: boolean) =>
-    onChange(isChosen ? [...chosen, id] : chosen.filter((one) => one !== id)),
+  const [opened, setOpened] = useState<ReadonlySet<string>>(new Set());
+  const rows = useMemo(() => rowsOf(documents, opened), [documents, opened]);
+  const versions = useMemo(() => versionNumbers(files), [files]);
+  const choose = (id: string, isChosen: boolean) =>
+    onChange(isChosen ? [...chosen, id] : chosen.filter((one) => one !== id));
+  const toggle = (id: string) =>
+    setOpened((before) =>
+      before.has(id) ? new Set([...before].filter((one) => one !== id)) : new Set([...before, id]),
+    );
+
+  const drawDocument = ({ id, name }: DocumentRecord) => {
+    const version = versions.get(id);
+    const count = chosen.filter((anchorId) => anchorId.startsWith(`${id}-`)).length;
+    const summary = [name, version && `${t('Version')} ${version}`, count > 0 && `${count} ${t('selected')}`];
+    return (
+      <details key={id} className="disclosure" open={opened.has(id)}>
+        <summary
+          onClick={(event) => {
+            event.preventDefault();
+            toggle(id);
+          }}
+        >
+          <span className="one-line">{summary.filter(Boolean).join(' · ')}</span>
+        </summary>
+      </details>
+    );
+  };
+  const drawPassage = (anchor: Anchor) => (
+    <label key={anchor.id} className="source-option">
+      <input
+        type="checkbox"
+        checked={chosen.includes(anchor.id)}
+        onChange={({ target }) => choose(anchor.id, target.checked)}
+      />
+      <span>{sourceLabel(anchor, t)}</span>
+      <span className="one-line path">{anchor.text.slice(0, 120)}</span>
+    </label>
   );
   return (
     <fieldset className="sources">
       <legend>{t('Sources')}</legend>
-      {offered.map(({ id, name, anchors }) => {
-        if (anchors.length === 0) return null;
-        const count = chosen.filter((anchorId) => anchorId.startsWith(`${id}-`)).length;
-        const version = versions.get(id);
-        const summary = [name, version && `${t('Version')} ${version}`, count > 0 && `${count} ${t('selected')}`];
-        return (
-          <Disclosure key={id} summary={<span className="one-line">{summary.filter(Boolean).join(' · ')}</span>}>
-            {() =>
-              anchors.map((anchor) => (
-                <SourceOption key={anchor.id} anchor={anchor} checked={chosen.includes(anchor.id)} onChange={choose} />
-              ))
-            }
-          </Disclosure>
-        );
-      })}
+      <RowsInView scroller=".sources" count={rows.length} rowHeight={ROW_HEIGHT}>
+        {(index) => {
+          const row = rows[index]!;
+          return 'anchors' in row ? drawDocument(row) : drawPassage(row);
+        }}
+      </RowsInView>
     </fieldset>
   );
+});
+
+function rowsOf(
+  documents: readonly DocumentRecord[],
+  opened: ReadonlySet<string>,
+): readonly (DocumentRecord | Anchor)[] {
+  return documents.flatMap((document) => {
+    if (document.anchors.length === 0) return [];
+    return opened.has(document.id) ? [document, ...document.anchors] : [document];
+  });
+}
+
+/** Which version of its file a document is, where there are several. */
+function versionNumbers(files: readonly CaseFile[] = []): ReadonlyMap<string, number> {
+  const several = files.filter(({ versions }) => versions.length > 1);
+  return new Map(several.flatMap(({ versions }) => versions.map(({ id }, index) => [id, index + 1] as const)));
 }
 
 /** In the order in which they are offered; passages that the case no longer has are left out. */
@@ -54,20 +90,3 @@ export function inOrder(chosen: readonly string[], documents: readonly DocumentR
   const wanted = new Set(chosen);
   return documents.flatMap(({ anchors }) => anchors.flatMap(({ id }) => (wanted.has(id) ? [id] : [])));
 }
-
-interface SourceOptionProps {
-  anchor: Anchor;
-  checked: boolean;
-  onChange: (id: string, isChosen: boolean) => void;
-}
-
-const SourceOption = memo(function SourceOption({ anchor, checked, onChange }: SourceOptionProps) {
-  const { t } = useI18n();
-  return (
-    <label className="source-option">
-      <input type="checkbox" checked={checked} onChange={({ target }) => onChange(anchor.id, target.checked)} />
-      <span>{sourceLabel(anchor, t)}</span>
-      <span className="one-line path">{anchor.text.slice(0, 120)}</span>
-    </label>
-  );
-});

@@ -11,7 +11,7 @@ export function useKeptScroll(list: RefObject<HTMLElement | null>, offset: numbe
     // What the list itself has reported needs no scrolling, which would hold back whoever scrolls on.
     if (stands.current.offset === offset && stands.current.listName === listName) return;
     stands.current = { offset, listName };
-    list.current?.scrollTo(0, offset);
+    scrollTo(list.current, offset);
   }, [list, listName, offset]);
 
   useLayoutEffect(() => {
@@ -21,7 +21,7 @@ export function useKeptScroll(list: RefObject<HTMLElement | null>, offset: numbe
     const sizes = new ResizeObserver(() => {
       const isSeen = element.clientHeight > 0;
       // A hidden list can't be scrolled.
-      if (isSeen && !wasSeen) element.scrollTo(0, stands.current.offset);
+      if (isSeen && !wasSeen) scrollTo(element, stands.current.offset);
       wasSeen = isSeen;
     });
     sizes.observe(element);
@@ -31,4 +31,10 @@ export function useKeptScroll(list: RefObject<HTMLElement | null>, offset: numbe
   return (scrolledTo: number) => {
     stands.current = { offset: scrolledTo, listName };
   };
+}
+
+/** The rows that are in view then are drawn at once, not when the browser tells of it with the next frame. */
+function scrollTo(list: HTMLElement | null, offset: number): void {
+  list?.scrollTo(0, offset);
+  list?.dispatchEvent(new Event('scroll'));
 }

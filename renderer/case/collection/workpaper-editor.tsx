@@ -2,6 +2,7 @@ import { useRef, useState, type FormEvent } from 'react';
 import type { Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { labels } from '../workpaper-labels.ts';
 import { inOrder, SourceChoice } from './source-choice.tsx';
 import { useFocusWhileOpen } from './use-focus-while-open.ts';
@@ -30,6 +31,7 @@ export function WorkpaperEditor({ matter, value, isAsked, onType, onSaved, onCan
   const [isSaving, setSaving] = useState(false);
   const issue = useRef<HTMLTextAreaElement>(null);
   useFocusWhileOpen(issue, isAsked);
+  const chooseSources = useStableCallback((sources: readonly string[]) => onType({ sources: [...sources] }));
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -77,12 +79,7 @@ export function WorkpaperEditor({ matter, value, isAsked, onType, onSaved, onCan
           onChange={({ target }) => onType({ notes: target.value })}
         />
       </label>
-      <SourceChoice
-        documents={matter.documents}
-        files={matter.files ?? []}
-        chosen={value.sources}
-        onChange={(sources) => onType({ sources: [...sources] })}
-      />
+      <SourceChoice documents={matter.documents} files={matter.files} chosen={value.sources} onChange={chooseSources} />
       <div className="dialog-actions">
         <button type="button" className="button" onClick={onCancel}>
           {t('Cancel')}

@@ -1,7 +1,9 @@
-import { useState } from 'react';
-import type { Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
+import { memo, useState } from 'react';
+import type { FactKind, Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
+import { useBitByBit } from '../../ui/use-bit-by-bit.ts';
+import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { labels } from '../workpaper-labels.ts';
 import { Disclosure } from './disclosure.tsx';
 import { FactItem } from './fact-item.tsx';
@@ -38,14 +40,17 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
     forget(id);
     setOpen({ edited: undefined, isAsked: false });
   };
-  const correct = async (factId: string, text: string, factKind: Parameters<typeof legal.updateFact>[3]) => {
+  const edit = useStableCallback((id: string) => setOpen({ edited: id, isAsked: true }));
+  const correct = useStableCallback(async (factId: string, text: string, factKind: FactKind) => {
     try {
       onUpdate(await legal.updateFact(matter.id, factId, text, factKind));
       forget(factId);
     } catch (reason) {
       onError(reason);
     }
-  };
+  });
+  const listed = kind ? workpapers.filter((one) => one.kind === kind) : [...workpapers, ...matter.facts];
+  const drawn = useBitByBit(listed.length);
 
   return (
     <section className="workpapers" aria-label={t('Workpapers')}>
@@ -63,7 +68,7 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
             </option>
           ))}
         </select>
-        <button type="button" className="button" onClick={() => setOpen({ edited: NEW, isAsked: true })}>
+        <button type="button" className="button" onClick={() => edit(NEW)}>
           {t('Add issue')}
         </button>
       </div>
@@ -82,50 +87,60 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
           onError={onError}
         />
       )}
-      {workpapers
-        .filter((one) => !kind || one.kind === kind)
-        .map((one) => (
-          <article key={one.id} className="workpaper">
-            <header>
-              {t(labels[one.kind])} · {t(statusLabels[one.status] ?? statusLabels.open)}
-              <button
-                type="button"
-                className="button is-quiet is-small"
-                onClick={() => setOpen({ edited: one.id, isAsked: true })}
-              >
-                {t('Edit')}
-              </button>
-            </header>
-            <p>{one.text}</p>
-            {one.notes && <p className="workpaper-notes">{one.notes}</p>}
-            <SourceButtons sources={one.sources} onSource={onSource} />
-            {one.history.length > 0 && (
-              <Disclosure summary={t('Correction history')}>
-                {() =>
-                  one.history.map(({ at, text, notes }) => (
-                    <p key={at}>
-                      {text} · {notes}
-                    </p>
-                  ))
-                }
-              </Disclosure>
-            )}
-          </article>
-        ))}
-      {!kind &&
-        matter.facts.map((fact) => (
-          <FactItem
-            key={fact.id}
-            fact={fact}
-            typed={typedOver(fact.id)}
-            onType={(fields) => type(fact.id, fields)}
-            onCorrect={(text, factKind) => correct(fact.id, text, factKind)}
-            onSource={onSource}
-          />
-        ))}
+      {listed
+        .slice(0, drawn)
+        .map((one) =>
+          'notes' in one ? (
+            <Issue key={one.id} issue={one} onEdit={edit} onSource={onSource} />
+          ) : (
+            <FactItem
+              key={one.id}
+              fact={one}
+              typed={typedOver(one.id)}
+              onType={type}
+              onCorrect={correct}
+              onSource={onSource}
+            />
+          ),
+        )}
       {workpapers.length + matter.facts.length === 0 && !original && (
         <p className="empty">{t('Keep findings, questions and source checks together.')}</p>
       )}
     </section>
   );
 }
+
+interface IssueProps {
+  issue: WorkpaperRecord;
+  onEdit: (id: string) => void;
+  onSource: (anchorId: string) => void;
+}
+
+const Issue = memo(function Issue({ issue, onEdit, onSource }: IssueProps) {
+  const { t } = useI18n();
+  const { id, kind, status, text, notes, sources, history } = issue;
+  return (
+    <article className="workpaper">
+      <header>
+        {t(labels[kind])} · {t(statusLabels[status] ?? statusLabels.open)}
+        <button type="button" className="button is-quiet is-small" onClick={() => onEdit(id)}>
+          {t('Edit')}
+        </button>
+      </header>
+      <p>{text}</p>
+      {notes && <p className="workpaper-notes">{notes}</p>}
+      <SourceButtons sources={sources} onSource={onSource} />
+      {history.length > 0 && (
+        <Disclosure summary={t('Correction history')}>
+          {() =>
+            history.map((before) => (
+              <p key={before.at}>
+                {before.text} · {before.notes}
+              </p>
+            ))
+          }
+        </Disclosure>
+      )}
+    </article>
+  );
+});

@@ -1,5 +1,6 @@
 import type { ArtifactRecord, Matter } from '../../../../common/case.ts';
-import { anchorsById, citation, citedIds } from '../case-results.ts';
+import { findPassage } from '../../../../common/find-passage.ts';
+import { citation, citedIds } from '../case-results.ts';
 import { verbatim } from './markdown.ts';
 import { resultWords } from './result-words.ts';
 
@@ -8,12 +9,10 @@ export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'tit
   const cited = citedIds(artifact.body);
   if (cited.length === 0) return artifact.body;
   const words = resultWords(artifact);
-  const anchors = anchorsById(matter);
-  const documents = new Map(matter.documents.map((document) => [document.id, document]));
   const references = cited.map((id, index) => {
-    const anchor = anchors.get(id);
-    const document = anchor && documents.get(anchor.documentId);
-    if (!document) throw new Error('成果引用失效，无法导出');
+    const passage = findPassage(matter, id);
+    if (!passage) throw new Error('成果引用失效，无法导出');
+    const { document, anchor } = passage;
     const source = words.source(document.name, anchor.label, document.hash.slice(0, 10));
     return `[${index + 1}] ${verbatim(`${source}\n${anchor.text}`)}`;
   });
