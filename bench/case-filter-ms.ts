@@ -6,16 +6,18 @@ export async function measure(): Promise<number> {
   try {
     return await page.evaluate(async () => {
       const field = document.querySelector<HTMLInputElement>('.collection [type=search]')!;
-      const names = [...document.querySelectorAll('.file-row')].map((row) => row.textContent);
       const times: number[] = [];
       for (const search of ['料', '料 1', '料 12', '料 1', '料', '']) {
-        const expected = names.filter((name) => name.includes(search)).length;
         const type = () => {
           field.setRangeText(search, 0, field.value.length);
           field.dispatchEvent(new Event('input', { bubbles: true }));
         };
+        /** Rows are drawn where they come into view, in a list that is as long as if all were there. */
+        const height = () => document.querySelector('.files')!.scrollHeight;
+        const before = height();
         const isListed = () =>
-          [...document.querySelectorAll<HTMLElement>('.file-row')].filter((row) => !row.hidden).length === expected;
+          height() !== before &&
+          [...document.querySelectorAll('.file-row')].every((row) => row.textContent.includes(search));
         times.push(await window.untilPainted(type, isListed));
         await new Promise((resolve) => setTimeout(resolve, 300));
       }

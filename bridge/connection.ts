@@ -53,7 +53,8 @@ export function connect(port: Port): Connection {
           console.error(`corvelane: a listener of ${message.event} failed`, error);
         }
       }
-    } else {
+    } else if (!('answer' in message)) open(message);
+    else {
       const request = waiting.get(message.answer);
       waiting.delete(message.answer);
       if ('error' in message) request?.reject(new Error(message.error));

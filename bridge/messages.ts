@@ -20,12 +20,20 @@ export type ProgramMessage =
   | { welcome: string }
   | ({ event: string } & Payload)
   | ({ answer: number } & Payload)
-  | { answer: number; error: string };
+  | { answer: number; error: string }
+  /** A piece of a large value, of which more will be said. */
+  | HeldChange;
 
 export type Payload =
   | Packed
-  /** The held value after this change, without one as it is. With `beside` it is the `state` of that record. */
-  | { held: HeldKind; change?: Change; beside?: Packed };
+  /** With `beside` the held value is the `state` of that record. */
+  | (HeldChange & { beside?: Packed });
+
+/** The held value after this change, without one as it is. */
+export interface HeldChange {
+  held: HeldKind;
+  change?: Change;
+}
 
 function namesOf<Name extends string>(
   table: Readonly<Record<Name, unknown>>,

@@ -88,9 +88,8 @@ test('what waits is sent before an answer, and an answer that is the sent state 
   expect(sent()[2]).toEqual({ answer: 8, held: 'state', beside: { value: { result: { cancelled: true } } } });
 });
 
-test('a case travels whole once, then as what changed in it, and both ends forget the same one', async () => {
-  const { connection, page } = await connect();
-  const told: unknown[] = [];
+/** A page that listens to what the connection says, message by message. */
+function listen(page: Awaited<ReturnType<typeof connect>>['page']) {
   let receive = (_text: string) => {};
   const port: Port = {
     send: () => undefined,
@@ -100,15 +99,44 @@ test('a case travels whole once, then as what changed in it, and both ends forge
     constants: {},
   };
   vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce('greeting' as ReturnType<typeof crypto.randomUUID>);
+  const told: unknown[] = [];
   openBridge(port).listen('case', (matter) => void told.push(matter));
+  let taken = 0;
+  const takeAll = () => {
+    for (; taken < page.sent.length; taken++) receive(page.sent[taken]!.message);
+  };
+  return { told, takeAll };
+}
+
+test('a case of many years comes in pieces, and nothing that is said of it meanwhile is lost or comes too early', async () => {
+  const { connection, page } = await connect();
+  const { told, takeAll } = listen(page);
+  const passages = (count: number) =>
+    Array.from({ length: count }, (_, id) => ({ id: String(id), text: `${id}：五千元`.repeat(30) }));
+  const documents = [400, 12_000, 1].map((count, id) => ({ id: String(id), anchors: passages(count) }));
+  const matter = { schemaVersion: 1, id: 'old', name: '张某诉王某', documents, facts: passages(6000) };
+  const changed = { ...matter, name: '王某诉张某' };
+  expect(connection.isConcernedBy(matter)).toBe(false);
+  connection.send('case', matter);
+  connection.send('case', changed);
+  connection.send('other', 'is not held up');
+  expect(page.sent.at(-1)!.message).toContain('is not held up');
+  await settle();
+  takeAll();
+  expect(told).toEqual([matter, changed]);
+  expect(connection.isConcernedBy(matter)).toBe(true);
+  expect(Math.max(...page.sent.map(({ message }) => message.length))).toBeLessThan(1_500_000);
+});
+
+test('a case travels whole once, then as what changed in it, and both ends forget the same one', async () => {
+  const { connection, page } = await connect();
+  const { told, takeAll } = listen(page);
   const send = (matter: unknown): number => {
     connection.send('case', matter);
-    const { message } = page.sent.at(-1)!;
-    receive(message);
+    takeAll();
     expect(told.at(-1)).toEqual(matter);
-    return message.length;
+    return page.sent.at(-1)!.message.length;
   };
-  receive(page.sent[0]!.message);
 
   const documents = Array.from({ length: 100 }, (_, id) => ({ id: String(id), anchors: ['五千元'.repeat(100)] }));
   const matter = { schemaVersion: 1, id: 'first', name: '张某诉王某', documents };

@@ -3,8 +3,9 @@ import type { DesktopAppState } from '../../common/state.ts';
 import type { ShellPage } from '@corvelane/desktop-shell';
 import { difference } from '../../bridge/differences.ts';
 import { type HeldKind, HeldValues } from '../../bridge/held-values.ts';
-import type { Payload, ProgramMessage } from '../../bridge/messages.ts';
+import type { HeldChange, Payload, ProgramMessage } from '../../bridge/messages.ts';
 import { pack } from '../../bridge/values.ts';
+import { growingParts } from './growing-parts.ts';
 import { stateForPages } from './state-for-pages.ts';
 
 /** More often than this a page can't show anything new. */
@@ -21,6 +22,8 @@ export class PageConnection {
   private readonly waiting = new Map<string, unknown>();
   /** What was last said by each of these events. */
   private readonly published = new Map<string, unknown>();
+  /** The cases that are on their way to the page. */
+  private readonly arrivals = new Map<HeldKind, Promise<void>>();
   private timer: NodeJS.Timeout | undefined;
   private lastFlushAt = 0;
   private isClosed = false;
@@ -39,19 +42,29 @@ export class PageConnection {
   }
 
   send(event: string, payload: unknown): void {
-    this.flush();
-    this.transmit({ event, ...this.payloadOf(payload) });
+    this.whenThere(payload, () => {
+      this.flush();
+      this.transmit({ event, ...this.payloadOf(payload) });
+    });
+  }
+
+  /** Whether the page was told of this case. What happens to the others doesn't concern it. */
+  isConcernedBy(payload: unknown): boolean {
+    const kind = heldKindOf(payload);
+    return !isCase(kind) || this.held.get(kind) !== undefined || this.arrivals.has(kind);
   }
 
   /** Sends an event; the promise ends when the page has it, or is gone. */
   async deliver(event: string, payload: unknown): Promise<void> {
     this.flush();
-    if (!this.isClosed) await this.page.send(JSON.stringify({ event, ...this.payloadOf(payload) }));
+    await this.hand({ event, ...this.payloadOf(payload) });
   }
 
   answer(id: number, value: unknown): void {
-    this.flush();
-    this.transmit({ answer: id, ...this.payloadOf(value) });
+    this.whenThere(value, () => {
+      this.flush();
+      this.transmit({ answer: id, ...this.payloadOf(value) });
+    });
   }
 
   refuse(id: number, error: string): void {
@@ -64,6 +77,44 @@ export class PageConnection {
     this.isClosed = true;
     clearTimeout(this.timer);
     this.waiting.clear();
+  }
+
+  /** What is said of a case that is on its way follows in its order when it is there. All else is told at once. */
+  private whenThere(value: unknown, tell: () => void): void {
+    const kind = heldKindOf(value);
+    const arrival = isCase(kind) ? (this.arrivals.get(kind) ?? this.bring(kind, value as object)) : undefined;
+    if (!kind || !arrival) {
+      tell();
+      return;
+    }
+    const told = arrival
+      .then(tell)
+      .catch((error: unknown) => console.error('corvelane: a case could not be sent to a window:', error))
+      .finally(() => {
+        if (this.arrivals.get(kind) === told) this.arrivals.delete(kind);
+      });
+    this.arrivals.set(kind, told);
+  }
+
+  /**
+   * A case of many years would hold up the program and its windows for seconds. So one that the page doesn't hold yet goes
+   * ahead in pieces, with time for others in between. Nothing when there is no need for that.
+   */
+  private bring(kind: HeldKind, value: object): Promise<void> | undefined {
+    if (this.held.get(kind) !== undefined) return undefined;
+    const parts = growingParts(value);
+    const first = parts.next();
+    const handAll = async () => {
+      let before: Promise<void> | undefined;
+      for (let part = first; !part.done; part = parts.next()) {
+        const next = this.hand(this.hold(kind, part.value));
+        // While the page reads one, the next is made.
+        await before;
+        before = next;
+      }
+      await before;
+    };
+    return first.done ? undefined : handAll();
   }
 
   private flush(): void {
@@ -92,14 +143,19 @@ export class PageConnection {
     return pack(value);
   }
 
-  private hold(kind: HeldKind, value: unknown): Payload {
+  private hold(kind: HeldKind, value: unknown): HeldChange {
     const change = difference(this.held.get(kind), value);
     this.held.set(kind, value);
     return change ? { held: kind, change } : { held: kind };
   }
 
   private transmit(message: ProgramMessage): void {
-    if (!this.isClosed) this.page.send(JSON.stringify(message)).catch(() => undefined);
+    this.hand(message).catch(() => undefined);
+  }
+
+  /** Ends when the page has it, or is gone. */
+  private async hand(message: ProgramMessage): Promise<void> {
+    if (!this.isClosed) await this.page.send(JSON.stringify(message));
   }
 }
 
@@ -124,6 +180,10 @@ function heldKindOf(value: unknown): HeldKind | undefined {
   if ('composerDraftSyncNonce' in value) return 'state';
   if ('documents' in value && 'schemaVersion' in value) return `case ${String(value['id'])}`;
   return 'transcript' in value && 'sessionId' in value ? 'transcript' : undefined;
+}
+
+function isCase(kind: HeldKind | undefined): kind is `case ${string}` {
+  return kind?.startsWith('case ') ?? false;
 }
 
 /** Why a draft changed is told once, under a number of its own: a page that missed it would keep an old text. */

@@ -72,7 +72,8 @@ export class Pages {
 
   /** For events of other tables than the desktop's, by the name they travel under. */
   sendMessage(window: ShellWindow, message: string, payload: unknown): void {
-    this.connections.get(window.page.id)?.send(message, payload);
+    const connection = this.connections.get(window.page.id);
+    if (connection?.isConcernedBy(payload)) connection.send(message, payload);
   }
 
   /** Whether a page listens there: it may still load, or have crashed. */

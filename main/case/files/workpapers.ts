@@ -21,7 +21,10 @@ export async function saveWorkpaper(store: MatterStore, id: string, input: Workp
     if (!kinds.includes(kind) || !statuses.includes(status)) throw new Error('工作底稿类型或状态无效');
     requireText(text, '事项', 10_000);
     if (typeof notes !== 'string' || notes.length > 20_000) throw new Error('备注过长');
-    if (!Array.isArray(sources) || !sources.every((source) => typeof source === 'string' && findPassage(matter, source))) {
+    if (
+      !Array.isArray(sources) ||
+      !sources.every((source) => typeof source === 'string' && findPassage(matter, source))
+    ) {
       throw new Error('来源不属于当前案件');
     }
     const content = { kind, status, text, notes, sources: [...sources] };

@@ -88,5 +88,8 @@ function versionNumbers(files: readonly CaseFile[] = []): ReadonlyMap<string, nu
 /** In the order in which they are offered; passages that the case no longer has are left out. */
 export function inOrder(chosen: readonly string[], documents: readonly DocumentRecord[]): string[] {
   const wanted = new Set(chosen);
-  return documents.flatMap(({ anchors }) => anchors.flatMap(({ id }) => (wanted.has(id) ? [id] : [])));
+  const cited = new Set(chosen.map((id) => id.slice(0, id.lastIndexOf('-'))));
+  return documents
+    .filter(({ id }) => cited.has(id))
+    .flatMap(({ anchors }) => anchors.flatMap(({ id }) => (wanted.has(id) ? [id] : [])));
 }
