@@ -1,11 +1,11 @@
-import type { Code, List, RootContent, Table } from 'mdast';
+import type { Code, List, Paragraph, PhrasingContent, RootContent, Table } from 'mdast';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
 
 /**
- * Lists, tables and code may be long themselves. What they begin with can't be changed by the next words, so it stays as
- * it was drawn, and only their last items, rows or lines are read again.
+ * These may be long themselves. What they begin with can't be changed by the next words, so it stays as it was drawn, and
+ * only their last items, rows, lines or sentences are read again.
  */
-export type LongBlock = List | Table | Code;
+export type LongBlock = List | Table | Code | Paragraph;
 
 /** A long block that is still written, as far as it is finished. */
 export interface BegunBlock {
@@ -19,7 +19,7 @@ export interface BegunBlock {
   parts: readonly BlockPart[];
 }
 
-/** Some items, rows or lines of a block. */
+/** Some items, rows, lines or sentences of a block. */
 export interface BlockPart {
   /** The block as it would be with this part alone. */
   block: ReactElement<Content>;
@@ -41,12 +41,14 @@ interface CutBlock {
 
 /** So much of a block is read again for each word. */
 const REST = 3000;
+/** Words that stand on both sides of a cut are not found by a search, so paragraphs are cut only where they must. */
+const REST_OF_PARAGRAPH = 8000;
 
 export function isLongBlock(node: RootContent): node is LongBlock {
-  return node.type === 'list' || node.type === 'table' || node.type === 'code';
+  return ['list', 'table', 'code', 'paragraph'].includes(node.type);
 }
 
-/** Cuts a block before its last two items, rows or lines, if it is long. */
+/** Cuts a block before its last two items, rows or lines, or before its last sentence, if it is long. */
 export function cutBlock(node: RootContent, source: string): CutBlock | undefined {
   const { start, end } = offsetsOf(node);
   if (end - start < REST) return undefined;
@@ -64,6 +66,7 @@ export function cutBlock(node: RootContent, source: string): CutBlock | undefine
     const at = lineStart(source.lastIndexOf(last, end));
     return { at, opening, beginning: { ...node, value }, rest: { ...node, value: last } };
   }
+  if (node.type === 'paragraph') return end - start < REST_OF_PARAGRAPH ? undefined : cutParagraph(node, source);
   if ((node.type !== 'list' && node.type !== 'table') || node.children.length < 5) return undefined;
   const at = lineStart(offsetsOf(node.children.at(-2)!).start);
   if (node.type === 'list') {
@@ -78,6 +81,39 @@ export function cutBlock(node: RootContent, source: string): CutBlock | undefine
     beginning: { ...node, children: node.children.slice(0, -2) },
     rest: { ...node, children: [structuredClone(head!), ...node.children.slice(-2)] },
   };
+}
+
+/** Behind a line or sentence that a letter follows: nothing but a paragraph begins with one. */
+const SENTENCE_END = /(?:\n|[.;。；！？] ?)(?=\p{L})/gu;
+
+function cutParagraph(node: Paragraph, source: string): CutBlock | undefined {
+  for (const [index, child] of [...node.children.entries()].toReversed()) {
+    if (child.type !== 'text' || !child.position) continue;
+    const { start, end } = offsetsOf(child);
+    const sentence = [...child.value.matchAll(SENTENCE_END)].at(-1);
+    // A text with signs that mean others stands elsewhere in the source.
+    if (!sentence || source.slice(start, end) !== child.value) continue;
+    const length = sentence.index + sentence[0].length;
+    const before = [...node.children.slice(0, index), { ...child, value: child.value.slice(0, length) }];
+    if (mayGoOn(before)) return undefined;
+    const after = [{ ...child, value: child.value.slice(length) }, ...node.children.slice(index + 1)];
+    return {
+      at: start + length,
+      opening: '',
+      beginning: { ...node, children: before },
+      rest: { ...node, children: after },
+    };
+  }
+  return undefined;
+}
+
+/** Whether a sign in these words may belong to one that is still to come: the beginning of bold words, code or a link. */
+function mayGoOn(words: readonly PhrasingContent[]): boolean {
+  const text = words.map((word) => (word.type === 'text' ? word.value : ' ')).join('');
+  const withoutCitations = text
+    .replace(/\[\[[\da-f-]+\]\]/gi, '')
+    .replace(/\[[^[\]]*\]/g, (name) => `${name.slice(1, -1)}]`);
+  return /[*~`[]|<\S|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|\]\(.*$/u.test(withoutCitations);
 }
 
 /** The rest of a block that began. Nothing if it turns out to be another one: a single empty line sets all items apart. */
@@ -116,9 +152,9 @@ export function joinParts(parts: readonly BlockPart[]): ReactElement {
   return cloneElement(block, className ? { className } : {}, content);
 }
 
-/** Items stand in the list itself, but rows in the body of a table and lines in the `code` of a `pre`. */
+/** Items and words stand in the block itself, but rows in the body of a table and lines in the `code` of a `pre`. */
 function innerOf(block: ReactElement<Content>): ReactElement<Content> | undefined {
-  if (block.type === 'ul' || block.type === 'ol') return undefined;
+  if (['ul', 'ol', 'p'].includes(block.type as string)) return undefined;
   return [block.props.children].flat().at(-1) as ReactElement<Content>;
 }
 

@@ -202,6 +202,11 @@ test.each([
   ],
   ['code', `a\n  \`\`\`js\n${lines(400, (at) => `${at % 5 ? `  line ${at}` : ''}`)}\n\n  \`\`\`\n**end**`, 'code'],
   ['code that never ends', `~~~\n${lines(500, (at) => `# line ${at}`)}\n\n`, 'code'],
+  [
+    'a paragraph',
+    `${Array.from({ length: 400 }, (_, at) => `第${at}条：**甲方** [[${A}-${at % 9}]] pays. Then a_b. It ends;`).join(' ')}\n\nend`,
+    'strong',
+  ],
 ])('%s of many pages grows as it would be drawn whole, and its beginning stays', async (_, answer, inside) => {
   const pieces = [97, 1300, Infinity];
   const draw = (step: number) =>
@@ -228,6 +233,7 @@ test.each([
   ['list', lines(200, (at) => `- item ${at} is **paid**`)],
   ['table', `| a | b |\n|---|---|\n${lines(200, (at) => `| ${at} | is *paid* |`)}`],
   ['code', `\`\`\`\n${lines(200, (at) => `line ${at} of the code`)}`],
+  ['paragraph', Array.from({ length: 300 }, (_, at) => `Sentence ${at} is **short**.`).join(' And ')],
 ])('another word in a long %s leaves all but its end as it was drawn', (_, text) => {
   const drawn = drawMarkdown(undefined, text);
   const grown = drawMarkdown(drawn, `${text} more`);

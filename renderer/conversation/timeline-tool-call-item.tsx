@@ -11,6 +11,7 @@ import { extensionToLanguage } from './highlight.tsx';
 import { InlineDiff } from './inline-diff.tsx';
 import { revealOnRightClick } from './local-file-link.tsx';
 import { outputFiles, type OutputFileLink } from './output-files.ts';
+import { TextInParts } from './text-in-parts.tsx';
 import type { TimelineItemActions } from './timeline-item.tsx';
 
 interface ToolRowProps extends TimelineItemActions {
@@ -143,7 +144,9 @@ function ToolContent({ item }: { item: ToolItem }) {
   return (
     <>
       <ToolBar copyText={content} />
-      <pre className={`tool-content${ofCase ? ' is-prose' : ''}`}>{content}</pre>
+      <pre className={`tool-content${ofCase ? ' is-prose' : ''}`}>
+        <TextInParts text={content} />
+      </pre>
     </>
   );
 }

@@ -3,6 +3,7 @@ import type { WorkspaceFileText } from '../../common/workspace-files.ts';
 import { parseDiff } from '../conversation/diff.ts';
 import { extensionToLanguage } from '../conversation/highlight.tsx';
 import { InlineDiff } from '../conversation/inline-diff.tsx';
+import { TextInParts } from '../conversation/text-in-parts.tsx';
 import { useRequests } from '../ui/app-state.tsx';
 import { formatPathForDisplay } from '../ui/changed-files.ts';
 import { failureMessage } from '../ui/failure-message.ts';
@@ -102,7 +103,7 @@ function FileText({ file, mode, problem }: { file: ViewedFile; mode: ViewerMode;
   if (loaded.text.binary) return message(t('Binary or directory preview is not available.'));
   return (
     <pre className="file-viewer-text">
-      {loaded.text.content}
+      <TextInParts text={loaded.text.content} />
       {loaded.text.truncated && `\n\n[${t('Preview truncated')}]`}
     </pre>
   );
