@@ -16,6 +16,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     /** Of the row that had the focus: when it goes, as an archived one does, the next takes its place. */
     let focusedAt = -1;
     let frame = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     let added: HTMLElement[] = [element];
 
     // Lists are long: whether a row is visible is asked of those alone that may be next.
@@ -32,6 +33,17 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       return key === 'End' ? all.findLast(isVisible) : undefined;
     };
     const isThere = (row: HTMLElement | undefined) => row?.isConnected && isVisible(row);
+    const leaveOnlyStop = () => {
+      // Every other row was looked at when it came.
+      for (const part of added) {
+        for (const button of [part, ...part.querySelectorAll<HTMLElement>(controls)]) {
+          const row = button.matches(controls) && rowOf(button);
+          if (row && row !== stop) button.tabIndex = -1;
+        }
+      }
+      added = [];
+      if (stop) setReachable(stop, true);
+    };
     const settle = () => {
       frame = 0;
       const isStopThere = isThere(stop);
@@ -46,16 +58,10 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
         if (stop && stop !== next) setReachable(stop, false);
         stop = next;
       }
-      // Every other row was looked at when it came.
-      for (const part of added) {
-        for (const button of [part, ...part.querySelectorAll<HTMLElement>(controls)]) {
-          const row = button.matches(controls) && rowOf(button);
-          if (row && row !== stop) button.tabIndex = -1;
-        }
-      }
-      added = [];
-      if (stop) setReachable(stop, true);
+      leaveOnlyStop();
     };
+    // Once the frame is painted it is known what is visible; asked earlier, the whole page would be laid out for it.
+    const settleSoon = () => (frame ||= requestAnimationFrame(() => (timer = setTimeout(settle))));
     const moveTo = (row: HTMLElement) => {
       if (row === stop) return;
       if (stop) setReachable(stop, false);
@@ -107,7 +113,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     const observer = new MutationObserver((changes) => {
       for (const { addedNodes } of changes)
         for (const node of addedNodes) if (node instanceof HTMLElement) added.push(node);
-      frame ||= requestAnimationFrame(settle);
+      settleSoon();
     });
     observer.observe(element, {
       childList: true,
@@ -115,11 +121,15 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       attributes: true,
       attributeFilter: ['hidden', 'aria-current'],
     });
-    settle();
+    current = rowOf(element.querySelector('[aria-current]'));
+    stop = current ?? rows()[0];
+    leaveOnlyStop();
+    settleSoon();
     return () => {
       events.abort();
       observer.disconnect();
       cancelAnimationFrame(frame);
+      clearTimeout(timer);
     };
   }, [list, rowSelector]);
 }
