@@ -2,7 +2,8 @@ import { startTransition, useEffect, useState } from 'react';
 
 /**
  * Which projects of a long list are drawn. A new window waits only for those that it may show: from the top, and around
- * the selected one, to which it scrolls. The others follow from there, some screens at a time, whenever there is time.
+ * the selected one, to which it scrolls. The others follow from there, some screens at a time, whenever there is time:
+ * their names, for the threads wait until one scrolls there (`threads-to-come.tsx`).
  */
 export function useFirstProjects(heights: readonly number[], selected: number) {
   const [reach, setReach] = useState(window.innerHeight);
