@@ -191,3 +191,11 @@ test('a selection and the end of a run during a rebuild are not undone by it', a
   expect((await rebuild).selectedSessionId).toBe(other.sessionId);
   expect(store.findSessionRecord(shown)?.status).toBe('idle');
 });
+
+test('the UI state, with everything of years, is not written out for the words of an answer', async () => {
+  const { store, driver, shown, rows } = await startWithTwoThreads();
+  const schedule = vi.spyOn(store.uiStateWriter, 'schedule');
+  for (const text of ['The lease ', 'ends ', 'in May.']) driver.emit(delta(shown, text));
+  await vi.waitFor(() => expect(rows(shown)).toEqual(['The lease ends in May.']));
+  expect(schedule).not.toHaveBeenCalled();
+});

@@ -157,6 +157,9 @@ async function saveAfter(store: DesktopAppStore, event: SessionEvent): Promise<v
     case 'sessionClosed':
       await saveUiState(store);
       break;
+    // Words and a tool's output are kept in the thread's own file. The UI state holds drafts and reports of years.
+    case 'assistantDelta':
+    case 'toolUpdated':
     case 'hostUiRequest':
       break;
     default:
