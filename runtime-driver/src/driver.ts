@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { createTitle } from './agent/title.ts';
 import type { Catalog, JsonCatalogStore, SessionRecord } from './catalog.ts';
 import {
@@ -106,6 +107,9 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   private readonly threads = new Map<string, Promise<ThreadSession>>();
   /** Those of `threads` that are ready. */
   private readonly open = new Map<string, ThreadSession>();
+  /** What was found in the folders of threads and isn't in the list yet, and the write that will change that. */
+  private readonly foundChanges: ((catalog: Catalog) => Catalog)[] = [];
+  private foundWrite: Promise<void> | undefined;
 
   /** Starts nothing and writes nothing. */
   constructor(options: DriverOptions, parts: DriverParts = createRuntimeSupervisor(options)) {
@@ -198,7 +202,18 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     }
     const gone = [...known.keys()].filter((sessionId) => !found.has(sessionId));
     if (changed.length === 0 && gone.length === 0) return;
-    this.catalog.update((catalog) => withFoundSessions(catalog, workspaceId, changed, gone));
+    await this.listFound((catalog) => withFoundSessions(catalog, workspaceId, changed, gone));
+  }
+
+  /** Hundreds of workspaces are looked through side by side: what is found by then is written at once. */
+  private listFound(change: (catalog: Catalog) => Catalog): Promise<void> {
+    this.foundChanges.push(change);
+    this.foundWrite ??= setImmediate().then(() => {
+      this.foundWrite = undefined;
+      const changes = this.foundChanges.splice(0);
+      this.catalog.update((catalog) => changes.reduce((next, one) => one(next), catalog));
+    });
+    return this.foundWrite;
   }
 
   async renameWorkspace(workspaceId: string, displayName: string): Promise<void> {

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { startModelServer } from '../../tests/support/model-server.ts';
 import type { ModelServer } from '../../tests/support/model-server.ts';
+import { JsonCatalogStore } from './catalog.ts';
 import { createTestDriver, partsFor } from './testing/test-driver.ts';
 import type { TestDriver } from './testing/test-driver.ts';
 import type { DriverTranscriptItem, SessionRef, SessionTreeNode } from './types.ts';
@@ -362,4 +363,28 @@ test('a thread that was forgotten while nobody looked is there again with its ne
   await driver.cancelCurrentRun(ref);
   await completion;
   expect(texts(await driver.getTranscript(ref))).toContain('three');
+});
+
+test('the threads of many projects that are found again are listed in a few writes', async () => {
+  const test = await start();
+  const refs = await Promise.all(
+    Array.from({ length: 12 }, async (_, index) => {
+      const folder = join(test.root, `case ${index}`);
+      mkdirSync(folder);
+      const { workspace } = await test.driver.syncWorkspace(folder);
+      const { ref } = await test.driver.createSession(workspace, { title: folder });
+      await test.driver.sendUserMessage(ref, { text: 'one' });
+      return ref;
+    }),
+  );
+  await test.driver.close();
+  const list = join(test.root, 'catalogs.json');
+  writeFileSync(list, JSON.stringify({ ...JSON.parse(readFileSync(list, 'utf8')), sessions: [] }));
+
+  const { driver } = await test.restart();
+  const write = vi.spyOn(JsonCatalogStore.prototype, 'update');
+  await Promise.all(refs.map(({ workspaceId }) => driver.reconcileWorkspace(workspaceId)));
+  expect(write.mock.calls.length).toBeLessThan(refs.length / 2);
+  expect(await driver.listSessions()).toHaveLength(refs.length);
+  await driver.close();
 });
