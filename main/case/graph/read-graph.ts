@@ -14,8 +14,9 @@ import type { Matter } from '../../../common/case.ts';
 import type { GraphContext } from './graph-context.ts';
 import { diffGraph } from './model/diff-graph.ts';
 import { graphAt } from './model/graph-at.ts';
-import { ofKinds } from './model/growing-lists.ts';
-import { prepareSearch, queryGraphSnapshot } from './model/query-graph.ts';
+import { byPlace, findById, ofKinds } from './model/growing-lists.ts';
+import { prepareSearch, queryInTurns } from './model/query-graph.ts';
+import { relationsOf } from './model/relations-of.ts';
 
 /** What windows and agents read of a case graph. */
 
@@ -34,19 +35,22 @@ export async function snapshot(
   const readonly = commit !== undefined || view.readonly;
   if (query) {
     if (query.filters?.search) await prepareSearch(view);
-    const answer = queryGraphSnapshot(view, query);
+    const answer = await queryInTurns(view, query);
     return { ...answer, readonly, nodes: answer.nodes.map(forReaders) };
   }
   const selected = rootNodeId === undefined ? mostImportant(view) : neighbourhood(view, rootNodeId);
-  const nodes = view.nodes.filter((node) => selected.has(node.id));
-  const relations = view.relations.filter(({ from, to }) => selected.has(from) && selected.has(to));
-  const all = rootNodeId === undefined ? view.nodes.filter(isActive) : view.nodes;
+  const nodes = [...selected].flatMap((id) => findById(view.nodes, id) ?? []).sort(byPlace(view.nodes));
+  const relations = nodes
+    .flatMap(({ id }) => relationsOf(view, 'to', id))
+    .filter(({ from }) => selected.has(from))
+    .sort(byPlace(view.relations));
+  const isLeftOut = (node: CaseGraphNode) => !selected.has(node.id) && (rootNodeId !== undefined || isActive(node));
   return {
     ...view,
     readonly,
     nodes: nodes.map(forReaders),
     relations: relations.slice(0, maxRelations),
-    truncated: nodes.length < all.length || relations.length > maxRelations,
+    truncated: view.nodes.some(isLeftOut) || relations.length > maxRelations,
     warnings: publicationWarnings(matter),
   };
 }
@@ -77,17 +81,18 @@ function mostImportant({ nodes }: CaseGraphSnapshot): ReadonlySet<string> {
 }
 
 /** What a node rests on and what it belongs to, two steps far and no detour over the case, which leads everywhere. */
-function neighbourhood({ caseId, nodes, relations }: CaseGraphSnapshot, root: string): ReadonlySet<string> {
-  if (!nodes.some(({ id }) => id === root)) throw new Error('节点不属于当前案件版本');
+function neighbourhood(view: CaseGraphSnapshot, root: string): ReadonlySet<string> {
+  const { caseId, nodes, relations } = view;
+  if (!findById(nodes, root)) throw new Error('节点不属于当前案件版本');
   const isDetour = ({ kind, from, to }: (typeof relations)[number]) =>
     root !== caseId && kind === 'contains' && (from === caseId || to === caseId);
-  const ways = relations.filter((relation) => !isDetour(relation));
   const isBasis = ({ kind }: (typeof relations)[number]) => provenanceKinds.has(kind);
-  const ordered = [...ways.filter(isBasis), ...ways.filter((relation) => !isBasis(relation))];
   const selected = new Set([root]);
   for (let round = 0; round < 2; round++) {
     const frontier = new Set(selected);
-    for (const { from, to } of ordered) {
+    const joined = [...frontier].flatMap((id) => [...relationsOf(view, 'from', id), ...relationsOf(view, 'to', id)]);
+    const ways = [...new Set(joined)].filter((relation) => !isDetour(relation)).sort(byPlace(relations));
+    for (const { from, to } of [...ways.filter(isBasis), ...ways.filter((relation) => !isBasis(relation))]) {
       if (frontier.has(from) && selected.size < maxNodes) selected.add(to);
       if (frontier.has(to) && selected.size < maxNodes) selected.add(from);
     }
@@ -110,12 +115,11 @@ export async function node(
   revisionId?: string,
 ): Promise<CaseGraphNode> {
   const { graph } = await service.state(id);
-  const stored = graph.nodes.find((node) => node.id === nodeId);
-  const wanted = revisionId ?? stored?.currentRevisionId;
-  const revision = graph.nodeRevisions.find((revision) => revision.id === wanted && revision.nodeId === nodeId);
-  if (!stored || !revision) throw new Error('节点版本不属于当前案件');
+  const stored = findById(graph.nodes, nodeId);
+  const revision = findById(graph.nodeRevisions, revisionId ?? stored?.currentRevisionId ?? '');
+  if (!stored || revision?.nodeId !== nodeId) throw new Error('节点版本不属于当前案件');
   const view = graphAt(graph, revisionId === undefined ? graph.currentCommit : revision.commit);
-  const then = view.nodes.find((node) => node.id === nodeId) ?? stored;
+  const then = findById(view.nodes, nodeId) ?? stored;
   return forReaders({ ...then, revision });
 }
 

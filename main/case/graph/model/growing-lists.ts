@@ -109,6 +109,11 @@ export function findById<Item extends Identified>(list: readonly Item[], id: str
   return position === undefined ? undefined : list[position];
 }
 
+/** Puts records of a list into its order. */
+export function byPlace(list: readonly Identified[]): (one: Identified, other: Identified) => number {
+  return (one, other) => positionById(list, one.id)! - positionById(list, other.id)!;
+}
+
 const kinds = new ListIndex<{ readonly kind: string }, Map<string, number[]>>(
   () => new Map(),
   (known, { kind }, position) => {

@@ -11,8 +11,8 @@ import {
   type StageSummary,
   taskStatuses,
 } from '../../../../common/graph-records.ts';
-import { inTurns, type Steps } from '../../../../base/turn-taker.ts';
-import { findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
+import { atOnce, inTurns, type Steps } from '../../../../base/turn-taker.ts';
+import { byPlace, findById, ListForm, ofKinds } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
 import { edge } from './validate-topology.ts';
 import { activeNode, ancestorsOf, below, evidenceOf, mainKinds, neighbours } from './view-structure.ts';
@@ -56,6 +56,15 @@ export function validateGraphFilters(filters: unknown): void {
 
 /** One page of the nodes that match, with the structure around them and the counts of what else there is. */
 export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraphQuery): CaseGraphSnapshot {
+  return atOnce(queryStepwise(snapshot, query));
+}
+
+/** The same without holding anybody else up: all passages of a case are looked through, and counted. */
+export function queryInTurns(snapshot: CaseGraphSnapshot, query: CaseGraphQuery): Promise<CaseGraphSnapshot> {
+  return inTurns(queryStepwise(snapshot, query));
+}
+
+function* queryStepwise(snapshot: CaseGraphSnapshot, query: CaseGraphQuery): Steps<CaseGraphSnapshot> {
   const { filters, limit, offset } = checkQuery(query);
   const { locateNodeId, relatedToNodeId, collapsed = [], expandedEvidenceNodeIds = [] } = query;
   const stages = stagesIn(snapshot);
@@ -64,14 +73,15 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
   require(relatedToNodeId === undefined || isThere, '关联节点不属于当前案件版本');
   const related = isThere ? neighbours(snapshot, relatedToNodeId) : undefined;
   const search = (filters.search ?? '').trim().toLocaleLowerCase();
-  const found = entries
-    .of(snapshot.nodes, entryOf)
-    .filter(
-      ({ node, isSearched }) =>
-        isSearched &&
-        (!related || related.has(node.id)) &&
-        (search === '' || searchedText(node.revision).includes(search)),
-    );
+  const all = entries.of(snapshot.nodes, entryOf);
+  yield;
+  const found = all.filter(
+    ({ node, isSearched }) =>
+      isSearched &&
+      (!related || related.has(node.id)) &&
+      (search === '' || searchedText(node.revision).includes(search)),
+  );
+  yield;
   const chosen = dimensions.flatMap((dimension) => {
     const values: readonly string[] = filters[dimension] ?? [];
     return values.length > 0 ? [{ dimension, values: new Set(values) }] : [];
@@ -89,6 +99,7 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
   const evidence = filtering ? new Set<string>() : evidenceOf(snapshot, expandedEvidenceNodeIds);
   const isOnCanvas = ({ node: { id, kind } }: Entry) => (mainKinds.has(kind) || evidence.has(id)) && !hidden.has(id);
   const matches = (filtering ? matching() : found.filter(isOnCanvas)).map(({ node }) => node);
+  yield;
   const start = offsetOf(matches, offset, limit, locateNodeId);
   const page = matches.slice(start, start + limit);
 
@@ -105,8 +116,12 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
     .filter(({ from, revision }) => shown.has(from) && !revision.archived)
     .sort(byPlace(snapshot.relations));
   const nodes = [...shown].map((id) => findById(snapshot.nodes, id)!).sort(byPlace(snapshot.nodes));
-  const facetOf = (dimension: GraphFilterDimension) =>
-    countValues(snapshot, matching(dimension), dimension, filters[dimension] ?? [], stages);
+  const facets: Partial<Record<GraphFilterDimension, GraphFacet[]>> = {};
+  for (const dimension of dimensions) {
+    yield;
+    facets[dimension] = countValues(snapshot, matching(dimension), dimension, filters[dimension] ?? [], stages);
+  }
+  yield;
   return {
     ...snapshot,
     nodes,
@@ -118,20 +133,10 @@ export function queryGraphSnapshot(snapshot: CaseGraphSnapshot, query: CaseGraph
       limit,
       filtering,
       matchedNodeIds: page.map(({ id }) => id),
-      facets: {
-        stageIds: facetOf('stageIds'),
-        workCategories: facetOf('workCategories'),
-        executionStatuses: facetOf('executionStatuses'),
-        reviewStatuses: facetOf('reviewStatuses'),
-        kinds: facetOf('kinds'),
-      },
+      facets: facets as Record<GraphFilterDimension, GraphFacet[]>,
       stages: summarise(snapshot, stages),
     },
   };
-}
-
-function byPlace(list: readonly { id: string }[]): (one: { id: string }, other: { id: string }) => number {
-  return (one, other) => positionById(list, one.id)! - positionById(list, other.id)!;
 }
 
 function checkQuery(query: CaseGraphQuery): { filters: CaseGraphFilters; limit: number; offset: number } {

@@ -133,20 +133,39 @@ interface Sync {
   readonly seeds: Seeds;
 }
 
+interface RecordItems {
+  readonly items: readonly SeedItem[];
+  /** All that an item was made from, by its key. */
+  readonly parts: ReadonlyMap<string, readonly unknown[]>;
+}
+
+/** The record that one save has looked through is what the next one is compared with. */
+const itemsOfRecords = new WeakMap<Matter, RecordItems>();
+
+function itemsOf(matter: Matter): RecordItems {
+  const known = itemsOfRecords.get(matter);
+  if (known) return known;
+  const items = seedItems(matter);
+  const parts = new Map<string, unknown[]>();
+  for (const item of items) {
+    const before = parts.get(item.key);
+    if (before) before.push(...item.parts);
+    else parts.set(item.key, [...item.parts]);
+  }
+  const made = { items, parts };
+  itemsOfRecords.set(matter, made);
+  return made;
+}
+
 /** The parts of a record are never changed in place, so looking whether they are the same objects is enough. */
 function changedItems(state: CaseGraphState, matter: Matter, previous: Matter | undefined): readonly SeedItem[] {
-  const items = seedItems(matter);
+  const { items, parts } = itemsOf(matter);
   if (!previous) return items;
-  const partsOf = (items: readonly SeedItem[]) => {
-    const parts = new Map<string, unknown[]>();
-    for (const item of items) parts.set(item.key, [...(parts.get(item.key) ?? []), ...item.parts]);
-    return parts;
-  };
-  const old = partsOf(seedItems(previous));
+  const old = itemsOf(previous).parts;
   const changed = new Set<string>();
-  for (const [key, parts] of partsOf(items)) {
+  for (const [key, own] of parts) {
     const before = old.get(key);
-    if (before?.length !== parts.length || parts.some((part, index) => part !== before[index])) changed.add(key);
+    if (before?.length !== own.length || own.some((part, index) => part !== before[index])) changed.add(key);
   }
   if (changed.size === 0) return [];
   // A passage may have been cited before it was there.
