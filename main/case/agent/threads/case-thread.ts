@@ -18,6 +18,7 @@ interface Turn {
   project?: ProjectCaseContext;
   graphView?: GraphView | undefined;
   organizationTaskId?: string | undefined;
+  isOver?: boolean;
   releasePolicyRun?: (() => void) | undefined;
 }
 
@@ -109,7 +110,11 @@ export class CaseThread {
       organization: {
         runId: turn.organizationRunId,
         taskId: turn.organizationTaskId,
-        onTask: (taskId) => void (turn.organizationTaskId = taskId),
+        async onTask(taskId) {
+          turn.organizationTaskId = taskId;
+          // The agent was stopped while the files were moved.
+          if (turn.isOver) await project.files.closeOrganization(project.snapshot.id, taskId, true);
+        },
       },
     };
   }
@@ -132,6 +137,7 @@ export class CaseThread {
 
   async endTurn(isCancelled = this.isCancelled()): Promise<void> {
     const { project, organizationTaskId: taskId } = this.turn;
+    this.turn.isOver = true;
     this.release();
     // Each open thread would keep the whole case as it stood at its last question.
     this.turn = newTurn();

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { ExtensionContext, ExtensionHooks } from '../../../../runtime-driver/src/types.ts';
+import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../../runtime-driver/src/types.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
 import { createLegalThreadExtension } from './thread-extension.ts';
 
@@ -12,6 +12,7 @@ async function openThread() {
   let active = ['read', 'case_graph_read'];
   const controller = new AbortController();
   const notices: string[] = [];
+  const tools: ToolDefinition[] = [];
   const context = {
     cwd: side.folder,
     sessionId: 'thread',
@@ -24,7 +25,7 @@ async function openThread() {
     () => 'zh-CN',
   )({
     on: (name, handler) => void (hooks[name] = handler),
-    registerTool: () => undefined,
+    registerTool: (tool) => void tools.push(tool),
     registerCommand: () => undefined,
     getActiveTools: () => active,
     setActiveTools: (names) => void (active = [...names]),
@@ -37,6 +38,8 @@ async function openThread() {
     hooks,
     controller,
     notices,
+    call: (toolName: string, input: unknown) =>
+      tools.find(({ name }) => name === toolName)!.execute('1', input, controller.signal, () => undefined, context),
     activeTools: () => active,
     begin: async () => {
       const answer = await hooks.before_agent_start!({ systemPrompt: 'BASE' }, context);
@@ -72,6 +75,21 @@ test('No tool runs before the case is there, and none that writes once the lawye
   expect(await refusal('read')).toBeUndefined();
   await end();
   expect(await refusal('read')).toBe('案件上下文尚未就绪');
+});
+
+test('What an agent was moving when it was stopped is not left as work in progress', async () => {
+  const { begin, call, end, folder, legal } = await openThread();
+  await writeFile(join(folder, '合同.txt'), '租金五千元。');
+  await begin();
+  const { id } = await legal.project('case');
+  const [file] = (await legal.get(id)).files!;
+  const operations = [{ fileId: file!.id, toPath: '证据/合同.txt' }];
+  const moving = call('organize_case_files', { title: '整理', operations });
+  await end();
+  await moving;
+  const { tasks } = await legal.fileHistory(id);
+  expect(tasks.map(({ status }) => status)).not.toContain('running');
+  expect(tasks).toHaveLength(1);
 });
 
 test('A prompt tells of each file once, whatever it went through, and of what nobody can read', async () => {

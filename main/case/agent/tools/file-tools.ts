@@ -47,7 +47,7 @@ export const organizeFilesTool: CaseTool<{ title: string; operations: OrganizeOp
       cancelled,
       assertAllowed: () => policy.assertTool(caseId, 'organize_case_files'),
     });
-    organization?.onTask(task.id);
+    await organization?.onTask(task.id);
     publish(await store.get(caseId));
     const isDone = task.changes.every(({ status }) => status === 'completed');
     return jsonResult(

@@ -28,7 +28,7 @@ export interface OrganizationOfTurn {
   runId: string;
   /** Known once a call of the turn has made the task. */
   taskId?: string | undefined;
-  onTask: (taskId: string) => void;
+  onTask: (taskId: string) => Promise<void>;
 }
 
 export interface CaseToolResult {

@@ -132,7 +132,7 @@ test('Without a graph a result is saved, and the call says that it belongs to no
 test('All moves of one turn are one task, and a call that is repeated moves nothing again', async () => {
   const { ask, call, id, files, file, surroundings } = await openWithSources();
   let taskId: string | undefined;
-  const organization = () => ({ runId: 'turn', taskId, onTask: (id: string) => (taskId = id) });
+  const organization = () => ({ runId: 'turn', taskId, onTask: async (id: string) => void (taskId = id) });
   surroundings.organization = organization();
   const move = async (from: string, toPath: string) => ({
     title: '整理',
