@@ -402,13 +402,13 @@ test('What is read stays in view when the pane becomes narrower', async () => {
   showFile('docx', await wordFile(Array.from({ length: 400 }, (_, index) => p(`第 ${index} 条`)).join('') + a4));
   const shown = await sheets();
   const topmost = () => [...shown.querySelectorAll('p')].findIndex((one) => one.getBoundingClientRect().top >= 0);
-  await expect.poll(() => shown.body.scrollHeight).toBeGreaterThan(5000);
+  await expect.poll(() => shown.scrollingElement!.scrollHeight).toBeGreaterThan(5000);
   // It goes to where it was left before.
   for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
   shown.scrollingElement!.scrollTop = 4000;
   const before = topmost();
   document.querySelector<HTMLElement>('.reader')!.style.width = '350px';
-  await expect.poll(() => Number(shown.querySelector<HTMLElement>('.docx-wrapper')!.style.zoom)).toBeLessThan(0.6);
+  await expect.poll(() => Number(shown.querySelector<HTMLElement>('.docx-wrapper')!.style.scale)).toBeLessThan(0.6);
   await expect.poll(() => Math.abs(topmost() - before)).toBeLessThan(3);
 });
 

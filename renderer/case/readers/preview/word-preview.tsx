@@ -189,7 +189,12 @@ function fitWidth(frame: HTMLElement, page: Document): () => void {
     if (!wrapper || frame.clientWidth === 0) return;
     const scroller = page.scrollingElement;
     const place = scroller?.scrollTop ? scroller.scrollTop / scroller.scrollHeight : 0;
-    if (pageWidth > 0) wrapper.style.zoom = String(Math.min(1.3, (frame.clientWidth - 12) / (pageWidth + 48)));
+    if (pageWidth > 0) {
+      // Other than `zoom` it lays out nothing anew, which takes a long document more than a second.
+      const scale = Math.min(1.3, (frame.clientWidth - 12) / (pageWidth + 48));
+      wrapper.style.scale = String(scale);
+      wrapper.style.width = `${100 / scale}%`;
+    }
     page.body.dataset['fitted'] = 'true';
     // What is read stays in view when another document opens beside it.
     if (scroller && place > 0) scroller.scrollTop = place * scroller.scrollHeight;
