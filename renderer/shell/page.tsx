@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
@@ -8,6 +8,7 @@ import { NewThreadView } from '../conversation/new-thread/new-thread-view.tsx';
 import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
 import { GraphRestartPreparation } from '../settings/graph-restart-preparation.ts';
 import { AppUpdateDialog } from '../tools/app-update-dialog.tsx';
+import { drawnLater } from '../ui/drawn-later.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { CaseFileScope } from '../ui/page-contexts.ts';
@@ -41,10 +42,10 @@ import { WorkbenchPane } from './workbench-pane.tsx';
 import { deriveWorkspaceContext } from '../ui/workspace-context.ts';
 
 // Scripts of their own: a window is there before they are.
-const SecondarySurfaces = lazy(async () => ({
-  default: (await import('../settings/secondary-surfaces.tsx')).SecondarySurfaces,
-}));
-const TerminalPanel = lazy(async () => ({ default: (await import('../tools/terminal-panel.tsx')).TerminalPanel }));
+const SecondarySurfaces = drawnLater(
+  async () => (await import('../settings/secondary-surfaces.tsx')).SecondarySurfaces,
+);
+const TerminalPanel = drawnLater(async () => (await import('../tools/terminal-panel.tsx')).TerminalPanel);
 
 interface PageProps {
   api: CorvelaneApp;
@@ -238,6 +239,14 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   // ---- What happens by itself ----
 
   useEffect(() => {
+    // They take the place of the whole page, which would be empty until their script is there.
+    const idle = requestIdleCallback(() => {
+      SecondarySurfaces.fetch().catch(reportRequest);
+    });
+    return () => cancelIdleCallback(idle);
+  }, []);
+
+  useEffect(() => {
     if (threadShown) focusComposer();
     // Only when the view is entered: selecting a thread says itself where the focus goes.
     // oxlint-disable-next-line react/exhaustive-deps
@@ -261,26 +270,24 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     return (
       <GraphRestartPreparation value={preserveRestartDraft}>
         <AppUpdateDialog />
-        <Suspense>
-          <SecondarySurfaces
-            api={api}
-            snapshot={snapshot}
-            setSnapshot={setSnapshot}
-            activeView={view}
-            rootWorkspaceOptions={rootWorkspaceOptions}
-            settingsSection={secondary.settingsSection}
-            onSelectSettingsSection={secondary.chooseSettingsSection}
-            settingsWorkspaceId={secondary.settingsWorkspaceId}
-            onSelectSettingsWorkspace={secondary.chooseSettingsWorkspace}
-            skillsWorkspaceId={secondary.skillsWorkspaceId}
-            onSelectSkillsWorkspace={secondary.chooseSkillsWorkspace}
-            extensionsWorkspaceId={secondary.extensionsWorkspaceId}
-            onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
-            onBack={() => setActiveView(lastPrimaryView)}
-            onOpenSettings={openSettings}
-            onTrySkill={incomingPrompts.trySkill}
-          />
-        </Suspense>
+        <SecondarySurfaces
+          api={api}
+          snapshot={snapshot}
+          setSnapshot={setSnapshot}
+          activeView={view}
+          rootWorkspaceOptions={rootWorkspaceOptions}
+          settingsSection={secondary.settingsSection}
+          onSelectSettingsSection={secondary.chooseSettingsSection}
+          settingsWorkspaceId={secondary.settingsWorkspaceId}
+          onSelectSettingsWorkspace={secondary.chooseSettingsWorkspace}
+          skillsWorkspaceId={secondary.skillsWorkspaceId}
+          onSelectSkillsWorkspace={secondary.chooseSkillsWorkspace}
+          extensionsWorkspaceId={secondary.extensionsWorkspaceId}
+          onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
+          onBack={() => setActiveView(lastPrimaryView)}
+          onOpenSettings={openSettings}
+          onTrySkill={incomingPrompts.trySkill}
+        />
       </GraphRestartPreparation>
     );
   }
@@ -406,14 +413,12 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
               </AssistantPane>
 
               {panes.terminalShown && selectedWorkspace && (
-                <Suspense>
-                  <TerminalPanel
-                    workspace={selectedWorkspace}
-                    sessionId={thread.session?.id ?? ''}
-                    placement={terminal}
-                    onHide={hideTerminal}
-                  />
-                </Suspense>
+                <TerminalPanel
+                  workspace={selectedWorkspace}
+                  sessionId={thread.session?.id ?? ''}
+                  placement={terminal}
+                  onHide={hideTerminal}
+                />
               )}
             </div>
           </main>

@@ -1,9 +1,10 @@
 import { CloseIcon } from '../ui/icons.tsx';
-import { lazy, Suspense, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { CaseDeskContext } from '../case/case-desk.ts';
 import { useAppState } from '../ui/app-state.tsx';
 import { buildFileWorkbenchContexts } from '../ui/changed-files.ts';
+import { drawnLater } from '../ui/drawn-later.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { useDrawer } from '../ui/use-drawer.ts';
 import type { useCaseRequests } from './use-case-requests.ts';
@@ -13,13 +14,9 @@ import { WorkbenchTabs } from './workbench-navigation.tsx';
 import type { WorkspaceContext } from '../ui/workspace-context.ts';
 
 // Scripts of their own, which come when the workbench is opened first.
-const ProjectCasePanel = lazy(async () => ({
-  default: (await import('../case/project-case-panel.tsx')).ProjectCasePanel,
-}));
-const ProjectFolderTree = lazy(async () => ({
-  default: (await import('../case/project-folder-tree.tsx')).ProjectFolderTree,
-}));
-const DiffPanel = lazy(async () => ({ default: (await import('../tools/diff-panel.tsx')).DiffPanel }));
+const ProjectCasePanel = drawnLater(async () => (await import('../case/project-case-panel.tsx')).ProjectCasePanel);
+const ProjectFolderTree = drawnLater(async () => (await import('../case/project-folder-tree.tsx')).ProjectFolderTree);
+const DiffPanel = drawnLater(async () => (await import('../tools/diff-panel.tsx')).DiffPanel);
 
 interface WorkbenchPaneProps {
   panes: Panes;
@@ -85,30 +82,24 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
       <div ref={body} className={layout.treeFloats ? 'workbench-body has-floating-tree' : 'workbench-body'}>
         <CaseDeskContext value={cases.desk}>
           {workspace && wasOpen && (
-            <Suspense>
-              <ProjectFolderTree
-                ref={tree}
-                workspaceId={workspace.id}
-                active={workbenchOpen}
-                collapsed={!layout.treeShown}
-                onToggleCollapsed={panes.toggleTreeCollapsed}
-              />
-            </Suspense>
+            <ProjectFolderTree
+              ref={tree}
+              workspaceId={workspace.id}
+              active={workbenchOpen}
+              collapsed={!layout.treeShown}
+              onToggleCollapsed={panes.toggleTreeCollapsed}
+            />
           )}
           {showsChanges && session && (
-            <Suspense>
-              <DiffPanel session={session} contexts={changeContexts} fileRequest={cases.diffRequest} />
-            </Suspense>
+            <DiffPanel session={session} contexts={changeContexts} fileRequest={cases.diffRequest} />
           )}
           {workspace && workbench.workspaceId === workspace.id && (
             <div className="case-place" hidden={showsChanges}>
-              <Suspense>
-                <ProjectCasePanel
-                  key={workspace.id}
-                  workspace={workspace}
-                  active={workbenchOpen && !showsChanges && !terminalCovers}
-                />
-              </Suspense>
+              <ProjectCasePanel
+                key={workspace.id}
+                workspace={workspace}
+                active={workbenchOpen && !showsChanges && !terminalCovers}
+              />
             </div>
           )}
         </CaseDeskContext>
