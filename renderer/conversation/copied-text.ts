@@ -25,8 +25,11 @@ export function copyWithoutStyles(event: ClipboardEvent): void {
 
 function cleaned(parent: Element): Node[] {
   return [...parent.childNodes].flatMap((node) => {
-    if (node instanceof Text)
-      return parent.matches('.as-typed, .as-written') ? withLineBreaks(node.data) : node.cloneNode();
+    if (node instanceof Text) {
+      if (!parent.matches('.as-typed, .as-written')) return node.cloneNode();
+      // The end of a paragraph is a new line by itself.
+      return withLineBreaks(node.nextSibling ? node.data : node.data.replace(/\n$/, ''));
+    }
     if (!(node instanceof Element)) return [];
     if (node.matches(`[aria-hidden="true"], svg, img, input, select, .visually-hidden, button:not(${WORDS})`))
       return [];

@@ -27,6 +27,9 @@ const html = (text: string) => {
   return container.innerHTML.replace(/ (type|title|target|rel)="[^"]*"/g, '');
 };
 
+const lines = (count: number, line: (at: number) => string) =>
+  Array.from({ length: count }, (_, at) => line(at)).join('\n');
+
 const A = '0b5f3c1e-1111-4222-8333-44445555AAAA';
 const B = '1c6f3c1e-1111-4222-8333-444455556666';
 
@@ -119,6 +122,16 @@ test('a prompt reads as it was typed; what it names can be opened', () => {
   expect(files).toEqual(['Letters/Notice 14 April.txt', '合同.docx']);
 });
 
+test('a question of many pages is copied as it was typed', () => {
+  const typed = lines(900, (at) => (at % 3 ? `${at} see https://a.b/${at}` : ''));
+  flushSync(() => root.render(<MessageText isPrompt text={`a${typed}`} />));
+  expect(container.textContent).toBe(`a${typed}`);
+  getSelection()!.selectAllChildren(container);
+  const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true });
+  copyWithoutStyles(event);
+  expect(event.clipboardData!.getData('text/plain')).toBe(`a${typed}`);
+});
+
 test('a copied answer is a document: no styles, no words of buttons', () => {
   flushSync(() =>
     root.render(
@@ -186,9 +199,6 @@ test('oddly written answers end up the same, however they are cut into pieces', 
     expect(shown()).toEqual([...pieces.flatMap(() => whole), ...whole]);
   }, 15_000);
 });
-
-const lines = (count: number, line: (at: number) => string) =>
-  Array.from({ length: count }, (_, at) => line(at)).join('\n');
 
 test.each([
   ['a list', `${lines(300, (at) => `- item **${at}** [[${at % 2 ? A : B}-${at % 7}]]`)}\n\nend [[${A}-99]]`, 'li'],

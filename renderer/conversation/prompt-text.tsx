@@ -1,7 +1,9 @@
-import { use, type ReactNode } from 'react';
+import { use, useMemo, type ReactNode } from 'react';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { LocalFileLink } from './local-file-link.tsx';
+import { MessagePart } from './message-part.tsx';
 import { MessageFiles } from './message-parts.tsx';
+import { cutIntoParts } from './text-in-parts.tsx';
 
 /**
  * What else than words a prompt may hold: links to versions of case files, addresses, and files named after an "@". A
@@ -18,6 +20,29 @@ const PARTS = new RegExp(
 
 /** A prompt reads as it was typed: "3个月*2人" is no emphasis and "2024. 3月" no list. */
 export function PromptText({ text }: { text: string }) {
+  const parts = useMemo(() => cutIntoParts(text), [text]);
+  if (text.trim() === '') return null;
+  if (parts.length === 1) {
+    return (
+      <p className="as-typed">
+        <TypedWords text={text} />
+      </p>
+    );
+  }
+  return (
+    <div>
+      {parts.map((part, index) => (
+        <MessagePart key={index} isFinished>
+          <div className="as-typed">
+            <TypedWords text={part} />
+          </div>
+        </MessagePart>
+      ))}
+    </div>
+  );
+}
+
+function TypedWords({ text }: { text: string }) {
   const { onOpenLocalFile, onRevealLocalFile } = use(MessageFiles);
   const parts: ReactNode[] = [];
   let from = 0;
@@ -40,5 +65,5 @@ export function PromptText({ text }: { text: string }) {
     from = index + written.length;
   }
   parts.push(text.slice(from));
-  return text.trim() === '' ? null : <p className="as-typed">{parts}</p>;
+  return parts;
 }

@@ -20,7 +20,8 @@ export function TextInParts({ text }: { text: string }) {
   ));
 }
 
-function cutIntoParts(text: string): string[] {
+/** Cut behind every so many lines. */
+export function cutIntoParts(text: string): string[] {
   const parts: string[] = [];
   let from = 0;
   let lines = 0;
