@@ -46,6 +46,8 @@ export interface DrawnBlock {
 const PIECE = 16_000;
 /** A longer single block is data and stays as it was written. */
 const LONGEST_BLOCK = 100_000;
+/** Code and running text cost the browser no more than the same words as they were written. */
+const LONGEST_TEXT_BLOCK = 500_000;
 /** Link definitions may change everything before them. A longer message is drawn without them. */
 const LONGEST_TEXT_WITH_DEFINITIONS = 60_000;
 
@@ -62,7 +64,8 @@ export function drawMarkdown(previous: DrawnMarkdown | undefined, message: strin
   // A copy: the blocks keep parts of it, and a part of a text keeps all of that text alive.
   const open = structuredClone(text.slice(from));
   const asWritten = () => ({ text: message, blocks, openBlocks: [plainBlock(message, start)], cited, idPrefix });
-  if (text.length - start > LONGEST_BLOCK || isNestedTooDeep(open)) return asWritten();
+  const longest = begun?.type === 'code' || begun?.type === 'paragraph' ? LONGEST_TEXT_BLOCK : LONGEST_BLOCK;
+  if (open.length > LONGEST_BLOCK || text.length - start > longest || isNestedTooDeep(open)) return asWritten();
   try {
     if (text.length <= LONGEST_TEXT_WITH_DEFINITIONS && hasDefinition(open)) {
       const element = drawNodes(processor.parse(text).children, [], idPrefix);

@@ -275,6 +275,12 @@ test.each([
   expect(container.textContent.length).toBeGreaterThan(0);
 });
 
+test('code of 5,000 lines is code, and what follows it is read', async () => {
+  show(`\`\`\`js\n${lines(5000, (at) => `const value${at} = compute(${at}, 'a text');`)}\n\`\`\`\n\nThe **end**.`);
+  await vi.waitFor(() => expect(container.querySelector('strong')?.textContent).toBe('end'), 18_000);
+  expect(container.querySelector('pre')!.textContent.split('\n')).toHaveLength(5000);
+});
+
 test('a long message is drawn to its end, piece by piece', async () => {
   // Four pieces.
   show('A **paragraph**.\n\n'.repeat(3000));
