@@ -5,6 +5,8 @@ import { CASE_CONTEXT_LABEL, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../pol
 import { graphCapabilityContext } from '../tools/graph-capability.ts';
 import type { GraphView } from './graph-view.ts';
 
+/** With some thousand names more, many models would have no room left for the question. */
+const mostDocuments = 1000;
 const mostFacts = 60;
 const mostArtifacts = 20;
 const mostOtherFiles = 50;
@@ -21,6 +23,8 @@ export function promptWithCase(
   graphView: GraphView | undefined,
 ): string {
   const { name, parties, position, objective } = snapshot;
+  const documents = currentDocuments(snapshot);
+  const earlier = documents.length - mostDocuments;
   const facts = snapshot.facts.filter(({ kind, history }) => kind === 'confirmed' || history.length > 0);
   const state = {
     executionPolicy: executionPolicy(snapshot),
@@ -30,11 +34,15 @@ export function promptWithCase(
     objective,
     graph: graphView?.description ?? graphCapabilityContext(false),
     // What can be searched, and what can't be read: a version that was replaced would be a second document.
-    documents: currentDocuments(snapshot).map(({ document, name, category }) => ({
+    documents: documents.slice(-mostDocuments).map(({ document, name, category }) => ({
       name,
       status: document.status,
       category,
     })),
+    documentsNotice:
+      earlier > 0
+        ? `另有 ${earlier} 份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出。`
+        : undefined,
     facts: facts.slice(-mostFacts),
     artifacts: snapshot.artifacts.slice(-mostArtifacts).map(({ id, kind, title }) => ({ id, kind, title })),
     folderNotice: notice,

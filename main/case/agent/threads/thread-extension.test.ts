@@ -1,8 +1,11 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { Matter } from '../../../../common/case.ts';
 import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../../runtime-driver/src/types.ts';
+import type { ProjectCaseContext } from '../owner-context.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
+import { promptWithCase } from './system-prompt.ts';
 import { createLegalThreadExtension } from './thread-extension.ts';
 
 /** A thread of the project "case", as the runtime driver leads it. */
@@ -113,6 +116,19 @@ test('A prompt tells of each file once, whatever it went through, and of what no
   // The lawyer is told once, not at every question.
   await begin();
   expect(notices).toEqual([state.folderNotice]);
+});
+
+test('A case of thousands of papers leaves room for the question, and says that there are more', () => {
+  const documents = Array.from({ length: 3000 }, (_, number) => ({
+    id: `${number}`,
+    name: `${number}.pdf`,
+    status: 'ready',
+  }));
+  const snapshot = { documents, facts: [], artifacts: [] } as unknown as Matter;
+  const prompt = promptWithCase('', { snapshot } as ProjectCaseContext, undefined);
+  expect(prompt.length).toBeLessThan(80_000);
+  expect(prompt).toContain('"2999.pdf"');
+  expect(prompt).toContain('另有 2000 份较早的文件未在此列出');
 });
 
 test('Links to files lead to the version that was there, and what the agent wrote becomes a document', async () => {

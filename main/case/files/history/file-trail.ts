@@ -38,6 +38,8 @@ export class FileTrail {
 
   private readonly states = new JsonFileCache<FileHistoryState>(20);
   private readonly publishedHeads = new Map<string, string>();
+  /** The files that were found to be as a checkpoint has them: at most calls nothing has happened since the last one. */
+  private readonly recorded = new WeakMap<readonly FileManifestEntry[], Matter['files']>();
   /** For each case the objects that were written before their checkpoint, by the hash of their bytes. */
   private readonly storedAhead = new Map<string, Map<string, Promise<string | undefined>>>();
 
@@ -97,9 +99,12 @@ export class FileTrail {
   async record(id: string, context: RecordContext = {}): Promise<string> {
     const matter = await this.store.get(id);
     const state = await this.load(id);
-    const entries = await this.currentFiles(matter, state);
     const lost = await this.lostHead(id, state);
-    if (state.head !== undefined && lost === undefined && isSameManifest(state.manifest, entries)) {
+    const isKnown =
+      lost === undefined && matter.files !== undefined && this.recorded.get(state.manifest) === matter.files;
+    const entries = isKnown ? [] : await this.currentFiles(matter, state);
+    if (state.head !== undefined && lost === undefined && (isKnown || isSameManifest(state.manifest, entries))) {
+      this.recorded.set(state.manifest, matter.files);
       await this.publishHead(id, state.head);
       await this.linkGraph(id, state, state.head);
       return state.head;
