@@ -20,8 +20,9 @@ interface Checkpoint extends RecordContext {
 export function eventsOf(matter: Matter, state: FileHistoryState, checkpoint: Checkpoint): FileHistoryEntry[] {
   const earlier = new Map(state.manifest.map((entry) => [entry.fileId, entry]));
   const recorded = new Set(state.entries.map(({ versionId }) => versionId));
+  const files = new Map(matter.files?.map((file) => [file.id, file]));
   return checkpoint.files.flatMap((entry) => {
-    const file = matter.files?.find(({ id }) => id === entry.fileId);
+    const file = files.get(entry.fileId);
     const version = file?.versions.find(({ id }) => id === entry.versionId);
     if (!file || !version) return [];
     const previous = earlier.get(entry.fileId);
