@@ -39,7 +39,7 @@ export function promptWithCase(
       status: document.status,
       category,
     })),
-    documentsNotice:
+    earlierDocuments:
       earlier > 0
         ? `另有 ${earlier} 份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出。`
         : undefined,
