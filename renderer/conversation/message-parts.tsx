@@ -6,6 +6,7 @@ import { ConversationFileCard } from './conversation-file-card.tsx';
 import { decodedAddress, localFilePathFromReference } from './file-references.ts';
 import { GrowingBlock } from './growing-block.ts';
 import { LocalFileLink } from './local-file-link.tsx';
+import { cutIntoParts } from './text-in-parts.tsx';
 import { useGrowingText } from './use-growing-text.ts';
 
 export interface MessageFileActions {
@@ -70,7 +71,12 @@ function CitationButton({ id, children }: { id: string; children: ReactNode }) {
 function MessageCode({ className, children }: ComponentProps<'code'>) {
   const { onOpenLocalFile, onRevealLocalFile } = use(MessageFiles);
   const text = textOf(children).replace(/\n$/, '');
-  const code = <code className={className} {...useGrowingText(text)} />;
+  const parts = cutIntoParts(text);
+  const code = (
+    <code className={className}>
+      {parts.length === 1 ? text : parts.map((part, index) => <CodePart key={index} text={part} />)}
+    </code>
+  );
   const path = className === undefined && onOpenLocalFile ? localFilePathFromReference(text) : undefined;
   if (!path || !onOpenLocalFile) return code;
   return (
@@ -78,6 +84,11 @@ function MessageCode({ className, children }: ComponentProps<'code'>) {
       {code}
     </LocalFileLink>
   );
+}
+
+/** Where thousands of words are marked in one element, the browser takes a second for their looks. */
+function CodePart({ text }: { text: string }) {
+  return <span className="code-part" {...useGrowingText(text)} />;
 }
 
 /** A text that is too long, or too odd, to be read as Markdown. */
