@@ -91,7 +91,7 @@ function SkillDetail({ skill, onOpenSkillFolder, onToggleSkill, onTrySkill }: Sk
       <dl>
         <DetailItem
           label={t('Source')}
-          value={skill.sourceKind === 'builtin' ? l('内置法律技能', 'Comes with Corvelane') : skill.source}
+          value={skill.sourceKind === 'builtin' ? l('内置法律技能', 'Comes with Corvelane') : sourceName(skill, l)}
         />
         {version && (
           <DetailItem
