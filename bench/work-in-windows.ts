@@ -112,7 +112,7 @@ async function workIn(page: Page, index: number, folder: string, until: number):
   let rounds = 0;
   while (Date.now() < until) {
     if (rounds % ASKED_IN_A_THREAD === 0) await page.evaluate(beginThread, OPEN_THREADS);
-    await page.locator('.composer textarea').click();
+    await pressComposer(page);
     const asked = await page.evaluate(async () => (await corvelaneApp.getState()).selectedSessionId);
     await page.keyboard.type(`第 ${rounds} 个问题：欠款到期了吗？`);
     await page.keyboard.press('Enter');
@@ -120,7 +120,7 @@ async function workIn(page: Page, index: number, folder: string, until: number):
     await pause(300);
     await pressOne(page, '.citation', rounds);
     await pressOne(page, '.thread-row button, [data-session-id] button', rounds);
-    await page.locator('.composer textarea').click();
+    await pressComposer(page);
     await page.keyboard.type('边看边写的几句话');
     await pressOne(page, '.citation', rounds + 1);
     await pressOne(page, '.document-tab [role=tab]', rounds);
@@ -134,6 +134,18 @@ async function workIn(page: Page, index: number, folder: string, until: number):
     rounds++;
   }
   return rounds;
+}
+
+/** Not by a locator: each field that one ever found would stay in the page's memory. */
+async function pressComposer(page: Page): Promise<void> {
+  const field = await page.waitForSelector('.composer textarea', { visible: true });
+  // Another thread may have taken its place meanwhile.
+  const isPressed = await field?.click().then(
+    () => true,
+    () => false,
+  );
+  await field?.dispose();
+  if (!isPressed) await pressComposer(page);
 }
 
 /** Presses the nth of these, if there is one, with the mouse. */
