@@ -131,11 +131,16 @@ test('find marks every occurrence in the whole thread and leaves the text as it 
   await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull(), 10_000);
   await userEvent.click(page.getByRole('button', { name: 'Find' }));
   await expect.element(field).toHaveFocus();
+  const said = new Set<string | null>();
+  const observer = new MutationObserver(() => said.add(found()));
+  observer.observe(shown.pane, { subtree: true, childList: true, characterData: true });
   await userEvent.keyboard('clause');
   // "claus" is found as often as "clause", so the count alone doesn't tell that the last letter has arrived.
   await vi.waitFor(() => expect(marked()).toEqual(['Clause', 'clause', 'clause', 'CLAUSE']), 10_000);
   // The marks stand in the page before the count is drawn.
   await vi.waitFor(() => expect(found()).toBe('1 / 4'), 10_000);
+  observer.disconnect();
+  expect([...said], 'while the rows are drawn nobody knows').not.toContain('0 results');
   await vi.waitFor(() => {
     const match = shown.pane.querySelector('.thread-find-active')!.getBoundingClientRect();
     expect(match.top).toBeGreaterThan(shown.pane.getBoundingClientRect().top);

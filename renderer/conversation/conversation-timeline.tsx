@@ -177,6 +177,7 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
         {threadSearch.isOpen && (
           <ThreadSearchBar
             query={threadSearch.query}
+            isKnown={threadSearch.isKnown}
             matchCount={threadSearch.matchCount}
             activeIndex={threadSearch.activeIndex}
             inputRef={threadSearch.inputRef}

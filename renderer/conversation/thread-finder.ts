@@ -2,12 +2,14 @@ import { scrollSmoothly } from './keep-place.ts';
 import { setActiveMark, TextMarks } from './text-marks.ts';
 
 export interface FoundMatches {
+  /** False until the first search has ended, which in a long thread waits for its rows. */
+  isKnown: boolean;
   matchCount: number;
   /** Counts from 0; -1 while there is no match. */
   activeIndex: number;
 }
 
-export const noMatches: FoundMatches = { matchCount: 0, activeIndex: -1 };
+export const noMatches: FoundMatches = { isKnown: false, matchCount: 0, activeIndex: -1 };
 
 const TYPING_PAUSE_MS = 150;
 /** What is drawn while a search stands (an answer that grows, a tool call that opens) is searched so much later. */
@@ -42,8 +44,12 @@ export class ThreadFinder {
 
   search(query: string): void {
     clearTimeout(this.timer);
-    if (query.trim()) this.timer = setTimeout(() => this.run(query), TYPING_PAUSE_MS);
-    else this.clear();
+    if (query.trim()) {
+      this.timer = setTimeout(() => this.run(query), TYPING_PAUSE_MS);
+    } else {
+      this.clear();
+      this.show([], -1);
+    }
   }
 
   go(direction: 1 | -1): void {
@@ -56,7 +62,9 @@ export class ThreadFinder {
     clearTimeout(this.timer);
     this.marks?.clear();
     this.marks = undefined;
-    this.show([], -1);
+    this.matches = [];
+    this.active = -1;
+    this.onFound(noMatches);
   }
 
   private run(query: string): void {
@@ -71,6 +79,7 @@ export class ThreadFinder {
     this.marks = new TextMarks(pane, query, () => this.refreshLater());
     this.matches = this.marks.mark();
     if (this.matches.length > 0) this.activate(0);
+    else this.show([], -1);
   }
 
   private activate(index: number): void {
@@ -100,7 +109,7 @@ export class ThreadFinder {
   private show(matches: readonly Element[], active: number): void {
     this.matches = matches;
     this.active = active;
-    this.onFound({ matchCount: matches.length, activeIndex: active });
+    this.onFound({ isKnown: true, matchCount: matches.length, activeIndex: active });
   }
 }
 

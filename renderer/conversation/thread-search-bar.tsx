@@ -4,6 +4,7 @@ import { useI18n } from '../ui/i18n.tsx';
 
 interface ThreadSearchBarProps {
   query: string;
+  isKnown: boolean;
   matchCount: number;
   /** Counts from 0; -1 while there is no match. */
   activeIndex: number;
@@ -15,7 +16,7 @@ interface ThreadSearchBarProps {
 }
 
 export function ThreadSearchBar(props: ThreadSearchBarProps) {
-  const { query, matchCount, activeIndex, inputRef, onSearch, onNext, onPrev, onClose } = props;
+  const { query, isKnown, matchCount, activeIndex, inputRef, onSearch, onNext, onPrev, onClose } = props;
   const { t } = useI18n();
   const bar = useRef<HTMLDivElement>(null);
   useRoomInPane(bar);
@@ -42,7 +43,7 @@ export function ThreadSearchBar(props: ThreadSearchBarProps) {
         onKeyDown={handleKey}
       />
       <span className="thread-search-count" role="status">
-        {query && found}
+        {query && isKnown && found}
       </span>
       <button
         type="button"
