@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useInsertionEffect, useLayoutEffect, useState, type RefObject } from 'react';
 import type { AppView, SessionRecord } from '../../common/state.ts';
 import type { SelectedTranscript, TranscriptItem } from '../../common/transcript.ts';
+import { useI18n } from '../ui/i18n.tsx';
 import { TimelineScroll } from './timeline-scroll.ts';
 
 export interface TimelineScrollInputs {
@@ -21,6 +22,7 @@ export type TimelineScrollTools = ReturnType<typeof useTimelineScroll>;
 /** Connects the rules of scrolling with the page: what `ConversationTimeline` is to be given, and when each rule runs. */
 export function useTimelineScroll(inputs: TimelineScrollInputs) {
   const { selectedSessionKey: sessionKey, activeTranscript: transcript, activeView: view, composerRef } = inputs;
+  const { language } = useI18n();
   const hasSession = inputs.selectedSession !== undefined;
   const isLoading = hasSession && !inputs.selectedTranscriptForSession;
   const [showJumpToLatest, setShowJumpToLatest] = useState(false);
@@ -55,6 +57,11 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
     scroll.holdPlace();
     scroll.continueOffBottomRestore();
   }, [scroll, transcript, disableVirtualization, isLoading, sessionKey, view]);
+  useLayoutEffect(() => {
+    // In another language the rows have other heights, once the whole document has its fonts.
+    const frame = requestAnimationFrame(scroll.holdPlace);
+    return () => cancelAnimationFrame(frame);
+  }, [scroll, language]);
   useLayoutEffect(() => {
     if (composerRef.current) scroll.noticeComposerHeight(composerRef.current.offsetHeight);
   }, [scroll, composerRef, inputs.composerDraft, sessionKey, view]);
