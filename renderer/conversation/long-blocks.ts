@@ -52,8 +52,7 @@ export function isLongBlock(node: RootContent): node is LongBlock {
 export function cutBlock(node: RootContent, source: string): CutBlock | undefined {
   const { start, end } = offsetsOf(node);
   if (end - start < REST) return undefined;
-  const lineStart = (offset: number) => source.lastIndexOf('\n', offset - 1) + 1;
-  const from = lineStart(start);
+  const from = lineStart(source, start);
   if (node.type === 'code') {
     const written = source.slice(from, end);
     const opening = /^(?:```|~~~).*\n/.exec(written)?.[0];
@@ -63,12 +62,12 @@ export function cutBlock(node: RootContent, source: string): CutBlock | undefine
     // Finished code is not read again, and an empty line at the beginning of a part would be lost.
     const isFinished = /\n {0,3}(?:```+|~~~+)\s*$/.test(written);
     if (!opening || isFinished || value === '' || /^\s*\n/.test(last)) return undefined;
-    const at = lineStart(source.lastIndexOf(last, end));
+    const at = lineStart(source, source.lastIndexOf(last, end));
     return { at, opening, beginning: { ...node, value }, rest: { ...node, value: last } };
   }
   if (node.type === 'paragraph') return end - start < REST_OF_PARAGRAPH ? undefined : cutParagraph(node, source);
   if ((node.type !== 'list' && node.type !== 'table') || node.children.length < 5) return undefined;
-  const at = lineStart(offsetsOf(node.children.at(-2)!).start);
+  const at = lineStart(source, offsetsOf(node.children.at(-2)!).start);
   if (node.type === 'list') {
     const spread = isLoose(node);
     const part = (children: List['children']): List => ({ ...node, spread, children });
@@ -77,7 +76,7 @@ export function cutBlock(node: RootContent, source: string): CutBlock | undefine
   const [head, firstRow] = node.children;
   return {
     at,
-    opening: source.slice(from, lineStart(offsetsOf(firstRow!).start)),
+    opening: source.slice(from, lineStart(source, offsetsOf(firstRow!).start)),
     beginning: { ...node, children: node.children.slice(0, -2) },
     rest: { ...node, children: [structuredClone(head!), ...node.children.slice(-2)] },
   };
@@ -160,4 +159,8 @@ function innerOf(block: ReactElement<Content>): ReactElement<Content> | undefine
 
 function offsetsOf({ position }: Pick<RootContent, 'position'>): { start: number; end: number } {
   return { start: position!.start.offset!, end: position!.end.offset! };
+}
+
+export function lineStart(text: string, offset: number): number {
+  return text.lastIndexOf('\n', offset - 1) + 1;
 }

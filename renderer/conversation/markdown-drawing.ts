@@ -12,7 +12,16 @@ import { remarkEndBareLinks } from './bare-links.ts';
 import { REMARK_PLUGINS } from './citations.ts';
 import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
 import { remarkKeepLineBreaks } from './line-breaks.ts';
-import { blockPart, cutBlock, isLongBlock, isLoose, joinParts, restOf, type BegunBlock } from './long-blocks.ts';
+import {
+  blockPart,
+  cutBlock,
+  isLongBlock,
+  isLoose,
+  joinParts,
+  lineStart,
+  restOf,
+  type BegunBlock,
+} from './long-blocks.ts';
 import { messageParts, TextAsWritten } from './message-parts.tsx';
 import { remarkSpacedFileLinks } from './spaced-links.ts';
 import { remarkShowUnusedDefinitions } from './unused-definitions.ts';
@@ -153,10 +162,6 @@ function countOpen(nodes: readonly RootContent[], text: string): number {
   if (before.type === 'list') return 2;
   const between = text.slice(before.position!.end.offset, last.position!.start.offset);
   return /\n[ \t]*\r?\n/.test(between) ? 1 : 2;
-}
-
-function lineStart(text: string, offset: number): number {
-  return text.lastIndexOf('\n', offset - 1) + 1;
 }
 
 function nextPiece(message: string, drawn: number): string {

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { IncomingMessage, Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -429,4 +429,14 @@ test('the user’s skills are read once for hundreds of projects, and anew when 
   await supervisor.refreshRuntime(user);
   await supervisor.refreshRuntime(second);
   expect((await told(second)).map(({ description }) => description)).toEqual(['After.']);
+});
+
+test('what could not be read in the user’s folder is looked for again', async () => {
+  const link = join(home, 'extensions/own.js');
+  mkdirSync(dirname(link));
+  symlinkSync(link, link);
+  const { supervisor } = open();
+  await expect(supervisor.getRuntimeSnapshot(project)).rejects.toThrow('ELOOP');
+  rmSync(link);
+  expect((await supervisor.getRuntimeSnapshot(project)).extensions).toEqual([]);
 });

@@ -325,7 +325,10 @@ class Supervisor implements RuntimeSupervisor {
     const found = this.look(workspace, trusted, disabled);
     this.findings.set(workspace.path, { settings, found });
     // A failure is no finding: the next one who asks looks again.
-    found.catch(() => this.findings.delete(workspace.path));
+    found.catch(() => {
+      this.findings.delete(workspace.path);
+      this.userResources = undefined;
+    });
     return found;
   }
 
