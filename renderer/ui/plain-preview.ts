@@ -12,6 +12,8 @@ export function plainPreview(message: string): string {
       .replace(/ [-*+] (?=\[)/g, ' ')
       .replace(/\s*\[\[[\da-f-]*\]\]|!?\[([^\]]*)\]\([^)]*(?:\)|…$)|\[(?=[^\]]*…$)/gi, '$1')
       .replace(/^[ \t]*(?:```.*|#{1,6}[ \t]|>[ \t]?|[-*+][ \t])/gm, '')
+      // The line below the head of a table.
+      .replace(/\|[ \t]*:?-+:?[ \t]*(?=\|)/g, '|')
       .replace(/:?-{3,}:?|\*\*|__|~~|`|\||\*(?=\S)(.+?)\*/g, '$1')
       .replace(/\s+/g, ' ')
       .trim()
