@@ -28,7 +28,6 @@ async function start(names: readonly string[]) {
   return { folders, server, page: await app.page() };
 }
 
-const click = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 const submit = (page: Page, text: string) => page.evaluate((text) => corvelaneApp.submitComposer(text), text);
 
 test('“Read only” in the composer stops the agent and the analysis of that case, and no other', async () => {
@@ -68,8 +67,9 @@ test('The first question of a large folder can be stopped while its documents ar
   await openCaseThread(page, server.baseUrl, '大案');
   await submit(page, '租金多少？');
   const running = async () => (await readConversation(page)).running;
-  await vi.waitFor(async () => expect(await running()).toBe(1), patience);
-  await click(page, 'Stop run');
+  // At once: a real click waits until the button stands still, and by then a busy machine may have read them all.
+  const stop = await page.waitForSelector('::-p-aria([name="Stop run"][role="button"])', patience);
+  await stop!.evaluate((button) => (button as HTMLElement).click());
   await vi.waitFor(async () => expect(await running()).toBe(0), { timeout: 10_000, interval: 20 });
   expect(server.requests.filter(({ tools }) => tools.length > 0)).toEqual([]);
   expect(await ask(page, '那么押金呢？')).toBe('看过了。');
