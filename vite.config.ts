@@ -68,7 +68,7 @@ function applicationAhead(): Plugin {
 const nodeEntries = Object.fromEntries(
   Object.entries({
     main: 'main/main.ts',
-    'document-parser.worker': 'main/case/files/document-parser.worker.ts',
+    'document-parser.worker': 'main/case/documents/document-parser.worker.ts',
     'case-graph-worker': 'case-graph-worker/worker.ts',
     'graph-migration.worker': 'main/case/graph/graph-migration.worker.ts',
     'pictures.worker': 'main/store/pictures.worker.ts',

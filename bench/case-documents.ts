@@ -5,7 +5,7 @@ import { createCanvas } from '@napi-rs/canvas';
 import { Document, ImageRun, Packer, Paragraph } from 'docx';
 import puppeteer from 'puppeteer-core';
 import { findBrowser } from '../desktop-shell/src/find-browser.mjs';
-import { makePdf } from '../main/case/files/testing/make-pdf.ts';
+import { makePdf } from '../main/case/testing/make-pdf.ts';
 
 /**
  * The materials of a large case: 200 documents and 1 GB. 50 printed contracts of 12 pages, 40 scans of 12 pages, 50 Word

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { timeOf } from './time-of.ts';
 import { CaseFiles } from '../main/case/files/case-files.ts';
-import { MatterStore } from '../main/case/files/matter-store.ts';
+import { MatterStore } from '../main/case/record/matter-store.ts';
 import { CaseGraphService } from '../main/case/graph/case-graph-service.ts';
 import { writeCaseDocuments } from './case-documents.ts';
 

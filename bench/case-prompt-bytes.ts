@@ -1,5 +1,5 @@
-import type { ProjectCaseContext } from '../main/case/agent/owner-context.ts';
-import { promptWithCase } from '../main/case/agent/threads/system-prompt.ts';
+import type { ProjectCaseContext } from '../main/case/owners/owner-context.ts';
+import { promptWithCase } from '../main/case/conversation/system-prompt.ts';
 import { openLargeCase } from './large-case.ts';
 
 /** What a case of 500 files adds to the system prompt when each of them has been saved twenty times. */

@@ -1,7 +1,7 @@
 import { createFakeShell, type FakePage } from '../desktop-shell/src/index.ts';
 import { createEmptyDesktopAppState } from '../common/state.ts';
-import { type LegalBridge, registerLegalIpc } from '../main/case/agent/legal-bridge.ts';
-import { createLegalThreadExtension } from '../main/case/agent/threads/thread-extension.ts';
+import { type LegalBridge, registerLegalIpc } from '../main/case/legal-bridge.ts';
+import { createLegalThreadExtension } from '../main/case/conversation/thread-extension.ts';
 import { PageConnection } from '../main/shell/page-connection.ts';
 import type { DesktopAppStore } from '../main/store/store.ts';
 import type { ExtensionContext, ExtensionHooks } from '../runtime-driver/src/types.ts';

@@ -6,8 +6,8 @@ import { median } from './median.ts';
 import { timeOf } from './time-of.ts';
 import { writeFileAtomicQueued } from '../base/atomic-json.ts';
 import type { CaseFile, DocumentRecord } from '../common/case.ts';
-import { encodeRecord } from '../main/case/files/record-encoding.ts';
-import { MatterStore } from '../main/case/files/matter-store.ts';
+import { encodeRecord } from '../main/case/record/record-encoding.ts';
+import { MatterStore } from '../main/case/record/matter-store.ts';
 import { CaseGraphService } from '../main/case/graph/case-graph-service.ts';
 
 export interface GraphTimes {

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CaseFiles, caseFiles } from '../main/case/files/case-files.ts';
-import { MatterStore } from '../main/case/files/matter-store.ts';
+import { MatterStore } from '../main/case/record/matter-store.ts';
 
 export interface LargeCase {
   id: string;

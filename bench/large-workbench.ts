@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import type { LegalApp } from '../common/requests/case.ts';
-import { makePdf } from '../main/case/files/testing/make-pdf.ts';
+import { makePdf } from '../main/case/testing/make-pdf.ts';
 import { startApp } from '../tests/support/app.ts';
 import { offerUntilPainted } from './until-painted.ts';
 import { photograph } from './case-documents.ts';

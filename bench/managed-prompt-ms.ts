@@ -1,8 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { prepareManagedSession } from '../main/case/agent/threads/managed-session.ts';
-import type { CaseSide } from '../main/case/agent/case-side.ts';
+import { prepareManagedSession } from '../main/case/owners/managed-session.ts';
+import type { CaseSide } from '../main/case/owners/case-side.ts';
 import { openAccounts } from '../tests/support/account-work.ts';
 import { startManagedService } from '../tests/support/managed-service.ts';
 import { median } from './median.ts';

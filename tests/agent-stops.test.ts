@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import type { LegalApp } from '../common/requests/case.ts';
-import { makePdf } from '../main/case/files/testing/make-pdf.ts';
+import { makePdf } from '../main/case/testing/make-pdf.ts';
 import { patience, startApp } from './support/app.ts';
 import { ask, openCaseThread, readConversation } from './support/case-window.ts';
 import { startModelServer } from './support/model-server.ts';

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import type { Matter } from '../common/case.ts';
-import { MatterStore } from '../main/case/files/matter-store.ts';
+import { MatterStore } from '../main/case/record/matter-store.ts';
 import { CaseGraphService } from '../main/case/graph/case-graph-service.ts';
 import {
   hasCaseGraphDatabase,

@@ -1,5 +1,5 @@
 import type { EndOfRun, PromptedSession } from '../../runtime-driver/src/types.ts';
-import type { LegalBridge } from '../case/agent/legal-bridge.ts';
+import type { LegalBridge } from '../case/legal-bridge.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 
 /** With a new folder of many papers the answer is a while in coming. */

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createLocalAccount } from '../case/agent/case-account.ts';
-import type { LegalBridge } from '../case/agent/legal-bridge.ts';
+import { createLocalAccount } from '../case/account/case-account.ts';
+import type { LegalBridge } from '../case/legal-bridge.ts';
 import { onBeforeQuit, onSecondInstance, onWindowAllClosed, openInstaller, restartForActivation } from './shutdown.ts';
 import { openDesktop } from './testing/open-desktop.ts';
 

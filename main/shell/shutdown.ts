@@ -1,5 +1,5 @@
 import type { QuitEvent } from '@corvelane/desktop-shell';
-import type { LegalBridge } from '../case/agent/legal-bridge.ts';
+import type { LegalBridge } from '../case/legal-bridge.ts';
 import { openPath } from '../services/open-path.ts';
 import { readAppTestMode } from './test-mode.ts';
 import type { Desktop } from './desktop.ts';

@@ -12,9 +12,9 @@ import {
 import type { CorvelaneSdkDriver } from '../../runtime-driver/src/index.ts';
 import { type BuildSettings, readBuildSettings } from '../build-settings.ts';
 import { resource } from '../../base/built.ts';
-import { createLocalAccount } from '../case/agent/case-account.ts';
-import { type LegalOptions, registerLegalIpc } from '../case/agent/legal-bridge.ts';
-import { createLegalThreadExtension } from '../case/agent/threads/thread-extension.ts';
+import { createLocalAccount } from '../case/account/case-account.ts';
+import { type LegalOptions, registerLegalIpc } from '../case/legal-bridge.ts';
+import { createLegalThreadExtension } from '../case/conversation/thread-extension.ts';
 import { caseGraph } from '../case/graph/open-case-graph.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
@@ -234,7 +234,7 @@ async function openAccount(
   const address = process.env['CORVELANE_SERVICE_URL'];
   if (!address) return {};
   try {
-    const { LegalAccountClient } = await import('../case/agent/account/legal-account-client.ts');
+    const { LegalAccountClient } = await import('../case/account/legal-account-client.ts');
     const firm = new LegalAccountClient({
       root,
       address,

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { LegalAccountClient } from '../../main/case/agent/account/legal-account-client.ts';
+import { LegalAccountClient } from '../../main/case/account/legal-account-client.ts';
 import { CredentialStore } from '../../runtime-driver/src/config.ts';
 import { randomNumbers } from './case-work.ts';
 

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import type { Matter } from '../../common/case.ts';
-import { createLocalAccount } from '../../main/case/agent/case-account.ts';
+import { createLocalAccount } from '../../main/case/account/case-account.ts';
 import { AgentExecutionPolicyService } from '../../main/case/agent/policy/execution-policy.ts';
 import { LegalWorkflow } from '../../main/case/agent/runs/legal-workflow.ts';
 import { caseFiles } from '../../main/case/files/case-files.ts';
-import { MatterStore } from '../../main/case/files/matter-store.ts';
+import { MatterStore } from '../../main/case/record/matter-store.ts';
 import { createTestDriver, partsFor } from '../../runtime-driver/src/testing/test-driver.ts';
 
 /** The cases under `root` with a model that works on them, as after a start of the program. */

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import type { CaseFile } from '../../common/case.ts';
 import { type CaseFiles, caseFiles } from '../../main/case/files/case-files.ts';
-import { MatterStore } from '../../main/case/files/matter-store.ts';
+import { MatterStore } from '../../main/case/record/matter-store.ts';
 import { CaseGraphService } from '../../main/case/graph/case-graph-service.ts';
 
 /** A reproducible sequence of numbers below 1. */

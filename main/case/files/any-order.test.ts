@@ -5,8 +5,8 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { currentVersion } from '../../../common/case.ts';
 import { randomNumbers } from '../../../tests/support/case-work.ts';
-import { hash } from './file-identity.ts';
-import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
+import { hash } from '../record/file-identity.ts';
+import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 
 /**
  * Whatever people and agents do to a case folder, in whatever order: the register and the history tell what lies there.

@@ -2,9 +2,9 @@ import { mkdir, stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
-import { exists, portable, safeName } from './file-identity.ts';
+import { exists, portable, safeName } from '../record/file-identity.ts';
 import { checkParent, makeFolder } from './folder-entries.ts';
-import type { MatterStore } from './matter-store.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 
 export interface AvailablePath {
   path: string;

@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
-import { buildDocx } from './documents/build-docx.ts';
-import { readDocxBody } from './documents/docx-package.ts';
-import { paragraphs } from './documents/docx-text.ts';
+import { buildDocx } from '../documents/build-docx.ts';
+import { readDocxBody } from '../documents/docx-package.ts';
+import { paragraphs } from '../documents/docx-text.ts';
 import { ScanNotice } from './scan-folder.ts';
-import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
+import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 import { commitWorking } from './working-copies.ts';
 
 vi.mock(import('./working-copies.ts'), { spy: true });

@@ -13,7 +13,7 @@ import type {
   WorkpaperInput,
 } from '../../../common/case.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
-import { requireId } from './required.ts';
+import { requireId } from '../record/required.ts';
 import { editFile } from './edit-file.ts';
 import { type FileDetails, reviewFile, updateFile } from './file-details.ts';
 import * as references from './file-references.ts';
@@ -22,7 +22,7 @@ import { type Handoff, prepareHandoff } from './handoff.ts';
 import { FileVersionHistory } from './history/file-version-history.ts';
 import type { OrganizeContext, OrganizeOperation } from './history/organize-files.ts';
 import { type ImportFailure, type ImportSource, receiveFiles } from './import-file.ts';
-import type { MatterStore, ReportMatter } from './matter-store.ts';
+import type { MatterStore, ReportMatter } from '../record/matter-store.ts';
 import { type EntryMoved, ProjectEntryOperations } from './project-entries.ts';
 import { resolveFile } from './resolve-file.ts';
 import { restoreVersion } from './restore-version.ts';

@@ -7,15 +7,15 @@ import { randomUUID } from 'node:crypto';
 import { join, posix } from 'node:path';
 import type { CaseFile, EditFileResult, FileRef, OpenFileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
-import { requireText } from './required.ts';
+import { requireText } from '../record/required.ts';
 import type { FilesContext } from './files-context.ts';
-import { documentJobs } from './documents/document-jobs.ts';
-import { decodeText } from './documents/read-blocks.ts';
-import { isChinese } from './documents/result-words.ts';
-import { exists, safeName } from './file-identity.ts';
+import { documentJobs } from '../documents/document-jobs.ts';
+import { decodeText } from '../documents/read-blocks.ts';
+import { isChinese } from '../documents/result-words.ts';
+import { exists, safeName } from '../record/file-identity.ts';
 import { takeBack } from './folder-entries.ts';
 import { scanAnyway } from './scan-folder.ts';
-import { fileStamp } from './json-file-cache.ts';
+import { fileStamp } from '../record/json-file-cache.ts';
 
 /**
  * Replaces one exactly quoted passage. Materials are evidence and stay as they came: an edited one becomes a document of

@@ -1,7 +1,7 @@
 import { locate } from './file-references.ts';
 import type { CaseFile, CaseFileRole, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
-import { isMaterialCategory } from './case-documents.ts';
+import { isMaterialCategory } from '../record/case-documents.ts';
 import type { FilesContext } from './files-context.ts';
 
 /** What the lawyer notes about a file and its versions. */

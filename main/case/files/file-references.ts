@@ -9,7 +9,7 @@ import type {
   Matter,
   OpenFileRef,
 } from '../../../common/case.ts';
-import { requireId } from './required.ts';
+import { requireId } from '../record/required.ts';
 import type { FilesContext } from './files-context.ts';
 
 /** From a reference in a text or a request to the exact version it means. */

@@ -1,5 +1,5 @@
 import type { FileTrail } from './history/file-trail.ts';
-import type { MatterStore, ReportMatter } from './matter-store.ts';
+import type { MatterStore, ReportMatter } from '../record/matter-store.ts';
 
 /** What every operation on the files of a case works with. `CaseFiles` is this with the operations as its methods. */
 export interface FilesContext {

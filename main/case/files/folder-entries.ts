@@ -3,8 +3,8 @@ import { chmod, copyFile, link, mkdir, open, stat, unlink } from 'node:fs/promis
 import { dirname, join } from 'node:path';
 import { hasCode } from '../../../base/has-code.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
-import { exists, type FileIdentity, fileIdentity, refusesLinks, same } from './file-identity.ts';
-import { fileStamp } from './json-file-cache.ts';
+import { exists, type FileIdentity, fileIdentity, refusesLinks, same } from '../record/file-identity.ts';
+import { fileStamp } from '../record/json-file-cache.ts';
 
 /** The files of a case folder, looked at before and while they change places. Paths are relative to the folder. */
 

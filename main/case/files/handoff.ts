@@ -7,7 +7,7 @@ import type { FileRef, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import type { FilesContext } from './files-context.ts';
-import { safeName } from './file-identity.ts';
+import { safeName } from '../record/file-identity.ts';
 
 /** The last entry of a package tells what the others are. */
 export interface HandoffManifest {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ProjectEntryMutation } from '../../../common/case.ts';
 import type { OrganizeContext } from './history/organize-files.ts';
-import { openCase, type OpenCase, temporaryFolder } from './testing/open-case.ts';
+import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 
 const links = vi.hoisted(() => ({ areKnown: true }));
 vi.mock('node:fs/promises', async (original) => {

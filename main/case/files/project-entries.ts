@@ -6,11 +6,11 @@ import type { Matter, ProjectEntryMutation } from '../../../common/case.ts';
 import { writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
-import { exists, type FileIdentity, fileIdentity, portable, refusesLinks, same } from './file-identity.ts';
+import { exists, type FileIdentity, fileIdentity, portable, refusesLinks, same } from '../record/file-identity.ts';
 import { flushFile, isPlainName, removeSecondName } from './folder-entries.ts';
-import { readLatestJson } from './json-file-cache.ts';
-import type { MatterStore, ReportMatter } from './matter-store.ts';
-import { systemActor } from './system-actor.ts';
+import { readLatestJson } from '../record/json-file-cache.ts';
+import type { MatterStore, ReportMatter } from '../record/matter-store.ts';
+import { systemActor } from '../record/system-actor.ts';
 
 /**
  * What the lawyer does to files and folders in the project's tree. A move changes several names one after another, so it

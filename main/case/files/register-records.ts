@@ -15,9 +15,10 @@ import {
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
 import { makeFolder } from './folder-entries.ts';
-import { artifactRootIdentity, citedIds } from './case-results.ts';
-import { createDocx } from './documents/create-docx.ts';
-import { exists, portable, safeName } from './file-identity.ts';
+import { citedIds } from '../documents/citations.ts';
+import { artifactRootIdentity } from '../record/case-results.ts';
+import { createDocx } from '../documents/create-docx.ts';
+import { exists, portable, safeName } from '../record/file-identity.ts';
 import { isOpenElsewhere } from './open-elsewhere.ts';
 import { writeFailure } from './write-failure.ts';
 

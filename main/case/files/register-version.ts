@@ -13,11 +13,12 @@ import {
 import { now } from '../../../base/now.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
-import { applyOutcome, parseOutcome, type ParseOutcome } from './case-documents.ts';
+import { applyOutcome, parseOutcome, type ParseOutcome } from '../record/case-documents.ts';
 import type { FilesContext } from './files-context.ts';
-import { documentJobs } from './documents/document-jobs.ts';
-import { parseDocument } from './documents/parse-document.ts';
-import { formatOf, hash, maxFileBytes } from './file-identity.ts';
+import { documentJobs } from '../documents/document-jobs.ts';
+import { parseDocument } from '../documents/parse-document.ts';
+import { hash, maxFileBytes } from '../record/file-identity.ts';
+import { formatOf } from '../documents/file-format.ts';
 import { copyFlushed } from './folder-entries.ts';
 
 /** Registering the bytes of a file as a version that is kept for good. */

@@ -2,7 +2,8 @@ import { relative } from 'node:path';
 import type { FileRef, Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
-import { formatOf, portable, supported } from './file-identity.ts';
+import { portable, supported } from '../record/file-identity.ts';
+import { formatOf } from '../documents/file-format.ts';
 import { filesByPath } from './registered-files.ts';
 import { locate } from './file-references.ts';
 

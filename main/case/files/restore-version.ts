@@ -6,7 +6,7 @@ import type { FileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
-import { exists } from './file-identity.ts';
+import { exists } from '../record/file-identity.ts';
 import { checkParent, makeFolder } from './folder-entries.ts';
 
 /** Puts the bytes of an older version back as the working file and registers them as the newest version. */

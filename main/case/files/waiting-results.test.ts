@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { expect, test } from 'vitest';
 import type { ArtifactRecord } from '../../../common/case.ts';
-import { openCase, temporaryFolder } from './testing/open-case.ts';
+import { openCase, temporaryFolder } from '../testing/open-case.ts';
 
 const result = (id: string, fields: Partial<ArtifactRecord> = {}): ArtifactRecord => ({
   id,

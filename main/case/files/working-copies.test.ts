@@ -3,12 +3,12 @@ import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
-import { caseEntry } from './case-entry.ts';
-import type { CaseGraph } from './case-graph.ts';
-import { hash } from './file-identity.ts';
-import type { MatterStore } from './matter-store.ts';
-import { openCase, temporaryFolder } from './testing/open-case.ts';
-import { publishThroughGraph } from './testing/publish-through-graph.ts';
+import { caseEntry } from '../record/case-entry.ts';
+import type { CaseGraph } from '../record/case-graph.ts';
+import { hash } from '../record/file-identity.ts';
+import type { MatterStore } from '../record/matter-store.ts';
+import { openCase, temporaryFolder } from '../testing/open-case.ts';
+import { publishThroughGraph } from '../testing/publish-through-graph.ts';
 import { commitWorking, publishWorkingVersion } from './working-copies.ts';
 
 const bytes = (text: string) => Buffer.from(text);

@@ -10,9 +10,9 @@ import { SerialQueues } from '../../../base/serial-queues.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, resolveExistingWorkspacePath, writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
-import { exists, hash, observationOf, refusesLinks } from './file-identity.ts';
+import { exists, hash, observationOf, refusesLinks } from '../record/file-identity.ts';
 import { copyFlushed, linkOrCopy, removeSecondName } from './folder-entries.ts';
-import { fileStamp, stampOf } from './json-file-cache.ts';
+import { fileStamp, stampOf } from '../record/json-file-cache.ts';
 import { filesByPath } from './registered-files.ts';
 
 /**

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { now } from '../../../base/now.ts';
-import { requireText } from './required.ts';
-import type { MatterStore } from './matter-store.ts';
+import { requireText } from '../record/required.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 
 const kinds: readonly unknown[] = [
   'timeline',

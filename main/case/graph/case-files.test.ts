@@ -1,5 +1,5 @@
 import { onTestFinished } from 'vitest';
-import { openCasesWith, temporaryFolder } from '../files/testing/open-case.ts';
+import { openCasesWith, temporaryFolder } from '../testing/open-case.ts';
 import { CaseGraphService } from './case-graph-service.ts';
 
 // Everything that the case files promise holds with a graph too.

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { Actor, ExecutionPolicy, FactRecord, Matter } from '../../../common/case.ts';
-import { MatterStore } from '../files/matter-store.ts';
+import { MatterStore } from '../record/matter-store.ts';
 import { CaseGraphService } from './case-graph-service.ts';
 import { createGrant } from './model/grants.ts';
 import { changeGraph, lawyer, newCase, openGraph, type OpenGraph, reopenGraph } from './testing/open-graph.ts';

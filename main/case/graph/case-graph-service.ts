@@ -16,8 +16,8 @@ import type {
 } from '../../../common/graph-records.ts';
 import { now } from '../../../base/now.ts';
 import type { Receipt, StoredCase } from '../../../case-graph-worker/messages.ts';
-import type { CaseGraphOperations, FileHistoryChange } from '../files/case-graph.ts';
-import type { MatterStore } from '../files/matter-store.ts';
+import type { CaseGraphOperations, FileHistoryChange } from '../record/case-graph.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 import * as changing from './change.ts';
 import { CaseStorage, type PutCaseInput, type StoredEntry } from './case-storage.ts';
 import { databasePath } from './database-path.ts';

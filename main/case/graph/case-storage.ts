@@ -12,8 +12,8 @@ import {
   type StoredCase,
   type WriteAnswer,
 } from '../../../case-graph-worker/messages.ts';
-import { type CaseEntry, caseEntry } from '../files/case-entry.ts';
-import { encodeRecord, parseRecord } from '../files/record-encoding.ts';
+import { type CaseEntry, caseEntry } from '../record/case-entry.ts';
+import { encodeRecord, parseRecord } from '../record/record-encoding.ts';
 import { inTurns, newRecords, recordLines, signatureOf, wholeGraph } from './graph-pieces.ts';
 import type { GraphWorkerClient } from './graph-worker-client.ts';
 import { damaged, parseLines } from './record-lines.ts';

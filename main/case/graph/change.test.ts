@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Actor, ExecutionPolicy, Matter } from '../../../common/case.ts';
 import type { CaseGraphChange, CaseGraphNode, NodeData } from '../../../common/graph-records.ts';
-import { type OpenCase, openCase, temporaryFolder } from '../files/testing/open-case.ts';
+import { type OpenCase, openCase, temporaryFolder } from '../testing/open-case.ts';
 import { CaseGraphService } from './case-graph-service.ts';
 import { headOf } from './model/current-node.ts';
 import { graphAt } from './model/graph-at.ts';

@@ -2,7 +2,7 @@ import { access } from 'node:fs/promises';
 import type { Matter } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { actualHash } from '../../../base/workspace-paths.ts';
-import type { MatterStore } from '../files/matter-store.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 
 /**
  * Lets a case into the graph that has a record of its own from before. All of an owner's cases are moved together, in a

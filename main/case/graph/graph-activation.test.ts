@@ -3,8 +3,8 @@ import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/pro
 import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { GraphActivationStatus, Matter } from '../../../common/case.ts';
-import { temporaryFolder } from '../files/testing/open-case.ts';
-import { MatterStore } from '../files/matter-store.ts';
+import { temporaryFolder } from '../testing/open-case.ts';
+import { MatterStore } from '../record/matter-store.ts';
 import { databasePath } from './database-path.ts';
 import {
   caseGraphEnabled,

@@ -1,7 +1,7 @@
 import type { Actor, Matter } from '../../../common/case.ts';
 import type { CaseGraphState } from '../../../common/graph-records.ts';
 import type { Receipt, StoredCase } from '../../../case-graph-worker/messages.ts';
-import type { MatterStore } from '../files/matter-store.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 import type { PutCaseInput, StoredEntry } from './case-storage.ts';
 import type { TrustedContext } from './model/trusted-context.ts';
 

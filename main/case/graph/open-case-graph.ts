@@ -1,4 +1,4 @@
-import type { CaseGraphOpener } from '../files/case-graph.ts';
+import type { CaseGraphOpener } from '../record/case-graph.ts';
 import { CaseGraphService } from './case-graph-service.ts';
 import {
   caseGraphEnabled,

@@ -11,9 +11,10 @@ import {
 } from '../../../common/case.ts';
 import type { CaseGraphNode } from '../../../common/graph-records.ts';
 import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
-import { artifactRootIdentity, citedIds } from '../files/case-results.ts';
-import { createDocx } from '../files/documents/create-docx.ts';
-import { hash } from '../files/file-identity.ts';
+import { citedIds } from '../documents/citations.ts';
+import { artifactRootIdentity } from '../record/case-results.ts';
+import { createDocx } from '../documents/create-docx.ts';
+import { hash } from '../record/file-identity.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { storeOriginal } from '../files/register-version.ts';
 import { digest } from './digest.ts';

@@ -7,8 +7,8 @@ import {
 } from '../../../common/graph-records.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
 import type { StoredCase } from '../../../case-graph-worker/messages.ts';
-import type { MatterStore } from '../files/matter-store.ts';
-import { draftOf } from '../files/record-encoding.ts';
+import type { MatterStore } from '../record/matter-store.ts';
+import { draftOf } from '../record/record-encoding.ts';
 import { agreeWithRecord } from './model/agree-with-record.ts';
 import { requireValue } from './model/errors.ts';
 import { graphAt } from './model/graph-at.ts';

@@ -1,5 +1,5 @@
 import type { Matter } from '../../../common/case.ts';
-import type { MatterStore } from '../files/matter-store.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 import type { TrustedContext } from './model/trusted-context.ts';
 
 /** What a projection works with. `matter` is its own copy of the record, to be changed. */

@@ -1,8 +1,8 @@
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { openCase, temporaryFolder } from '../files/testing/open-case.ts';
-import { publishThroughGraph } from '../files/testing/publish-through-graph.ts';
+import { openCase, temporaryFolder } from '../testing/open-case.ts';
+import { publishThroughGraph } from '../testing/publish-through-graph.ts';
 import { CaseGraphService } from './case-graph-service.ts';
 
 async function openGraph(): Promise<CaseGraphService> {

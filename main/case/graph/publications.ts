@@ -7,8 +7,8 @@ import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem, workingFolder } from '../files/available-path.ts';
-import type { FileHistoryChange } from '../files/case-graph.ts';
-import type { MatterStore } from '../files/matter-store.ts';
+import type { FileHistoryChange } from '../record/case-graph.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 import { publishStoredVersion } from '../files/working-copies.ts';
 import type { GraphContext } from './graph-context.ts';
 

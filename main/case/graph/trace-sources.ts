@@ -5,7 +5,7 @@ import {
   provenanceKinds,
   type RelationRevision,
 } from '../../../common/graph-records.ts';
-import { citedIds } from '../files/case-results.ts';
+import { citedIds } from '../documents/citations.ts';
 import type { GraphContext } from './graph-context.ts';
 
 const maxRecords = 100;

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { ExecutionPolicy } from '../../../../common/case.ts';
-import { openCase } from '../../files/testing/open-case.ts';
+import { openCase } from '../../testing/open-case.ts';
 import { AgentExecutionPolicyService, StageConfirmationRequired } from './execution-policy.ts';
 
 async function openPolicy(policy?: Partial<ExecutionPolicy>) {

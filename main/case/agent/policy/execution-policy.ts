@@ -1,7 +1,7 @@
 import { type ExecutionPolicy, executionPolicy, type Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import type { ExtensionFactory } from '../../../../runtime-driver/src/types.ts';
-import type { MatterStore, ReportMatter } from '../../files/matter-store.ts';
+import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
 import { isReadOnlyCaseTool } from './tool-names.ts';
 
 /** The agent must stop until the lawyer releases a stage. The message is what the model is told. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CaseGraphChange } from '../../../../common/graph-records.ts';
-import { requireText } from '../../files/required.ts';
+import { requireText } from '../../record/required.ts';
 
 /** The plan of a case as a model hands it over: stages with tasks, and which stage waits for which. */
 export interface CaseFlow {

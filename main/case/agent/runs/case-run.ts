@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, Matter, RunRecord } from '../../../../common/case.ts';
 import { executionPolicy } from '../../../../common/case.ts';
 import type { TaskEvent, TaskSession } from '../../../../runtime-driver/src/task-session.ts';
-import { requireText } from '../../files/required.ts';
+import { requireText } from '../../record/required.ts';
 import { currentDocuments } from '../current-documents.ts';
 import { createCaseTools } from '../tools/case-tools.ts';
 import type { ActiveTasks, CaseTask } from './active-tasks.ts';

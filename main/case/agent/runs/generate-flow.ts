@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Actor, Matter } from '../../../../common/case.ts';
 import type { CaseGraphSnapshot } from '../../../../common/graph-records.ts';
 import type { RunStatus, ToolDefinition } from '../../../../runtime-driver/src/types.ts';
-import type { CaseGraphOperations } from '../../files/case-graph.ts';
+import type { CaseGraphOperations } from '../../record/case-graph.ts';
 import { currentDocuments } from '../current-documents.ts';
 import { createCaseTools } from '../tools/case-tools.ts';
 import { jsonResult } from '../tools/tool-context.ts';

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Matter } from '../../../../common/case.ts';
 import { createTestDriver, partsFor } from '../../../../runtime-driver/src/testing/test-driver.ts';
 import { type ModelAnswer, startModelServer } from '../../../../tests/support/model-server.ts';
-import { openCaseSide } from '../testing/open-case-side.ts';
+import { openCaseSide } from '../../testing/open-case-side.ts';
 
 /** A case with one document, and a model that answers from a script. */
 async function openRuns() {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ArtifactRecord, Matter } from '../../../../common/case.ts';
 import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { RunStatus } from '../../../../runtime-driver/src/types.ts';
-import { requireText } from '../../files/required.ts';
+import { requireText } from '../../record/required.ts';
 import { LEGAL_SYSTEM } from '../policy/instructions.ts';
 import type { ActiveTasks, CaseTask } from './active-tasks.ts';
 import { RunLog } from './run-records.ts';

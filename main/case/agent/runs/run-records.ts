@@ -1,6 +1,6 @@
 import type { Matter, RunRecord } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
-import type { MatterStore, ReportMatter } from '../../files/matter-store.ts';
+import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
 
 const longestEvent = 20_000;
 

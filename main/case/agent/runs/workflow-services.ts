@@ -1,9 +1,9 @@
 import type { Matter } from '../../../../common/case.ts';
 import type { CorvelaneSdkDriver } from '../../../../runtime-driver/src/index.ts';
 import type { TaskSessionOptions } from '../../../../runtime-driver/src/task-session.ts';
-import type { CaseGraphOperations } from '../../files/case-graph.ts';
-import type { MatterStore, ReportMatter } from '../../files/matter-store.ts';
-import type { CaseAccount } from '../case-account.ts';
+import type { CaseGraphOperations } from '../../record/case-graph.ts';
+import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
+import type { CaseAccount } from '../../account/case-account.ts';
 import type { AgentExecutionPolicyService } from '../policy/execution-policy.ts';
 
 /** What the models' tasks need of the rest. */

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { CaseGraphChange, Grant } from '../../../../common/graph-records.ts';
-import { openCase, temporaryFolder } from '../../files/testing/open-case.ts';
+import { openCase, temporaryFolder } from '../../testing/open-case.ts';
 import { CaseGraphService } from '../../graph/case-graph-service.ts';
-import { openToolsOf } from '../testing/open-tools.ts';
+import { openToolsOf } from '../../testing/open-tools.ts';
 
 interface Node {
   id: string;

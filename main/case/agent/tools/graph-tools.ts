@@ -1,5 +1,5 @@
 import type { CaseGraphChange, CaseGraphQuery } from '../../../../common/graph-records.ts';
-import type { CaseGraphOperations } from '../../files/case-graph.ts';
+import type { CaseGraphOperations } from '../../record/case-graph.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
 import { overviewOf } from './graph-overview.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Anchor, CaseFile } from '../../../../common/case.ts';
-import { openTools } from '../testing/open-tools.ts';
+import { openTools } from '../../testing/open-tools.ts';
 
 interface Found {
   total: number;

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
-import { citedIds } from '../../files/case-results.ts';
+import { citedIds } from '../../documents/citations.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
-import { isChinese } from '../../files/documents/result-words.ts';
-import { requireText } from '../../files/required.ts';
+import { isChinese } from '../../documents/result-words.ts';
+import { requireText } from '../../record/required.ts';
 import { replaceCitations } from '../written-citations.ts';
 
 /** What a result is called when the agent gives it no title. */

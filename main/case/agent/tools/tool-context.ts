@@ -1,6 +1,6 @@
 import type { Actor, Matter } from '../../../../common/case.ts';
-import type { CaseGraphOperations } from '../../files/case-graph.ts';
-import type { MatterStore, ReportMatter } from '../../files/matter-store.ts';
+import type { CaseGraphOperations } from '../../record/case-graph.ts';
+import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
 import type { AgentExecutionPolicyService } from '../policy/execution-policy.ts';
 
 /** What the case tools act on. It is asked for anew at each call and names the same case throughout one. */

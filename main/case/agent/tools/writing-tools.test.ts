@@ -2,8 +2,8 @@ import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Anchor, EditFileResult, FileRef, OrganizationTask } from '../../../../common/case.ts';
-import { buildDocx } from '../../files/documents/build-docx.ts';
-import { type OpenTools, openTools } from '../testing/open-tools.ts';
+import { buildDocx } from '../../documents/build-docx.ts';
+import { type OpenTools, openTools } from '../../testing/open-tools.ts';
 
 interface Saved {
   message: string;

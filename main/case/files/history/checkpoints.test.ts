@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { temporaryFolder } from '../testing/open-case.ts';
+import { temporaryFolder } from '../../testing/open-case.ts';
 import { type FileManifestEntry, publishHead, storeVersions, writeCheckpoint } from './checkpoints.ts';
 
 async function openRepository() {

@@ -9,11 +9,11 @@ import {
 } from '../../../../common/case.ts';
 import { compareTexts } from '../../../../base/compare-texts.ts';
 import { now } from '../../../../base/now.ts';
-import { exists } from '../file-identity.ts';
-import { JsonFileCache, readLatestJson } from '../json-file-cache.ts';
-import type { MatterStore, ReportMatter } from '../matter-store.ts';
+import { exists } from '../../record/file-identity.ts';
+import { JsonFileCache, readLatestJson } from '../../record/json-file-cache.ts';
+import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
 import { filesByPath } from '../registered-files.ts';
-import { encodeRecord, parseRecord } from '../record-encoding.ts';
+import { encodeRecord, parseRecord } from '../../record/record-encoding.ts';
 import type { FileManifestEntry, GitCheckpointInput } from './checkpoints.ts';
 import { branch, objectName } from './git-objects.ts';
 import { publishPrivateGitHead, storePrivateGitVersions, writePrivateGitCheckpoint } from './git-worker.ts';

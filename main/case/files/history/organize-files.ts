@@ -9,8 +9,8 @@ import {
 } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
-import { requireId, requireText } from '../required.ts';
-import { exists, same } from '../file-identity.ts';
+import { requireId, requireText } from '../../record/required.ts';
+import { exists, same } from '../../record/file-identity.ts';
 import {
   destinationConflict,
   errorText,
@@ -21,7 +21,7 @@ import {
   removeSecondName,
   validateRelative,
 } from '../folder-entries.ts';
-import { systemActor } from '../system-actor.ts';
+import { systemActor } from '../../record/system-actor.ts';
 import { publishWorkingVersion } from '../working-copies.ts';
 import type { FileTrail } from './file-trail.ts';
 import { changeMove, changeTask, type FileHistoryState } from './history-state.ts';

@@ -3,8 +3,8 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Matter } from '../../../../common/case.ts';
 import { caseFiles } from '../../files/case-files.ts';
-import { makePdf } from '../../files/testing/make-pdf.ts';
-import { MatterStore } from '../../files/matter-store.ts';
+import { makePdf } from '../../testing/make-pdf.ts';
+import { MatterStore } from '../../record/matter-store.ts';
 
 /** Cases as they were kept before there was a graph: printed, written and typed materials, facts and results with their sources. */
 export async function writeOldCases(ownerRoot: string, folder: string, count = 3): Promise<Matter[]> {

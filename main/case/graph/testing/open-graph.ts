@@ -1,8 +1,8 @@
 import { onTestFinished } from 'vitest';
 import type { Actor } from '../../../../common/case.ts';
 import type { CaseGraphChange } from '../../../../common/graph-records.ts';
-import { temporaryFolder } from '../../files/testing/open-case.ts';
-import { MatterStore } from '../../files/matter-store.ts';
+import { temporaryFolder } from '../../testing/open-case.ts';
+import { MatterStore } from '../../record/matter-store.ts';
 import { CaseGraphService } from '../case-graph-service.ts';
 import { applyChangeSet } from '../model/apply-change-set.ts';
 

@@ -1,0 +1,42 @@
+import { readdir } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import type { AppLanguage } from '../../../common/state.ts';
+import { findPassage } from '../../../common/find-passage.ts';
+import type { MatterStore } from '../record/matter-store.ts';
+import type { ProjectCaseContext } from '../owners/owner-context.ts';
+import { replaceCitations } from '../agent/written-citations.ts';
+
+const noSource = { 'zh-CN': '（无此来源）', en: ' (no such source)' } as const;
+
+/**
+ * Writes every citation as the window reads it, `[[<passage id>]]`, and a remark in the place of one that names no
+ * passage: its number would look like any other, and the lawyer might rely on it. Passages of the owner's other cases
+ * count, since an answer may quote an older one.
+ */
+export async function checkCitations<Text extends string | undefined>(
+  texts: readonly Text[],
+  { snapshot, store, files }: Pick<ProjectCaseContext, 'snapshot' | 'store' | 'files'>,
+  language: AppLanguage,
+): Promise<readonly (Text | string)[]> {
+  const cited = new Set<string>();
+  for (const text of texts) replaceCitations(text ?? '', (id) => (cited.add(id), ''));
+  if (cited.size === 0) return texts;
+  // Passages may have come since the turn began.
+  const matter = await store.get(snapshot.id);
+  const invented = new Set([...cited].filter((id) => !findPassage(matter, id)));
+  const kept = invented.size > 0 ? await keptDocuments(store) : new Set();
+  for (const id of invented) {
+    if (!kept.has(id.slice(0, id.lastIndexOf('-')))) continue;
+    const found = await files.resolveHistoricalReference(matter.id, { anchorId: id }).catch(() => undefined);
+    if (found) invented.delete(id);
+  }
+  const write = (id: string) => (invented.has(id) ? noSource[language] : `[[${id}]]`);
+  return texts.map((text) => text && (replaceCitations(text, write) as Text));
+}
+
+/** The ids of all documents of the owner, by their stored copies: to open every case for an invented id takes seconds. */
+async function keptDocuments({ root }: MatterStore): Promise<ReadonlySet<string>> {
+  const folders = await readdir(root);
+  const names = await Promise.all(folders.map((folder) => readdir(join(root, folder, 'originals')).catch(() => [])));
+  return new Set(names.flat().map((name) => parse(name).name.toLowerCase()));
+}

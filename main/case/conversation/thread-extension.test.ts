@@ -1,0 +1,160 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { Matter } from '../../../common/case.ts';
+import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../runtime-driver/src/types.ts';
+import type { ProjectCaseContext } from '../owners/owner-context.ts';
+import { openCaseSide } from '../testing/open-case-side.ts';
+import { promptWithCase } from './system-prompt.ts';
+import { createLegalThreadExtension } from './thread-extension.ts';
+
+/** A thread of the project "case", as the runtime driver leads it. */
+async function openThread() {
+  const side = await openCaseSide();
+  const hooks: Partial<ExtensionHooks> = {};
+  let active = ['read', 'case_graph_read'];
+  const controller = new AbortController();
+  const notices: string[] = [];
+  const tools: ToolDefinition[] = [];
+  const context = {
+    cwd: side.folder,
+    sessionId: 'thread',
+    signal: controller.signal,
+    abort: () => controller.abort(),
+    ui: { notify: (message: string) => void notices.push(message) },
+  } as unknown as ExtensionContext;
+  await createLegalThreadExtension(
+    () => side.bridge,
+    () => 'zh-CN',
+  )({
+    on: (name, handler) => void (hooks[name] = handler),
+    registerTool: (tool) => void tools.push(tool),
+    registerCommand: () => undefined,
+    getActiveTools: () => active,
+    setActiveTools: (names) => void (active = [...names]),
+    registerProvider: () => undefined,
+    setModel: async () => true,
+    setThinkingLevel: () => undefined,
+  });
+  return {
+    ...side,
+    hooks,
+    controller,
+    notices,
+    call: (toolName: string, input: unknown) =>
+      tools.find(({ name }) => name === toolName)!.execute('1', input, controller.signal, () => undefined, context),
+    activeTools: () => active,
+    begin: async () => {
+      const answer = await hooks.before_agent_start!({ systemPrompt: 'BASE' }, context);
+      return (answer as { systemPrompt: string }).systemPrompt;
+    },
+    end: () => hooks.agent_end!({}, context),
+    /** Why the tool may not run. */
+    refusal: async (toolName: string) => {
+      const answer = await hooks.tool_call!({ toolCallId: '1', toolName, input: {} }, context);
+      return (answer as { reason?: string } | undefined)?.reason;
+    },
+    finish: async (text: string) => {
+      const message = { role: 'assistant', content: [{ type: 'text', text }] };
+      const answer = await hooks.message_end!({ message }, context);
+      return (answer as { message: typeof message } | undefined)?.message.content[0]!.text ?? text;
+    },
+  };
+}
+
+test('No tool runs before the case is there, and none that writes once the lawyer has said so', async () => {
+  const { begin, refusal, end, legal, controller, activeTools } = await openThread();
+  expect(await refusal('read')).toBe('案件上下文尚未就绪');
+  const prompt = await begin();
+  expect(prompt).toMatch(/^BASE\n\n你是 Corvelane 律所办案助手。/);
+  expect(activeTools()).toEqual(expect.arrayContaining(['bash', 'case_search']));
+  expect(activeTools()).not.toContain('case_graph_read');
+  expect(await refusal('bash')).toBeUndefined();
+
+  const { id } = await legal.project('case');
+  await legal.setExecutionPolicy(id, { mode: 'yolo', commandPermission: 'read-only' });
+  await vi.waitFor(() => expect(controller.signal.aborted).toBe(true));
+  expect(await refusal('bash')).toBe('当前案件只允许读取，命令及写入已由宿主阻止。');
+  expect(await refusal('read')).toBeUndefined();
+  await end();
+  expect(await refusal('read')).toBe('案件上下文尚未就绪');
+});
+
+test('What an agent was moving when it was stopped is not left as work in progress', async () => {
+  const { begin, call, end, folder, legal } = await openThread();
+  await writeFile(join(folder, '合同.txt'), '租金五千元。');
+  await begin();
+  const { id } = await legal.project('case');
+  const [file] = (await legal.get(id)).files!;
+  const operations = [{ fileId: file!.id, toPath: '证据/合同.txt' }];
+  const moving = call('organize_case_files', { title: '整理', operations });
+  await end();
+  await moving;
+  const { tasks } = await legal.fileHistory(id);
+  expect(tasks.map(({ status }) => status)).not.toContain('running');
+  expect(tasks).toHaveLength(1);
+});
+
+test('A prompt tells of each file once, whatever it went through, and of what nobody can read', async () => {
+  const { begin, folder, notices } = await openThread();
+  await writeFile(join(folder, '意见.txt'), '第一稿');
+  await writeFile(join(folder, '坏.docx'), 'not a document');
+  await begin();
+  await writeFile(join(folder, '意见.txt'), '第二稿');
+  await writeFile(join(folder, '录像.pdf'), Buffer.alloc(50 * 1024 * 1024 + 1));
+  await writeFile(join(folder, '证言.rtf'), '{\\rtf1 }');
+  const prompt = await begin();
+  const state = JSON.parse(prompt.slice(prompt.lastIndexOf('\n'))) as Record<'documents' | 'otherFiles', string[]> & {
+    folderNotice: string;
+  };
+  expect(state.otherFiles).toEqual(['证言.rtf']);
+  expect(state.documents).toEqual([
+    { name: '坏.docx', status: 'failed', category: 'evidence' },
+    { name: '意见.txt', status: 'ready', category: 'evidence' },
+  ]);
+  expect(state.folderNotice).toContain('录像.pdf');
+  // The lawyer is told once, not at every question.
+  await begin();
+  expect(notices).toEqual([state.folderNotice]);
+});
+
+test('A case of thousands of papers leaves room for the question, and says that there are more', () => {
+  const documents = Array.from({ length: 3000 }, (_, number) => ({
+    id: `${number}`,
+    name: `${number}.pdf`,
+    status: 'ready',
+  }));
+  const snapshot = { documents, facts: [], artifacts: [] } as unknown as Matter;
+  const prompt = promptWithCase('', { snapshot } as ProjectCaseContext, undefined);
+  expect(prompt.length).toBeLessThan(80_000);
+  expect(prompt).toContain('"2999.pdf"');
+  expect(prompt).toContain('另有 2000 份较早的文件未在此列出');
+});
+
+test('Links to files lead to the version that was there, and what the agent wrote becomes a document', async () => {
+  const { begin, finish, folder, legal } = await openThread();
+  await writeFile(join(folder, '合同.txt'), '租金五千元。');
+  await begin();
+  await writeFile(join(folder, '起诉 状 (1).md'), '请求支付租金。');
+  const answer = await finish(
+    '见[诉状](起诉%20状%20(1).md)、[诉状](<起诉 状 (1).md>)、[合同](./合同.txt)、[外面](../秘密.txt)、[网页](https://a.b/c.pdf)。',
+  );
+  const { id } = await legal.project('case');
+  const { files = [] } = await legal.get(id);
+  const [contract, draft] = ['合同.txt', '起诉 状 (1).md'].map((name) => files.find((file) => file.name === name)!);
+  const link = (file: typeof draft) => `corvelane-file:${file!.id}:${file!.currentVersionId}`;
+  expect(answer).toBe(
+    `见[诉状](${link(draft)})、[诉状](${link(draft)})、[合同](${link(contract)})、[外面](../秘密.txt)、[网页](https://a.b/c.pdf)。`,
+  );
+  expect([draft!.role, contract!.role]).toEqual(['document', 'material']);
+});
+
+test('An invented source gives way to a remark; one of another case of the owner stays', async () => {
+  const { begin, finish, legal } = await openThread();
+  await begin();
+  const other = await legal.demo('complete');
+  await legal.syncFiles(other.id);
+  const known = `[[${other.documents[0]!.anchors[0]!.id}]]`;
+  const invented = known.replace(/\d+\]\]$/, '999]]');
+  expect(await finish(`已付清${invented}，见${known}，[[注]]。`)).toBe(`已付清（无此来源），见${known}，[[注]]。`);
+});

@@ -1,0 +1,45 @@
+import { availableParallelism } from 'node:os';
+import { WorkerProcesses } from '../../../base/worker-processes.ts';
+import type { DocxContent } from './build-docx.ts';
+import type { PagePicture } from './pdf.ts';
+import type { ReadBlocks } from './read-blocks.ts';
+import type { Block } from './block.ts';
+
+/** What the processes for documents can be asked. */
+export interface DocumentJobs {
+  /** The passages come first, in parts: a large table would hold up the whole program in one piece. */
+  read(input: { file: string }, tell: (blocks: Block[]) => void): Promise<Omit<ReadBlocks, 'blocks'>>;
+  hash(input: { file: string }): string;
+  drawPage(input: { file: string; page: number }): Promise<PagePicture>;
+  patchDocx(input: { bytes: Uint8Array; quote: string; replacement: string }): Promise<Uint8Array>;
+  buildDocx(input: DocxContent): Promise<Uint8Array>;
+}
+
+const program = 'document-parser.worker.js';
+const sentences = {
+  tooLarge: '材料展开后过大：内容异常或已损坏，请另存或拆分后重试。',
+  tooLong: '材料处理超时：内容过于复杂或已损坏，请另存或拆分后重试。',
+  ended: '材料处理服务已退出，请重试。',
+};
+
+/** For what the user looks at and waits for, which no import may hold up. */
+const attending = new WorkerProcesses<DocumentJobs>({ size: 1, program, sentences });
+const importing = new WorkerProcesses<DocumentJobs>({
+  size: Math.min(4, Math.ceil(availableParallelism() / 2)),
+  program,
+  sentences,
+});
+
+export const documentJobs = {
+  async read(file: string): Promise<ReadBlocks> {
+    const blocks: Block[] = [];
+    const rest = await importing.run('read', { file }, (part) => blocks.push(...(part as Block[])));
+    return { ...rest, blocks };
+  },
+  /** The SHA-256 of a file. */
+  hash: (file: string) => importing.run('hash', { file }),
+  drawPage: (file: string, page: number) => attending.run('drawPage', { file, page }),
+  patchDocx: (bytes: Uint8Array, quote: string, replacement: string) =>
+    attending.run('patchDocx', { bytes, quote, replacement }),
+  buildDocx: (content: DocxContent) => attending.run('buildDocx', content),
+};

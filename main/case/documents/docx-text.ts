@@ -1,0 +1,144 @@
+import { boxOfSymbol } from '../../../common/symbol-fonts.ts';
+import { parseXml, type XmlElement } from './xml.ts';
+
+/** The namespace of a Word document's own elements, in the form everyone writes and in the strict one. */
+const wordNamespaces = new Set([
+  'http://schemas.openxmlformats.org/wordprocessingml/2006/main',
+  'http://purl.oclc.org/ooxml/wordprocessingml/main',
+]);
+
+export function isWord(element: XmlElement, name: string): boolean {
+  return element.name === name && wordNamespaces.has(element.uri);
+}
+
+/** The text part of a document, which may have been made by anyone. */
+export function parseBody(xml: string): XmlElement {
+  try {
+    return parseXml(xml);
+  } catch (cause) {
+    throw new Error('DOCX 正文结构异常，请用 Word/WPS 打开并另存后重试。', { cause });
+  }
+}
+
+export interface DocxParagraph {
+  text: string;
+  /** The number that Word puts before it. */
+  number?: string | undefined;
+}
+
+/** What the text itself doesn't tell. */
+export interface DocxContext {
+  isHidden(run: XmlElement, paragraph: XmlElement): boolean;
+  /** Asked for each paragraph in turn. */
+  numberOf(paragraph: XmlElement): string | undefined;
+  /** The paragraphs of another file that is put in here whole. */
+  inserted(element: XmlElement): readonly DocxParagraph[];
+  /** Told of each sign that leads to a note. */
+  noted(reference: XmlElement): void;
+}
+
+/** The paragraphs of a text alone. */
+export function paragraphs(xml: string): string[] {
+  const nothing = () => undefined;
+  const context = { isHidden: () => false, numberOf: nothing, inserted: () => [], noted: nothing };
+  return readParagraphs(parseBody(xml), context).map(({ text }) => text);
+}
+
+/**
+ * The paragraphs of a Word document as a reader sees them: without deleted and hidden passages, field codes and the
+ * readings above characters. Automatic numbers stand beside the text: a quotation is looked for where they aren't.
+ */
+export function readParagraphs(root: XmlElement, context: DocxContext): DocxParagraph[] {
+  const found: DocxParagraph[] = [];
+  const readBlocks = (element: XmlElement) => {
+    /** The paragraph that the next one continues, because somebody deleted the mark between them. */
+    let continued: DocxParagraph | undefined;
+    for (const child of shownChildren(element)) {
+      if (child.name === 'altChunk') found.push(...context.inserted(child));
+      if (!isWord(child, 'p')) {
+        readBlocks(child);
+        continue;
+      }
+      const textBoxes: XmlElement[] = [];
+      const paragraph = continued ?? { text: '', number: context.numberOf(child) };
+      if (!continued) found.push(paragraph);
+      paragraph.text += textOf(child, child, context, textBoxes);
+      continued = hasDeletedMark(child) ? paragraph : undefined;
+      textBoxes.forEach(readBlocks);
+    }
+  };
+  readBlocks(root);
+  return found;
+}
+
+const noteSigns = new Set(['footnoteReference', 'endnoteReference', 'commentReference']);
+
+function textOf(element: XmlElement, paragraph: XmlElement, context: DocxContext, textBoxes: XmlElement[]): string {
+  let text = '';
+  for (const child of shownChildren(element)) {
+    if (child.name === 'r' && context.isHidden(child, paragraph)) continue;
+    if (noteSigns.has(child.name)) context.noted(child);
+    if (child.name === 'txbxContent') textBoxes.push(child);
+    else text += ownText(child) ?? textOf(child, paragraph, context, textBoxes);
+  }
+  return text;
+}
+
+/** What stands for characters; nothing for elements that only hold others. */
+function ownText(element: XmlElement): string | undefined {
+  switch (element.name) {
+    case 't':
+      return element.children.filter((child) => typeof child === 'string').join('');
+    case 'tab':
+    case 'ptab':
+      return '\t';
+    case 'br':
+    case 'cr':
+      return '\n';
+    case 'noBreakHyphen':
+      return '-';
+    case 'sym':
+      return (
+        boxOfSymbol(element.attributes['w:font'] ?? '', Number.parseInt(element.attributes['w:char'] ?? '', 16)) ?? ''
+      );
+    default:
+      return undefined;
+  }
+}
+
+/** Elements whose text is not part of what is read. */
+const unread = new Set(['del', 'moveFrom', 'instrText', 'delText', 'rt', 'pPr', 'rPr', 'tblPr', 'sectPr', 'Fallback']);
+
+function shownChildren(element: XmlElement): XmlElement[] {
+  const elements = element.children.filter((child) => typeof child !== 'string');
+  // The same content for programs of different ages.
+  if (element.name === 'AlternateContent') return elements.filter(({ name }) => name === 'Choice').slice(0, 1);
+  return elements.filter((child) => !unread.has(child.name) && !isDeletedRow(child));
+}
+
+/** An element's own part of that name. */
+export function child(element: XmlElement | undefined, name: string): XmlElement | undefined {
+  return element?.children.find((part) => typeof part === 'object' && part.name === name) as XmlElement | undefined;
+}
+
+export function valueOf(element: XmlElement | undefined): string | undefined {
+  return element?.attributes['w:val'];
+}
+
+/** A property that is there counts as set, unless it says otherwise. */
+export function isOn(element: XmlElement | undefined): boolean | undefined {
+  return element && !/^(0|false|off)$/.test(valueOf(element) ?? '');
+}
+
+function isDeletedRow(element: XmlElement): boolean {
+  return element.name === 'tr' && hasPath(element, 'trPr', 'del');
+}
+
+function hasDeletedMark(paragraph: XmlElement): boolean {
+  return hasPath(paragraph, 'pPr', 'rPr', 'del');
+}
+
+function hasPath(element: XmlElement, name?: string, ...rest: string[]): boolean {
+  if (name === undefined) return true;
+  return element.children.some((child) => typeof child !== 'string' && child.name === name && hasPath(child, ...rest));
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import type { Anchor, ArtifactRecord, Matter } from '../../../common/case.ts';
+import { exportHtml } from './export-html.ts';
+import { readableBody } from './readable-body.ts';
+
+const anchor = (ordinal: number): Anchor => ({
+  id: `d-${ordinal}`,
+  documentId: 'd',
+  ordinal,
+  text: `原文${ordinal}`,
+  label: `第 ${ordinal} 页`,
+});
+const matter = {
+  name: '张某诉<王某>',
+  position: '原告',
+  documents: [{ id: 'd', name: '合同.pdf', hash: '0123456789abcdef', anchors: [anchor(1), anchor(2)] }],
+} as unknown as Matter;
+const result = (body: string) => ({ title: '起诉状', body }) as ArtifactRecord;
+
+test('Citations are numbered by their first place, and what they cite follows', () => {
+  expect(readableBody(matter, result('甲[[d-2]]乙[[d-2]]丙[[d-1]]'))).toBe(
+    '甲[1]乙[1]丙[2]\n\n## 引用材料\n\n' +
+      '[1] 合同.pdf，第 2 页（材料版本 0123456789）\n原文2\n\n[2] 合同.pdf，第 1 页（材料版本 0123456789）\n原文1',
+  );
+  expect(readableBody(matter, result('[没有]引用'))).toBe('[没有]引用');
+  expect(() => readableBody(matter, result('[[d-3]]'))).toThrow('成果引用失效，无法导出');
+});
+
+test('A document written in English carries no Chinese of ours, unless it cites what is Chinese', () => {
+  const labels = ['第 2 页', '第 19 段 · 6.1', '第 4 行', '脚注 3', '第 3 页 · OCR 待核对', '原图 · OCR 待核对'];
+  const anchors = labels.map((label, index) => ({ ...anchor(index + 1), text: 'As agreed.', label }));
+  const lease = { ...matter.documents[0]!, name: 'Lease.pdf', anchors };
+  const english = { ...matter, name: 'Roe v Doe', position: '待确认', documents: [lease] };
+  const claim = { title: 'Claim', body: anchors.map(({ id }) => `It is so [[${id}]].`).join('\n') } as ArtifactRecord;
+  const html = exportHtml(english, claim);
+  expect(html.replaceAll(/<style>.*<\/style>/gs, '')).not.toMatch(/\p{Script=Han}|[，（）]/u);
+  const places = ['page 2', 'paragraph 19 · 6.1', 'line 4', 'footnote 3', 'page 3 · recognized text, to be checked'];
+  for (const place of places) expect(html).toContain(`Lease.pdf, ${place} (version 0123456789)`);
+  expect(exportHtml(english, { ...claim, title: '起诉状' })).toContain('引用材料');
+});
+
+test('A cited passage is quoted as it stands, whatever its signs mean elsewhere', () => {
+  const text = '5. 付款：- 5,000*2*3 元\n\n7. 见 [附件](a:b) ~~无~~\n# 号\n> 以上\n----';
+  const quoted = { ...matter, documents: [{ ...matter.documents[0]!, anchors: [{ ...anchor(1), text }] }] };
+  const html = exportHtml(quoted, result('甲[[d-1]]'));
+  const lines = html
+    .slice(html.indexOf('0123456789）'))
+    .replaceAll(/<\/?p>|<\/(body|html)>/g, '')
+    .replaceAll('&gt;', '>');
+  expect(lines.split('\n').filter(Boolean).slice(1)).toEqual(text.split('\n').filter(Boolean));
+});
+
+test('The printed page shows markup as text and leads nowhere', () => {
+  const html = exportHtml(
+    matter,
+    result(
+      '<script>alert(1)</script> **甲方：**`a<b` 100~200元，300~400元 [链接](https://example.com) ![图](https://example.com/a.png)',
+    ),
+  );
+  const body = html.slice(html.indexOf('<body>'));
+  expect(body).toContain(
+    '&lt;script&gt;alert(1)&lt;/script&gt; <strong>甲方：</strong><code>a&lt;b</code> 100~200元，300~400元 链接 图',
+  );
+  expect(body).toContain('张某诉&lt;王某&gt; · 原告');
+  const signed = exportHtml(matter, result('716,000*0.05*30\n\n签名：____日期：____\n\n_____\n\n> 引文'));
+  expect(signed).toContain(
+    '<p>716,000*0.05*30</p>\n<p>签名：____日期：____</p>\n<p>_____</p>\n<blockquote>\n<p>引文</p>',
+  );
+  // Whoever files a pleading leaves the last pages away.
+  const filed = exportHtml(matter, { ...result('甲[[d-1]]'), kind: 'draft' });
+  expect(filed).toContain('<div class="appendix"><h2>引用材料</h2>');
+  expect(html).toContain(`content="default-src 'none'; style-src 'unsafe-inline'"`);
+});

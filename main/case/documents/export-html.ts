@@ -1,0 +1,60 @@
+import type { ArtifactRecord, Matter } from '../../../common/case.ts';
+import { lineBreak, markdown, asMeant } from './markdown.ts';
+import { readableBody } from './readable-body.ts';
+import { resultWords } from './result-words.ts';
+
+const printStyle = `
+  @page { size: A4; margin: 22mm; @bottom-center { content: counter(page); font: 10pt serif; } }
+  body { font: 12pt/1.8 "Songti SC", "SimSun", serif; color: #111; overflow-wrap: anywhere; }
+  :lang(en) body { font-family: "Times New Roman", serif; line-height: 1.5; }
+  h1 { font-size: 21pt; text-align: center; }
+  h2 { font-size: 14pt; break-after: avoid; }
+  p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
+  .headline { break-after: avoid; }
+  table { border-collapse: collapse; width: 100%; margin-bottom: 8pt; font-size: 10pt; }
+  thead { display: table-header-group; }
+  tr { break-inside: avoid; }
+  th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }
+  th { background: #eee; }
+  .appendix { break-before: page; }
+  .meta { text-align: center; font-size: 10pt; color: #555; }
+`;
+
+/** A result as a page to be printed. It loads nothing and runs nothing, whatever the text says. */
+export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
+  const title = escapeHtml(artifact.title);
+  // Escaped first: markup that somebody wrote into the text shows as text, while the Markdown still takes effect.
+  const text = escapeHtml(asMeant(readableBody(matter, artifact)))
+    // Here it means that the line is quoted.
+    .replace(/^[ \\]*(&gt; ?)+/gm, (signs) => signs.replaceAll('&gt;', '>'));
+  const body = markdown.parse(text, { async: false }).replaceAll(lineBreak, '<br>');
+  const { language, subtitle, sources } = resultWords(artifact);
+  const appendix = artifact.kind === 'draft' ? body.lastIndexOf(`<h2>${sources}</h2>`) : -1;
+  return `<!doctype html>
+<html lang="${language}">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
+<title>${title}</title>
+<style>${printStyle}</style>
+</head>
+<body>
+<h1>${title}</h1>
+<p class="meta">${escapeHtml(subtitle(matter))}</p>
+${appendix < 0 ? body : `${body.slice(0, appendix)}<div class="appendix">${body.slice(appendix)}</div>`}
+</body>
+</html>
+`;
+}
+
+const entities: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => entities[character]!);
+}

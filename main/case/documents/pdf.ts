@@ -1,0 +1,184 @@
+import { createRequire } from 'node:module';
+import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { type Canvas, createCanvas } from '@napi-rs/canvas';
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { repairRadicals } from '../../../common/pdf-text.ts';
+import { type Drawing, hasOutlines, verticalText } from './page-drawing.ts';
+import { pageText } from './page-text.ts';
+import { addedTexts } from './typed-texts.ts';
+
+/** Reading PDF files. It keeps a processor busy and needs much memory, so it happens in a thread of its own. */
+
+// Node 20 lacks two functions that the PDF reader takes for granted. Without the second one pages are drawn blank.
+const promises = Promise as unknown as { withResolvers?: unknown };
+promises.withResolvers ??= function <Value>(this: PromiseConstructor) {
+  let resolve: unknown;
+  let reject: unknown;
+  const promise = new this<Value>((accept, refuse) => {
+    resolve = accept;
+    reject = refuse;
+  });
+  return { promise, resolve, reject };
+};
+const buffers = ArrayBuffer.prototype as unknown as { transferToFixedLength?: unknown };
+buffers.transferToFixedLength ??= function (this: ArrayBuffer, length = this.byteLength) {
+  const copy = length === this.byteLength ? this : this.slice(0, length);
+  return structuredClone(copy, { transfer: [copy] });
+};
+
+const data = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+
+type PdfDocument = Awaited<ReturnType<typeof getDocument>['promise']>;
+
+interface OpenPdf {
+  document: PdfDocument;
+  close: () => Promise<void>;
+}
+
+/** Whoever opens a document closes it. */
+async function openPdf(
+  bytes: Uint8Array,
+  options: { maxImageSize?: number; stopAtErrors?: boolean } = {},
+): Promise<OpenPdf> {
+  const task = getDocument({
+    // The reader keeps what it is given.
+    data: new Uint8Array(bytes),
+    // Without these, Chinese text in fonts that the file doesn't bring along is empty.
+    cMapUrl: `${data}/cmaps/`,
+    standardFontDataUrl: `${data}/standard_fonts/`,
+    wasmUrl: `${data}/wasm/`,
+    iccUrl: `${data}/iccs/`,
+    useSystemFonts: true,
+    disableFontFace: true,
+    maxImageSize: 2 ** 28,
+    verbosity: 0,
+    ...options,
+  });
+  try {
+    return { document: await task.promise, close: () => task.destroy() };
+  } catch (error) {
+    await task.destroy();
+    throw describePdfError(error);
+  }
+}
+
+const maxPages = 250;
+/** A page with less text may be a picture with a page number on it. */
+const minPageCharacters = 15;
+
+export interface PageText {
+  text: string;
+  /** The page shows more than this text: a picture, or letters drawn as outlines. */
+  isPartial: boolean;
+}
+
+/** The text of every page, as far as the file holds any. */
+export async function readPdfPages(file: string): Promise<PageText[]> {
+  const bytes = await readFile(file);
+  const { document, close } = await openPdf(bytes);
+  const drawings = new PageDrawings(bytes);
+  try {
+    if (document.numPages > maxPages) throw new Error('首版每份 PDF 支持至多 250 页，请拆分后导入');
+    const pages: PageText[] = [];
+    for (let number = 1; number <= document.numPages; number++) {
+      const page = await document.getPage(number);
+      const { items, styles } = await page.getTextContent();
+      const { typed, remarks } = await addedTexts(page);
+      page.cleanup();
+      const pieces = items.filter((item) => 'str' in item);
+      const own = pageText(pieces).trim();
+      // Scans have nothing but pictures. A page that is blank after all is found out when it is drawn to be recognised.
+      if (own === '' && pages.some(({ isPartial }) => isPartial)) {
+        pages.push({ text: '', isPartial: true });
+        continue;
+      }
+      const isVertical = Object.values(styles).some(({ vertical }) => vertical);
+      const isShort = own.length < minPageCharacters;
+      const vertical = isVertical || isShort ? verticalText(await drawings.of(number)) : undefined;
+      const text =
+        vertical === undefined ? pageText(pieces, typed) : [vertical, ...typed.map(({ text }) => text)].join('\n');
+      // What was typed onto a scanned form doesn't tell what the form says.
+      const isPartial = isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number));
+      pages.push({ text: [repairRadicals(text).trim(), ...remarks].filter(Boolean).join('\n'), isPartial });
+    }
+    return pages;
+  } finally {
+    await drawings.close();
+    await close();
+  }
+}
+
+/** What the pages of a file draw, told without unpacking a single picture. Nothing is opened before it is needed. */
+class PageDrawings {
+  private readonly bytes: Uint8Array;
+  private readonly opened = new Map<boolean, Promise<OpenPdf>>();
+
+  constructor(bytes: Uint8Array) {
+    this.bytes = bytes;
+  }
+
+  /** All steps but the pictures, which are larger than allowed here. With `stopAtErrors` the first of them ends the list. */
+  async of(number: number, stopAtErrors = false): Promise<Drawing> {
+    const opening = this.opened.get(stopAtErrors) ?? openPdf(this.bytes, { maxImageSize: 0, stopAtErrors });
+    this.opened.set(stopAtErrors, opening);
+    const page = await (await opening).document.getPage(number);
+    const { fnArray, argsArray } = await page.getOperatorList();
+    page.cleanup();
+    return { fnArray, argsArray };
+  }
+
+  /** True when the page shows pictures or outlines. */
+  async showMore(number: number): Promise<boolean> {
+    const drawing = await this.of(number);
+    const untilPicture = await this.of(number, true);
+    return untilPicture.fnArray.length < drawing.fnArray.length || hasOutlines(drawing);
+  }
+
+  async close(): Promise<void> {
+    // One that couldn't be opened was told of when it was asked for.
+    for (const opening of this.opened.values()) await (await opening.catch(() => undefined))?.close();
+  }
+}
+
+export interface PagePicture {
+  /** PNG, sharp enough to be read by a model and by people. */
+  png: Uint8Array;
+  /** Nothing that could be read stands on it, as on the back of a scanned sheet. */
+  isBlank: boolean;
+}
+
+export async function drawPdfPage(file: string, number: number): Promise<PagePicture> {
+  const { document, close } = await openPdf(await readFile(file));
+  try {
+    if (!(number >= 1 && number <= document.numPages)) throw new Error('页码不存在');
+    const page = await document.getPage(number);
+    const { width, height } = page.getViewport({ scale: 1 });
+    const viewport = page.getViewport({ scale: Math.min(1.5, 1800 / Math.max(width, height)) });
+    const canvas = createCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
+    // The reader knows the canvas of browsers, of which this one is a likeness.
+    await page.render({ canvas: canvas as never, viewport }).promise;
+    return { png: canvas.toBuffer('image/png'), isBlank: isBlank(canvas) };
+  } finally {
+    await close();
+  }
+}
+
+/** The edges don't count: they show punched holes and the shadow of the scanner's lid. */
+function isBlank(canvas: Canvas): boolean {
+  const { width, height } = canvas;
+  const [left, top] = [Math.floor(width * 0.08), Math.floor(height * 0.04)];
+  const { data } = canvas.getContext('2d').getImageData(left, top, width - 2 * left, height - 2 * top);
+  const paper = data.filter((_, index) => index % 4 === 1).toSorted();
+  const brightness = paper[paper.length >> 1] ?? 255;
+  // A few specks of dust, less than a sign takes.
+  return paper.findIndex((value) => value > brightness - 50) < 80;
+}
+
+function describePdfError(error: unknown): Error {
+  const name = error instanceof Error ? error.name : '';
+  if (name === 'PasswordException') return new Error('PDF 设有密码，请移除密码后重新导入。', { cause: error });
+  const isLocked = error instanceof Error && /encrypt|crypto/i.test(error.message);
+  if (isLocked) return new Error('PDF 已用证书加密，请向提供方索取未加密的副本。', { cause: error });
+  return new Error('PDF 文件已损坏或不完整，请重新导出后导入。', { cause: error });
+}

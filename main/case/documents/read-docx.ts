@@ -1,0 +1,136 @@
+import { shortenLine } from '../../../base/shorten-line.ts';
+import { ClauseNumbers } from './clause-numbers.ts';
+import { type DocxParts, readDocxParts } from './docx-package.ts';
+import { DocxStyles } from './docx-styles.ts';
+import { type DocxParagraph, parseBody, readParagraphs } from './docx-text.ts';
+import { decodeHtml, htmlParagraphs, readWebArchive } from './html-text.ts';
+import { descendants, type XmlElement } from './xml.ts';
+import type { Block } from './block.ts';
+
+/**
+ * The passages of a Word document: its paragraphs, and behind them its notes and what people remarked in its margin, so
+ * that these move no paragraph's number.
+ */
+export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
+  return readDocxParts(bytes, async (parts) => {
+    const references: XmlElement[] = [];
+    const root = parseBody(parts.body);
+    const paragraphs = await readText(parts, root, (reference) => references.push(reference));
+    const notes = [
+      ...(await readNotes(parts, 'footnote', references)),
+      ...(await readNotes(parts, 'endnote', references)),
+      ...(await readNotes(parts, 'comment', references, root)),
+    ];
+    return [...paragraphBlocks(paragraphs), ...notes];
+  });
+}
+
+async function readText(
+  parts: DocxParts,
+  root: XmlElement,
+  noted: (reference: XmlElement) => void,
+): Promise<DocxParagraph[]> {
+  const styles = new DocxStyles(await parts.related('styles'));
+  const numbers = new ClauseNumbers(await parts.related('numbering'), styles);
+  const inserted = new Map<XmlElement, DocxParagraph[]>();
+  for (const element of descendants(root)) {
+    if (element.name === 'altChunk') inserted.set(element, await readInserted(parts, element));
+  }
+  return readParagraphs(root, {
+    isHidden: (run, paragraph) => styles.isHidden(run, paragraph),
+    numberOf: (paragraph) => numbers.next(paragraph),
+    inserted: (element) => inserted.get(element) ?? [],
+    noted,
+  });
+}
+
+/** Web systems put a whole page into an otherwise empty document; Word takes it in when the document is saved. */
+async function readInserted(parts: DocxParts, element: XmlElement): Promise<DocxParagraph[]> {
+  const part = await parts.linked(element.attributes['r:id'] ?? '');
+  if (!part) return [];
+  const { name, bytes } = part;
+  if (/\.docx$/i.test(name))
+    return readDocxParts(bytes, (inner) => readText(inner, parseBody(inner.body), () => undefined));
+  if (/\.txt$/i.test(name)) return [{ text: decodeHtml(bytes) }];
+  const page = /\.mht(ml)?$/i.test(name) ? readWebArchive(bytes) : /\.x?html?$/i.test(name) && decodeHtml(bytes);
+  if (typeof page !== 'string') {
+    throw new Error('DOCX 中嵌入了无法直接读取的内容，请用 Word/WPS 打开并另存后重新导入。');
+  }
+  return htmlParagraphs(page).map((text) => ({ text }));
+}
+
+/** Of an author, and of the words that a remark stands beside. */
+const longestName = 30;
+
+const noteLabels = { footnote: '脚注', endnote: '尾注', comment: '批注' } as const;
+
+/** Only what the text leads to, in the order and with the numbers that a reader finds. */
+async function readNotes(
+  parts: DocxParts,
+  kind: keyof typeof noteLabels,
+  references: readonly XmlElement[],
+  root?: XmlElement,
+): Promise<Block[]> {
+  const wanted = references
+    .filter(({ name }) => name === `${kind}Reference`)
+    .map(({ attributes }) => attributes['w:id']);
+  const xml = wanted.length > 0 ? await parts.related(`${kind}s`) : undefined;
+  if (xml === undefined) return [];
+  const notes = new Map<string | undefined, XmlElement>();
+  for (const element of descendants(parseBody(xml)))
+    if (element.name === kind) notes.set(element.attributes['w:id'], element);
+  const styles = new DocxStyles(await parts.related('styles'));
+  const context = {
+    isHidden: (run: XmlElement, paragraph: XmlElement) => styles.isHidden(run, paragraph),
+    numberOf: () => undefined,
+    inserted: () => [],
+    noted: () => undefined,
+  };
+  const remarkedOn = root ? remarkedTexts(root) : undefined;
+  return wanted.flatMap((id, index) => {
+    const note = notes.get(id);
+    const text = note ? readParagraphs(note, context).map(({ text }) => text) : [];
+    const whole = text.join('\n').trim();
+    // "Not agreed" says nothing without who wrote it, and beside which words.
+    const words = shortenLine(remarkedOn?.get(id) ?? '', longestName);
+    const label = [
+      `${noteLabels[kind]} ${index + 1}`,
+      shortenLine(note?.attributes['w:author'] ?? '', longestName),
+      words && `“${words}”`,
+    ];
+    return whole === '' ? [] : [{ text: whole, label: label.filter(Boolean).join(' · ') }];
+  });
+}
+
+/** The words that each remark stands beside, or their beginning. */
+function remarkedTexts(root: XmlElement): ReadonlyMap<string | undefined, string> {
+  const texts = new Map<string | undefined, string>();
+  const open = new Set<string | undefined>();
+  for (const { name, attributes, children } of descendants(root)) {
+    if (name === 'commentRangeStart') open.add(attributes['w:id']);
+    else if (name === 'commentRangeEnd') open.delete(attributes['w:id']);
+    if (name !== 't') continue;
+    const words = children.filter((child) => typeof child === 'string').join('');
+    for (const id of open) {
+      const text = (texts.get(id) ?? '') + words;
+      texts.set(id, text);
+      // More is not shown. Thousands of remarks on a whole document would take gigabytes.
+      if (text.trim().length > longestName) open.delete(id);
+    }
+  }
+  return texts;
+}
+
+export function paragraphBlocks(paragraphs: readonly DocxParagraph[]): Block[] {
+  return paragraphs
+    .flatMap(({ text, number }) => {
+      const parts = text.split(/\n\s*\n/).map((part) => part.trim());
+      return parts
+        .filter((part) => part !== '')
+        .map((part, index) => ({ part, number: index === 0 ? number : undefined }));
+    })
+    .map(({ part, number }, index) => ({
+      text: part,
+      label: `第 ${index + 1} 段${number === undefined ? '' : ` · ${number}`}`,
+    }));
+}

@@ -1,0 +1,21 @@
+import type { ArtifactRecord, Matter } from '../../../common/case.ts';
+import { findPassage } from '../../../common/find-passage.ts';
+import { citation, citedIds } from './citations.ts';
+import { verbatim } from './markdown.ts';
+import { resultWords } from './result-words.ts';
+
+/** The text of a result with numbered citations, followed by what they cite. */
+export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'title' | 'body'>): string {
+  const cited = citedIds(artifact.body);
+  if (cited.length === 0) return artifact.body;
+  const words = resultWords(artifact);
+  const references = cited.map((id, index) => {
+    const passage = findPassage(matter, id);
+    if (!passage) throw new Error('成果引用失效，无法导出');
+    const { document, anchor } = passage;
+    const source = words.source(document.name, anchor.label, document.hash.slice(0, 10));
+    return `[${index + 1}] ${verbatim(`${source}\n${anchor.text}`)}`;
+  });
+  const body = artifact.body.replace(citation, (_, id: string) => `[${cited.indexOf(id) + 1}]`);
+  return `${body}\n\n## ${words.sources}\n\n${references.join('\n\n')}`;
+}

@@ -1,0 +1,52 @@
+import type { ArtifactRecord, Matter } from '../../../common/case.ts';
+
+/** What the program itself writes into a result, in the language that the result is written in. */
+export interface ResultWords {
+  language: 'zh-CN' | 'en';
+  /** The heading of what is cited. */
+  sources: string;
+  /** Names a cited passage: its document, its place in it and the exact version. */
+  source: (name: string, label: string, version: string) => string;
+  /** The line below the title. */
+  subtitle: (matter: Pick<Matter, 'name' | 'position'>) => string;
+}
+
+const chinese: ResultWords = {
+  language: 'zh-CN',
+  sources: '引用材料',
+  source: (name, label, version) => `${name}，${label}（材料版本 ${version}）`,
+  subtitle: ({ name, position }) => `${name} · ${position}`,
+};
+
+const english: ResultWords = {
+  language: 'en',
+  sources: 'Sources',
+  source: (name, label, version) => `${name}, ${englishLabel(label)} (version ${version})`,
+  // No court reads "待确认", which stands for a position that nobody has named yet.
+  subtitle: ({ name, position }) => [name, position].filter((part) => !isChinese(part)).join(' · '),
+};
+
+/** A document with no Chinese character in its own text may go where nobody reads Chinese. */
+export function resultWords({ title, body }: Pick<ArtifactRecord, 'title' | 'body'>): ResultWords {
+  return isChinese(title) || isChinese(body) ? chinese : english;
+}
+
+export function isChinese(text: string): boolean {
+  return /\p{Script=Han}/u.test(text);
+}
+
+const places: readonly (readonly [RegExp, string])[] = [
+  [/^第 (\d+) 页/, 'page $1'],
+  [/^第 (\d+) 段/, 'paragraph $1'],
+  [/^第 (\d+) 行/, 'line $1'],
+  [/^脚注 /, 'footnote '],
+  [/^尾注 /, 'endnote '],
+  [/^批注 /, 'comment '],
+  [/^原图/, 'image'],
+  [/OCR 待核对$/, 'recognized text, to be checked'],
+];
+
+/** Passages are stored with the Chinese name of their place. */
+function englishLabel(label: string): string {
+  return places.reduce((text, [pattern, words]) => text.replace(pattern, words), label);
+}

@@ -1,0 +1,88 @@
+import { resolve } from 'node:path';
+import type { Matter } from '../../../common/case.ts';
+import type { TaskSessionOptions } from '../../../runtime-driver/src/task-session.ts';
+import { buildCreateSessionOptions } from '../../store/model-settings.ts';
+import type { DesktopAppStore } from '../../store/store.ts';
+import { caseFiles } from '../files/case-files.ts';
+import type { CaseGraphOperations } from '../record/case-graph.ts';
+import { MatterStore, type ReportMatter } from '../record/matter-store.ts';
+import type { CaseSide } from './case-side.ts';
+import { publishActivation } from './graph-activation.ts';
+import { graphOwnerRoot, type OwnerCaseContext } from './owner-context.ts';
+import { AgentExecutionPolicyService } from '../agent/policy/execution-policy.ts';
+import { LegalWorkflow } from '../agent/runs/legal-workflow.ts';
+
+/** Opens the cases of an owner, and first the case graph that was asked for before the program started. */
+export async function openOwnerContext(side: CaseSide, ownerId: string, startupAt: string): Promise<OwnerCaseContext> {
+  const root = graphOwnerRoot(side.root, ownerId);
+  const tell = () => publishActivation(side);
+  // The windows would go on asking for the restart that has just been.
+  const onBegin = () => void tell().catch(console.error);
+  await side.graphs?.prepareGraphActivation(root, ownerId, { startupAt, onBegin });
+  await tell();
+  const graph = await openGraph(side, root, ownerId);
+  try {
+    const store = new MatterStore(root, graph);
+    const interrupted = await store.initialize();
+    if (graph) await takeBackRights(graph, interrupted, ownerId);
+    await graph?.recoverPublications();
+    const publish: ReportMatter = (matter) => side.publish('onChanged', matter);
+    const files = caseFiles(store, publish);
+    files.projectEntryMoved = (matter, fromPath, toPath) => {
+      if (side.account.ownerId !== ownerId) return;
+      for (const { id: workspaceId, path } of side.application.state.workspaces) {
+        if (resolve(path) !== matter.projectPath) continue;
+        side.publish('onProjectEntryMoved', { workspaceId, matterId: matter.id, fromPath, toPath });
+      }
+    };
+    const policy = new AgentExecutionPolicyService(store, publish);
+    const { account, driver } = side;
+    const selection = (matter?: Matter) => modelOf(side.application, matter);
+    const workflow = new LegalWorkflow({ store, graph, driver, account, policy, publish, selection });
+    return { ownerId, store, files, policy, graph, workflow };
+  } catch (error) {
+    // The next attempt opens it anew, which it would refuse while this one is there.
+    if (graph) {
+      await graph.close().catch(() => undefined);
+      side.openGraphs.delete(graph);
+    }
+    throw error;
+  }
+}
+
+/** A run takes back at its end what it was allowed; one that was killed with the program could not. */
+async function takeBackRights(
+  graph: CaseGraphOperations,
+  interrupted: readonly string[],
+  accountId: string,
+): Promise<void> {
+  for (const id of interrupted) {
+    try {
+      const ofRuns = (await graph.grants(id)).filter(({ agentId }) => agentId !== undefined);
+      for (const grant of ofRuns) await graph.revoke(id, grant.id, { kind: 'human', id: grant.createdBy, accountId });
+    } catch (error) {
+      console.error(`[case-graph] the rights of an interrupted run could not be taken back in the case ${id}`, error);
+    }
+  }
+}
+
+async function openGraph(side: CaseSide, root: string, ownerId: string): Promise<CaseGraphOperations | undefined> {
+  if (!(await side.graphs?.caseGraphEnabled(root))) return undefined;
+  const graph = side.graphs!.open(root, ownerId, () => side.account.ownerId === ownerId);
+  side.openGraphs.add(graph);
+  return graph;
+}
+
+/** The model that the settings of the case's own project name: a firm may keep a case to a model in the house. */
+async function modelOf(
+  application: DesktopAppStore,
+  matter: Matter | undefined,
+): Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>> {
+  const { workspaces, selectedWorkspaceId } = application.state;
+  const own = workspaces.find(({ path }) => resolve(path) === matter?.projectPath)?.id;
+  const options = await buildCreateSessionOptions(application, own ?? selectedWorkspaceId);
+  return {
+    ...(options?.initialModel && { model: options.initialModel }),
+    ...(options?.initialThinkingLevel && { thinkingLevel: options.initialThinkingLevel }),
+  };
+}

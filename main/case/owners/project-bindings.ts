@@ -1,0 +1,48 @@
+import { resolve } from 'node:path';
+import { type Matter, unnamedObjective, unnamedPosition } from '../../../common/case.ts';
+import type { WorkspaceRecord } from '../../../common/state.ts';
+import type { DesktopAppStore } from '../../store/store.ts';
+import type { MatterStore } from '../record/matter-store.ts';
+import type { OwnerCaseContext } from './owner-context.ts';
+
+type Workspace = Pick<WorkspaceRecord, 'name' | 'path'>;
+
+export function findWorkspace({ state }: DesktopAppStore, id: string): WorkspaceRecord {
+  const workspace = state.workspaces.find((workspace) => workspace.id === id);
+  if (!workspace) throw new Error('项目不存在');
+  return workspace;
+}
+
+/** Finds the case of a project's folder, and makes it when there is none. */
+export class ProjectBindings {
+  private readonly underWay = new Map<string, Promise<Matter>>();
+
+  /** Those who ask at the same time share one search, or the folder would get two cases. */
+  caseOf({ ownerId, store }: OwnerCaseContext, workspace: Workspace): Promise<Matter> {
+    const key = `${ownerId}:${resolve(workspace.path)}`;
+    const known = this.underWay.get(key);
+    if (known) return known;
+    const binding = bind(store, workspace).finally(() => {
+      if (this.underWay.get(key) === binding) this.underWay.delete(key);
+    });
+    this.underWay.set(key, binding);
+    return binding;
+  }
+
+  clear(): void {
+    this.underWay.clear();
+  }
+}
+
+async function bind(store: MatterStore, { name, path }: Workspace): Promise<Matter> {
+  const folder = resolve(path);
+  const known = await store.caseOfFolder(folder);
+  const matter = known === undefined ? await createFor(store, name, folder) : await store.get(known);
+  if (matter.name === name) return matter;
+  return store.mutate(matter.id, (matter) => void (matter.name = name));
+}
+
+async function createFor(store: MatterStore, name: string, folder: string): Promise<Matter> {
+  const created = await store.create({ name, position: unnamedPosition, objective: unnamedObjective });
+  return store.mutate(created.id, (matter) => void (matter.projectPath = folder));
+}

@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto';
+import type { ArtifactRecord, FactKind, Matter } from '../../../common/case.ts';
+import { findPassage } from '../../../common/find-passage.ts';
+import { now } from '../../../base/now.ts';
+import { citedIds } from '../documents/citations.ts';
+import { requireText } from './required.ts';
+import type { CaseRecords } from './case-records.ts';
+
+/** Facts and results as the lawyer corrects them. */
+
+const factKinds: readonly unknown[] = ['record', 'statement', 'inference', 'confirmed'] satisfies FactKind[];
+
+export async function updateFact(
+  store: CaseRecords,
+  id: string,
+  factId: string,
+  text: string,
+  kind: FactKind,
+): Promise<Matter> {
+  if (!factKinds.includes(kind)) throw new Error('无效的事实类型');
+  return store.mutate(id, (matter) => {
+    const fact = matter.facts.find((fact) => fact.id === factId);
+    if (!fact) throw new Error('事实不存在');
+    fact.history.push({ text: fact.text, kind: fact.kind, changedAt: now() });
+    fact.text = requireText(text, '事实', 10_000);
+    fact.kind = kind;
+    matter.revision++;
+  });
+}
+
+/** Stores the text as a new version; the one it was made from stays. */
+export async function saveArtifact(
+  store: CaseRecords,
+  id: string,
+  artifactId: string,
+  body: string,
+  reviewed: boolean,
+): Promise<Matter> {
+  return store.mutate(id, (matter) => {
+    const parent = matter.artifacts.find((artifact) => artifact.id === artifactId);
+    if (!parent) throw new Error('成果不存在');
+    const { reviewedAt: _, ...inherited } = parent;
+    const createdAt = now();
+    const version: ArtifactRecord = {
+      ...inherited,
+      id: randomUUID(),
+      parentId: parent.id,
+      body: requireText(body, '成果正文', 200_000),
+      status: 'draft',
+      createdAt,
+      ...(reviewed && { status: 'reviewed', reviewedAt: createdAt, basedOnRevision: matter.revision }),
+    };
+    if (citedIds(version.body).some((cited) => !findPassage(matter, cited))) {
+      throw new Error('成果包含无效引用，请先修正来源');
+    }
+    matter.artifacts.push(version);
+  });
+}
+
+/** The identity that all versions of a result share. */
+export function artifactRootIdentity(matter: Matter, artifact: ArtifactRecord): string {
+  const visited = new Set<ArtifactRecord>();
+  let current = artifact;
+  while (!visited.has(current)) {
+    visited.add(current);
+    const { parentId } = current;
+    current = matter.artifacts.find(({ id }) => id === parentId) ?? current;
+  }
+  return current.fileId ?? current.id;
+}

@@ -1,0 +1,134 @@
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { renameWorkspace } from '../../threads/workspaces.ts';
+import { openCaseSide } from '../testing/open-case-side.ts';
+
+test('A project has one case, which bears its name', async () => {
+  const { legal, application } = await openCaseSide();
+  const [first, second] = await Promise.all([legal.project('case'), legal.project('case')]);
+  expect(first).toMatchObject({ name: '张某诉王某', position: '待确认', objective: '根据对话中的律师要求办理' });
+  expect(second.id).toBe(first.id);
+  await renameWorkspace(application, 'case', '张某诉王某（二审）');
+  expect(await legal.project('case')).toMatchObject({ id: first.id, name: '张某诉王某（二审）' });
+  expect(await legal.list()).toHaveLength(1);
+  await expect(legal.project('gone')).rejects.toThrow('项目不存在');
+});
+
+test('A case can take over a project that is still empty, and no other', async () => {
+  const { legal, folder } = await openCaseSide();
+  const created = await legal.create({ name: '旧案', position: '原告', objective: '收回租金' });
+  const linked = await legal.linkProject('case', created.id);
+  expect(linked).toMatchObject({ id: created.id, name: '张某诉王某', projectPath: folder });
+  await writeFile(join(folder, '借条.txt'), '今借到五万元。');
+  await legal.syncFiles(created.id);
+  const other = await legal.create({ name: '另案', position: '原告', objective: '收回租金' });
+  await expect(legal.linkProject('case', other.id)).rejects.toThrow('当前项目已有案件材料，请建立新项目后关联');
+});
+
+test('The lawyer’s words about a case are kept as a whole or not at all', async () => {
+  const { legal } = await openCaseSide();
+  const { id } = await legal.project('case');
+  const details = { matterId: id, parties: '  ', position: ' 原告 ', objective: '收回租金' };
+  expect(await legal.updateProject('case', details)).toMatchObject({ parties: '', position: '原告', revision: 1 });
+  const tooLong = { ...details, position: '被告', parties: '张'.repeat(4001) };
+  await expect(legal.updateProject('case', tooLong)).rejects.toThrow('当事人信息过长或无效');
+  await expect(legal.updateProject('case', { ...details, matterId: 'other' })).rejects.toThrow('请重试');
+  expect(await legal.get(id)).toMatchObject({ position: '原告', revision: 1 });
+});
+
+test('An import takes all it can and names the rest; what refuses it whole changes nothing', async () => {
+  const { legal, write, shell, window } = await openCaseSide();
+  const { id } = await legal.project('case');
+  const chosen = dirname(await write('outside/证据/子/a.txt', '租金五千元。'));
+  await write('outside/证据/子/.hidden.txt', '看不见。');
+  await write('outside/证据/子/坏.pdf', '不是 PDF');
+  await write('outside/证据/子/大.txt', Buffer.alloc(50 * 1024 * 1024 + 1));
+  const folder = dirname(chosen);
+  shell.answers.folders.push(folder);
+  await expect(legal.importFiles(id, undefined, true)).rejects.toThrow(/^大\.txt：每份材料须不超过 50 MB$/);
+  expect(shell.dialogs).toEqual([{ kind: 'folders', title: 'Choose a folder of case materials', parent: window }]);
+  const { files = [] } = await legal.get(id);
+  const paths = new Set(files.map(({ relativePath }) => relativePath));
+  expect(paths).toEqual(new Set(['材料/证据/子/a.txt', '材料/证据/子/坏.pdf']));
+
+  await symlink(folder, join(folder, 'link'));
+  await expect(legal.importFiles(id, [folder])).rejects.toThrow('请导入实际文件，暂不接受符号链接');
+  for (let index = 1; index <= 500; index++) await write(`outside/many/${index}.txt`, '');
+  const many = dirname(await write('outside/many/last', ''));
+  await expect(legal.importFiles(id, [many])).rejects.toThrow('文件夹层级或文件数量超过限制，请分批导入');
+  const list = Array.from({ length: 501 }, () => folder);
+  await expect(legal.importFiles(id, list)).rejects.toThrow('材料列表无效，单次最多导入 500 份材料');
+  expect((await legal.importFiles(id, [])).files).toEqual(files);
+});
+
+test('What is exported goes where the lawyer chose, and replaces a file only when it is complete', async () => {
+  const { legal, folder, write, shell } = await openCaseSide();
+  await writeFile(join(folder, '借条.txt'), '今借到五万元。');
+  const matter = await legal.syncFiles((await legal.project('case')).id);
+  const [file] = matter.files!;
+  expect(await legal.copyFile(matter.id, { fileId: file!.id })).toBeNull();
+  const target = await write('out/借条.txt', '旧');
+  shell.answers.savePaths.push(target);
+  expect(await legal.copyFile(matter.id, { fileId: file!.id })).toBe(target);
+  expect(await readFile(target, 'utf8')).toBe('今借到五万元。');
+
+  const refs = [{ fileId: file!.id, versionId: file!.currentVersionId }];
+  expect(await legal.exportHandoff(matter.id, refs)).toBeNull();
+  expect((await legal.get(matter.id)).handoffs).toBeUndefined();
+  shell.answers.savePaths.push(join(dirname(target), '交接.zip'));
+  await legal.exportHandoff(matter.id, refs);
+  expect((await legal.get(matter.id)).handoffs).toMatchObject([{ files: refs }]);
+
+  const demo = await legal.demo('complete');
+  const [analysis] = demo.artifacts;
+  for (const format of ['docx', 'pdf'] as const) {
+    shell.answers.savePaths.push(join(dirname(target), `分析.${format}`));
+    await legal.exportArtifact(demo.id, analysis!.id, format);
+  }
+  await expect(legal.exportArtifact('no case', '', 'txt' as 'pdf')).rejects.toThrow('导出格式无效');
+  expect(new Set(await readdir(dirname(target)))).toEqual(new Set(['交接.zip', '借条.txt', '分析.docx', '分析.pdf']));
+});
+
+test('A file that the lawyer attached is taken into the case once, and no other path of an answer is', async () => {
+  const { legal, write, shown } = await openCaseSide();
+  const { id } = await legal.project('case');
+  const [attached, secret] = [await write('outside/来函.txt', '请付款。'), await write('outside/secret.txt', '密码')];
+  const attachment = { kind: 'file', fsPath: attached, mimeType: 'text/plain', name: '来函.txt' } as const;
+  const message = {
+    kind: 'message',
+    id: '1',
+    createdAt: '',
+    role: 'user',
+    text: '',
+    attachments: [attachment],
+  } as const;
+  await expect(legal.resolveFile(id, attached)).rejects.toThrow();
+  shown.transcript = { workspaceId: 'case', sessionId: 'one', transcript: [message] };
+  const ref = await legal.resolveFile(id, attached);
+  expect(await legal.previewFile(id, ref)).toMatchObject({ file: { name: '来函.txt' } });
+  expect(await legal.resolveFile(id, attached)).toEqual(ref);
+  expect((await legal.get(id)).files).toHaveLength(1);
+  await expect(legal.resolveFile(id, secret)).rejects.toThrow();
+});
+
+test('A watched folder is read again when something in it changed', async () => {
+  const { legal, folder, published } = await openCaseSide();
+  const { id } = await legal.project('case');
+  await legal.syncFiles(id);
+  await mkdir(join(folder, '证据', '往来'), { recursive: true });
+  await writeFile(join(folder, '证据', '往来', '信.txt'), '请付款。');
+  const lastNames = () =>
+    published.flatMap(([event, payload]) => (event === 'onChanged' ? [payload] : [])).at(-1)?.files;
+  await vi.waitFor(() => expect(lastNames()).toMatchObject([{ relativePath: '证据/往来/信.txt' }]));
+});
+
+test('Requests about cases wait for nobody while the account changes, and tell nobody of another’s cases', async () => {
+  const { legal, bridge } = await openCaseSide();
+  const { id } = await legal.project('case');
+  expect(await legal.bootstrap()).toMatchObject({ account: { user: null }, matters: [{ id }] });
+  expect(bridge.account.ownerId).toBe('local');
+  expect(await legal.graphAvailable()).toBe(false);
+  await expect(legal.graphHistory(id)).rejects.toThrow('案件图暂未启用，现有案件和历史保持可用');
+  await expect(legal.beginBrowserLogin()).rejects.toThrow('尚未配置账号服务');
+});

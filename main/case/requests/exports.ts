@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto';
+import { writeFile } from 'node:fs/promises';
+import { inLanguage } from '../../store/in-language.ts';
+import type { ArtifactRecord, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
+import { now } from '../../../base/now.ts';
+import { replaceFile } from '../../../base/replace-file.ts';
+import { withNativeDialog } from '../../services/native-dialogs.ts';
+import { createDocx } from '../documents/create-docx.ts';
+import { type CaseRequest, type CaseSide } from '../owners/case-side.ts';
+
+/** What leaves the application as a file of the lawyer's choice. Each answers the chosen path, or null when given up. */
+
+export async function copyFile(
+  side: CaseSide,
+  { window, owner }: CaseRequest,
+  id: string,
+  ref: OpenFileRef,
+): Promise<string | null> {
+  const { file, bytes } = await owner.files.bytes(id, ref);
+  const path = await choosePath(side, window, {
+    title: inLanguage(side.application, '另存为', 'Save as'),
+    defaultPath: file.name,
+  });
+  if (path === undefined) return null;
+  await replaceFile(path, (temporary) => writeFile(temporary, bytes));
+  return path;
+}
+
+export async function exportHandoff(
+  side: CaseSide,
+  { window, owner }: CaseRequest,
+  id: string,
+  refs: readonly FileRef[],
+): Promise<string | null> {
+  const { files, store } = owner;
+  const handoff = await files.handoff(id, refs);
+  const path = await choosePath(side, window, {
+    title: inLanguage(side.application, '导出案件交接包', 'Save handoff package'),
+    defaultPath: inLanguage(side.application, '案件交接.zip', 'Case handoff.zip'),
+    extension: 'zip',
+  });
+  if (path === undefined) return null;
+  await handoff.save(path);
+  const matter = await store.mutate(id, (matter) => {
+    (matter.handoffs ??= []).push({ id: randomUUID(), createdAt: now(), files: handoff.refs });
+  });
+  side.publish('onChanged', matter);
+  return path;
+}
+
+export async function exportArtifact(
+  side: CaseSide,
+  { window, owner }: CaseRequest,
+  id: string,
+  artifactId: string,
+  format: 'docx' | 'pdf',
+): Promise<string | null> {
+  if (format !== 'docx' && format !== 'pdf') throw new Error('导出格式无效');
+  const matter = await owner.store.get(id);
+  const artifact = matter.artifacts.find((artifact) => artifact.id === artifactId);
+  if (!artifact) throw new Error('成果不存在');
+  const path = await choosePath(side, window, {
+    title: inLanguage(side.application, '导出办案成果', 'Export the result'),
+    defaultPath: `${exportName(`${matter.name}-${artifact.title}`)}.${format}`,
+    extension: format,
+  });
+  if (path === undefined) return null;
+  const bytes =
+    format === 'docx'
+      ? await createDocx(matter, artifact)
+      : await side.shell.printToPdf(await printed(matter, artifact));
+  await replaceFile(path, (temporary) => writeFile(temporary, bytes));
+  return path;
+}
+
+function choosePath(
+  { shell }: CaseSide,
+  parent: CaseRequest['window'],
+  options: { title: string; defaultPath: string; extension?: string },
+): Promise<string | undefined> {
+  return withNativeDialog(() => shell.chooseSavePath({ parent, ...options }));
+}
+
+function exportName(name: string): string {
+  // oxlint-disable-next-line no-control-regex -- control characters are what must go
+  return name.replace(/[<>:/\\|?*"\0-\x1f]/g, '-').slice(0, 100);
+}
+
+/** With the reader of Markdown, for which no start should wait. */
+async function printed(matter: Matter, artifact: ArtifactRecord): Promise<string> {
+  const { exportHtml } = await import('../documents/export-html.ts');
+  return exportHtml(matter, artifact);
+}

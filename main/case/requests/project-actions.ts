@@ -1,0 +1,70 @@
+import { resolve } from 'node:path';
+import type { Matter } from '../../../common/case.ts';
+import { requireText } from '../record/required.ts';
+import type { CaseRequest, CaseSide } from '../owners/case-side.ts';
+import type { OwnerCaseContext } from '../owners/owner-context.ts';
+import { findWorkspace } from '../owners/project-bindings.ts';
+
+/** The case of a project, made when the project has none. */
+export function caseOfProject(side: CaseSide, owner: OwnerCaseContext, workspaceId: string): Promise<Matter> {
+  return side.bindings.caseOf(owner, findWorkspace(side.application, workspaceId));
+}
+
+/** Makes a project's folder that of another case. */
+export async function linkProject(
+  side: CaseSide,
+  { owner }: CaseRequest,
+  workspaceId: string,
+  matterId: string,
+): Promise<Matter> {
+  const { store } = owner;
+  const { name, path } = findWorkspace(side.application, workspaceId);
+  const folder = resolve(path);
+  const chosen = await store.get(matterId);
+  if (chosen.projectPath !== undefined && chosen.projectPath !== folder) throw new Error('此案件已关联其他项目');
+  const present = await caseOfProject(side, owner, workspaceId);
+  if (present.id !== chosen.id) {
+    const { documents, facts, artifacts } = present;
+    if (documents.length + facts.length + artifacts.length > 0) {
+      throw new Error('当前项目已有案件材料，请建立新项目后关联');
+    }
+    // It stays as a case without a folder.
+    await store.mutate(present.id, (matter) => delete matter.projectPath);
+  }
+  const linked = await store.mutate(chosen.id, (matter) => {
+    matter.projectPath = folder;
+    matter.name = name;
+  });
+  side.publish('onChanged', linked);
+  return linked;
+}
+
+interface ProjectDetails {
+  /** The case that the lawyer had in view. */
+  matterId?: string;
+  parties?: string;
+  position: string;
+  objective: string;
+}
+
+export async function updateProject(
+  side: CaseSide,
+  { owner }: CaseRequest,
+  workspaceId: string,
+  input: ProjectDetails,
+): Promise<Matter> {
+  const { id } = await caseOfProject(side, owner, workspaceId);
+  if (input.matterId && input.matterId !== id) throw new Error('案件或账号已切换，请重试。');
+  const matter = await owner.store.mutate(id, (matter) => {
+    const { parties } = input;
+    if (parties !== undefined) {
+      if (typeof parties !== 'string' || parties.length > 4000) throw new Error('当事人信息过长或无效');
+      matter.parties = parties.trim();
+    }
+    matter.position = requireText(input.position, '代理立场', 300);
+    matter.objective = requireText(input.objective, '办案目标', 4000);
+    matter.revision++;
+  });
+  side.publish('onChanged', matter);
+  return matter;
+}
