@@ -61,6 +61,14 @@ export interface FactRecord {
 
 export type ArtifactKind = 'analysis' | 'timeline' | 'evidence' | 'questions' | 'draft';
 
+/**
+ * Papers for the court, the other side or the client: they show nothing of what they rest on, since that may be what the
+ * client has told in confidence. The others stay with the lawyer.
+ */
+export function isForOthers({ kind }: { kind: ArtifactKind }): boolean {
+  return kind === 'draft' || kind === 'evidence';
+}
+
 /** One version of a result; versions of one result share `fileId`. */
 export interface ArtifactRecord {
   id: string;

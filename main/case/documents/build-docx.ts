@@ -17,15 +17,13 @@ export interface DocxContent {
   subtitle: string;
   /** Markdown. */
   body: string;
-  /** The heading of what comes on pages of its own. */
-  appendix?: string;
   platform: NodeJS.Platform;
 }
 
 const centred = { alignment: AlignmentType.CENTER };
 
 /** A Word document in the form of Chinese legal papers. Takes long for long texts, so it happens in a thread of its own. */
-export async function buildDocx({ title, subtitle, body, appendix, platform }: DocxContent): Promise<Uint8Array> {
+export async function buildDocx({ title, subtitle, body, platform }: DocxContent): Promise<Uint8Array> {
   const isMac = platform === 'darwin';
   const textFont = fontOf('Times New Roman', isMac ? 'Songti SC' : 'SimSun');
   const titleFont = fontOf('Arial', isMac ? 'STHeiti' : 'SimHei');
@@ -63,7 +61,7 @@ export async function buildDocx({ title, subtitle, body, appendix, platform }: D
             children: [new TextRun(title)],
           }),
           ...(subtitle === '' ? [] : [subtitleOf(subtitle)]),
-          ...docxBlocks(body, appendix),
+          ...docxBlocks(body),
         ],
       },
     ],

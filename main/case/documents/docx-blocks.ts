@@ -34,7 +34,7 @@ interface Span extends Looks {
   text: string;
 }
 
-type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading' | 'pageBreakBefore'> & {
+type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
   /** How far the paragraph stands in, and how far its first line stands out of that. */
   indent?: number;
   hanging?: number;
@@ -43,18 +43,16 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading' | 'pageBre
 };
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
-export function docxBlocks(text: string, appendix?: string): (Paragraph | Table)[] {
+export function docxBlocks(text: string): (Paragraph | Table)[] {
   const tokens = markdown.lexer(asMeant(text)).filter(({ type }) => type !== 'space');
   const numbers = firstNumbers(tokens);
-  const lastHeading = tokens.findLast(({ type }) => type === 'heading');
   return tokens.flatMap((token, index) => {
     const above = tokens[index - 1]?.type;
     // A table keeps no distance by itself.
     const before = above === 'table' ? spaceBetween : 0;
     // LibreOffice leaves a heading behind when what follows it has to stay together as well.
     const canSplit = above === 'heading';
-    const pageBreakBefore = token === lastHeading && (token as Tokens.Heading).text === appendix;
-    return blocksOf(token, { before, canSplit, ...(pageBreakBefore && { pageBreakBefore }) }, numbers.get(token));
+    return blocksOf(token, { before, canSplit }, numbers.get(token));
   });
 }
 

@@ -15,7 +15,7 @@ const matter = {
   position: '原告',
   documents: [{ id: 'd', name: '合同.pdf', hash: '0123456789abcdef', anchors: [anchor(1), anchor(2)] }],
 } as unknown as Matter;
-const result = (body: string) => ({ title: '起诉状', body }) as ArtifactRecord;
+const result = (body: string) => ({ kind: 'analysis', title: '案情分析', body }) as ArtifactRecord;
 
 test('Citations are numbered by their first place, and what they cite follows', () => {
   expect(readableBody(matter, result('甲[[d-2]]乙[[d-2]]丙[[d-1]]'))).toBe(
@@ -26,12 +26,23 @@ test('Citations are numbered by their first place, and what they cite follows', 
   expect(() => readableBody(matter, result('[[d-3]]'))).toThrow('成果引用失效，无法导出');
 });
 
+test.each(['draft', 'evidence'] as const)('A paper for others tells nothing of what it rests on: %s', (kind) => {
+  const paper = { ...result('# 一\n\n甲[[d-1]]。[乙][[d-2]]'), kind };
+  const html = exportHtml(matter, paper);
+  const body = html.slice(html.indexOf('<body>')).replaceAll(/<[^>]*>/g, '');
+  expect(body.split('\n').filter(Boolean)).toEqual(['案情分析', '一', '甲。[乙]']);
+});
+
 test('A document written in English carries no Chinese of ours, unless it cites what is Chinese', () => {
   const labels = ['第 2 页', '第 19 段 · 6.1', '第 4 行', '脚注 3', '第 3 页 · OCR 待核对', '原图 · OCR 待核对'];
   const anchors = labels.map((label, index) => ({ ...anchor(index + 1), text: 'As agreed.', label }));
   const lease = { ...matter.documents[0]!, name: 'Lease.pdf', anchors };
   const english = { ...matter, name: 'Roe v Doe', position: '待确认', documents: [lease] };
-  const claim = { title: 'Claim', body: anchors.map(({ id }) => `It is so [[${id}]].`).join('\n') } as ArtifactRecord;
+  const claim = {
+    kind: 'analysis',
+    title: 'Claim',
+    body: anchors.map(({ id }) => `It is so [[${id}]].`).join('\n'),
+  } as ArtifactRecord;
   const html = exportHtml(english, claim);
   expect(html.replaceAll(/<style>.*<\/style>/gs, '')).not.toMatch(/\p{Script=Han}|[，（）]/u);
   const places = ['page 2', 'paragraph 19 · 6.1', 'line 4', 'footnote 3', 'page 3 · recognized text, to be checked'];
@@ -66,8 +77,5 @@ test('The printed page shows markup as text and leads nowhere', () => {
   expect(signed).toContain(
     '<p>716,000*0.05*30</p>\n<p>签名：____日期：____</p>\n<p>_____</p>\n<blockquote>\n<p>引文</p>',
   );
-  // Whoever files a pleading leaves the last pages away.
-  const filed = exportHtml(matter, { ...result('甲[[d-1]]'), kind: 'draft' });
-  expect(filed).toContain('<div class="appendix"><h2>引用材料</h2>');
   expect(html).toContain(`content="default-src 'none'; style-src 'unsafe-inline'"`);
 });

@@ -1,4 +1,4 @@
-import type { ArtifactRecord, Matter } from '../../../common/case.ts';
+import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/case.ts';
 import { lineBreak, markdown, asMeant } from './markdown.ts';
 import { readableBody } from './readable-body.ts';
 import { resultWords } from './result-words.ts';
@@ -16,7 +16,6 @@ const printStyle = `
   tr { break-inside: avoid; }
   th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }
   th { background: #eee; }
-  .appendix { break-before: page; }
   .meta { text-align: center; font-size: 10pt; color: #555; }
 `;
 
@@ -28,8 +27,8 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
     // Here it means that the line is quoted.
     .replace(/^[ \\]*(&gt; ?)+/gm, (signs) => signs.replaceAll('&gt;', '>'));
   const body = markdown.parse(text, { async: false }).replaceAll(lineBreak, '<br>');
-  const { language, subtitle, sources } = resultWords(artifact);
-  const appendix = artifact.kind === 'draft' ? body.lastIndexOf(`<h2>${sources}</h2>`) : -1;
+  const { language, subtitle } = resultWords(artifact);
+  const meta = isForOthers(artifact) ? '' : `\n<p class="meta">${escapeHtml(subtitle(matter))}</p>`;
   return `<!doctype html>
 <html lang="${language}">
 <head>
@@ -39,9 +38,8 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
 <style>${printStyle}</style>
 </head>
 <body>
-<h1>${title}</h1>
-<p class="meta">${escapeHtml(subtitle(matter))}</p>
-${appendix < 0 ? body : `${body.slice(0, appendix)}<div class="appendix">${body.slice(appendix)}</div>`}
+<h1>${title}</h1>${meta}
+${body}
 </body>
 </html>
 `;

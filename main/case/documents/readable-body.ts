@@ -1,11 +1,13 @@
-import type { ArtifactRecord, Matter } from '../../../common/case.ts';
+import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/case.ts';
+import { withoutCitations } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { citation, citedIds } from './citations.ts';
 import { verbatim } from './markdown.ts';
 import { resultWords } from './result-words.ts';
 
-/** The text of a result with numbered citations, followed by what they cite. */
-export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'title' | 'body'>): string {
+/** The text of a result as people read it. In a workpaper its citations are numbered, and what they cite follows. */
+export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kind' | 'title' | 'body'>): string {
+  if (isForOthers(artifact)) return withoutCitations(artifact.body);
   const cited = citedIds(artifact.body);
   if (cited.length === 0) return artifact.body;
   const words = resultWords(artifact);

@@ -53,8 +53,10 @@ const parameters = {
           },
           body: {
             type: 'string',
-            description:
-              '完整正文，用 Markdown 书写；标题和引用材料清单会自动加上，不要重复。每句事实陈述后写 [[来源标识]]。',
+            description: [
+              '完整正文，用 Markdown 书写。title 自动印在最前面，正文不要重复。每一行印成单独的一行，表格印成有边框的表格；签名和日期后面用 ____ 留出填写的位置。',
+              '各类成果都在每句事实陈述后写 [[来源标识]]。draft 和 evidence 给法院、对方或客户看，印出时自动去掉标识，也没有引用清单：不要为来源标识单设一列或单写一句。其他三类是工作底稿，标识印成编号，文末自动附引用材料清单，不要重复。',
+            ].join('\n'),
           },
           title: {
             type: 'string',
@@ -77,6 +79,7 @@ export function saveResultTool(onSaved: (kind: ArtifactKind) => void): CaseTool<
     description: [
       '把本次任务的文书和工作底稿保存为案件文件夹中的 Word 文件，供律师打开和修改。每份文书单独一项，写完后在一次调用中保存，不要重复保存。',
       '修改已有成果须给出 parentId，否则会另外生成一个文件；修改前先读完最新一版。律师已在 Word 中改过的，用 edit_case_file 逐处修改，不要重写。',
+      '对方可能提出的异议、证据的缺口和客户私下所说的，写在回复或 analysis 中，不写进 draft 和 evidence。',
       '正文中的来源标识须照抄案件工具返回的；有一处不存在，整次调用都不会保存。',
       '成功后在回复中以 [名称](url) 展示 outputs 中的每个文件，不必重复全文。',
     ].join('\n'),

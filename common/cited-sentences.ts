@@ -1,0 +1,54 @@
+/**
+ * What the agent writes as `[[<passage id>]]` behind each fact, taken out of the text: papers for others are printed
+ * without it, and the window shows which sentence rests on what.
+ */
+
+const mark = String.raw`\[\[[^\]\n]+\]\]`;
+/** Several in a row, and the brackets that hold nothing else. */
+const marks = `${mark}(?:[ ,;，、；]*${mark})*`;
+const written = String.raw`(?:[（(] *${marks} *[)）]|${marks})`;
+const atStart = new RegExp(String.raw`^([ \t]*)${written}[ \t]*`, 'gm');
+const elsewhere = new RegExp(String.raw`[ \t]*${written}`, 'g');
+
+/** The text without its citations, and without the blanks that stood before them. */
+export function withoutCitations(text: string): string {
+  return text.replace(atStart, '$1').replace(elsewhere, '');
+}
+
+export interface CitedSentence {
+  text: string;
+  /** The ids of the passages that it rests on. */
+  sources: string[];
+}
+
+/** Every sentence of a Markdown text that cites something: whole, without Markdown's signs, a table's row as a row. */
+export function citedSentences(body: string): CitedSentence[] {
+  return body
+    .split('\n')
+    .flatMap((line) => (/^\s*\|/.test(line) ? [line] : line.split(sentenceEnd)))
+    .flatMap((sentence) => {
+      const sources = [...new Set(Array.from(sentence.matchAll(/\[\[([^\]]+)\]\]/g), ([, id]) => id!))];
+      return sources.length === 0 ? [] : [{ text: plain(withoutCitations(sentence)), sources }];
+    });
+}
+
+/**
+ * Behind a full stop and what it takes along: closing signs and citations. In doubt there is no end, since half a sentence
+ * may say the opposite. `No. 5` and `Mr. Roe` end none, nor does a quotation in the middle of one.
+ */
+const sentenceEnd = new RegExp(
+  String.raw`(?<=[。！？](?: *${mark})*)(?! *\[\[)(?=[^"”’」』）)\s])|` +
+    String.raw`(?<=(?<!\b(?:\p{L}|Mr|Mrs|Ms|Dr|Prof|Ltd|Co|Inc|Corp|Hon|St|vs|Messrs))[.!?]["”’)]*(?: *${mark})*)\s+(?=["“‘(]?\p{Lu})`,
+  'u',
+);
+
+function plain(sentence: string): string {
+  const text = sentence
+    .trim()
+    .replace(/^(?:#{1,6}|[-+*>]|\d{1,3}[.)]) +/, '')
+    .replace(/(\*{1,3}|~~|`)(?=\S)([^*~`]*?\S)\1/g, '$2')
+    .replace(/\\([\\*_`~|[\]])/g, '$1');
+  if (!text.startsWith('|')) return text;
+  const cells = text.split(/(?<!\\)\|/).map((cell) => cell.replace(/<br *\/?>/gi, ' ').trim());
+  return cells.filter(Boolean).join(' · ');
+}
