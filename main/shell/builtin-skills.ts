@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BuiltinSkill } from '../../runtime-driver/src/types.ts';
 
-const LEGAL_SKILL_PACK_VERSION = '2027.01.01.1';
+const LEGAL_SKILL_PACK_VERSION = '2027.01.01.2';
 
 /** The skills that ship with the application. Without them it doesn't start: an agent would work without its rules. */
 export function legalBuiltinSkills(resourcesRoot: string): BuiltinSkill[] {

@@ -68,7 +68,7 @@ export function sampleRuntime(of: WorkspaceRecord): RuntimeSnapshot {
     baseDir: `/opt/corvelane/skills/${name}`,
     enabled: true,
     disableModelInvocation: false,
-    version: '2027.01.01.1',
+    version: '2027.01.01.2',
     jurisdiction: '中国大陆',
   });
   return {
