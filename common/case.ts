@@ -198,6 +198,8 @@ export interface Matter {
   handoffs?: HandoffRecord[];
   executionPolicy?: ExecutionPolicy;
   graphPublications?: GraphPublication[];
+  /** The newest reader that has read all documents. */
+  reader?: number;
 }
 
 export interface MatterSummary {

@@ -6,17 +6,21 @@ const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main
 const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t>${text}</w:t></w:r>`;
 const p = (text: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${run(text)}</w:p>`;
 
+/** Nearly every program ends the line behind it. */
+const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n';
+
 /** The passages of a document with this text and these parts, by their kinds or, with an ending, their file names. */
 async function read(body: string, parts: Readonly<Record<string, string>> = {}) {
   const writer = new ZipWriter(new Uint8ArrayWriter());
-  await writer.add('word/document.xml', new TextReader(`<w:document ${w}><w:body>${body}</w:body></w:document>`));
+  const add = (name: string, xml: string) => writer.add(`word/${name}`, new TextReader(xml));
+  await add('document.xml', `${declaration}<w:document ${w}><w:body>${body}</w:body></w:document>`);
   const links: string[] = [];
   for (const [kind, xml] of Object.entries(parts)) {
     const name = kind.includes('.') ? kind : `${kind}.xml`;
     links.push(`<Relationship Id="${kind}" Type="http://x/${kind}" Target="${name}"/>`);
-    await writer.add(`word/${name}`, new TextReader(xml));
+    await add(name, name.endsWith('.xml') ? declaration + xml : xml);
   }
-  await writer.add('word/_rels/document.xml.rels', new TextReader(`<Relationships>${links.join('')}</Relationships>`));
+  await add('_rels/document.xml.rels', `${declaration}<Relationships>${links.join('')}</Relationships>`);
   const blocks = await readDocxBlocks(await writer.close());
   return blocks.map(({ label, text }) => [label, text]);
 }

@@ -36,7 +36,10 @@ export function parseXml(source: string): XmlElement {
     inside().end = parser.position;
     open.pop();
   });
-  const addText = (text: string) => inside().children.push(text);
+  const addText = (text: string) => {
+    // Most programs end the line behind the XML declaration. Nothing beside the root element is part of the text.
+    if (open.length > 1) inside().children.push(text);
+  };
   parser.on('text', addText);
   parser.on('cdata', addText);
   parser.write(source).close();

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
+import { copySampleCase } from '../../../tests/support/sample-case.ts';
 import { buildDocx } from '../documents/build-docx.ts';
 import { readDocxBody } from '../documents/docx-package.ts';
 import { paragraphs } from '../documents/docx-text.ts';
@@ -60,6 +61,25 @@ test('The register follows what people do in the folder, and the history tells i
   });
   expect(log.trim().split('\n').at(-1)).toBe('Existing file baseline');
   expect(log.trim().split('\n')).toHaveLength(3);
+});
+
+test('Papers that an earlier reader has read get the numbers of their clauses, unless citations would move', async () => {
+  const { id, files, folder, store, file } = await openCase();
+  const agreement = '01 Tenancy agreement 1 Sept 2023.docx';
+  const sample = join(await copySampleCase('en', await temporaryFolder()), agreement);
+  for (const name of ['same.docx', 'other.docx']) await copyFile(sample, join(folder, name));
+  await files.sync(id);
+  const { documentId: other } = (await file('other.docx')).versions[0]!;
+  await store.mutate(id, (matter) => {
+    delete matter.reader;
+    for (const document of matter.documents) {
+      const anchors = document.anchors.map((anchor) => ({ ...anchor, label: `第 ${anchor.ordinal} 段` }));
+      document.anchors = document.id === other ? anchors.slice(1) : anchors;
+    }
+  });
+  const { documents } = await files.sync(id);
+  const labels = documents.map(({ anchors }) => anchors.find(({ text }) => text.startsWith('The deposit'))?.label);
+  expect(labels).toEqual(['第 19 段', '第 19 段 · 2']);
 });
 
 test.each<[string, (opened: OpenCase) => Promise<unknown>]>([

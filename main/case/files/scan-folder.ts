@@ -10,6 +10,7 @@ import type { FilesContext } from './files-context.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { exists, maxFileBytes, observationOf, portable, supported } from '../record/file-identity.ts';
 import { formatOf } from '../documents/file-format.ts';
+import { readAgain } from '../record/read-again.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerRecords, type WaitingRecord } from './register-records.ts';
 import { filesByPath } from './registered-files.ts';
@@ -49,6 +50,7 @@ export async function scanAnyway(files: FilesContext, id: string): Promise<Matte
 }
 
 export async function scan(files: FilesContext, id: string): Promise<Matter> {
+  await readAgain(files.store, id);
   const records = await registerRecords(files, id);
   const { waiting } = records;
   let { matter } = records;

@@ -10,6 +10,7 @@ import type { ParseResult } from '../documents/parse-document.ts';
 import { CaseRecords, type DocumentParser, type ReportMatter } from './case-records.ts';
 import { CaseList } from './case-list.ts';
 import * as results from './case-results.ts';
+import { reader } from './read-again.ts';
 
 export type { DocumentParser, ReportMatter } from './case-records.ts';
 
@@ -72,6 +73,7 @@ export class MatterStore extends CaseRecords {
       facts: [],
       artifacts: [],
       runs: [],
+      reader,
     };
     const directory = this.directory(matter.id);
     try {

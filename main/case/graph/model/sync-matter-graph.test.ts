@@ -44,7 +44,16 @@ const withFact = (record: Matter, changes: object) => ({ facts: [{ ...record.fac
 
 test('what is no news for the graph makes no commit', () => {
   const observed = { size: 1, mtimeMs: 2, ctimeMs: 3 };
-  for (const changes of [{ revision: 9 }, { name: '新案名', objective: '新目标' }, withFile(matter, { observed })]) {
+  const relabelled = matter.documents.map((document) => ({
+    ...document,
+    anchors: document.anchors.map((anchor) => ({ ...anchor, label: `${anchor.label} · 第三条` })),
+  }));
+  for (const changes of [
+    { revision: 9 },
+    { name: '新案名', objective: '新目标' },
+    withFile(matter, { observed }),
+    { documents: relabelled },
+  ]) {
     expect(save(graph, matter, changes).state).toBe(graph);
   }
   const { state } = save(graph, matter, { name: '新案名', parties: '张某；王某' });

@@ -176,9 +176,12 @@ function changedItems(state: CaseGraphState, matter: Matter, previous: Matter | 
   return items.filter(({ key, cited }) => changed.has(key) || (passages.size > 0 && cited().some(isNew)));
 }
 
+/** Where a passage stands, in words and in its table. A newer reader may tell more of that; the passage is the same. */
+const placesOfPassages = ['label', 'cell'];
+
 /** Only what the record says is compared: tags, conditions and progress that were set in the graph are its own. */
 function hasNews(state: CaseGraphState, { id, kind, current }: NodeSeed): boolean {
-  const ignored = kind === 'case' ? ['revision'] : [];
+  const ignored = kind === 'case' ? ['revision'] : placesOfPassages;
   return !sameValue(headOf(state, id)!.data.legacyData ?? {}, current.data.legacyData ?? {}, ignored);
 }
 
@@ -195,7 +198,7 @@ function writeNode({ state, draft, context }: Sync, { id, kind, revisions, curre
   for (const revision of revisions) {
     if (!isSeen(state, revision)) draft.nodeRevisions.push(seededRevision(draft, revision, context));
   }
-  const keepsReview = sameValue(judged(old.data), judged(current.data));
+  const keepsReview = sameValue(judged(old.data), judged(current.data), placesOfPassages);
   const review = keepsReview ? keptReview(old.review, context) : reviewFor(current.review, old, context);
   appendNodeRevision(draft, id, mergedData(node.kind, old.data, current.data), context, { review });
   return { review, isNew: !keepsReview };
