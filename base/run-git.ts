@@ -1,16 +1,44 @@
-import { execFile } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { findRepository, type Repository } from './find-repository.ts';
+
+/**
+ * The only way to call git. A folder may come from the other side, and its settings may name programs, servers and files
+ * of the lawyer's: by this way none of them is run, asked, read or written because somebody works with the folder.
+ */
 
 export interface GitOptions {
   maxBytes?: number;
-  /** Keeps the repository's own settings from naming programs that convert its files on their way in and out. */
-  withoutFilters?: boolean;
+  /** After that git is ended, with everything it has started. */
+  timeLimitMs?: number;
+  /** Whether the folder's settings may name programs that convert its files, and servers for those that are missing. */
+  trusted?: boolean;
+  /** Another checkout in which git works at this call. What its settings name doesn't run, either. */
+  alsoIn?: string;
+  /** For work on a file alone. */
+  withoutRepository?: boolean;
 }
 
+const SETTINGS = [
+  ...['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'submodule.recurse=false'],
+  ...['diff.submodule=short', 'diff.autoRefreshIndex=false'],
+].flatMap((setting) => ['-c', setting]);
+
+/** A repository inside this one counts by its commit alone: to find more, git would obey the settings in there. */
+const OPTIONS: Readonly<Record<string, readonly string[]>> = {
+  diff: ['--no-ext-diff', '--no-textconv', '--no-color', '--submodule=short', '--ignore-submodules=dirty'],
+  status: ['--ignore-submodules=dirty'],
+};
+
 /**
- * A folder may come from the other side, and its git settings may name programs: none of them runs because somebody
- * looks at the folder. Nor is a folder taken for a repository that only looks like the inside of one.
+ * Paths are names, not patterns. Reading takes no lock: an agent works in the same repository, and its commits would
+ * fail.
  */
-const RUNS_NOTHING = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'safe.bareRepository=explicit'];
+const ENVIRONMENT = { GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0' };
+
+const TIME_LIMIT_MS = 30_000;
+/** For an answer that takes a few thousandths of a second. */
+const SHORT_TIME_LIMIT_MS = 10_000;
 
 /** Runs git on a folder and answers what it printed. Rejects with git's own words. */
 export async function runGit(folder: string, args: readonly string[], options: GitOptions = {}): Promise<string> {
@@ -22,41 +50,167 @@ export async function runGit(folder: string, args: readonly string[], options: G
 /** The same for a run whose failure isn't the end: it always answers what was printed until then. */
 export async function executeGitCommand(
   folder: string,
-  args: readonly string[],
+  [command = '', ...args]: readonly string[],
   options: GitOptions = {},
-): Promise<{ error: Error | undefined; stdout: string }> {
-  const { maxBytes: maxBuffer = 10 * 1024 * 1024, withoutFilters = false } = options;
-  const env = withoutFilters ? { ...process.env, ...(await filtersOff(folder)) } : process.env;
-  const settings = RUNS_NOTHING.flatMap((setting) => ['-c', setting]);
-  return new Promise((resolve) => {
-    const started = { maxBuffer, env, windowsHide: true };
-    execFile('git', ['-C', folder, ...settings, ...args], started, (error, stdout, stderr) =>
-      resolve({ error: error ? describe(error, stderr) : undefined, stdout }),
-    );
-  });
+): Promise<GitAnswer> {
+  try {
+    await requireKnownGit();
+    const run = [...SETTINGS, '-C', folder, command, ...(OPTIONS[command] ?? []), ...args];
+    if (options.withoutRepository) return await start(run, { GIT_DIR: '/dev/null' }, options);
+    const repository = await repositoryOf(folder, options);
+    const others =
+      options.alsoIn !== undefined && existsSync(options.alsoIn) ? [await repositoryOf(options.alsoIn, options)] : [];
+    const guards = options.trusted ? {} : await nothingOf([repository, ...others]);
+    return await unlessSilent(repository, () => start(run, { ...placeOf(repository), ...guards }, options));
+  } catch (error) {
+    return { error: error instanceof Error ? error : new Error(String(error)), stdout: '' };
+  }
 }
 
-function describe(error: Error & { code?: unknown }, stderr: string): Error {
-  if (error.code === 'ENOENT') return new Error('Git is not installed, or not on the search path.');
-  return new Error(stderr.trim() || error.message);
+async function repositoryOf(folder: string, { trusted = false }: GitOptions): Promise<Repository> {
+  const repository = await findRepository(folder, { trusted });
+  if (!repository) throw new Error(`${folder} is not in a git repository.`);
+  return repository;
+}
+
+/** Said beforehand, so that git neither looks for the repository nor believes its settings about where the files are. */
+function placeOf({ top, gitFolder }: Repository): NodeJS.ProcessEnv {
+  return { GIT_DIR: gitFolder, GIT_WORK_TREE: top };
 }
 
 /**
- * Passed in the environment: a filter's name may hold "=", where an option would end too soon. Files that are missing
- * aren't fetched either: a folder's settings may name the program that would do it.
+ * Switches off what the repositories' settings would start: the fetching of missing files, and every program that
+ * converts files. These are passed in the environment, because a name may hold "=", where an option would end too soon.
  */
-async function filtersOff(folder: string): Promise<NodeJS.ProcessEnv> {
-  const listed = await runGit(folder, ['config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'])
-    // Nothing found is a failure to git.
-    .catch(() => '');
-  const entries = listed.split('\0');
-  const names = entries.filter((_, index) => index % 2 === 1 && ['local', 'worktree'].includes(entries[index - 1]!));
-  const env: NodeJS.ProcessEnv = {};
+async function nothingOf(repositories: readonly Repository[]): Promise<NodeJS.ProcessEnv> {
+  const env: NodeJS.ProcessEnv = { GIT_ALLOW_PROTOCOL: '', GIT_NO_LAZY_FETCH: '1' };
   let count = Number(process.env['GIT_CONFIG_COUNT']) || 0;
-  for (const name of names) {
+  for (const name of (await Promise.all(repositories.map(filtersOf))).flat()) {
     env[`GIT_CONFIG_KEY_${count}`] = name;
     env[`GIT_CONFIG_VALUE_${count}`] = name.endsWith('.required') ? 'false' : '';
     count++;
   }
-  return { ...env, GIT_CONFIG_COUNT: String(count), GIT_ALLOW_PROTOCOL: '' };
+  return { ...env, GIT_CONFIG_COUNT: String(count) };
+}
+
+async function filtersOf(repository: Repository): Promise<string[]> {
+  const args = ['config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
+  const limit = { timeLimitMs: SHORT_TIME_LIMIT_MS };
+  const { error, stdout, code } = await unlessSilent(repository, () => start(args, placeOf(repository), limit));
+  // Only this means that there are none. Of settings that can't be read nobody knows what they would start.
+  if (code === 1 && stdout === '') return [];
+  if (error) throw error;
+  const entries = stdout.split('\0');
+  return entries.filter((_, index) => index % 2 === 1 && ['local', 'worktree'].includes(entries[index - 1]!));
+}
+
+/** Repositories in which git didn't come to an end, and when they may be tried again. */
+const silent = new Map<string, number>();
+const SILENCE_MS = 60_000;
+
+/** A repository may hold a file that never ends. Whoever asks next doesn't wait for it again. */
+async function unlessSilent({ gitFolder }: Repository, run: () => Promise<GitAnswer>): Promise<GitAnswer> {
+  if ((silent.get(gitFolder) ?? 0) > Date.now()) throw new Error(TOO_LONG);
+  const answer = await run();
+  if (answer.tookTooLong) silent.set(gitFolder, Date.now() + SILENCE_MS);
+  else silent.delete(gitFolder);
+  return answer;
+}
+
+/** Older ones pass over the settings in the environment, and so would run what these switch off. */
+const OLDEST = [2, 31] as const;
+let known: Promise<void> | undefined;
+
+function requireKnownGit(): Promise<void> {
+  known ??= start(['--version'], {}, { timeLimitMs: SHORT_TIME_LIMIT_MS }).then(({ error, stdout }) => {
+    if (error) throw error;
+    requireVersion(stdout);
+  });
+  // Somebody may install it while the program runs.
+  known.catch(() => (known = undefined));
+  return known;
+}
+
+export function requireVersion(text: string): void {
+  const [major = 0, minor = 0] = (/(\d+)\.(\d+)/.exec(text) ?? []).slice(1).map(Number);
+  if (major > OLDEST[0] || (major === OLDEST[0] && minor >= OLDEST[1])) return;
+  throw new Error(`Git ${OLDEST.join('.')} or newer is needed; here is ${text.trim()}.`);
+}
+
+interface GitAnswer {
+  error: Error | undefined;
+  stdout: string;
+  /** With which git ended by itself. */
+  code?: number | null;
+  tookTooLong?: boolean;
+}
+
+const TOO_LONG = 'Git took too long, and was ended.';
+const MAX_BYTES = 10 * 1024 * 1024;
+const MAX_WORDS = 64 * 1024;
+
+/** Waits for nothing but its end or the end of its time. */
+function start(args: readonly string[], env: NodeJS.ProcessEnv, options: GitOptions): Promise<GitAnswer> {
+  const { maxBytes = MAX_BYTES, timeLimitMs = TIME_LIMIT_MS } = options;
+  return new Promise((resolve, reject) => {
+    // Throws when the environment is larger than the system allows.
+    const git = spawn('git', args, {
+      env: { ...process.env, ...ENVIRONMENT, ...env },
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      // Its own family can be ended as a whole.
+      detached: process.platform !== 'win32',
+    });
+    const output = collect(git.stdout, maxBytes, () => end(new Error('Git printed more than can be read.')));
+    const words = collect(git.stderr, MAX_WORDS, () => undefined);
+    const timer = setTimeout(() => end(new Error(TOO_LONG), { tookTooLong: true }), timeLimitMs);
+    const finish = (answer: Omit<GitAnswer, 'stdout'>) => {
+      clearTimeout(timer);
+      running.delete(git);
+      resolve({ ...answer, stdout: output() });
+    };
+    const end = (error: Error, more: Partial<GitAnswer> = {}) => {
+      endFamily(git);
+      finish({ error, ...more });
+    };
+    running.add(git);
+    git.once('error', (error: NodeJS.ErrnoException) => {
+      clearTimeout(timer);
+      running.delete(git);
+      reject(error.code === 'ENOENT' ? new Error('Git is not installed, or not on the search path.') : error);
+    });
+    git.once('close', (code) => {
+      const error = code === 0 ? undefined : new Error(words().trim() || `Git ended with status ${code}.`);
+      finish({ error, code });
+    });
+  });
+}
+
+/** Keeps the beginning. */
+function collect(stream: NodeJS.ReadableStream, limit: number, onMore: () => void): () => string {
+  const pieces: Buffer[] = [];
+  let room = limit;
+  stream.on('data', (piece: Buffer) => {
+    if (room > 0) pieces.push(piece.subarray(0, room));
+    if (room >= 0 && piece.length > room) onMore();
+    room -= piece.length;
+  });
+  return () => Buffer.concat(pieces).toString('utf8');
+}
+
+const running = new Set<ChildProcess>();
+process.once('exit', () => running.forEach(endFamily));
+
+function endFamily(git: ChildProcess): void {
+  if (git.pid === undefined) return;
+  if (process.platform === 'win32') {
+    const kill = spawn('taskkill', ['/pid', String(git.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' });
+    kill.once('error', () => git.kill());
+    return;
+  }
+  try {
+    process.kill(-git.pid, 'SIGKILL');
+  } catch {
+    // All of them have ended already.
+  }
 }

@@ -1,15 +1,20 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
-import { isAbsolute, relative, resolve } from 'node:path';
+import { dirname, isAbsolute, relative, resolve } from 'node:path';
 import { syncDirectory } from './atomic-json.ts';
 import { hasCode } from './has-code.ts';
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
 
-function assertInsideWorkspace(rootPath: string, candidatePath: string): void {
+/** By their letters alone. */
+export function isInside(rootPath: string, candidatePath: string): boolean {
   const inside = relative(rootPath, candidatePath);
-  if (inside.startsWith('..') || isAbsolute(inside)) throw new Error('Path escapes workspace');
+  return !inside.startsWith('..') && !isAbsolute(inside);
+}
+
+function assertInsideWorkspace(rootPath: string, candidatePath: string): void {
+  if (!isInside(rootPath, candidatePath)) throw new Error('Path escapes workspace');
 }
 
 /** Where a path of the workspace lies, whether or not something is there. Links are not followed. */
@@ -26,6 +31,23 @@ export async function resolveExistingWorkspacePath(workspacePath: string, filePa
   const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspacePath)), realpath(target)]);
   assertInsideWorkspace(realRoot, realTarget);
   return realTarget;
+}
+
+/**
+ * Refuses a path that a linked folder leads out of the workspace. The file may be gone, and may be a link itself: that is
+ * neither read nor followed by who asks this.
+ */
+export async function assertPlaceInWorkspace(workspacePath: string, filePath: string): Promise<void> {
+  const root = resolve(workspacePath);
+  const target = resolveWorkspacePath(root, filePath);
+  for (let folder = target; folder !== root;) {
+    folder = dirname(folder);
+    const real = await realpath(folder).catch((error: unknown) => {
+      if (hasCode(error, 'ENOENT', 'ENOTDIR')) return undefined;
+      throw error;
+    });
+    if (real !== undefined) return assertInsideWorkspace(await realpath(root), real);
+  }
 }
 
 /** Fails when the file exists: a version, once written, keeps its bytes. */

@@ -1,21 +1,14 @@
+import { lstat } from 'node:fs/promises';
 import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services.ts';
 import { executeGitCommand, runGit, type GitOptions } from '../../base/run-git.ts';
-import { resolveWorkspacePath } from '../../base/workspace-paths.ts';
+import { assertPlaceInWorkspace, resolveWorkspacePath } from '../../base/workspace-paths.ts';
 
 /** What has changed in a project's folder, by the git program. Nothing is kept between two questions. */
 
 const MAX_STATUS_BYTES = 2 * 1024 * 1024;
 const MAX_DIFF_BYTES = 5 * 1024 * 1024;
 
-/**
- * Reading takes no lock: an agent works in the same repository, and its commits would fail. A repository inside this
- * one counts by its commit alone: to find more, git would obey the settings in there.
- */
-const STATUS = ['--no-optional-locks', 'status', '--porcelain=v1', '-z', '--ignore-submodules=dirty'];
-const DIFF = [
-  ...['-c', 'diff.autoRefreshIndex=false', '--literal-pathspecs'],
-  ...['diff', '--no-ext-diff', '--no-textconv', '--no-color', '--ignore-submodules=dirty'],
-];
+const STATUS = ['status', '--porcelain=v1', '-z'];
 
 interface Trust {
   /** Whether the folder's own git settings may name programs that convert its files. */
@@ -24,13 +17,13 @@ interface Trust {
 
 /** Never fails: without git, a repository or the right to read it, the answer says that there is no list. */
 export async function getChangedFiles(folder: string, { trusted = false }: Trust = {}): Promise<ChangedFilesResult> {
-  const options = { maxBytes: MAX_STATUS_BYTES, withoutFilters: !trusted };
+  const options = { maxBytes: MAX_STATUS_BYTES, trusted };
   let output: string;
   let prefix: string;
   try {
     [output, prefix] = await Promise.all([
       runGit(folder, [...STATUS, '--', '.'], options),
-      runGit(folder, ['rev-parse', '--show-prefix']).then((line) => line.replace(/\n$/, '')),
+      runGit(folder, ['rev-parse', '--show-prefix'], { trusted }).then((line) => line.replace(/\n$/, '')),
     ]);
     // A folder that is new to its repository as a whole would be one entry without a name.
     if (prefix && output === `?? ${prefix}\0`)
@@ -92,21 +85,23 @@ function parseStatus(code: string): ChangedFileEntry['status'] {
 
 /** The text is empty when there is nothing to show. */
 export async function getFileDiff(folder: string, filePath: string, { trusted = false }: Trust = {}): Promise<string> {
-  resolveWorkspacePath(folder, filePath);
-  const options: GitOptions = { maxBytes: MAX_DIFF_BYTES, withoutFilters: !trusted };
+  await assertPlaceInWorkspace(folder, filePath);
+  const options: GitOptions = { maxBytes: MAX_DIFF_BYTES, trusted };
   // In a conflict, against the lawyer's own side: git's usual form for it has two columns of signs.
   for (const against of ['--ours', '--cached']) {
-    const { error, stdout } = await executeGitCommand(folder, [...DIFF, against, '--', filePath], options);
+    const { error, stdout } = await executeGitCommand(folder, ['diff', against, '--', filePath], options);
     if (!error && stdout.trim()) return stdout;
   }
-  if (filePath.endsWith('/') || (await isTracked(folder, filePath))) return '';
-  // Files that differ are a failure to git, and of a very long one the beginning is shown.
-  return (await executeGitCommand(folder, [...DIFF, '--no-index', '--', '/dev/null', filePath], options)).stdout;
+  const file = await lstat(resolveWorkspacePath(folder, filePath)).catch(() => undefined);
+  if (!file?.isFile() || (await isTracked(folder, filePath, { trusted }))) return '';
+  // Git takes a dash by itself for the keyboard. Files that differ are a failure to it, and of a very long one the
+  // beginning is shown.
+  const args = ['diff', '--no-index', '--', '/dev/null', filePath === '-' ? './-' : filePath];
+  return (await executeGitCommand(folder, args, { ...options, withoutRepository: true })).stdout;
 }
 
-async function isTracked(folder: string, filePath: string): Promise<boolean> {
-  const args = ['--literal-pathspecs', 'ls-files', '-z', '--', filePath];
-  return (await executeGitCommand(folder, args)).stdout !== '';
+async function isTracked(folder: string, filePath: string, trust: Trust): Promise<boolean> {
+  return (await executeGitCommand(folder, ['ls-files', '-z', '--', filePath], trust)).stdout !== '';
 }
 
 export async function stageFile(
@@ -116,6 +111,6 @@ export async function stageFile(
   { trusted = false }: Trust = {},
 ): Promise<void> {
   const paths = sourcePath === undefined ? [filePath] : [filePath, sourcePath];
-  for (const path of paths) resolveWorkspacePath(folder, path);
-  await runGit(folder, ['--literal-pathspecs', 'add', '--', ...paths], { withoutFilters: !trusted });
+  for (const path of paths) await assertPlaceInWorkspace(folder, path);
+  await runGit(folder, ['add', '--', ...paths], { trusted });
 }

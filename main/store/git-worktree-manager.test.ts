@@ -157,7 +157,7 @@ test('a received folder runs no program that its git settings name, until it is 
   const ran = join(home, 'ran');
   const program = join(home, 'program.sh');
   await writeFile(program, `#!/bin/sh\necho "$0" >> '${ran}'\n`, { mode: 0o755 });
-  await writeFile(join(project.path, '.gitattributes'), '* filter=a=b\n');
+  await writeFile(join(project.path, '.gitattributes'), '* filter=a=b\n*.txt filter=late\n');
   await writeFile(join(project.path, '证据.txt'), 'x');
   git(project.path, 'add', '.');
   commit(project.path, 'files');
@@ -166,6 +166,10 @@ test('a received folder runs no program that its git settings name, until it is 
   git(project.path, 'config', 'core.fsmonitor', program);
   git(project.path, 'config', 'filter.a=b.smudge', `'${program}' && cat`);
   git(project.path, 'config', 'filter.a=b.clean', `'${program}' && cat`);
+  // These hold in the copies alone.
+  const late = join(home, 'late');
+  git(project.path, 'config', 'includeIf.gitdir:**/worktrees/**.path', late);
+  for (const kind of ['smudge', 'clean']) git(home, 'config', '-f', late, `filter.late.${kind}`, `'${program}' && cat`);
 
   await manager.refreshWorktrees(project);
   const first = nameWorktree(worktreeRoot, project.path, 'first');
@@ -179,6 +183,20 @@ test('a received folder runs no program that its git settings name, until it is 
   const trusting = new GitWorktreeManager(memoryCatalog(), { isTrusted: () => true });
   await trusting.createWorktree(project, nameWorktree(worktreeRoot, project.path, 'second'));
   expect((await readFile(ran, 'utf8')).trim().split('\n')).toEqual(Array(2).fill(program));
+});
+
+test('a received folder can’t make a copy of its own out of another project', async () => {
+  const other = join(home, 'other');
+  await mkdir(other);
+  git(other, 'init', '-q');
+  const claimed = join(project.path, '.git', 'worktrees', 'x');
+  await mkdir(claimed, { recursive: true });
+  await writeFile(join(claimed, 'gitdir'), `${join(other, '.git')}\n`);
+  await writeFile(join(claimed, 'commondir'), '../..\n');
+  await writeFile(join(claimed, 'HEAD'), 'ref: refs/heads/main\n');
+  expect(git(project.path, 'worktree', 'list')).toContain(other);
+  const { worktrees } = await manager.refreshWorktrees(project);
+  expect(worktrees.map(({ path }) => path)).toEqual([project.path]);
 });
 
 test.each([

@@ -1,7 +1,8 @@
-import { access, mkdir, readdir, realpath } from 'node:fs/promises';
+import { mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
+import { findRepository, type Repository } from '../../base/find-repository.ts';
 import { runGit } from '../../base/run-git.ts';
 import { describeStoreError } from './describe-error.ts';
 
@@ -26,6 +27,9 @@ export async function canonicalPath(path: string): Promise<string> {
   const absolute = resolve(path);
   return realpath(absolute).catch(() => absolute);
 }
+
+/** All files of a checkout are written, or looked through. */
+const CHECKOUT_LIMIT_MS = 10 * 60_000;
 
 interface GitWorktreeManagerOptions {
   /** Name the branches that earlier releases made. */
@@ -69,12 +73,8 @@ export class GitWorktreeManager {
   }
 
   async inspectWorkspace(workspace: WorkspaceRef): Promise<GitWorkspaceInspection> {
-    await requireRepository(workspace.path);
-    const [path, commonDir] = await Promise.all([
-      canonicalPath(workspace.path),
-      runGit(workspace.path, ['rev-parse', '--path-format=absolute', '--git-common-dir']),
-    ]);
-    return { canonicalPath: path, commonDir: await canonicalPath(commonDir.trim()) };
+    const { commonFolder } = await requireRepository(workspace.path);
+    return { canonicalPath: await canonicalPath(workspace.path), commonDir: commonFolder };
   }
 
   async createWorktree(workspace: WorkspaceRef, options: WorktreeCreateOptions): Promise<WorktreeCatalogEntry> {
@@ -83,8 +83,16 @@ export class GitWorktreeManager {
     const path = resolve(options.path.trim());
     await mkdir(dirname(path), { recursive: true });
     this.created.add(join(await canonicalPath(dirname(path)), basename(path)));
-    const add = ['worktree', 'add', '-b', options.branchName, path, options.startPoint.trim() || 'HEAD'];
-    await runGit(root, add, { withoutFilters: !this.isTrusted(workspace) });
+    const how = { trusted: this.isTrusted(workspace), timeLimitMs: CHECKOUT_LIMIT_MS };
+    const start = options.startPoint.trim() || 'HEAD';
+    // The files come by a call of their own: settings may hold for the new checkout alone.
+    await runGit(root, ['worktree', 'add', '--no-checkout', '-b', options.branchName, path, start], how);
+    try {
+      await runGit(path, ['reset', '--quiet', '--hard'], how);
+    } catch (error) {
+      await this.destroyWorktree(workspace, options);
+      throw error;
+    }
 
     const worktreeId = await canonicalPath(path);
     const { worktrees } = await this.refreshWorktrees(workspace);
@@ -99,8 +107,7 @@ export class GitWorktreeManager {
 
   /** What git ignores in the checkout and deletes with it: finished work often lies there, as `*.pdf`. */
   async listIgnored(path: string): Promise<string[]> {
-    const options = { withoutFilters: true };
-    const status = await runGit(path, ['status', '--porcelain', '-z', '--ignored'], options);
+    const status = await runGit(path, ['status', '--porcelain', '-z', '--ignored']);
     return status.split('\0').flatMap((entry) => (entry.startsWith('!! ') ? [entry.slice(3)] : []));
   }
 
@@ -114,7 +121,8 @@ export class GitWorktreeManager {
     if (isPrimary) throw new Error('The primary workspace cannot be removed as a git worktree.');
 
     try {
-      await runGit(root, ['worktree', 'remove', target], { withoutFilters: !this.isTrusted(workspace) });
+      const trusted = this.isTrusted(workspace);
+      await runGit(root, ['worktree', 'remove', target], { trusted, alsoIn: target, timeLimitMs: CHECKOUT_LIMIT_MS });
     } catch (error) {
       // Someone may have removed it meanwhile: then the user has what was asked for.
       const { worktrees } = await this.refreshWorktrees(workspace).catch(() => ({ worktrees: undefined }));
@@ -131,8 +139,8 @@ export class GitWorktreeManager {
     const root = await repositoryRoot(workspace.path).catch(() => undefined);
     if (root === undefined) return;
     const ignore = () => undefined;
-    const remove = ['worktree', 'remove', '--force', await canonicalPath(made.path)];
-    await runGit(root, remove, { withoutFilters: true }).catch(ignore);
+    const path = await canonicalPath(made.path);
+    await runGit(root, ['worktree', 'remove', '--force', path], { alsoIn: path }).catch(ignore);
     if (made.branchName) await runGit(root, ['branch', '-D', made.branchName]).catch(ignore);
     await this.refreshWorktrees(workspace).catch(ignore);
   }
@@ -166,7 +174,7 @@ export class GitWorktreeManager {
     try {
       // Nobody asked for this: whatever lies there stays, also what git ignores.
       if ((await this.listIgnored(path)).length > 0) return;
-      await runGit(root, ['worktree', 'remove', path], { withoutFilters: true });
+      await runGit(root, ['worktree', 'remove', path], { alsoIn: path });
     } catch (error) {
       console.warn(`corvelane: kept orphaned worktree ${path}: ${describeStoreError(error)}`);
       return;
@@ -189,38 +197,22 @@ export class GitWorktreeManager {
   }
 }
 
-/**
- * Looks for the repository as git would, without starting it: most projects are none, and hundreds of starts at once
- * hold up the whole program.
- */
-async function requireRepository(folder: string): Promise<void> {
-  for (let place = await canonicalPath(folder); ; place = dirname(place)) {
-    if (await holdsRepository(place)) return;
-    if (place === dirname(place)) {
-      throw new Error('This folder is not a git repository, so it can have no worktree.');
-    }
+const looks = new Map<string, Promise<Repository | undefined>>();
+
+/** Hundreds of projects are looked at together, and many are asked for twice: the same answer serves both. */
+async function requireRepository(folder: string): Promise<Repository> {
+  let look = looks.get(folder);
+  if (!look) {
+    look = findRepository(folder).finally(() => looks.delete(folder));
+    looks.set(folder, look);
   }
-}
-
-const looks = new Map<string, Promise<boolean>>();
-
-/** Hundreds of projects are looked at together, and most lie in one folder: who asks meanwhile gets the same answer. */
-function holdsRepository(place: string): Promise<boolean> {
-  const running = looks.get(place);
-  if (running) return running;
-  const look = access(join(place, '.git'))
-    .then(
-      () => true,
-      () => false,
-    )
-    .finally(() => looks.delete(place));
-  looks.set(place, look);
-  return look;
+  const repository = await look;
+  if (!repository) throw new Error('This folder is not a git repository, so it can have no worktree.');
+  return repository;
 }
 
 async function repositoryRoot(folder: string): Promise<string> {
-  await requireRepository(folder);
-  return canonicalPath((await runGit(folder, ['rev-parse', '--show-toplevel'])).trim());
+  return (await requireRepository(folder)).top;
 }
 
 interface Checkout {
@@ -233,8 +225,19 @@ interface Checkout {
 /** The repository's main checkout comes first. */
 async function listCheckouts(folder: string): Promise<Checkout[]> {
   const output = await runGit(folder, ['worktree', 'list', '--porcelain']);
-  const checkouts = parseCheckouts(output);
-  return Promise.all(checkouts.map(async (checkout) => ({ ...checkout, path: await canonicalPath(checkout.path) })));
+  const checkouts = await Promise.all(
+    parseCheckouts(output).map(async (checkout) => ({ ...checkout, path: await canonicalPath(checkout.path) })),
+  );
+  const { commonFolder } = await requireRepository(folder);
+  const agree = await Promise.all(
+    checkouts.map(async ({ path, status }, index) => {
+      if (index === 0 || status === 'missing') return true;
+      // A received folder may call another project its checkout; only a real one says so itself.
+      const repository = await findRepository(path).catch(() => undefined);
+      return repository?.top === path && repository.commonFolder === commonFolder;
+    }),
+  );
+  return checkouts.filter((_, index) => agree[index]);
 }
 
 function parseCheckouts(porcelain: string): Checkout[] {

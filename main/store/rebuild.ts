@@ -1,8 +1,10 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { ComposerDraftSyncSource } from '../../common/composer.ts';
 import { type AppView, type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { projectOrchestrationChildren } from './child-threads/child-projection.ts';
 import { changed } from '../../common/changed.ts';
+import { enqueueWorkspaceReconcile } from './file-times.ts';
 import { pruneCompatibilityForRuntimeSnapshot, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { recordSessionError } from './errors.ts';
 import {
@@ -111,9 +113,8 @@ async function prepareRebuild(
 
   const heldKeys = store.sessions.keys();
   const { workspaces, sessions } = await listCatalog(store);
-  const worktrees = options.refreshWorktrees
-    ? await syncAndListWorktrees(store, workspaces)
-    : (await store.driver.worktrees.listWorktrees()).worktrees;
+  if (options.refreshWorktrees) await refreshWorktrees(store, workspaces);
+  const { worktrees } = await store.driver.worktrees.listWorktrees();
   await pruneSessions(store, sessions, heldKeys);
   pruneWorkspaces(store, workspaces);
 
@@ -129,6 +130,21 @@ async function prepareRebuild(
     pruneCompatibilityForRuntimeSnapshot(store.extensionCommandCompatibilityByWorkspace, runtime);
   }
   return { worktrees, problem: problems.length > 0 ? describeStoreError(problems[0]) : undefined };
+}
+
+const PATIENCE_MS = 1000;
+
+/** Everything the user does waits for this: where git takes long, its answer is shown later. */
+async function refreshWorktrees(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): Promise<void> {
+  const answer = syncAndListWorktrees(store, workspaces);
+  const isLate = await Promise.race([answer.then(() => false), delay(PATIENCE_MS, true, { ref: false })]);
+  if (!isLate) return;
+  const shown = store.driver.worktrees.listWorktrees();
+  enqueueWorkspaceReconcile(store, '__worktrees__', async () => {
+    const [{ worktrees: before }, current] = await Promise.all([shown, answer]);
+    if (reuseUnchanged(before, current) === before) return;
+    await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
+  });
 }
 
 async function listCatalog(store: DesktopAppStore): Promise<Omit<Catalog, 'worktrees'>> {

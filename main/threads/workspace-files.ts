@@ -1,6 +1,7 @@
-import { type FileHandle, open, opendir, readdir } from 'node:fs/promises';
+import { opendir, readdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
+import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { runGit } from '../../base/run-git.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 
@@ -41,9 +42,9 @@ export async function previewWorkspaceFile(workspacePath: string, filePath: stri
   if (typeof filePath !== 'string') throw new Error('Invalid file path');
   const extension = extname(filePath).slice(1).toLowerCase();
   const documentFormat = documentFormats.find((format) => format === extension);
-  return readInWorkspace(workspacePath, filePath, async (file) => {
-    const stats = await file.stat();
-    if (!stats.isFile()) throw new Error('Select a file to preview');
+  const path = await resolveExistingWorkspacePath(workspacePath, filePath);
+  if (!(await stat(path)).isFile()) throw new Error('Select a file to preview');
+  return withRegularFile(path, async (file, stats) => {
     const preview: WorkspaceFilePreview = {
       path: filePath,
       format: documentFormat ?? 'txt',
@@ -60,12 +61,13 @@ export async function previewWorkspaceFile(workspacePath: string, filePath: stri
 }
 
 export async function readWorkspaceFile(workspacePath: string, filePath: string): Promise<WorkspaceFileText> {
-  return readInWorkspace(workspacePath, filePath, async (file) => {
-    const stats = await file.stat();
-    const nothing = { path: filePath, content: '', truncated: false, binary: true, sizeBytes: stats.size };
-    if (!stats.isFile()) return nothing;
-    const bytes = await readStart(file, Math.min(stats.size, MAX_PREVIEW_BYTES));
-    const truncated = stats.size > MAX_PREVIEW_BYTES;
+  const path = await resolveExistingWorkspacePath(workspacePath, filePath);
+  const stats = await stat(path);
+  const nothing = { path: filePath, content: '', truncated: false, binary: true, sizeBytes: stats.size };
+  if (!stats.isFile()) return nothing;
+  return withRegularFile(path, async (file, { size }) => {
+    const bytes = await readStart(file, Math.min(size, MAX_PREVIEW_BYTES));
+    const truncated = size > MAX_PREVIEW_BYTES;
     if (bytes.includes(0)) return { ...nothing, truncated };
     return { ...nothing, content: bytes.toString('utf8'), truncated, binary: false };
   });
@@ -112,29 +114,4 @@ async function listCaseFolderFiles(workspacePath: string): Promise<string[]> {
     }
   }
   return files;
-}
-
-async function readInWorkspace<T>(
-  workspacePath: string,
-  filePath: string,
-  read: (file: FileHandle) => Promise<T>,
-): Promise<T> {
-  const file = await open(await resolveExistingWorkspacePath(workspacePath, filePath), 'r');
-  try {
-    return await read(file);
-  } finally {
-    await file.close();
-  }
-}
-
-/** A single read may bring less than was asked for. */
-async function readStart(file: FileHandle, length: number): Promise<Buffer> {
-  const buffer = Buffer.alloc(length);
-  let filled = 0;
-  while (filled < length) {
-    const { bytesRead } = await file.read(buffer, filled, length - filled, filled);
-    if (bytesRead === 0) break;
-    filled += bytesRead;
-  }
-  return buffer.subarray(0, filled);
 }

@@ -1,0 +1,46 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { attacks, closingAttacks, OWN_SECRET, receiveFolder } from '../../tests/support/received-folder.ts';
+import { listWorkspaceFiles } from '../threads/workspace-files.ts';
+import { getChangedFiles, getFileDiff, stageFile } from './git-changes.ts';
+
+let home: string;
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'corvelane-received-'));
+});
+afterEach(() => rm(home, { recursive: true, force: true }));
+
+async function contentsOf(folder: string): Promise<Record<string, string>> {
+  const files = (await readdir(folder, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
+  const paths = files.map((file) => join(file.parentPath, file.name));
+  return Object.fromEntries(await Promise.all(paths.map(async (path) => [path, await readFile(path, 'latin1')])));
+}
+
+test.each(Object.entries({ ...attacks, ...closingAttacks }))(
+  'a folder does nothing by being looked at: %s',
+  async (name, attack) => {
+    const received = await receiveFolder(home);
+    await attack(received);
+    const { folder, own } = received;
+    const before = await contentsOf(own);
+
+    const files = await listWorkspaceFiles(folder, { force: true });
+    expect(files).toContain('letter.md');
+    const result = await getChangedFiles(folder);
+    const changed = result.state === 'available' ? result.files.map(({ path }) => path) : [];
+    if (name in attacks) expect(changed).toContain('letter.md');
+    const shown = await Promise.all(
+      [...changed, 'papers/key.txt', 'key.txt'].map((path) => getFileDiff(folder, path).catch(String)),
+    );
+    for (const path of [...changed, 'papers/key.txt', 'key.txt']) await stageFile(folder, path).catch(() => undefined);
+
+    expect(await received.ran()).toEqual([]);
+    expect([...files, ...changed, ...shown].join('\n')).not.toMatch(new RegExp(`${OWN_SECRET}|key\\.txt$`, 'm'));
+    expect(await contentsOf(own)).toEqual(before);
+    // A tool of its own says what has been staged.
+    if (name in attacks) expect(changed.includes('papers')).toBe(name === 'a linked folder');
+  },
+);
