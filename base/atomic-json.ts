@@ -14,6 +14,15 @@ export function writeFileAtomicQueued(path: string, contents: string | readonly 
   return writesByPath.run(path, () => writeFileAtomic(path, contents));
 }
 
+/** Removes a file for good, after every earlier write to it. Its backup goes first, or a kill in between would bring that back. */
+export function removeFileQueued(path: string): Promise<void> {
+  return writesByPath.run(path, async () => {
+    await unlink(`${path}.bak`).catch(ignoreMissing);
+    await unlink(path).catch(ignoreMissing);
+    await syncDirectory(path);
+  });
+}
+
 async function writeFileAtomic(path: string, contents: string | readonly Uint8Array[]): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const temporaryPath = `${path}.${process.pid}.${randomUUID()}.tmp`;

@@ -1,4 +1,5 @@
 import type { ComposerImageAttachment } from './composer.ts';
+import type { HalfWrittenNews } from './half-written.ts';
 import { composerRequests } from './requests/composer.ts';
 import { fileRequests } from './requests/files.ts';
 import {
@@ -45,6 +46,8 @@ export const desktopEvents = {
   onTerminalData: event<{ terminalId: string; data: string }>(),
   onTerminalExit: event<{ terminalId: string; exitCode?: number; signal?: number }>(),
   onTerminalError: event<{ terminalId: string; message: string }>(),
+  /** Another window, or the program itself, has changed what is being written there. */
+  onHalfWrittenChanged: event<{ place: string; news: HalfWrittenNews }>(),
   /** The payload is the id of the flush that the page acknowledges when its draft is safe. */
   onComposerDraftFlushRequested: event<string>(),
 };

@@ -1,6 +1,7 @@
 import type { ChosenFile, ComposerAttachment, ComposerImageAttachment, ImageSource } from '../composer.ts';
 import type { ConfigurationSnapshot } from '../configuration.ts';
 import type { HostUiResponse } from '../extension-ui.ts';
+import type { HalfWritten, HalfWrittenAnswer, HalfWrittenNews } from '../half-written.ts';
 import type { CustomProviderEntry, ProviderProbeInput, ProviderProbeResult } from '../runtime.ts';
 import type { SessionTree, SessionTreeNavigationOptions, SessionTreeNavigationResult } from '../session-tree.ts';
 import type { AppLanguage, DesktopAppState, ResolvedTheme, SessionRef, ThemeMode } from '../state.ts';
@@ -37,6 +38,10 @@ export const windowRequests = {
    * it is, and the page brings the two together.
    */
   updateComposerDraft: reply<(draft: string, madeFrom?: string) => DesktopAppState>(),
+  /** What is being written in a place and is neither saved nor sent. */
+  readHalfWritten: reply<(place: string) => HalfWrittenNews>(),
+  /** Made from what the window had `seen`: what another one has written since is answered instead of being written over. */
+  changeHalfWritten: reply<(place: string, words: HalfWritten, seen: number) => HalfWrittenAnswer>(),
   /** Makes an image ready to be attached, however long that takes; nothing when it can't be opened. */
   keepImage: reply<(image: ImageSource) => ComposerImageAttachment | null>(),
   /** Throws away the pictures that nothing names any more, these being named by what is written for new threads. */

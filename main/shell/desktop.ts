@@ -72,5 +72,9 @@ export class Desktop {
       (theme) => applyWindowBackgroundColors(this.appWindows, theme),
     );
     this.store = createStore(this);
+    this.store.halfWritten.listeners.add((place, news, writer) => {
+      for (const window of this.appWindows)
+        if (window.page.id !== writer) this.pages.send(window, 'onHalfWrittenChanged', { place, news });
+    });
   }
 }

@@ -10,6 +10,7 @@ import { getConfiguration } from '../store/configuration.ts';
 import { setEnableTransparency, setLanguage, setThemeMode } from '../store/preferences.ts';
 import { addComposerAttachments, updateComposerDraft } from '../threads/composer-drafts.ts';
 import { keepImage, tidyPictures } from '../store/kept-pictures.ts';
+import { schedulePersistUiState } from '../store/persistence.ts';
 import { loginProvider } from '../store/providers.ts';
 import { installApplicationMenu } from './application-menu.ts';
 import { validateComposerAttachmentPayload } from './composer-attachments.ts';
@@ -114,6 +115,12 @@ export const windowActions = {
       console.warn(`corvelane: an image could not be attached: ${image.name}:`, error);
       return null;
     }),
+  readHalfWritten: ({ store }, _window, place) => store.halfWritten.read(place),
+  async changeHalfWritten({ store }, { page }, place, words, seen) {
+    const answer = await store.halfWritten.change(place, words, { seen, writer: page.id });
+    schedulePersistUiState(store);
+    return answer;
+  },
   tidyPictures: ({ store }, _window, named) => tidyPictures(store, named),
   addComposerAttachments(desktop, window, attachments, session) {
     const valid = attachments.flatMap(validateComposerAttachmentPayload);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readJsonWithBackup, writeFileAtomicQueued } from '../../base/atomic-json.ts';
+import { readJsonWithBackup, removeFileQueued, writeFileAtomicQueued } from '../../base/atomic-json.ts';
 
 /** One JSON file for each key, in a folder of the user-data directory. */
 export class JsonFileStore {
@@ -42,9 +42,7 @@ export class JsonFileStore {
   async remove(key: string): Promise<void> {
     const legacyName = legacyFileName(key);
     const paths = [this.entryPath(key), ...(legacyName ? [join(this.directory, legacyName)] : [])];
-    for (const path of paths.flatMap((path) => [path, `${path}.bak`])) {
-      await rm(path, { force: true }).catch(() => undefined);
-    }
+    for (const path of paths) await removeFileQueued(path).catch(() => undefined);
   }
 
   private async keyOfFile(name: string): Promise<string | undefined> {

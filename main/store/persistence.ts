@@ -56,13 +56,17 @@ export async function flushPersistence(store: DesktopAppStore): Promise<void> {
   await saveAll(store);
 }
 
-/** The attachments first: a UI state without them would lose them, they without it lose nothing. */
+/**
+ * The attachments first: a UI state without them would lose them, they without it lose nothing. What is half-written last:
+ * a question that has become a thread is saved there before it goes from here.
+ */
 async function saveAll(store: DesktopAppStore): Promise<void> {
   for (const [key, attachments] of store.unsavedAttachments) {
     await store.attachmentStore.write(key, attachmentsToStore(attachments));
     if (store.unsavedAttachments.get(key) === attachments) store.unsavedAttachments.delete(key);
   }
   await persistUiState(store);
+  await store.halfWritten.save();
 }
 
 /** A full disk keeps nobody from working: it is said where the user looks. */

@@ -41,7 +41,8 @@ export async function startUp(store: DesktopAppStore): Promise<void> {
   } catch (error) {
     console.error('[app-store] startup recovery failed', error);
     diagnostics.push({ scope: 'application', message: describeStoreError(error) });
-    store.changeState({ startupDiagnostics: diagnostics, lastError: describeStoreError(error) });
+    store.changeState({ lastError: describeStoreError(error) });
+    store.addDiagnostics(diagnostics);
     store.emit();
   }
   watchConfigurationFiles(store);
@@ -70,10 +71,7 @@ async function showFirstState(
     store.sessions.of(selected).awaitsSelection = true;
   }
   startSelectedSessionHydration(store, selected, { markViewed: false });
-  if (diagnostics.length > 0) {
-    store.changeState({ startupDiagnostics: [...diagnostics] });
-    store.emit();
-  }
+  store.addDiagnostics(diagnostics);
 }
 
 async function refreshWorktrees(store: DesktopAppStore): Promise<void> {
@@ -129,8 +127,7 @@ async function showLateWorkspaces(
   diagnostics: readonly StartupDiagnostic[],
 ): Promise<void> {
   await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
-  store.changeState({ startupDiagnostics: [...diagnostics] });
-  store.emit();
+  store.addDiagnostics(diagnostics);
   watchConfigurationFiles(store);
   const selected = store.selectedSessionRef();
   if (selected && paths.includes(store.getWorkspacePath(selected.workspaceId) ?? '')) {

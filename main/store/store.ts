@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { ComposerAttachment } from '../../common/composer.ts';
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
 import type { RuntimeSnapshot, SessionConfig } from '../../common/runtime.ts';
@@ -9,12 +10,14 @@ import {
   sessionKey,
   type SessionRecord,
   type SessionRef,
+  type StartupDiagnostic,
 } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import { SerialQueues } from '../../base/serial-queues.ts';
 import type { RuntimeDriver, SessionEvent, WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { changed, type Changes } from '../../common/changed.ts';
 import { GitWorktreeManager } from './git-worktree-manager.ts';
+import { HalfWrittenStore } from './half-written-store.ts';
 import { JsonFileStore } from './json-file-store.ts';
 import { tell } from './listeners.ts';
 import { type PendingAutoTitle, SessionMemories } from './session-memory.ts';
@@ -123,6 +126,7 @@ export class DesktopAppStore {
   readonly uiStateFilePath: string;
   readonly worktreeRoot: string;
   readonly attachmentStore: JsonFileStore;
+  readonly halfWritten: HalfWrittenStore;
   readonly worktreeManager: GitWorktreeManager;
   readonly configurationDiagnostics: readonly string[];
   readonly initialWorkspacePaths: readonly string[];
@@ -166,6 +170,9 @@ export class DesktopAppStore {
     this.worktreeRoot = join(options.userDataDir, 'worktrees');
     this.uiStateFilePath = join(options.userDataDir, 'ui-state.json');
     this.attachmentStore = new JsonFileStore(options.userDataDir, 'attachments');
+    this.halfWritten = new HalfWrittenStore(options.userDataDir, (message) =>
+      this.addDiagnostics([{ scope: 'application', message }]),
+    );
     this.initialWorkspacePaths = options.initialWorkspacePaths;
     this.getWindow = options.getWindow ?? (() => undefined);
     this.shouldKeepSessionDialogs = options.shouldKeepSessionDialogs ?? (() => false);
@@ -246,6 +253,15 @@ export class DesktopAppStore {
     this.state = state;
     for (const listener of this.listeners) tell('state', () => listener(state));
     return state;
+  }
+
+  /** What was found damaged or missing stands at the top of the window until the program ends. */
+  addDiagnostics(found: readonly StartupDiagnostic[]): void {
+    const known = this.state.startupDiagnostics;
+    const news = found.filter((one) => !known.some((other) => isDeepStrictEqual(one, other)));
+    if (news.length === 0) return;
+    this.changeState({ startupDiagnostics: [...known, ...news] });
+    this.emit();
   }
 
   // What is remembered of a session

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type Matter, type MatterSummary, unnamedObjective, unnamedPosition } from '../../common/case.ts';
+import type { HalfWritten } from '../../common/half-written.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
-import type { StoredRecord } from '../ui/shared-record.ts';
 
 interface CaseDetails {
   readonly parties: string;
@@ -12,7 +12,7 @@ interface CaseDetails {
 interface CaseDetailsFormProps {
   matter: Matter;
   /** What was typed and isn't saved, by the names of the fields. */
-  typed: StoredRecord;
+  typed: HalfWritten;
   onTyped: (fields: Partial<CaseDetails>) => void;
   busy: boolean;
   onSave: (details: CaseDetails) => void;

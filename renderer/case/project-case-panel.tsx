@@ -7,8 +7,8 @@ import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { writeStorage, writeWindowStorage } from '../ui/page-storage.ts';
-import { useSharedRecord } from '../ui/shared-record.ts';
 import { useChange } from '../ui/use-change.ts';
+import { useHalfWritten } from '../ui/use-half-written.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { CaseTabs } from './case-tabs.tsx';
 import { CaseDetailsForm } from './case-details.tsx';
@@ -80,10 +80,11 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   const { matter, graphAvailable, busy, error, take, act, fail } = project;
   const caseId = matter?.id;
   /** What was typed into the case's details and isn't saved. */
-  const [typedDetails, changeDetails] = useSharedRecord(`case-details:${caseId ?? ''}`);
-  const hasTypedDetails = Object.keys(typedDetails).length > 0;
+  const details = useHalfWritten(`case-details:${caseId ?? ''}`);
+  const hasTypedDetails = Object.keys(details.written).length > 0;
   // What was typed before a restart is there to be seen.
-  useChange(caseId, () => hasTypedDetails && setDetailsOpen(true));
+  useChange(details.isRead && caseId, () => hasTypedDetails && setDetailsOpen(true));
+  const forgetDetails = () => details.write({ parties: null, position: null, objective: null });
   const graphActive = !filesActive && graphAvailable && tab === 'graph';
   if (graphActive && !graphVisited) setGraphVisited(true);
 
@@ -204,7 +205,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
           aria-expanded={detailsOpen}
           onClick={() => {
             setDetailsOpen(!detailsOpen);
-            if (detailsOpen) changeDetails(() => ({}));
+            if (detailsOpen) forgetDetails();
           }}
         >
           <span className="one-line">{workspace.name}</span>⌄
@@ -234,13 +235,13 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
       {detailsOpen && matter && (
         <CaseDetailsForm
           matter={matter}
-          typed={typedDetails}
-          onTyped={(typed) => changeDetails((before) => ({ ...before, ...typed }))}
+          typed={details.written}
+          onTyped={details.write}
           busy={busy}
           earlier={project.earlier}
-          onSave={async (details) => {
-            const isSaved = await act(() => legal.updateProject(workspace.id, { matterId: matter.id, ...details }));
-            if (isSaved) changeDetails(() => ({}));
+          onSave={async (saved) => {
+            const isSaved = await act(() => legal.updateProject(workspace.id, { matterId: matter.id, ...saved }));
+            if (isSaved) forgetDetails();
           }}
           onLink={(id) => act(async () => legal.syncFiles((await legal.linkProject(workspace.id, id)).id))}
         />

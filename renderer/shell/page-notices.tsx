@@ -25,13 +25,18 @@ export function StartupDiagnostics({ diagnostics }: { diagnostics: readonly Star
       ? t('{workspace} is unavailable.', {
           workspace: diagnostic.workspacePath.split(/[/\\]/).findLast(Boolean) ?? diagnostic.workspacePath,
         })
-      : diagnostic.message,
+      : t(diagnostic.message),
   );
   return (
     <p className="banner startup-diagnostics" role="status">
       <span>
-        <strong>{t('Some saved workspaces could not be refreshed.')}</strong>
-        {gap + sentences.join(gap)}
+        {diagnostics.some(({ scope }) => scope === 'workspace') && (
+          <>
+            <strong>{t('Some saved workspaces could not be refreshed.')}</strong>
+            {gap}
+          </>
+        )}
+        {sentences.join(gap)}
       </span>
     </p>
   );

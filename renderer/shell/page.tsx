@@ -16,7 +16,7 @@ import { useChange } from '../ui/use-change.ts';
 import { useConfirmation } from '../ui/use-confirmation.tsx';
 import { useDrawer } from '../ui/use-drawer.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot } from '../ui/app-state.tsx';
+import { reportRequest, type SetSnapshot, updateSnapshot, useHalfWrittenWords } from '../ui/app-state.tsx';
 import { AssistantPane } from './assistant-pane.tsx';
 import { sidebarBounds, type PageLayout } from './page-layout.ts';
 import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
@@ -87,11 +87,15 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const preserveRestartDraft = useStableCallback(async (ownerId?: string, ready?: boolean) =>
     preserveNewThread.current?.(returnToNewThread, ownerId, ready),
   );
+  const words = useHalfWrittenWords();
   const draft = useComposerDraftSync({
     api,
     snapshot,
     sessionKey: thread.key,
-    afterRequestedFlush: preserveRestartDraft,
+    afterRequestedFlush: async () => {
+      await words.flush();
+      await preserveRestartDraft();
+    },
   });
 
   const secondary = useSecondaryViews(rootWorkspaceOptions);

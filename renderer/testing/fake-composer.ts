@@ -1,8 +1,14 @@
 import type { DesktopRequests } from '../../common/desktop-requests.ts';
+import { HalfWrittenPlace } from '../../common/half-written.ts';
 import type { FakeState } from './fake-state.ts';
 
 /** What the composer of a thread asks, over the state in memory. */
 export function fakeComposer({ getState, nextId, selected, replace, change, isRunning, run }: FakeState) {
+  const halfWritten = new Map<string, HalfWrittenPlace>();
+  const at = (place: string) => {
+    if (!halfWritten.has(place)) halfWritten.set(place, new HalfWrittenPlace());
+    return halfWritten.get(place)!;
+  };
   return {
     pickComposerAttachments: () => [],
     keepImage: (image) => ({
@@ -12,6 +18,8 @@ export function fakeComposer({ getState, nextId, selected, replace, change, isRu
       mimeType: 'image/png',
       data: 'data' in image ? image.data : '',
     }),
+    readHalfWritten: (place) => at(place).read(),
+    changeHalfWritten: (place, words, seen) => at(place).change(words, seen),
     tidyPictures: () => undefined,
     readClipboardImage: () => null,
     addComposerAttachments: (attachments) =>

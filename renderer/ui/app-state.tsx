@@ -13,6 +13,7 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { LegalApp } from '../../common/requests/case.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
+import { HalfWrittenWords } from './half-written.ts';
 import { holdTranscript, type HeldTranscript } from './held-transcript.ts';
 
 export type SetSnapshot = Dispatch<SetStateAction<DesktopAppState | undefined>>;
@@ -28,6 +29,7 @@ export interface HeldState {
 interface PageState {
   held: HeldState;
   requests: Requests;
+  words: HalfWrittenWords;
 }
 
 /** The two ways to ask the main process for something. */
@@ -49,9 +51,16 @@ interface AppStateProviderProps {
 
 /** Stands around everything that is drawn once there is a state. */
 export function AppStateProvider({ held, app, legal, children }: AppStateProviderProps) {
+  const words = useMemo(() => new HalfWrittenWords(app), [app]);
+  useEffect(() => words.follow(), [words]);
+  useEffect(() => {
+    const flush = () => void words.flush().catch(reportRequest);
+    window.addEventListener('pagehide', flush);
+    return () => window.removeEventListener('pagehide', flush);
+  }, [words]);
   const value = useMemo<PageState>(
-    () => ({ held, requests: { app, legal, change: async (action) => updateSnapshot(app, held.set, action) } }),
-    [held, app, legal],
+    () => ({ held, words, requests: { app, legal, change: async (action) => updateSnapshot(app, held.set, action) } }),
+    [held, words, app, legal],
   );
   return <PageStateContext value={value}>{children}</PageStateContext>;
 }
@@ -73,6 +82,11 @@ export function useAppState<Part>(select: (state: DesktopAppState) => Part): Par
 export function useShownTranscript(): SelectedTranscript | undefined {
   const { transcript } = usePageState().held;
   return useSyncExternalStore(transcript.subscribe, transcript.get);
+}
+
+/** For `useHalfWritten`, and for whoever has to know that everything is saved. */
+export function useHalfWrittenWords(): HalfWrittenWords {
+  return usePageState().words;
 }
 
 export function useRequests(): Requests {

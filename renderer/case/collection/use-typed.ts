@@ -1,23 +1,26 @@
 import { useCallback } from 'react';
+import type { HalfWritten } from '../../../common/half-written.ts';
 import { isRecord } from '../../../common/read-json.ts';
-import { type StoredRecord, useSharedRecord } from '../../ui/shared-record.ts';
+import { useHalfWritten } from '../../ui/use-half-written.ts';
 
 /**
  * Everything typed and not saved in one case, by the id of what it is about: the touched fields alone, so that the others
- * follow the record. It outlives a look at another tab or project, and the window.
+ * follow the record.
  */
 export function useTyped(matterId: string) {
-  const [typed, change] = useSharedRecord(`workpaper-drafts:${matterId}`);
+  const { written, read, isRead, write } = useHalfWritten(`workpapers:${matterId}`);
   return {
-    typedOver: (id: string): StoredRecord | undefined => {
-      const held = typed[id];
-      return isRecord(held) ? held : undefined;
-    },
+    isRead,
+    typedOver: (id: string) => fieldsOf(written, id),
     type: useCallback(
-      (id: string, fields: StoredRecord) =>
-        change((before) => ({ ...before, [id]: { ...(isRecord(before[id]) ? before[id] : {}), ...fields } })),
-      [change],
+      (id: string, fields: HalfWritten) => write({ [id]: { ...fieldsOf(read(), id), ...fields } }),
+      [read, write],
     ),
-    forget: useCallback((id: string) => change(({ [id]: _saved, ...others }) => others), [change]),
+    forget: useCallback((id: string) => write({ [id]: null }), [write]),
   };
+}
+
+function fieldsOf(written: HalfWritten, id: string): HalfWritten | undefined {
+  const held = written[id];
+  return isRecord(held) ? held : undefined;
 }

@@ -3,6 +3,7 @@ import type { FactKind, Matter, WorkpaperInput, WorkpaperRecord } from '../../..
 import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useBitByBit } from '../../ui/use-bit-by-bit.ts';
+import { useChange } from '../../ui/use-change.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { labels } from '../workpaper-labels.ts';
 import { Disclosure } from './disclosure.tsx';
@@ -26,14 +27,13 @@ const emptyIssue: WorkpaperInput = { kind: 'question', status: 'open', text: '',
 export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersProps) {
   const { legal } = useRequests();
   const { t } = useI18n();
-  const { typedOver, type, forget } = useTyped(matter.id);
+  const { isRead, typedOver, type, forget } = useTyped(matter.id);
   const [kind, setKind] = useState<WorkpaperRecord['kind'] | ''>('');
   const workpapers = matter.workpapers ?? [];
+  const halfWritten = () => ({ edited: [NEW, ...workpapers.map(({ id }) => id)].find(typedOver), isAsked: false });
+  const [{ edited, isAsked }, setOpen] = useState(halfWritten);
   // An issue that was half written when the lawyer looked elsewhere is open again.
-  const [{ edited, isAsked }, setOpen] = useState(() => ({
-    edited: [NEW, ...workpapers.map(({ id }) => id)].find(typedOver),
-    isAsked: false,
-  }));
+  useChange(isRead, () => edited === undefined && setOpen(halfWritten()));
   const original = edited === NEW ? emptyIssue : workpapers.find(({ id }) => id === edited);
 
   const close = (id: string) => {

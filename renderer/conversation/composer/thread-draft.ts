@@ -1,6 +1,6 @@
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { sessionKey as keyOf, type DesktopAppState } from '../../../common/state.ts';
-import { mergeDrafts } from './merge-drafts.ts';
+import { mergeDrafts } from '../../ui/merge-drafts.ts';
 
 const WRITE_AFTER_MS = 350;
 

@@ -16,6 +16,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
 
   'The list of projects was damaged and is built again from their threads. A project without threads has to be added again.':
     '案件列表已损坏，现已根据对话重新建立。没有对话的案件需要重新添加。',
+  'Half-written words were saved by a newer version of Corvelane. They stay as they are until it runs again.':
+    '未完成的文字由较新版本的 Corvelane 保存。在该版本再次运行之前，这些文字保持不变。',
+  'Half-written words could not be read. The damaged file was kept in the folder "half-written".':
+    '未完成的文字无法读取。损坏的文件已保留在“half-written”文件夹中。',
   'There is no folder at {path}.': '{path} 处没有文件夹。',
   'A project is named by its whole path: {path}': '请填写案件文件夹的完整路径：{path}',
 
