@@ -28,6 +28,8 @@ export interface Anchor {
   text: string;
   label: string;
   page?: number;
+  /** Where it stands in a table. Rows are numbered through the whole document. */
+  cell?: { row: number; column: number };
 }
 
 export type MaterialCategory = 'evidence' | 'reference' | 'template';

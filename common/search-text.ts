@@ -8,21 +8,22 @@ const hyphen = /\u00ad|[-\u2010\u2011](?<=\p{L}.)\s*(?=\p{L})/gu;
 /**
  * A text as it is compared when somebody searches: without letter case, and without the white space that has no meaning.
  * Printed Chinese breaks its lines inside words, and programs set gaps between it and numbers; a blank between other
- * words counts as one, whatever it is made of. A hyphen may be there only because a line ended. Quotation marks and
- * wide letters are as whoever typed them had them.
+ * words counts as one, whatever it is made of, and none beside brackets and commas. A hyphen may be there only because a
+ * line ended. Quotation marks, wide signs and wide letters are as whoever typed them had them.
  *
  * Both sides are given this form: `searchForm(passage).includes(searchForm(words))`.
  */
 export function searchForm(text: string): string {
   // Most passages have none of these, and a large case has a hundred thousand passages.
-  const typed = /[\u0300-\u036f\u00ad\u2010\u2011‘’“”０-９Ａ-Ｚａ-ｚ-]/.test(text) ? asTyped(text) : text;
+  const typed = /[\u0300-\u036f\u00ad\u2010\u2011‘’“”！-～(),:;?!-]/.test(text) ? asTyped(text) : text;
   return typed.toLowerCase().replace(besideChinese, '').replace(/\s+/g, ' ').trim();
 }
 
 function asTyped(text: string): string {
   return text
     .normalize('NFC')
-    .replace(/[０-９Ａ-Ｚａ-ｚ]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/\s*([(),:;?!])\s*/g, '$1')
     .replace(hyphen, '')
     .replace(/[‘’]/g, "'")
     .replace(/[“”]/g, '"');

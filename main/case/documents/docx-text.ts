@@ -1,3 +1,4 @@
+import type { Anchor } from '../../../common/case.ts';
 import { boxOfSymbol } from '../../../common/symbol-fonts.ts';
 import { parseXml, type XmlElement } from './xml.ts';
 
@@ -24,6 +25,7 @@ export interface DocxParagraph {
   text: string;
   /** The number that Word puts before it. */
   number?: string | undefined;
+  cell?: Anchor['cell'];
 }
 
 /** What the text itself doesn't tell. */
@@ -50,25 +52,41 @@ export function paragraphs(xml: string): string[] {
  */
 export function readParagraphs(root: XmlElement, context: DocxContext): DocxParagraph[] {
   const found: DocxParagraph[] = [];
-  const readBlocks = (element: XmlElement) => {
+  let rows = 0;
+  const readBlocks = (element: XmlElement, row?: { number: number; width: number }, cell?: Anchor['cell']) => {
     /** The paragraph that the next one continues, because somebody deleted the mark between them. */
     let continued: DocxParagraph | undefined;
     for (const child of shownChildren(element)) {
       if (child.name === 'altChunk') found.push(...context.inserted(child));
+      if (isWord(child, 'tr')) {
+        readBlocks(child, { number: ++rows, width: 0 });
+        continue;
+      }
+      if (row && isWord(child, 'tc')) {
+        readBlocks(child, undefined, { row: row.number, column: row.width + 1 });
+        row.width += spanOf(child);
+        continue;
+      }
       if (!isWord(child, 'p')) {
-        readBlocks(child);
+        readBlocks(child, row, cell);
         continue;
       }
       const textBoxes: XmlElement[] = [];
-      const paragraph = continued ?? { text: '', number: context.numberOf(child) };
+      const paragraph = continued ?? { text: '', number: context.numberOf(child), ...(cell && { cell }) };
       if (!continued) found.push(paragraph);
       paragraph.text += textOf(child, child, context, textBoxes);
       continued = hasDeletedMark(child) ? paragraph : undefined;
-      textBoxes.forEach(readBlocks);
+      textBoxes.forEach((box) => readBlocks(box));
     }
   };
   readBlocks(root);
   return found;
+}
+
+/** How many columns of the table a cell takes. */
+function spanOf(cell: XmlElement): number {
+  const span = Number(valueOf(child(child(cell, 'tcPr'), 'gridSpan')) ?? 1);
+  return span >= 1 && span <= 100 ? span : 1;
 }
 
 const noteSigns = new Set(['footnoteReference', 'endnoteReference', 'commentReference']);

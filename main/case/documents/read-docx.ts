@@ -123,14 +123,15 @@ function remarkedTexts(root: XmlElement): ReadonlyMap<string | undefined, string
 
 export function paragraphBlocks(paragraphs: readonly DocxParagraph[]): Block[] {
   return paragraphs
-    .flatMap(({ text, number }) => {
+    .flatMap(({ text, number, cell }) => {
       const parts = text.split(/\n\s*\n/).map((part) => part.trim());
       return parts
         .filter((part) => part !== '')
-        .map((part, index) => ({ part, number: index === 0 ? number : undefined }));
+        .map((part, index) => ({ part, number: index === 0 ? number : undefined, cell }));
     })
-    .map(({ part, number }, index) => ({
+    .map(({ part, number, cell }, index) => ({
       text: part,
       label: `第 ${index + 1} 段${number === undefined ? '' : ` · ${number}`}`,
+      ...(cell && { cell }),
     }));
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Anchor, CaseFile } from '../../../../common/case.ts';
+import { buildDocx } from '../../documents/build-docx.ts';
 import { openTools } from '../../testing/open-tools.ts';
 
 interface Found {
@@ -36,7 +37,7 @@ test('A search shows 30 passages at a time and counts all of them', async () => 
     'a.txt': Array.from({ length: 70 }, (_, n) => `第${n}条 ${'租'.repeat(1600)}`).join('\n'),
   });
   const { total, matches } = await ask<Found>('case_search', { query: '租', offset: 60 });
-  expect([total, matches.length, matches[0]!.ordinal, matches[0]!.text.length]).toEqual([70, 10, 61, 1500]);
+  expect([total, matches.length, matches[0]!.label, matches[0]!.text.length]).toEqual([70, 10, '第 61 行', 1500]);
   expect(await ask('case_search', { query: '租', offset: 99 })).toEqual({ total: 70, matches: [] });
 });
 
@@ -79,6 +80,74 @@ test('Long texts are read in windows, and files page by page', async () => {
   expect(page).toMatchObject({ file: { name: 'b.txt' }, status: 'ready', anchors: [{ text: '第30行' }] });
   const { anchors } = await ask<{ anchors: object[] }>('read_case_file', { fileId: files[0]!.id });
   expect(anchors).toMatchObject([{ text: '甲'.repeat(12_000), totalCharacters: 12_001 }]);
+});
+
+/** A Word file that the agent or somebody else wrote. */
+const docx = (body: string) => buildDocx({ title: '甲', subtitle: '', body, platform: 'linux' });
+
+test('A document is read as a whole, with its tables by rows', async () => {
+  const { ask, write, files, id, file, store } = await openTools();
+  const long = Array.from({ length: 50 }, (_, n) => `${n} ${'租'.repeat(999)}`).join('\n\n');
+  await write('合同.docx', await docx(`| 日期 | 已付 | 欠付 |\n|---|---|---|\n| 3月1日 | | 5,000 |\n\n${long}`));
+  await files.sync(id);
+  const { id: fileId, currentVersionId: versionId } = await file('合同.docx');
+  const first = await ask<{ text: string; next: number }>('read_case_file', { fileId, whole: true });
+  const lines = first.text.split('\n');
+  expect(lines.slice(0, 3)).toEqual([
+    `甲 [[${versionId}-1]]`,
+    `日期 | 已付 | 欠付 [[${versionId}-2]]`,
+    `3月1日 |  | 5,000 [[${versionId}-5]]`,
+  ]);
+  const rest = await ask<{ text: string; next?: number }>('read_case_file', {
+    fileId,
+    whole: true,
+    offset: first.next,
+  });
+  const all = [...lines, ...rest.text.split('\n')];
+  expect([all.length, new Set(all).size, all.at(-1)!.slice(0, 3), rest.next]).toEqual([53, 53, '49 ', undefined]);
+
+  const { matches } = await ask<Found>('case_search', { query: '3月1日 5,000' });
+  expect(matches).toMatchObject([{ id: `${versionId}-5`, text: '3月1日 |  | 5,000' }]);
+  expect(await ask('read_source', { sourceId: `${versionId}-6` })).toMatchObject({ text: '3月1日 |  | 5,000' });
+  expect((await store.get(id)).documents[0]!.anchors).toHaveLength(56);
+});
+
+test('One paper counts once, however often it lies in the folder, and own papers come last', async () => {
+  const { ask, write, files, id, file } = await openTools({ '发票 (1).txt': '价款五千元', '发票.txt': '价款五千元' });
+  await write('说明.txt', '价款五千元');
+  await files.sync(id);
+  await files.update(id, (await file('说明.txt')).id, { category: 'reference' });
+  const [source] = (await ask<Found>('case_search', { query: '价款' })).matches;
+  await ask('save_result', { facts: [], artifacts: [{ kind: 'analysis', body: `价款已付[[${source!.id}]]` }] });
+  await write('合同.txt', '价款六千元');
+  await files.sync(id);
+  const { matches } = await ask<Found>('case_search', { query: '价款' });
+  expect(matches.map(({ name, text }) => `${name} ${text}`)).toEqual([
+    '发票.txt 价款五千元',
+    '说明.txt 价款五千元',
+    '合同.txt 价款六千元',
+    // Without the quotation at its end.
+    `案情分析报告.docx 价款已付[[${source!.id}]]`,
+  ]);
+  expect(matches[0]).toMatchObject({ copies: ['发票 (1).txt'] });
+});
+
+test('Whoever reads a replaced passage is told what it says now, and what the lawyer has changed', async () => {
+  const { ask, write, files, id, file } = await openTools({ '合同.txt': '租金五千元\n押金一万元' });
+  const { matches } = await ask<Found>('case_search', { query: '' });
+  await ask('save_result', { facts: [], artifacts: [{ kind: 'draft', title: '函', body: '请付五千元。\n\n此致' }] });
+  await write('合同.txt', '前言\n租金六千元\n押金一万元');
+  await write('文书/函.docx', await docx('请付六千元。\n\n此致'));
+  await files.sync(id);
+  const { id: fileId, currentVersionId: versionId } = await file('合同.txt');
+  const read = (sourceId: string) => ask<{ replacedBy: unknown }>('read_source', { sourceId });
+  expect((await read(matches[0]!.id)).replacedBy).toEqual({ fileId, versionId });
+  expect((await read(matches[1]!.id)).replacedBy).toEqual({ fileId, versionId, id: `${versionId}-3` });
+  const letter = await ask('read_case_file', { fileId: (await file('文书/函.docx')).id, whole: true });
+  expect(letter).toMatchObject({
+    changes: { removed: ['函', '请付五千元。'], added: ['甲', '请付六千元。'] },
+    earlierVersions: [{ origin: 'agent' }],
+  });
 });
 
 test('A folder that holds more than is read still lists its files', async () => {

@@ -1,10 +1,14 @@
+import { currentVersion } from '../../../../common/case.ts';
+import { rowOf, rowText } from '../../../../common/table-rows.ts';
 import { turnTaker } from '../../../../base/turn-taker.ts';
 import { searchForm } from '../../../../common/search-text.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
+import { replacementOf } from './replaced-papers.ts';
 import { currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { searchableTexts } from './searchable-texts.ts';
+import { linesOf, paperLines, searchableTexts } from './passage-lines.ts';
+import { readWhole } from './read-whole.ts';
 import { type CaseToolResult, jsonResult } from './tool-context.ts';
 
 /** The tools that read a case and change nothing. */
@@ -25,12 +29,12 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
   name: 'case_search',
   label: '查找案件材料',
   description: [
-    '逐段查找当前案件的材料，返回每段的来源标识 id、文件名 name、位置 label 和用途 category。',
+    '逐段查找当前案件的材料，返回每段的来源标识 id、文件名 name、位置 label 和用途 category。表格的一行作为一段，各格以 | 隔开。',
     'query 用材料所用的语言写几个短词，以空格隔开，每个词都须在同一段（或其文件名）中出现：“逾期付款违约金”往往查不到，应写“逾期 违约金”。',
-    '没有查到时换说法再查，如“解除”“终止”“退租”，查过几种说法才能说材料里没有。query 留空则依次列出全部段落。',
-    '每页 30 段，total 是总数，用 offset 翻页。每段只给前 1500 个字符，引用前先用 read_source 读完整段。',
-    '只查各文件的当前版本。状态为 needs-ocr（待识别）或 failed（读取失败）的材料查不到，可能与问题有关时须告诉律师。',
-    'category 为 document 或 workpaper 的是本案写成的文书和工作底稿，查到多少次也不能证明任何事实；要沿着其中的引用回到材料原文。',
+    '没有查到时换说法再查，如“解除”“终止”“退租”，查过几种说法才能说材料里没有。要读完一份文件，用 read_case_file 的 whole，不要逐词去查。',
+    '每页 30 段，total 是总数，用 offset 翻页。每段只给前 1500 个字符；带 totalCharacters 的，引用前先用 read_source 读完整段。',
+    '只查各文件的当前版本；内容完全相同的文件只查一份，其余名称在 copies 中，不能当作两份证据。needs-ocr（待识别）和 failed（读取失败）的材料查不到，可能与问题有关时须告诉律师。',
+    'category 为 document 或 workpaper 的是本案写成的文书和工作底稿，排在最后，查到多少次也不能证明任何事实；要沿着其中的引用回到材料原文。',
     'scope 为 facts 时查找已记录的案件事实，包括律师更正过的。',
   ].join('\n'),
   promptGuidelines: [
@@ -57,17 +61,27 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
     const takeTurns = turnTaker();
     let total = 0;
     const matches: object[] = [];
-    for (const { document, name, category } of currentDocuments(matter)) {
+    for (const { document, file, name, category, copies } of currentDocuments(matter)) {
       if (document.status !== 'ready') continue;
       // The first search of a large case takes a while, since it prepares every passage.
       await takeTurns();
-      for (const [index, text] of searchableTexts(document.anchors, name).entries()) {
+      const isOwn = file !== undefined && file.role !== 'material';
+      const lines = isOwn ? paperLines(document.anchors, currentVersion(file)?.sources) : linesOf(document.anchors);
+      for (const [index, text] of searchableTexts(lines, name).entries()) {
         if (!isMatch(text)) continue;
         const isOnPage = total >= offset && matches.length < pageLength;
         total++;
         if (!isOnPage) continue;
-        const anchor = document.anchors[index]!;
-        matches.push({ ...anchor, text: anchor.text.slice(0, excerptLength), name, category });
+        const { anchor, text: whole } = lines[index]!;
+        matches.push({
+          id: anchor.id,
+          text: whole.slice(0, excerptLength),
+          ...(whole.length > excerptLength && { totalCharacters: whole.length }),
+          label: anchor.label,
+          name,
+          category,
+          ...(copies.length > 0 && { copies }),
+        });
       }
     }
     return jsonResult({ total, matches });
@@ -78,7 +92,7 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
   name: 'read_source',
   label: '核对原文',
   description:
-    '读取一个来源标识所指的整段原文，任何版本的都可以。引用一段话、抄录原文或作出判断之前先读它。每次最多 12000 个字符；totalCharacters 更大时用 offset 接着读完。',
+    '读取一个来源标识所指的整段原文，任何版本的都可以。每次最多 12000 个字符；totalCharacters 更大时用 offset 接着读完。有 replacedBy 的，所在文件已有新版本：其中 id 是新版本里文字相同的一段，没有 id 就说明这段文字已被改动或删去。',
   parameters: {
     type: 'object',
     properties: {
@@ -88,9 +102,16 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
     required: ['sourceId'],
   },
   async run({ context, caseId, input: { sourceId, offset } }) {
-    const passage = findPassage(await context.store.get(caseId), sourceId);
+    const matter = await context.store.get(caseId);
+    const passage = findPassage(matter, sourceId);
     if (!passage) throw new Error('来源不属于当前案件');
-    return jsonResult({ ...withWindow(passage.anchor, 'text', offset), name: passage.document.name });
+    const { document, anchor } = passage;
+    const text = rowText(rowOf(document.anchors, anchor));
+    return jsonResult({
+      ...withWindow({ ...anchor, text }, 'text', offset),
+      name: document.name,
+      replacedBy: replacementOf(matter, passage),
+    });
   },
 };
 
@@ -118,19 +139,20 @@ function withWindow<Field extends string>(record: Readonly<Record<Field, string>
   return { ...record, [field]: text.slice(offset, offset + windowLength), totalCharacters: text.length };
 }
 
-type FileToRead = Offset & { fileId?: string; versionId?: string };
+type FileToRead = Offset & { fileId?: string; versionId?: string; whole?: boolean };
 
 export const readCaseFileTool: CaseTool<FileToRead> = {
   name: 'read_case_file',
   label: '读取案件文件',
   description: [
-    '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。',
-    '给出 fileId：依次读取一个版本的段落和表格，每页 30 段，每段带来源标识；不足 30 段即为最后一页。带 totalCharacters 的段落只给了开头，用 read_source 读完。不给 versionId 则读当前版本。',
-    '文件标识和版本标识都以这里返回的为准。修改文件前必须先读过要修改的那个版本。',
+    '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。案件信息 documents 中已有各文件的 fileId，不必先列。',
+    '给出 fileId 和 whole：true：一次读完一份文件，每次约 40000 个字符，通常一次就够。text 中每行一段，末尾的 [[来源标识]] 就是引用这一段时照抄的；表格一行作为一段，各格以 | 隔开。有 next 时还没有读完，把它填作 offset 接着读：附表和补充条款往往在最后，会改变前面的期限和金额。',
+    '只给 fileId：每页 30 段，带 totalCharacters 的段落只给了开头，用 read_source 读完。不给 versionId 则读当前版本。',
+    'changes 是律师对你写的上一版所作的修改，earlierVersions 是已被替换的版本。修改文件前必须先读过要修改的那个版本。',
   ].join('\n'),
   parameters: {
     type: 'object',
-    properties: { fileId: { type: 'string' }, versionId: { type: 'string' }, offset },
+    properties: { fileId: { type: 'string' }, versionId: { type: 'string' }, whole: { type: 'boolean' }, offset },
   },
   run: (call) => (call.input.fileId ? readFile(call, call.input.fileId) : listFiles(call)),
 };
@@ -146,19 +168,23 @@ async function listFiles({
   // model's memory with it.
   const listed = files.slice(offset, offset + filesPerPage).map(({ observed: _observed, versions, ...file }) => ({
     ...file,
-    versions: versions.filter(({ id, conflict }) => conflict || id === file.currentVersionId),
+    versions: versions
+      .filter(({ id, conflict }) => conflict || id === file.currentVersionId)
+      .map(({ id, createdAt, origin, conflict, reviewedAt }) => ({ id, createdAt, origin, conflict, reviewedAt })),
   }));
   return jsonResult({ total: files.length, files: listed, notice: notice?.message });
 }
 
 async function readFile(
-  { context, caseId, input: { versionId, offset = 0 } }: CaseToolCall<FileToRead>,
+  { context, caseId, input: { versionId, offset = 0, whole } }: CaseToolCall<FileToRead>,
   fileId: string,
 ): Promise<CaseToolResult> {
   const files = caseFiles(context.store, context.publish);
   // Models fill in blanks for what they leave out.
   const ref = { fileId, ...(versionId && { versionId }) };
-  const { file, version, document } = await files.locate(caseId, ref);
+  const located = await files.locate(caseId, ref);
+  if (whole) return jsonResult(readWhole(located, offset));
+  const { file, version, document } = located;
   const { status, error } = document;
   // A text without line ends is one passage, however long: the rest of it is for read_source.
   const anchors = document.anchors

@@ -1,0 +1,34 @@
+import type { Anchor } from './case.ts';
+
+/**
+ * Every cell of a table is a passage of its own, and its sum says nothing without the date beside it. So a row is read,
+ * found and quoted as one line.
+ */
+
+/** The passages of the row that this one stands in, or itself alone. */
+export function rowOf(anchors: readonly Anchor[], anchor: Anchor): readonly Anchor[] {
+  const { cell, ordinal } = anchor;
+  if (!cell) return [anchor];
+  const isBeside = (one: Anchor | undefined) => one?.cell?.row === cell.row;
+  let start = ordinal - 1;
+  let end = ordinal;
+  while (isBeside(anchors[start - 1])) start--;
+  while (isBeside(anchors[end])) end++;
+  const row = anchors.slice(start, end);
+  const isTable = row.some((one) => one.cell!.column !== cell.column);
+  // Some contracts stand in a table as a whole: there each paragraph is a passage to be cited.
+  return isTable && row.reduce((length, { text }) => length + text.length, 0) <= longestRow ? row : [anchor];
+}
+
+const longestRow = 1500;
+
+/** The passages as one line. An empty cell has no passage, and keeps its place. */
+export function rowText(row: readonly Anchor[]): string {
+  if (row.length === 1) return row[0]!.text;
+  const cells: string[] = [];
+  for (const { text, cell } of row) {
+    const before = cells[cell!.column - 1];
+    cells[cell!.column - 1] = (before === undefined ? '' : `${before} `) + text.replace(/\s*\n\s*/g, ' ');
+  }
+  return cells.join(' | ');
+}

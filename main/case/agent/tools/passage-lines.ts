@@ -1,0 +1,67 @@
+import type { Anchor } from '../../../../common/case.ts';
+import { searchForm } from '../../../../common/search-text.ts';
+import { rowOf, rowText } from '../../../../common/table-rows.ts';
+
+/** A passage as agents read and find it: a row of a table is one. It is cited by the id of its first cell. */
+export interface PassageLine {
+  anchor: Anchor;
+  /** The ordinal of the last passage in it. */
+  last: number;
+  text: string;
+}
+
+const known = new WeakMap<readonly Anchor[], readonly PassageLine[]>();
+
+/** Made once: a list of passages never changes. */
+export function linesOf(anchors: readonly Anchor[]): readonly PassageLine[] {
+  let lines = known.get(anchors);
+  if (!lines) {
+    const made: PassageLine[] = [];
+    for (let index = 0; index < anchors.length;) {
+      const anchor = anchors[index]!;
+      const row = rowOf(anchors, anchor);
+      index += row.length;
+      made.push({ anchor, last: row.at(-1)!.ordinal, text: rowText(row) });
+    }
+    known.set(anchors, (lines = made));
+  }
+  return lines;
+}
+
+const prepared = new WeakMap<readonly PassageLine[], { name: string; texts: readonly string[] }>();
+
+/** Each line with its document's name behind it, ready to be searched. */
+export function searchableTexts(lines: readonly PassageLine[], name: string): readonly string[] {
+  let known = prepared.get(lines);
+  if (known?.name !== name) {
+    known = { name, texts: lines.map(({ text }) => searchForm(text + name)) };
+    prepared.set(lines, known);
+  }
+  return known.texts;
+}
+
+const headings = new Set(['引用材料', 'Sources']);
+const ownLines = new WeakMap<readonly Anchor[], readonly PassageLine[]>();
+
+/**
+ * The lines of a paper. In one that was written in the case, the quotations at its end are left out, since they may have
+ * been replaced in the papers that they come from, and a number says which passage it stands for.
+ */
+export function paperLines(anchors: readonly Anchor[], sources: readonly string[] = []): readonly PassageLine[] {
+  const lines = linesOf(anchors);
+  if (sources.length === 0) return lines;
+  let own = ownLines.get(anchors);
+  if (!own) {
+    const isList = ({ text }: PassageLine, index: number) =>
+      headings.has(text) && lines[index + 1]?.text.startsWith('[1] ') === true;
+    const end = lines.findLastIndex(isList);
+    const named = (text: string) =>
+      text.replace(/\[(\d{1,4})\]/g, (number, digits: string) => {
+        const id = sources[Number(digits) - 1];
+        return id === undefined ? number : `[[${id}]]`;
+      });
+    own = end < 0 ? lines : lines.slice(0, end).map((line) => ({ ...line, text: named(line.text) }));
+    ownLines.set(anchors, own);
+  }
+  return own;
+}

@@ -1,0 +1,76 @@
+import type { Anchor, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../../common/case.ts';
+import { linesOf, paperLines } from './passage-lines.ts';
+
+/** About as much as a model reads at once without forgetting the question. */
+const partLength = 40_000;
+const longestLine = 12_000;
+const mostVersions = 10;
+const mostChanges = 20;
+const changeLength = 300;
+
+interface Paper {
+  matter: Matter;
+  file: CaseFile;
+  version: FileVersion;
+  document: DocumentRecord;
+}
+
+/**
+ * A document in one piece, from behind the passage with this number. A passage's id stands at the end of its line, as it is
+ * written when it is cited: before the line it would lie beside the document's own numbers, and be taken for one of them.
+ */
+export function readWhole(paper: Paper, offset: number): object {
+  const { file, version, document } = paper;
+  const isOwn = file.role !== 'material';
+  const lines = isOwn ? paperLines(document.anchors, version.sources) : linesOf(document.anchors);
+  const parts: string[] = [];
+  let length = 0;
+  let last = offset;
+  for (const { anchor, last: end, text } of lines) {
+    if (end <= offset) continue;
+    const whole = text.length > longestLine ? `${text.slice(0, longestLine)}…（用 read_source 读完）` : text;
+    if (parts.length > 0 && length + whole.length > partLength) break;
+    parts.push(`${placeOf(anchor)}${whole} [[${anchor.id}]]`);
+    length += whole.length;
+    last = end;
+  }
+  const isCut = lines.length > 0 && last < lines.at(-1)!.last;
+  const earlier = file.versions.filter(({ id, conflict }) => id !== version.id && !conflict);
+  return {
+    fileId: file.id,
+    versionId: version.id,
+    name: file.name,
+    status: document.status,
+    error: document.error,
+    text: parts.join('\n'),
+    next: isCut ? last : undefined,
+    changes: isOwn && offset === 0 ? changesOf(paper) : undefined,
+    earlierVersions:
+      earlier.length > 0
+        ? earlier.slice(-mostVersions).map(({ id, createdAt, origin }) => ({ versionId: id, createdAt, origin }))
+        : undefined,
+  };
+}
+
+/** What a reader sees of a passage's place, and what its text doesn't say: a clause's number, a page, a remark's author. */
+function placeOf({ label }: Anchor): string {
+  const [, number] = /^第 \d+ 段 · (.+)$/.exec(label) ?? [];
+  if (number !== undefined) return `${number} `;
+  return /^第 \d+ [段行]$/.test(label) ? '' : `〔${label}〕`;
+}
+
+/** What the lawyer has changed in a paper since the agent wrote it: nobody finds that by comparing two versions. */
+function changesOf({ matter, file, version, document }: Paper): object | undefined {
+  const earlier = file.versions.slice(0, file.versions.indexOf(version));
+  const written = earlier.findLast(({ origin, conflict }) => origin === 'agent' && !conflict);
+  const before = matter.documents.find(({ id }) => id === written?.documentId)?.anchors;
+  if (version.origin === 'agent' || !before) return undefined;
+  const without = (anchors: DocumentRecord['anchors'], others: DocumentRecord['anchors']) => {
+    const known = new Set(others.map(({ text }) => text));
+    const texts = anchors.filter(({ text }) => !known.has(text)).map(({ text }) => text.slice(0, changeLength));
+    return texts.length > mostChanges
+      ? [...texts.slice(0, mostChanges), `另有 ${texts.length - mostChanges} 处`]
+      : texts;
+  };
+  return { by: '律师', removed: without(before, document.anchors), added: without(document.anchors, before) };
+}
