@@ -1,6 +1,6 @@
 import { isRecord } from '../../common/read-json.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
-import { caseToolLabel } from './case-tool-labels.ts';
+import { caseToolLabel } from '../../common/case-tools.ts';
 import { firstText } from './value-readers.ts';
 
 /** What one run did so far. */

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../../common/read-json.ts';
+import { caseToolRecord, type CaseToolName } from '../../common/case-tools.ts';
 import type { Anchor } from '../../common/case.ts';
 import type { ToolItem } from '../../common/transcript.ts';
 import type { Translate } from '../ui/i18n.tsx';
@@ -8,7 +9,7 @@ type Passage = Pick<Anchor, 'text' | 'label' | 'ordinal' | 'page'> & { name?: st
 type Answer = Readonly<Record<string, unknown>>;
 
 /** How each answer reads. The tools that only report a success aren't here: their message says it all. */
-const readers: Readonly<Record<string, (answer: Answer, t: Translate) => string>> = {
+const readers: Readonly<Partial<Record<CaseToolName, (answer: Answer, t: Translate) => string>>> = {
   case_search: ({ matches, facts }, t) => (Array.isArray(facts) ? textsOf(facts) : passages(matches, t)),
   read_source: (answer, t) => passages([answer], t),
   read_artifact: ({ title, body }) => `${String(title)}\n\n${String(body)}`,
@@ -24,12 +25,10 @@ const readers: Readonly<Record<string, (answer: Answer, t: Translate) => string>
 export function caseToolText({ toolName, output }: Pick<ToolItem, 'toolName' | 'output'>, t: Translate): string {
   const answer = answerIn(output);
   if (!answer) return '';
-  const read = Object.hasOwn(readers, toolName) ? readers[toolName] : undefined;
+  const read = Object.hasOwn(readers, toolName) ? readers[toolName as CaseToolName] : undefined;
   if (read) return read(answer, t);
-  return toolName in messages && typeof answer['message'] === 'string' ? answer['message'] : '';
+  return caseToolRecord(toolName) && typeof answer['message'] === 'string' ? answer['message'] : '';
 }
-
-const messages = { save_result: true, edit_case_file: true, case_graph_apply: true };
 
 function answerIn(output: unknown): Answer | undefined {
   const content = isRecord(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];

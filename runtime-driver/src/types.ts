@@ -398,7 +398,8 @@ export interface ExtensionHooks {
   session_start(event: object, context: ExtensionContext): Answer<never>;
   before_agent_start(event: { systemPrompt: string }, context: ExtensionContext): Answer<{ systemPrompt: string }>;
   tool_call(
-    event: { toolCallId: string; toolName: string; input: unknown },
+    /** Extensions of the user may take names that the application's own tools bear. */
+    event: { toolCallId: string; toolName: string; addedBy: 'application' | 'extension'; input: unknown },
     context: ExtensionContext,
   ): Answer<{ block: true; reason: string }>;
   tool_result(

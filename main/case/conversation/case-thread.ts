@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { graphToolNames, nativeCaseToolNames } from '../../../common/case-tools.ts';
 import type { AppLanguage } from '../../../common/state.ts';
 import type { AgentMessage, ExtensionApi, ExtensionContext } from '../../../runtime-driver/src/types.ts';
 import type { LegalBridge } from '../legal-bridge.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
-import { refusalText } from '../agent/policy/execution-policy.ts';
-import { availableCaseToolNames, isReadOnlyCaseTool, nativeCaseToolNames } from '../agent/policy/tool-names.ts';
+import { isReadingTool, refusalText, type ToolOrigin } from '../agent/policy/execution-policy.ts';
 import type { CaseToolContext } from '../agent/tools/tool-context.ts';
 import { checkCitations } from './check-citations.ts';
 import { type GraphView, readGraphView } from './graph-view.ts';
@@ -80,14 +80,14 @@ export class CaseThread {
   }
 
   /** Why a tool may not run. */
-  async refusalOf(toolName: string): Promise<string | undefined> {
+  async refusalOf(toolName: string, addedBy: ToolOrigin): Promise<string | undefined> {
     const { project, graphView } = this.turn;
     if (!project) return '案件上下文尚未就绪';
-    if (graphView?.isReadonly && !isReadOnlyCaseTool(toolName)) {
+    if (graphView?.isReadonly && !isReadingTool(toolName, addedBy)) {
       return '当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改';
     }
     try {
-      await project.policy.assertTool(project.snapshot.id, toolName);
+      await project.policy.assertTool(project.snapshot.id, toolName, addedBy);
       return undefined;
     } catch (error) {
       return refusalText(error);
@@ -153,7 +153,8 @@ export class CaseThread {
 
   private activateTools(graphAvailable: boolean): void {
     const names = [...this.api.getActiveTools(), ...nativeCaseToolNames, ...this.toolNames];
-    this.api.setActiveTools(availableCaseToolNames(names, graphAvailable));
+    // Each once, at its first place.
+    this.api.setActiveTools([...new Set(names)].filter((name) => graphAvailable || !graphToolNames.includes(name)));
   }
 }
 

@@ -50,8 +50,8 @@ async function openThread() {
     },
     end: () => hooks.agent_end!({}, context),
     /** Why the tool may not run. */
-    refusal: async (toolName: string) => {
-      const answer = await hooks.tool_call!({ toolCallId: '1', toolName, input: {} }, context);
+    refusal: async (toolName: string, addedBy: 'application' | 'extension' = 'application') => {
+      const answer = await hooks.tool_call!({ toolCallId: '1', toolName, addedBy, input: {} }, context);
       return (answer as { reason?: string } | undefined)?.reason;
     },
     finish: async (text: string) => {
@@ -76,6 +76,9 @@ test('No tool runs before the case is there, and none that writes once the lawye
   await vi.waitFor(() => expect(controller.signal.aborted).toBe(true));
   expect(await refusal('bash')).toBe('当前案件只允许读取，命令及写入已由宿主阻止。');
   expect(await refusal('read')).toBeUndefined();
+  for (const name of ['read', 'case_search', 'case_stage_enter']) {
+    expect(await refusal(name, 'extension')).toContain('只允许读取');
+  }
   await end();
   expect(await refusal('read')).toBe('案件上下文尚未就绪');
 });

@@ -33,8 +33,8 @@ export function createLegalThreadExtension(
     thread.toolNames = tools.map(({ name }) => name);
     for (const tool of tools) api.registerTool(tool);
 
-    api.on('tool_call', async ({ toolName }) => {
-      const reason = await thread.refusalOf(toolName);
+    api.on('tool_call', async ({ toolName, addedBy }) => {
+      const reason = await thread.refusalOf(toolName, addedBy);
       return reason === undefined ? undefined : { block: true, reason };
     });
     api.on('tool_result', ({ details }) => (failedCaseToolResult(details) ? { isError: true } : undefined));

@@ -1,3 +1,5 @@
+import { caseToolSentencesChinese } from '../../../common/case-tools.ts';
+
 /**
  * What the main process and the agent say by themselves: failures, notices, what a command did. They come as finished
  * English sentences, so the blanks here stand for names, numbers and addresses that are found in them and kept. The
@@ -226,38 +228,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The skill "{name}" can\'t be read: {reason}': '技能“{name}”无法读取：{reason}',
 
   // What the agent's tools did. The first that fits counts, so the general ones stand last.
-  'Began the stage: {detail}': '进入办案阶段：{detail}',
-  'Began the stage': '进入办案阶段',
-  'Waiting for your release: {detail}': '等待律师放行：{detail}',
-  'Waiting for your release': '等待律师放行',
-  'Linked results to a task': '将成果关联到任务',
-  'Searched the materials: {detail}': '查找材料：{detail}',
-  'Looked through the materials': '通览材料',
-  'Searched the facts: {detail}': '查找案件事实：{detail}',
-  'Searched the facts': '查看案件事实',
-  'Checked the original: {detail}': '核对原文：{detail}',
-  'Checked the original': '核对原文',
-  'Read a saved result: {detail}': '阅读已有成果：{detail}',
-  'Read a saved result': '阅读已有成果',
-  'Saved results: {detail}': '保存成果：{detail}',
-  'Saved results': '保存成果',
-  'Read a case file: {detail}': '阅读案件文件：{detail}',
-  'Read a case file': '阅读案件文件',
-  'Listed the case files': '列出案件文件',
-  'Tidied files: {detail}': '整理文件：{detail}',
-  'Tidied files': '整理文件',
-  'Edited a document: {detail}': '修改文书：{detail}',
-  'Edited a document': '修改文书',
-  'Kept a change beside the document: {detail}': '修改未写入，另存为候选：{detail}',
-  'Kept a change beside the document': '修改未写入，另存为候选',
-  'Noted for checking: {detail}': '记下待核实事项：{detail}',
-  'Noted for checking': '记下待核实事项',
-  'Looked at the case graph': '查看办理图',
-  'Read in the case graph: {detail}': '阅读办理图节点：{detail}',
-  'Read in the case graph': '阅读办理图节点',
-  'Traced sources in the case graph': '追溯办理图中的依据',
-  'Changed the case graph: {detail}': '修改办理图：{detail}',
-  'Changed the case graph': '修改办理图',
+  ...caseToolSentencesChinese,
   'Child thread session is no longer available.': '子对话已不存在。',
   'Child thread prompt cannot be empty.': '请填写交给子对话的任务。',
   'Child thread follow-up cannot be empty.': '请填写要发送给子对话的内容。',

@@ -45,7 +45,8 @@ export class SessionExtensions {
   readonly tools = new Map<string, ToolDefinition>();
   readonly commands = new Map<string, ExtensionCommand>();
   private readonly loaded: Loaded[] = [];
-  private readonly contexts = new Map<string, ExtensionContext>();
+  /** Which extension each of the tools belongs to. */
+  private readonly owners = new Map<string, Pick<Loaded, 'resource' | 'context'>>();
   private readonly host: ExtensionHost;
   /** For tools that belong to no extension. */
   private readonly ownContext: ExtensionContext;
@@ -73,7 +74,7 @@ export class SessionExtensions {
   }
 
   contextOf(tool: ToolDefinition): ExtensionContext {
-    return this.contexts.get(tool.name) ?? this.ownContext;
+    return this.owners.get(tool.name)?.context ?? this.ownContext;
   }
 
   async sessionStart(): Promise<void> {
@@ -92,10 +93,12 @@ export class SessionExtensions {
 
   /** The reason why a tool may not run. A gate that fails stays shut. */
   async blockedBecause(call: { toolCallId: string; toolName: string; input: unknown }): Promise<string | undefined> {
+    const owner = this.owners.get(call.toolName)?.resource;
+    const addedBy = owner && !owner.required ? 'extension' : 'application';
     for (const { hooks, context } of this.loaded) {
       for (const hook of hooks.tool_call ?? []) {
         try {
-          const answer = await hook(call, context);
+          const answer = await hook({ ...call, addedBy }, context);
           if (answer?.block) return answer.reason;
         } catch (error) {
           return messageOf(error);
@@ -140,7 +143,7 @@ export class SessionExtensions {
     let started = false;
     const registerTool = (tool: ToolDefinition) => {
       this.tools.set(tool.name, tool);
-      this.contexts.set(tool.name, context);
+      this.owners.set(tool.name, { resource, context });
       host.activateTool(tool.name);
     };
     await resource.factory({

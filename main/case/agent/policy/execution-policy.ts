@@ -1,8 +1,8 @@
 import { type ExecutionPolicy, executionPolicy, type Matter } from '../../../../common/case.ts';
+import { changesOfTool } from '../../../../common/case-tools.ts';
 import { now } from '../../../../base/now.ts';
-import type { ExtensionFactory } from '../../../../runtime-driver/src/types.ts';
+import type { ExtensionFactory, ExtensionHooks } from '../../../../runtime-driver/src/types.ts';
 import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
-import { isReadOnlyCaseTool } from './tool-names.ts';
 
 /** The agent must stop until the lawyer releases a stage. The message is what the model is told. */
 export class StageConfirmationRequired extends Error {}
@@ -56,9 +56,9 @@ export class AgentExecutionPolicyService {
   }
 
   /** Fails when the tool may not run now. The last saved policy counts, so a change holds for the very next call. */
-  async assertTool(caseId: string, toolName: string): Promise<void> {
+  async assertTool(caseId: string, toolName: string, addedBy?: ToolOrigin): Promise<void> {
     const policy = executionPolicy(await this.store.get(caseId));
-    if (isReadOnlyCaseTool(toolName) || toolName === 'case_stage_enter') return;
+    if (isReadingTool(toolName, addedBy) || (changesOfTool(toolName) === 'stage' && addedBy !== 'extension')) return;
     if (policy.commandPermission === 'read-only') throw new Error('当前案件只允许读取，命令及写入已由宿主阻止。');
     if (policy.mode === 'yolo') return;
     if (policy.pendingStage) {
@@ -109,9 +109,9 @@ export class AgentExecutionPolicyService {
   /** Applies the case's policy to every tool of a session that works on nothing but this case. */
   extension(caseId: string): ExtensionFactory {
     return (api) => {
-      api.on('tool_call', async ({ toolName }) => {
+      api.on('tool_call', async ({ toolName, addedBy }) => {
         try {
-          await this.assertTool(caseId, toolName);
+          await this.assertTool(caseId, toolName, addedBy);
           return undefined;
         } catch (error) {
           return { block: true, reason: refusalText(error) };
@@ -127,6 +127,13 @@ export class AgentExecutionPolicyService {
       setImmediate(() => void new Promise((resolve) => resolve(abort())).catch(() => undefined));
     }
   }
+}
+
+export type ToolOrigin = Parameters<ExtensionHooks['tool_call']>[0]['addedBy'];
+
+/** Only the program's own tools are known to change nothing: one of an extension may bear the name of any of them. */
+export function isReadingTool(name: string, addedBy: ToolOrigin = 'application'): boolean {
+  return addedBy === 'application' && changesOfTool(name) === 'nothing';
 }
 
 /** What the model is told when a call was refused. */

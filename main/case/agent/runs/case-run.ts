@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, Matter, RunRecord } from '../../../../common/case.ts';
 import { executionPolicy } from '../../../../common/case.ts';
+import { caseToolRecord } from '../../../../common/case-tools.ts';
 import type { TaskEvent, TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import { requireText } from '../../record/required.ts';
 import { currentDocuments } from '../current-documents.ts';
@@ -105,25 +106,12 @@ function openSession(
   return createSession(services, { runId, cwd: matter.projectPath ?? store.directory(matter.id), tools, matter });
 }
 
-const writingTools = new Set([
-  'save_result',
-  'case_link_result',
-  'case_graph_apply',
-  'edit_case_file',
-  'save_workpaper',
-]);
-
-const progressTexts: Readonly<Record<string, string>> = {
-  case_search: '正在检索案件材料',
-  read_source: '正在核对来源原文',
-  save_result: '正在保存成果草稿',
-};
-
 /** Keeps the run's log, and answers which writing is still unfinished: the tool by the operation that failed. */
 function followSession(session: TaskSession, log: RunLog): ReadonlyMap<string, string> {
   const unfinished = new Map<string, string>();
   session.subscribe((event) => {
-    if (event.type === 'tool_execution_start') log.add('tool', progressTexts[event.toolName] ?? event.toolName);
+    if (event.type === 'tool_execution_start')
+      log.add('tool', caseToolRecord(event.toolName)?.progress ?? event.toolName);
     else if (event.type === 'tool_execution_end') noteWriting(unfinished, event);
     else if (event.message.role === 'assistant') {
       const text = event.message.content.map((part) => (part.type === 'text' ? String(part['text']) : '')).join('');
@@ -137,7 +125,7 @@ function noteWriting(
   unfinished: Map<string, string>,
   { toolName, isError, result }: Extract<TaskEvent, { type: 'tool_execution_end' }>,
 ): void {
-  if (!writingTools.has(toolName)) return;
+  if (caseToolRecord(toolName)?.changes !== 'results') return;
   // A result that was saved but not linked is mended by linking it, not by saving it again.
   const { operation = toolName } = Object(result.details) as { operation?: string };
   if (isError) {

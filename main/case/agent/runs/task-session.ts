@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import type { Matter } from '../../../../common/case.ts';
 import { executionPolicy } from '../../../../common/case.ts';
+import { nativeCaseToolNames } from '../../../../common/case-tools.ts';
 import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
 import { EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
-import { nativeCaseToolNames } from '../policy/tool-names.ts';
 import { graphCapabilityContext } from '../tools/graph-capability.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 

@@ -1,10 +1,11 @@
 import type { Actor } from '../../../../common/case.ts';
+import type { CaseToolName } from '../../../../common/case-tools.ts';
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
-import { AgentExecutionPolicyService, StageConfirmationRequired } from '../policy/execution-policy.ts';
-import { isReadOnlyCaseTool } from '../policy/tool-names.ts';
+import { AgentExecutionPolicyService, isReadingTool, StageConfirmationRequired } from '../policy/execution-policy.ts';
 import { type CaseToolContext, type CaseToolResult, textResult } from './tool-context.ts';
 
-export interface CaseTool<Arguments = unknown> extends Omit<ToolDefinition, 'execute' | 'checkArguments'> {
+export interface CaseTool<Arguments = unknown> extends Omit<ToolDefinition, 'name' | 'execute' | 'checkArguments'> {
+  name: CaseToolName;
   /** Runs after the gate let the call pass. The driver has checked the arguments. */
   run(call: CaseToolCall<Arguments>): Promise<CaseToolResult>;
 }
@@ -44,7 +45,7 @@ export function behindGate(
       const policy = context.policy ?? new AgentExecutionPolicyService(store, publish);
       try {
         await policy.assertTool(snapshot.id, tool.name);
-        if (context.graphReadonly && !isReadOnlyCaseTool(tool.name)) {
+        if (context.graphReadonly && !isReadingTool(tool.name)) {
           throw new Error('当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改');
         }
         const actor = context.actor ?? nameless(context);

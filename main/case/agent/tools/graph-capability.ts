@@ -1,4 +1,4 @@
-import { graphToolNames } from '../policy/tool-names.ts';
+import { graphToolNames } from '../../../../common/case-tools.ts';
 
 export interface GraphCapability {
   available: boolean;
