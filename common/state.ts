@@ -1,10 +1,18 @@
 import type { ComposerAttachment, ComposerDraftSyncSource, QueuedComposerMessage } from './composer.ts';
 import type { CommandCompatibilityRecord, ExtensionUiState } from './extension-ui.ts';
 import type { OrchestrationChild } from './orchestration.ts';
+import { type AppLanguage, type Preferences, readPreferences } from './preferences.ts';
 import type { ModelSettingsSnapshot, RuntimeSnapshot, SessionCommand, SessionConfig } from './runtime.ts';
 import type { SessionRef } from '../runtime-driver/src/records.ts';
 
 export type { SessionRef } from '../runtime-driver/src/records.ts';
+export type {
+  AppLanguage,
+  ModelSettingsScopeMode,
+  NotificationPreferences,
+  ThemeMode,
+  ThemePresetId,
+} from './preferences.ts';
 
 /** Keys every per-session table; the page builds the same text. */
 export function sessionKey(ref: SessionRef): string {
@@ -14,32 +22,7 @@ export function sessionKey(ref: SessionRef): string {
 export const appViews = ['threads', 'new-thread', 'skills', 'extensions', 'connections', 'settings'] as const;
 export type AppView = (typeof appViews)[number];
 
-export const themeModes = ['system', 'light', 'dark'] as const;
-export type ThemeMode = (typeof themeModes)[number];
 export type ResolvedTheme = 'light' | 'dark';
-
-export const themePresetIds = [
-  'default',
-  'catppuccin',
-  'tokyo-night',
-  'nord',
-  'dracula',
-  'gruvbox',
-  'github',
-  'vscode',
-] as const;
-export type ThemePresetId = (typeof themePresetIds)[number];
-
-export const appLanguages = ['en', 'zh-CN'] as const;
-export type AppLanguage = (typeof appLanguages)[number];
-
-export type ModelSettingsScopeMode = 'app-global' | 'per-repo';
-
-export interface NotificationPreferences {
-  backgroundCompletion: boolean;
-  backgroundFailure: boolean;
-  attentionNeeded: boolean;
-}
 
 export type StartupDiagnostic =
   | { scope: 'application'; message: string }
@@ -89,7 +72,7 @@ export interface WorktreeRecord {
 }
 
 /** The one record that the main process publishes. It is replaced, never changed in place. */
-export interface DesktopAppState {
+export interface DesktopAppState extends Preferences {
   workspaces: readonly WorkspaceRecord[];
   worktreesByWorkspace: Readonly<Record<string, readonly WorktreeRecord[]>>;
   selectedWorkspaceId: string;
@@ -107,19 +90,12 @@ export interface DesktopAppState {
   sessionExtensionUiBySession: Readonly<Record<string, ExtensionUiState>>;
   extensionCommandCompatibilityByWorkspace: Readonly<Record<string, readonly CommandCompatibilityRecord[]>>;
   orchestrationChildren: readonly OrchestrationChild[];
-  notificationPreferences: NotificationPreferences;
-  language: AppLanguage;
-  integratedTerminalShell: string;
   lastViewedAtBySession: Readonly<Record<string, string>>;
   pinnedAtBySession: Readonly<Record<string, string>>;
   pinnedSessionOrder: readonly string[];
   workspaceOrder: readonly string[];
-  modelSettingsScopeMode: ModelSettingsScopeMode;
   globalModelSettings: ModelSettingsSnapshot;
-  themeMode: ThemeMode;
-  themePresetId: ThemePresetId;
   sidebarCollapsed: boolean;
-  enableTransparency: boolean;
   configurationRevision?: string;
   startupDiagnostics: readonly StartupDiagnostic[];
   lastError?: string;
@@ -129,6 +105,7 @@ export interface DesktopAppState {
 
 export function createEmptyDesktopAppState(language: AppLanguage = 'en'): DesktopAppState {
   return {
+    ...readPreferences({}, language),
     workspaces: [],
     worktreesByWorkspace: {},
     selectedWorkspaceId: '',
@@ -144,19 +121,12 @@ export function createEmptyDesktopAppState(language: AppLanguage = 'en'): Deskto
     sessionExtensionUiBySession: {},
     extensionCommandCompatibilityByWorkspace: {},
     orchestrationChildren: [],
-    notificationPreferences: { backgroundCompletion: true, backgroundFailure: true, attentionNeeded: true },
-    language,
-    integratedTerminalShell: '',
     lastViewedAtBySession: {},
     pinnedAtBySession: {},
     pinnedSessionOrder: [],
     workspaceOrder: [],
-    modelSettingsScopeMode: 'app-global',
     globalModelSettings: { enabledModelPatterns: [] },
-    themeMode: 'system',
-    themePresetId: 'default',
     sidebarCollapsed: false,
-    enableTransparency: false,
     startupDiagnostics: [],
     revision: 0,
   };
@@ -173,12 +143,3 @@ export function getSelectedSession(state: DesktopAppState): SessionRecord | unde
 export function resolveAppLanguage(locale?: string): AppLanguage {
   return locale?.toLowerCase().startsWith('zh') ? 'zh-CN' : 'en';
 }
-
-const isOneOf =
-  <T extends string>(values: readonly T[]) =>
-  (value: unknown): value is T =>
-    (values as readonly unknown[]).includes(value);
-
-export const isThemeMode = isOneOf(themeModes);
-export const isThemePresetId = isOneOf(themePresetIds);
-export const isAppLanguage = isOneOf(appLanguages);

@@ -2,6 +2,7 @@ import type { ChosenFile, ComposerAttachment, ComposerImageAttachment, ImageSour
 import type { ConfigurationSnapshot } from '../configuration.ts';
 import type { HostUiResponse } from '../extension-ui.ts';
 import type { HalfWritten, HalfWrittenAnswer, HalfWrittenNews } from '../half-written.ts';
+import type { PreferenceChanges } from '../preferences.ts';
 import type { CustomProviderEntry, ProviderProbeInput, ProviderProbeResult } from '../runtime.ts';
 import type { SessionTree, SessionTreeNavigationOptions, SessionTreeNavigationResult } from '../session-tree.ts';
 import type { AppLanguage, DesktopAppState, ResolvedTheme, SessionRef, ThemeMode } from '../state.ts';
@@ -16,6 +17,8 @@ export const windowRequests = {
   getConfiguration: reply<(workspaceId?: string) => ConfigurationSnapshot>(),
   getThemeMode: reply<() => ThemeMode>(),
   getResolvedTheme: reply<() => ResolvedTheme>(),
+  /** What the user prefers; the requests for single preferences are ways to the same. */
+  setPreferences: reply<(changes: PreferenceChanges) => DesktopAppState>(),
   setThemeMode: reply<(mode: ThemeMode) => DesktopAppState>(),
   setEnableTransparency: reply<(enabled: boolean) => DesktopAppState>(),
   setLanguage: reply<(language: AppLanguage) => DesktopAppState>(),

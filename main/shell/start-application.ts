@@ -18,7 +18,7 @@ import { createLegalThreadExtension } from '../case/conversation/thread-extensio
 import { caseGraph } from '../case/graph/open-case-graph.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
-import { followPreferences } from '../store/preferences.ts';
+import { followPreferences } from '../store/follow-preferences.ts';
 import { importDesktopPreferences } from '../store/preferences-import.ts';
 import { createStore } from '../threads/create-store.ts';
 import { readPersistedUiState } from '../store/ui-state-file.ts';

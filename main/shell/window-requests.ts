@@ -1,13 +1,14 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { inLanguage } from '../store/in-language.ts';
-import { isThemeMode } from '../../common/state.ts';
+import { isThemeMode, type PreferenceChanges } from '../../common/preferences.ts';
+import type { DesktopAppState } from '../../common/state.ts';
 import type { ChosenFile } from '../../common/composer.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import { withNativeDialog } from '../services/native-dialogs.ts';
 import { listCustomProviders, probeCustomProviderModels } from '../store/custom-providers.ts';
 import { getConfiguration } from '../store/configuration.ts';
-import { setEnableTransparency, setLanguage, setThemeMode } from '../store/preferences.ts';
+import { setPreferences } from '../store/preferences.ts';
 import { addComposerAttachments, updateComposerDraft } from '../threads/composer-drafts.ts';
 import { keepImage, tidyPictures } from '../store/kept-pictures.ts';
 import { schedulePersistUiState } from '../store/persistence.ts';
@@ -57,6 +58,21 @@ async function confirmLoss(desktop: Desktop, parent: ShellWindow, files: readonl
   return answer === 0;
 }
 
+async function changePreferences(
+  desktop: Desktop,
+  window: ShellWindow,
+  changes: PreferenceChanges,
+): Promise<DesktopAppState> {
+  const { themeMode, language } = changes;
+  // Every window changes at once, however long the queue is; the store refuses and tells what is no mode.
+  if (isThemeMode(themeMode)) desktop.themeManager.setMode(themeMode);
+  const state = await queued(desktop, window, () => setPreferences(desktop.store, changes));
+  // One that could not be saved gives way to the one before.
+  if (themeMode !== undefined) desktop.themeManager.setMode(desktop.store.state.themeMode);
+  if (language !== undefined) installApplicationMenu(desktop);
+  return state;
+}
+
 /** All but the session tree: that one travels in a form of its own. */
 export const windowActions = {
   getState: (desktop, window) => getStateForView(desktop.store, viewOf(desktop, window)),
@@ -64,24 +80,14 @@ export const windowActions = {
   getConfiguration: (desktop, _window, workspaceId) => getConfiguration(desktop.store, workspaceId),
   getThemeMode: (desktop) => desktop.themeManager.getMode(),
   getResolvedTheme: (desktop) => desktop.themeManager.getResolvedTheme(),
-  async setThemeMode(desktop, window, mode) {
-    // Every window changes at once, however long the queue is; the store refuses and tells what is no mode.
-    if (isThemeMode(mode)) desktop.themeManager.setMode(mode);
-    const state = await queued(desktop, window, () => setThemeMode(desktop.store, mode));
-    // One that could not be saved gives way to the one before.
-    desktop.themeManager.setMode(desktop.store.state.themeMode);
-    return state;
-  },
+  setPreferences: changePreferences,
+  setThemeMode: (desktop, window, themeMode) => changePreferences(desktop, window, { themeMode }),
   async setEnableTransparency(desktop, window, enabled) {
-    const state = await setEnableTransparency(desktop.store, enabled);
+    const state = await setPreferences(desktop.store, { enableTransparency: enabled });
     // Outside the queue the store may hold another window's selection.
     return projectStateForView(desktop.store, viewOf(desktop, window), state);
   },
-  async setLanguage(desktop, window, language) {
-    const state = await queued(desktop, window, () => setLanguage(desktop.store, language));
-    installApplicationMenu(desktop);
-    return state;
-  },
+  setLanguage: (desktop, window, language) => changePreferences(desktop, window, { language }),
 
   pickWorkspace: (desktop, window) => pickWorkspaceViaDialog(desktop, window),
   async removeWorktree(desktop, window, input) {

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { isRecord } from '../../common/read-json.ts';
 import type { ConfigurationSnapshot, ConfigurationUpdateInput } from '../../common/configuration.ts';
-import type { DesktopAppState, ModelSettingsScopeMode } from '../../common/state.ts';
+import type { DesktopAppState } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { forgetSelectedError, withErrorHandling } from './errors.ts';
 import { isManagedMode, managedModelsError } from './managed-mode.ts';
-import { followPreferences } from './preferences.ts';
+import { followPreferences } from './follow-preferences.ts';
 import { isSilent, refuseSilentFolder } from './silent-folders.ts';
 import type { DesktopAppStore } from './store.ts';
 import { validateTerminalShell } from './terminal-shell.ts';
@@ -78,15 +78,12 @@ export async function updateConfiguration(
       ...layerOf(workspace, trusted),
       ...(expectedRevision === undefined ? {} : { expectedRevision }),
     });
-    return reloadConfiguration(store);
+    if (scope === 'project' || !Object.keys(patch).every((section) => preferenceSections.has(section))) {
+      return reloadConfiguration(store);
+    }
+    store.changeState({ lastError: undefined });
+    return showPreferences(store);
   });
-}
-
-export function setModelSettingsScopeMode(
-  store: DesktopAppStore,
-  mode: ModelSettingsScopeMode,
-): Promise<DesktopAppState> {
-  return updateConfiguration(store, { scope: 'user', patch: { model: { settings_scope: mode } } });
 }
 
 export async function setProjectTrust(
@@ -184,12 +181,16 @@ function scheduleReload(store: DesktopAppStore, concernsRuntimes: boolean): void
     enqueueWorkspaceReconcile(store, '__configuration__', () =>
       withErrorHandling(store, async () => {
         if (valuesOfRuntimes(store) !== store.followedValues) return reloadConfiguration(store);
-        followPreferences(store);
-        await recordSettingsSelfWrite(store, [join(store.driver.configStore.home, 'config.toml')]);
-        return store.emit();
+        return showPreferences(store);
       }),
     );
   }, PAUSE_MS).unref();
+}
+
+async function showPreferences(store: DesktopAppStore): Promise<DesktopAppState> {
+  followPreferences(store);
+  await recordSettingsSelfWrite(store, [join(store.driver.configStore.home, 'config.toml')]);
+  return store.emit();
 }
 
 const preferenceSections = new Set(['ui', 'appearance', 'notifications', 'terminal']);

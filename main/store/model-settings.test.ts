@@ -4,7 +4,7 @@ import type { RuntimeModel } from '../../common/runtime.ts';
 import { createTestStore, settled } from './testing/start-store.ts';
 import { setSkillEnabled } from './runtime-updates.ts';
 import { deleteCustomProvider, listCustomProviders } from './custom-providers.ts';
-import { setModelSettingsScopeMode } from './configuration.ts';
+import { setModelSettingsScopeMode } from './preferences.ts';
 import { loginProvider, setProviderApiKey } from './providers.ts';
 import { buildCreateSessionOptions } from './model-settings.ts';
 import { refreshState } from './rebuild.ts';

@@ -14,7 +14,7 @@ import {
   serializeRuntimeStateForCurrentWorkspaces,
 } from './model-settings.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
-import { followPreferences } from './preferences.ts';
+import { followPreferences } from './follow-preferences.ts';
 import { markSelectedSessionViewedIfVisible } from './read-marks.ts';
 import { reuseUnchanged, reuseUnchangedShared } from '../../base/reuse-unchanged.ts';
 import type { DesktopAppStore } from './store.ts';

@@ -1,10 +1,15 @@
 import type { Actions } from '../../common/requests/request.ts';
 import type { settingRequests } from '../../common/requests/settings.ts';
-import { refreshRuntime, setModelSettingsScopeMode, setProjectTrust, updateConfiguration } from './configuration.ts';
+import { refreshRuntime, setProjectTrust, updateConfiguration } from './configuration.ts';
 import { deleteCustomProvider, setCustomProvider } from './custom-providers.ts';
 import { setDefaultModel, setDefaultThinkingLevel, setScopedModelPatterns } from './model-defaults.ts';
 import { reorderPinnedSessions, reorderWorkspaces, setSessionPinned } from './pins-and-orders.ts';
-import { setIntegratedTerminalShell, setNotificationPreferences, setThemePresetId } from './preferences.ts';
+import {
+  setIntegratedTerminalShell,
+  setModelSettingsScopeMode,
+  setNotificationPreferences,
+  setThemePresetId,
+} from './preferences.ts';
 import { logoutProvider, setProviderApiKey } from './providers.ts';
 import { markSessionRead } from './read-marks.ts';
 import { setEnableSkillCommands, setExtensionEnabled, setSkillEnabled } from './runtime-updates.ts';

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { sessionKey, type StartupDiagnostic } from '../../common/state.ts';
 import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
-import { followPreferences } from './preferences.ts';
+import { followPreferences } from './follow-preferences.ts';
 import { importDesktopPreferences } from './preferences-import.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { followChangedRuntimes } from './runtime-updates.ts';

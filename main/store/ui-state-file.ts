@@ -5,15 +5,14 @@ import type { ModelSettingsSnapshot } from '../../common/runtime.ts';
 import {
   type AppLanguage,
   appLanguages,
-  type AppView,
-  appViews,
   type ModelSettingsScopeMode,
   type NotificationPreferences,
   type ThemeMode,
   themeModes,
   type ThemePresetId,
   themePresetIds,
-} from '../../common/state.ts';
+} from '../../common/preferences.ts';
+import { type AppView, appViews } from '../../common/state.ts';
 import { readPersistedChild } from './child-threads/persisted-children.ts';
 import { readJsonWithBackup } from '../../base/atomic-json.ts';
 import { listOf, oneOf, present, text, textRecord, texts } from './value-readers.ts';

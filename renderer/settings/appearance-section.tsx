@@ -1,18 +1,14 @@
 import { useId } from 'react';
-import type { ThemeMode, ThemePresetId } from '../../common/state.ts';
+import { useAppState } from '../ui/app-state.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { THEME_OPTIONS, themePresets } from '../ui/themes.ts';
 import type { SettingHandlers } from './setting-handlers.ts';
 import { SettingsGroup, SettingsRow } from './settings-group.tsx';
 
-interface SettingsAppearanceSectionProps extends Pick<SettingHandlers, 'onSetThemeMode' | 'onSetThemePresetId'> {
-  themeMode: ThemeMode;
-  themePresetId: ThemePresetId;
-}
-
 /** Windows can't be see-through yet, so that choice isn't offered. */
-export function SettingsAppearanceSection(props: SettingsAppearanceSectionProps) {
-  const { themeMode, themePresetId } = props;
+export function SettingsAppearanceSection({ onSetPreferences }: Pick<SettingHandlers, 'onSetPreferences'>) {
+  const themeMode = useAppState((state) => state.themeMode);
+  const themePresetId = useAppState((state) => state.themePresetId);
   const { t } = useI18n();
   const id = useId();
   return (
@@ -25,7 +21,7 @@ export function SettingsAppearanceSection(props: SettingsAppearanceSectionProps)
                 type="radio"
                 name="theme-preset"
                 checked={preset.id === themePresetId}
-                onChange={() => props.onSetThemePresetId(preset.id)}
+                onChange={() => onSetPreferences({ themePresetId: preset.id })}
               />
               <span className="theme-swatches" aria-hidden="true">
                 {preset.swatches.map((colour) => (
@@ -49,7 +45,7 @@ export function SettingsAppearanceSection(props: SettingsAppearanceSectionProps)
               name="theme"
               aria-label={t(label)}
               checked={mode === themeMode}
-              onChange={() => props.onSetThemeMode(mode)}
+              onChange={() => onSetPreferences({ themeMode: mode })}
             />
           </SettingsRow>
         ))}

@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
-import type { AppLanguage, ModelSettingsScopeMode } from '../../common/state.ts';
 import { UpdateSettings } from './update-settings.tsx';
+import { useAppState } from '../ui/app-state.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { GraphActivation } from './graph-activation.tsx';
 import { ManagedAccountSettings } from './managed-account-settings.tsx';
@@ -19,18 +19,15 @@ export interface SkillCommandsProps {
   onResetSkillCommands?: (() => Promise<string | undefined>) | undefined;
 }
 
-interface SettingsGeneralSectionProps
-  extends
-    SkillCommandsProps,
-    Pick<SettingHandlers, 'onSetLanguage' | 'onSetModelSettingsScopeMode' | 'onSetIntegratedTerminalShell'> {
+interface SettingsGeneralSectionProps extends SkillCommandsProps, Pick<SettingHandlers, 'onSetPreferences'> {
   runtime: RuntimeSnapshot | undefined;
-  language: AppLanguage;
-  modelSettingsScopeMode: ModelSettingsScopeMode;
-  integratedTerminalShell: string;
 }
 
 export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
-  const { runtime } = props;
+  const { runtime, onSetPreferences } = props;
+  const language = useAppState((state) => state.language);
+  const modelSettingsScopeMode = useAppState((state) => state.modelSettingsScopeMode);
+  const shell = useAppState((state) => state.integratedTerminalShell);
   const { t } = useI18n();
   const { l } = useLabels();
   const { platform, managedModels } = window.corvelaneApp ?? {};
@@ -48,8 +45,8 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
               ['en', t('English')],
               ['zh-CN', t('Simplified Chinese')],
             ]}
-            chosen={props.language}
-            onChoose={props.onSetLanguage}
+            chosen={language}
+            onChoose={(chosen) => onSetPreferences({ language: chosen })}
           />
         </SettingsRow>
         {!managedModels && (
@@ -67,8 +64,8 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
                 ['app-global', t('App global')],
                 ['per-repo', t('Per repo')],
               ]}
-              chosen={props.modelSettingsScopeMode}
-              onChoose={props.onSetModelSettingsScopeMode}
+              chosen={modelSettingsScopeMode}
+              onChoose={(chosen) => onSetPreferences({ modelSettingsScopeMode: chosen })}
             />
           </SettingsRow>
         )}
@@ -77,9 +74,9 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
           skillCommandsValue={props.skillCommandsValue ?? runtime?.settings.enableSkillCommands}
         />
         <TerminalShellRow
-          shell={props.integratedTerminalShell}
+          shell={shell}
           platform={platform}
-          onSave={props.onSetIntegratedTerminalShell}
+          onSave={(integratedTerminalShell) => onSetPreferences({ integratedTerminalShell })}
         />
       </SettingsGroup>
       <SettingsGroup title={t('Case graph')}>

@@ -1,12 +1,12 @@
 import { useId } from 'react';
 import type { NotificationPermissionStatus } from '../../common/services.ts';
 import type { NotificationPreferences } from '../../common/state.ts';
+import { useAppState } from '../ui/app-state.tsx';
 import { useI18n, type Translate } from '../ui/i18n.tsx';
 import type { SettingHandlers } from './setting-handlers.ts';
 import { SettingsGroup, SettingsRow } from './settings-group.tsx';
 
-interface SettingsNotificationsSectionProps extends Pick<SettingHandlers, 'onSetNotificationPreferences'> {
-  notificationPreferences: NotificationPreferences;
+interface SettingsNotificationsSectionProps extends Pick<SettingHandlers, 'onSetPreferences'> {
   notificationPermissionStatus: NotificationPermissionStatus;
   notificationPermissionPending: boolean;
   onRequestNotificationPermission: () => void;
@@ -66,7 +66,8 @@ const alerts: readonly { preference: keyof NotificationPreferences; title: strin
 ];
 
 export function SettingsNotificationsSection(props: SettingsNotificationsSectionProps) {
-  const { notificationPreferences, notificationPermissionStatus: status } = props;
+  const { notificationPermissionStatus: status } = props;
+  const notificationPreferences = useAppState((state) => state.notificationPreferences);
   const { t } = useI18n();
   const id = useId();
   return (
@@ -111,7 +112,9 @@ export function SettingsNotificationsSection(props: SettingsNotificationsSection
               type="checkbox"
               aria-label={t(title)}
               checked={notificationPreferences[preference]}
-              onChange={(event) => props.onSetNotificationPreferences({ [preference]: event.target.checked })}
+              onChange={(event) =>
+                props.onSetPreferences({ notificationPreferences: { [preference]: event.target.checked } })
+              }
             />
           </SettingsRow>
         ))}

@@ -121,16 +121,10 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
           configurationRevision={configuration?.revision}
           section={settingsSection}
           searchTarget={searchTarget}
-          notificationPreferences={snapshot.notificationPreferences}
           notificationPermissionStatus={permission.status}
           notificationPermissionPending={permission.pending}
           onRequestNotificationPermission={requestPermission}
           onOpenSystemNotificationSettings={openSystemSettings}
-          modelSettingsScopeMode={snapshot.modelSettingsScopeMode}
-          language={snapshot.language}
-          integratedTerminalShell={snapshot.integratedTerminalShell}
-          themeMode={snapshot.themeMode}
-          themePresetId={snapshot.themePresetId}
           skillCommandsValue={skillCommands.value}
           skillCommandsDescription={skillCommands.description}
           skillCommandsDisabled={skillCommands.disabled}

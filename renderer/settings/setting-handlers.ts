@@ -1,15 +1,9 @@
 import { useMemo } from 'react';
 import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { PreferenceChanges } from '../../common/preferences.ts';
 import type { CustomProviderInput } from '../../common/runtime.ts';
-import type {
-  AppLanguage,
-  DesktopAppState,
-  ModelSettingsScopeMode,
-  NotificationPreferences,
-  ThemeMode,
-  ThemePresetId,
-} from '../../common/state.ts';
+import type { DesktopAppState } from '../../common/state.ts';
 import { buildModelOptions, getEffectiveModelRuntime, type ModelOption } from './models/model-options.ts';
 import type { SaveSetting } from './use-setting-writes.ts';
 
@@ -33,9 +27,7 @@ function settingHandlers(save: SaveSetting, workspaceId: string) {
       return model ? api.setDefaultModel(workspaceId, model.providerId, model.modelId) : state;
     });
   return {
-    onSetLanguage: (language: AppLanguage) => save((api) => api.setLanguage(language)),
-    onSetModelSettingsScopeMode: (mode: ModelSettingsScopeMode) => save((api) => api.setModelSettingsScopeMode(mode)),
-    onSetIntegratedTerminalShell: (shell: string) => save((api) => api.setIntegratedTerminalShell(shell)),
+    onSetPreferences: (changes: PreferenceChanges) => save((api) => api.setPreferences(changes)),
 
     onSetDefaultModel: (provider: string, modelId: string) =>
       save((api) => api.setDefaultModel(workspaceId, provider, modelId)),
@@ -51,11 +43,6 @@ function settingHandlers(save: SaveSetting, workspaceId: string) {
     onSaveCustomProvider: (provider: CustomProviderInput) =>
       connect((api) => api.setCustomProvider(workspaceId, provider)),
     onDeleteCustomProvider: (provider: string) => save((api) => api.deleteCustomProvider(workspaceId, provider)),
-
-    onSetNotificationPreferences: (preferences: Partial<NotificationPreferences>) =>
-      save((api) => api.setNotificationPreferences(preferences)),
-    onSetThemeMode: (mode: ThemeMode) => save((api) => api.setThemeMode(mode)),
-    onSetThemePresetId: (preset: ThemePresetId) => save((api) => api.setThemePresetId(preset)),
   };
 }
 

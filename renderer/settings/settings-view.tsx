@@ -1,7 +1,7 @@
 import { memo, useEffect, useRef } from 'react';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import type { NotificationPermissionStatus } from '../../common/services.ts';
-import type { DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { SettingsAppearanceSection } from './appearance-section.tsx';
 import { SettingsGeneralSection, type SkillCommandsProps } from './general-section.tsx';
@@ -14,19 +14,7 @@ import type { SettingsSearchEntry } from './settings-search-index.ts';
 
 const HIGHLIGHT_MS = 3000;
 
-interface SettingsViewProps
-  extends
-    SettingHandlers,
-    SkillCommandsProps,
-    Pick<
-      DesktopAppState,
-      | 'notificationPreferences'
-      | 'modelSettingsScopeMode'
-      | 'language'
-      | 'integratedTerminalShell'
-      | 'themeMode'
-      | 'themePresetId'
-    > {
+interface SettingsViewProps extends SettingHandlers, SkillCommandsProps {
   workspace: WorkspaceRecord | undefined;
   runtime: RuntimeSnapshot | undefined;
   configurationRevision: string | undefined;

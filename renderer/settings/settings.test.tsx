@@ -87,8 +87,7 @@ test('two quick changes of the enabled models both count', async () => {
 test('a refused change says why and leaves the setting as it was', async () => {
   const { desktop, change } = await showSettings('General');
   desktop.updateConfiguration = () => change({ lastError: 'The disk is full.' });
-  desktop.setIntegratedTerminalShell = () =>
-    change({ lastError: 'Integrated terminal shell must be an absolute path.' });
+  desktop.setPreferences = () => change({ lastError: 'Integrated terminal shell must be an absolute path.' });
   await checkbox('Enable skill slash commands').click();
   await expect.element(page.getByText('The disk is full.').first()).toBeVisible();
   await expect.element(checkbox('Enable skill slash commands')).toBeChecked();

@@ -12,6 +12,7 @@ import {
   caseRequests,
   type LegalApp,
 } from '../../common/requests/case.ts';
+import type { PreferenceChanges } from '../../common/preferences.ts';
 import { sessionKey, type ResolvedTheme, type SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import { createFakeAccount } from './fake-account.ts';
@@ -77,6 +78,18 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     return getState();
   };
 
+  const setPreferences = (changes: PreferenceChanges) => {
+    const { themeMode } = changes;
+    if (themeMode) {
+      theme = themeMode === 'system' ? 'light' : themeMode;
+      push('onThemeChanged', theme);
+    }
+    return change({
+      ...changes,
+      notificationPreferences: { ...getState().notificationPreferences, ...changes.notificationPreferences },
+    });
+  };
+
   const desktop: Answers<DesktopRequests> = {
     getState,
     getSelectedTranscript: fake.selectedTranscript,
@@ -87,17 +100,14 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
 
     getThemeMode: () => getState().themeMode,
     getResolvedTheme: () => theme,
-    setThemeMode: (themeMode) => {
-      theme = themeMode === 'system' ? 'light' : themeMode;
-      push('onThemeChanged', theme);
-      return change({ themeMode });
-    },
-    setThemePresetId: (themePresetId) => change({ themePresetId }),
-    setEnableTransparency: (enableTransparency) => change({ enableTransparency }),
-    setLanguage: (language) => change({ language }),
-    setNotificationPreferences: (preferences) =>
-      change({ notificationPreferences: { ...getState().notificationPreferences, ...preferences } }),
-    setIntegratedTerminalShell: (integratedTerminalShell) => change({ integratedTerminalShell }),
+    setPreferences,
+    setThemeMode: (themeMode) => setPreferences({ themeMode }),
+    setThemePresetId: (themePresetId) => setPreferences({ themePresetId }),
+    setEnableTransparency: (enableTransparency) => setPreferences({ enableTransparency }),
+    setLanguage: (language) => setPreferences({ language }),
+    setNotificationPreferences: (notificationPreferences) => setPreferences({ notificationPreferences }),
+    setIntegratedTerminalShell: (integratedTerminalShell) => setPreferences({ integratedTerminalShell }),
+    setModelSettingsScopeMode: (modelSettingsScopeMode) => setPreferences({ modelSettingsScopeMode }),
     setActiveView: (activeView) => change({ activeView }),
     setSidebarCollapsed: (sidebarCollapsed) => change({ sidebarCollapsed }),
 
@@ -226,7 +236,6 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     },
 
     refreshRuntime: () => getState(),
-    setModelSettingsScopeMode: (modelSettingsScopeMode) => change({ modelSettingsScopeMode }),
     setDefaultModel: (_workspaceId, defaultProvider, defaultModelId) =>
       change({ globalModelSettings: { ...getState().globalModelSettings, defaultProvider, defaultModelId } }),
     setDefaultThinkingLevel: (_workspaceId, defaultThinkingLevel) =>
