@@ -1,3 +1,5 @@
+import { codeOf } from './coded-error.ts';
+
 export interface WorkerRequest {
   id: number;
   method: string;
@@ -77,6 +79,7 @@ export class AnsweringWorker {
         }
         this.waiting.delete(reply.id);
         if (this.waiting.size === 0) channel.release();
+        // File errors keep their code, by which callers tell them apart.
         if ('error' in reply) request?.reject(Object.assign(new Error(this.errorPrefix + reply.error), codeOf(reply)));
         else request?.resolve(reply.result);
       },
@@ -93,10 +96,4 @@ export class AnsweringWorker {
     this.waiting.clear();
     for (const { reject } of requests) reject(reason);
   }
-}
-
-/** File errors keep their code, by which callers tell them apart. */
-export function codeOf(error: unknown): { code?: string } {
-  const isCoded = typeof error === 'object' && error !== null && 'code' in error && typeof error.code === 'string';
-  return isCoded ? { code: error.code as string } : {};
 }

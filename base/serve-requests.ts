@@ -1,5 +1,6 @@
 import { parentPort } from 'node:worker_threads';
-import { codeOf, type WorkerReply, type WorkerRequest } from './answering-worker.ts';
+import type { WorkerReply, WorkerRequest } from './answering-worker.ts';
+import { codeOf } from './coded-error.ts';
 
 /**
  * The other end of an `AnsweringWorker`, in a thread or in a process: answers one request after another, in the order of

@@ -31,4 +31,9 @@ export interface ProviderProbeInput {
   credentialAction?: CredentialAction;
 }
 
-export type ProviderProbeResult = { ok: true; models: readonly string[] } | { ok: false; error: string };
+/** Why an endpoint gave no list of models. */
+export type ProbeFailure = 'address' | 'key' | 'no-list' | 'refused' | 'certificate' | 'no-answer';
+
+export type ProviderProbeResult =
+  | { ok: true; models: readonly string[] }
+  | { ok: false; error: string; reason: ProbeFailure };

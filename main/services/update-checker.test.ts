@@ -1,3 +1,4 @@
+import { CodedError } from '../../base/coded-error.ts';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -70,7 +71,9 @@ test('a newer version is offered once, fetched, checked and opened when the user
   // After a restart it is still there.
   const next = await start();
   expect(await next.check(false)).toMatchObject({ status: 'downloaded', visible: false });
-  openInstaller.mockRejectedValueOnce(new Error('busy')).mockRejectedValueOnce(new Error('No drafts.'));
+  openInstaller
+    .mockRejectedValueOnce(new CodedError('BUSY', 'Working.'))
+    .mockRejectedValueOnce(new Error('No drafts.'));
   expect(await next.action('install')).toMatchObject({ status: 'downloaded', error: 'busy' });
   expect(await next.action('install')).toMatchObject({ status: 'downloaded', error: 'install-failed' });
   expect(await next.action('install')).toMatchObject({ status: 'downloaded', visible: false });

@@ -1,3 +1,4 @@
+import { hasCode } from '../../base/has-code.ts';
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { changed, type Changes } from '../../common/changed.ts';
@@ -242,8 +243,7 @@ export class UpdateChecker {
       await this.options.openInstaller(installer);
       this.emit({ status: 'downloaded', visible: false });
     } catch (error) {
-      const isBusy = error instanceof Error && error.message === 'busy';
-      this.emit({ status: 'downloaded', error: isBusy ? 'busy' : 'install-failed' });
+      this.emit({ status: 'downloaded', error: hasCode(error, 'BUSY') ? 'busy' : 'install-failed' });
     }
   }
 

@@ -1,3 +1,4 @@
+import { CodedError } from '../../base/coded-error.ts';
 import type { QuitEvent } from '@corvelane/desktop-shell';
 import type { LegalBridge } from '../case/legal-bridge.ts';
 import { openPath } from '../services/open-path.ts';
@@ -127,8 +128,8 @@ async function assertIdle({ legalBridge }: RunningApplication): Promise<void> {
   try {
     await legalBridge?.assertIdleForUpdate();
   } catch {
-    // The one word by which the update dialog knows why it has to wait.
-    throw new Error('busy');
+    // By this the update dialog knows why it has to wait.
+    throw new CodedError('BUSY', 'busy');
   }
 }
 

@@ -58,7 +58,7 @@ export function reportExtensionCompatibilityIssue(
     const label = formatCapabilityLabel(issue.capability);
     const message = `/${name} requires terminal-only ${label} and is not supported in Corvelane yet. Use the agent CLI in the terminal for this command.`;
     memory.live.pendingCommand = { ...pending, blockedMessage: message };
-    memory.error = message;
+    memory.error = { message };
     learn(store, session.workspaceId, {
       commandName: name,
       extensionPath: sourceInfo.path,
@@ -73,7 +73,7 @@ export function reportExtensionCompatibilityIssue(
   const fingerprint = `${extensionPath}:${eventName}:${capability}`;
   if (reportedIssues.has(fingerprint)) return;
   reportedIssues.add(fingerprint);
-  memory.error = issue.message;
+  memory.error = { message: issue.message };
 }
 
 function learn(store: DesktopAppStore, workspaceId: string, record: CommandCompatibilityRecord): void {

@@ -90,7 +90,7 @@ export function resolveSelectedSessionError(
 ): string | undefined {
   const memory = memoryOf(store, workspaceId, sessionId);
   if (memory && clear) memory.error = undefined;
-  return memory?.error;
+  return memory?.error?.message;
 }
 
 function memoryOf(store: DesktopAppStore, workspaceId: string, sessionId: string): SessionMemory | undefined {

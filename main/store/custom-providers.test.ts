@@ -11,6 +11,7 @@ async function startEndpoint() {
     '/v1/models': [200, '{"data": [{"id": "a"}, {"id": ""}, "b", {}]}'],
     '/empty/models': [200, '{}'],
     '/closed/models': [401, ''],
+    '/page/models': [200, '<!doctype html>'],
   };
   const server = createServer((request, response) => {
     requests.push(request.headers.authorization);
@@ -29,14 +30,21 @@ test('an endpoint’s models are listed, and every failure is told', async () =>
   expect(await probe(` ${address}/v1// `)).toEqual({ ok: true, models: ['a'] });
   expect(await probe(`${address}/empty`)).toEqual({
     ok: false,
+    reason: 'no-list',
     error: `Response from ${address}/empty/models is missing a "data" array`,
   });
   expect(await probe(`${address}/closed`)).toEqual({
     ok: false,
+    reason: 'key',
     error: `401 Unauthorized from ${address}/closed/models`,
   });
-  expect(await probe('file:///etc')).toEqual({ ok: false, error: 'Base URL must start with http:// or https://' });
-  expect(await probe('http://127.0.0.1:1')).toMatchObject({ ok: false });
+  expect(await probe('file:///etc')).toEqual({
+    ok: false,
+    reason: 'address',
+    error: 'Base URL must start with http:// or https://',
+  });
+  expect(await probe(`${address}/page`)).toMatchObject({ ok: false, reason: 'no-list' });
+  expect(await probe('http://127.0.0.1:1')).toMatchObject({ ok: false, reason: 'no-answer' });
 });
 
 test('a kept key is sent without being typed, a removed one is not', async () => {

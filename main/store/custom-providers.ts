@@ -1,8 +1,10 @@
+import { codeOf } from '../../base/coded-error.ts';
 import { isRecord } from '../../common/read-json.ts';
 import type {
   CustomProviderEntry,
   CustomProviderInput,
   CustomProviderModel,
+  ProbeFailure,
   ProviderProbeInput,
   ProviderProbeResult,
 } from '../../common/runtime.ts';
@@ -64,24 +66,44 @@ export async function probeCustomProviderModels(
   input: ProviderProbeInput,
 ): Promise<ProviderProbeResult> {
   const baseUrl = input.baseUrl.trim();
-  if (!isValidHttpBaseUrl(baseUrl)) return { ok: false, error: 'Base URL must start with http:// or https://' };
+  if (!isValidHttpBaseUrl(baseUrl)) {
+    return { ok: false, reason: 'address', error: 'Base URL must start with http:// or https://' };
+  }
   const target = `${baseUrl.replace(/\/+$/, '')}/models`;
   const key = probeKey(store, input);
   const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
   try {
     const response = await fetch(target, { signal, headers: key ? { authorization: `Bearer ${key}` } : {} });
-    if (!response.ok) return { ok: false, error: `${response.status} ${response.statusText} from ${target}` };
+    if (!response.ok) {
+      const error = `${response.status} ${response.statusText} from ${target}`;
+      return { ok: false, reason: refusals.get(response.status) ?? 'refused', error };
+    }
     const body: unknown = await response.json();
     const models = isRecord(body)
       ? listOf(body['data'], (entry) => (isRecord(entry) ? filledText(entry['id']) : undefined))
       : undefined;
-    return models ? { ok: true, models } : { ok: false, error: `Response from ${target} is missing a "data" array` };
+    if (models) return { ok: true, models };
+    return { ok: false, reason: 'no-list', error: `Response from ${target} is missing a "data" array` };
   } catch (error) {
-    if (signal.aborted) return { ok: false, error: `Timed out after 5s contacting ${target}` };
+    if (signal.aborted) return { ok: false, reason: 'no-answer', error: `Timed out after 5s contacting ${target}` };
     // Of a request that failed on its way, only the cause says why.
-    const cause = error instanceof Error && error.cause instanceof Error ? error.cause.message : '';
-    return { ok: false, error: cause || (error instanceof Error ? error.message : String(error)) };
+    const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
+    return { ok: false, reason: reasonOf(cause), error: cause instanceof Error ? cause.message : String(cause) };
   }
+}
+
+const refusals: ReadonlyMap<number, ProbeFailure> = new Map([
+  [401, 'key'],
+  [403, 'key'],
+  [404, 'no-list'],
+]);
+
+/** What the system calls certificates that it doesn't trust. */
+const certificateCodes = /CERT|SELF_SIGNED|SIGNATURE|ISSUER/;
+
+function reasonOf(error: unknown): ProbeFailure {
+  if (error instanceof SyntaxError) return 'no-list';
+  return certificateCodes.test(codeOf(error).code ?? '') ? 'certificate' : 'no-answer';
 }
 
 function probeKey(store: DesktopAppStore, input: ProviderProbeInput): string | undefined {

@@ -1,4 +1,5 @@
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
+import { codeOf } from '../../base/coded-error.ts';
 import type { DesktopAppStore } from './store.ts';
 import { describeStoreError } from './describe-error.ts';
 import { persistUiState } from './persistence.ts';
@@ -12,7 +13,7 @@ export async function withError(store: DesktopAppStore, error: unknown): Promise
 
 /** Keeps the error with its session, which shows it when the user comes there. */
 export function recordSessionError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
-  store.sessions.of(session).error = describeStoreError(error);
+  store.sessions.of(session).error = { message: describeStoreError(error), ...codeOf(error) };
 }
 
 /** Shows the error with its own session, which the user may not be looking at. */
@@ -32,10 +33,10 @@ export function forgetSelectedError(store: DesktopAppStore): void {
 }
 
 /** What was in the way is gone: nobody is to read it as news. */
-export function forgetErrors(store: DesktopAppStore, messages: readonly string[]): void {
-  for (const message of messages) store.sessions.forgetError(message);
+export function forgetErrors(store: DesktopAppStore, code: string): void {
+  const sentences = store.sessions.forgetErrors(code);
   const { lastError } = store.state;
-  if (lastError === undefined || !messages.includes(lastError)) return;
+  if (lastError === undefined || !sentences.has(lastError)) return;
   store.changeState({ lastError: undefined });
   store.emit();
 }

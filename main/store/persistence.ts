@@ -69,6 +69,8 @@ async function saveAll(store: DesktopAppStore): Promise<void> {
   await store.halfWritten.save();
 }
 
+const NOT_SAVED = 'NOT_SAVED';
+
 /** A full disk keeps nobody from working: it is said where the user looks. */
 function beginSaveProblem(store: DesktopAppStore, problem: string): void {
   console.error(`[app-store] failed to save the UI state: ${problem}`);
@@ -78,7 +80,7 @@ function beginSaveProblem(store: DesktopAppStore, problem: string): void {
     saveUiState(store).catch((error: unknown) => console.error('[app-store] a save could not be tried again', error));
   }, RETRY_MS).unref();
   const selected = store.selectedSessionRef();
-  if (selected) store.sessions.of(selected).error = problem;
+  if (selected) store.sessions.of(selected).error = { message: problem, code: NOT_SAVED };
   if (store.state.lastError === problem) return;
   store.changeState({ lastError: problem });
   store.emit();
@@ -88,7 +90,7 @@ function endSaveProblem(store: DesktopAppStore): void {
   const problem = store.saveProblem;
   if (problem === undefined) return;
   store.saveProblem = undefined;
-  store.sessions.forgetError(problem);
+  store.sessions.forgetErrors(NOT_SAVED);
   if (store.state.lastError !== problem) return;
   store.changeState({ lastError: undefined });
   store.emit();

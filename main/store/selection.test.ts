@@ -62,7 +62,7 @@ test('a window sees its own thread’s draft, queue and error, and falls back wh
   const { store, driver, first, second } = await startWithThreads();
   await selectSessionFast(store, first);
   store.sessions.at('w:b').draft = 'Dear';
-  store.sessions.at('w:b').error = 'failed';
+  store.sessions.at('w:b').error = { message: 'failed' };
   const view = { selectedWorkspaceId: 'w', selectedSessionId: 'b' };
   const shown = projectStateForView(store, view, store.state, { ...view, selectedSessionId: 'a' });
   expect(shown).toMatchObject({

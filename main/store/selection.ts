@@ -19,7 +19,7 @@ import {
   resolveComposerDraft,
 } from './composer-projections.ts';
 import { refreshState } from './rebuild.ts';
-import { withError, withErrorHandling } from './errors.ts';
+import { recordSessionError, withError, withErrorHandling } from './errors.ts';
 
 /** Shows the session at once and loads it afterwards; answers when it is loaded. */
 export async function selectSessionFast(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
@@ -117,8 +117,7 @@ async function reportHydrationError(
 
 /** The user looks elsewhere by now: the error waits with its session. */
 function recordError(store: DesktopAppStore, session: SessionRef, error: unknown): void {
-  const message = error instanceof Error ? error.message : String(error);
-  store.sessions.of(session).error = message;
+  recordSessionError(store, session, error);
   schedulePersistUiState(store);
 }
 

@@ -83,6 +83,12 @@ class LiveMemory {
 const noMessages: readonly QueuedComposerMessage[] = [];
 const noRows: readonly TranscriptItem[] = [];
 
+/** What went wrong, in a sentence for the user, with the code by which it can be taken back. */
+export interface ShownError {
+  message: string;
+  code?: string;
+}
+
 /**
  * What the store remembers of one session; the state itself shows the composer of one session only. Lists are replaced,
  * never changed in place.
@@ -101,7 +107,7 @@ export class SessionMemory {
   config: SessionConfig | undefined;
   lastViewedAt: string | undefined;
   pinnedAt: string | undefined;
-  error: string | undefined;
+  error: ShownError | undefined;
 
   run = new RunMemory();
   file = new FileMemory();
@@ -164,9 +170,12 @@ export class SessionMemories {
     return found;
   }
 
-  /** What was in the way is gone. */
-  forgetError(message: string): void {
-    for (const memory of this.memories.values()) if (memory.error === message) memory.error = undefined;
+  /** What was in the way is gone. Answers the sentences that are no news any more. */
+  forgetErrors(code: string): ReadonlySet<string | undefined> {
+    const memories = [...this.memories.values()].filter(({ error }) => error?.code === code);
+    const sentences = new Set(memories.map(({ error }) => error?.message));
+    for (const memory of memories) memory.error = undefined;
+    return sentences;
   }
 
   /** Another program may have written to the workspace's threads since. */

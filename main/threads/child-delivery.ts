@@ -88,7 +88,7 @@ function initialPromptDeliveryStatus(
   const session = childSessionOf(child);
   const key = sessionKey(session);
   const error = store.sessions.at(key).error;
-  if (error) throw startFailure(error);
+  if (error) throw startFailure(error.message);
   const record = store.findSessionRecord(session);
   if (record?.status === 'failed') throw startFailure(record.preview || 'the child session failed.');
 

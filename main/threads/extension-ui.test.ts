@@ -78,7 +78,7 @@ test('questions of a thread that another window shows stay open; an answer reach
     throw new Error('closed');
   };
   expect((await respondToHostUiRequest(store, session, { requestId: '2', value: 'b' })).lastError).toBeUndefined();
-  expect(store.sessions.collect((memory) => memory.error)).toEqual({ 'w:s': 'closed' });
+  expect(store.sessions.collect((memory) => memory.error?.message)).toEqual({ 'w:s': 'closed' });
 });
 
 test('a burst of reports during a command read causes one more read', async () => {

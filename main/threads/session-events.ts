@@ -114,7 +114,7 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
       appendAssistantDelta(memory, event.text);
       break;
     case 'runFailed':
-      memory.error = event.error.message;
+      memory.error = event.error;
       await refreshCommands(store, session);
       break;
     case 'sessionClosed':

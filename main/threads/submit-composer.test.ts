@@ -135,7 +135,9 @@ test('a run that fails later is told with its own thread', async () => {
   driver.endRun(session, 'Model overloaded');
   await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('failed'));
   expect(store.state.lastError).toBeUndefined();
-  expect(store.sessions.collect((memory) => memory.error)).toEqual({ [sessionKey(session)]: 'Model overloaded' });
+  expect(store.sessions.collect((memory) => memory.error?.message)).toEqual({
+    [sessionKey(session)]: 'Model overloaded',
+  });
 });
 
 test('what another program said in the thread is shown before what is said here', async () => {

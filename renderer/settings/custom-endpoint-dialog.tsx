@@ -6,7 +6,7 @@ import { ModelChecklist } from './model-checklist.tsx';
 import { adviceForProbeFailure } from './probe-failure.ts';
 import { isValidHttpBaseUrl, suggestedProviderId, validateProviderId } from './provider-address.ts';
 import { useDialogSave } from './use-dialog-save.ts';
-import { useModelProbe } from './use-model-probe.ts';
+import { type ProbeRefusal, useModelProbe } from './use-model-probe.ts';
 
 const ollamaAddress = 'http://127.0.0.1:11434/v1';
 const vllmAddress = 'http://127.0.0.1:8000/v1';
@@ -173,7 +173,7 @@ export function CustomEndpointDialog({ mode, existingProviderIds, onClose, onSav
             {t(probe.pending ? 'Detecting…' : 'Detect models')}
           </button>
         </header>
-        {probe.error && <ProbeFailure error={probe.error} />}
+        {probe.failure && <ProbeFailure {...probe.failure} />}
         <ModelChecklist
           probed={probe.models}
           selected={models}
@@ -215,9 +215,9 @@ function Field({ label, hint, error, children }: FieldProps) {
   );
 }
 
-function ProbeFailure({ error }: { error: string }) {
+function ProbeFailure({ error, reason }: ProbeRefusal) {
   const { t } = useI18n();
-  const advice = adviceForProbeFailure(error);
+  const advice = reason && adviceForProbeFailure[reason];
   return (
     <div role="alert">
       <p className="error-text">{t(advice ?? error)}</p>

@@ -1,14 +1,20 @@
 import { useEffect, useRef, useState } from 'react';
-import type { ProviderProbeInput } from '../../common/runtime.ts';
+import type { ProbeFailure, ProviderProbeInput } from '../../common/runtime.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { isValidHttpBaseUrl } from './provider-address.ts';
+
+/** Without a reason when the question never got out. */
+export interface ProbeRefusal {
+  error: string;
+  reason?: ProbeFailure;
+}
 
 interface Probe {
   pending?: boolean;
   /** The models of the server that was asked last. */
   models: readonly string[];
-  error?: string;
+  failure?: ProbeRefusal;
 }
 
 const nothing: Probe = { models: [] };
@@ -27,17 +33,18 @@ export function useModelProbe(onFound: (models: readonly string[]) => void) {
 
   const start = async (input: ProviderProbeInput) => {
     const api = window.corvelaneApp;
-    if (!api) return setProbe({ models: [], error: 'Desktop bridge is not available.' });
-    if (!isValidHttpBaseUrl(input.baseUrl))
-      return setProbe({ models: [], error: 'Base URL must start with http:// or https://' });
+    const refuse = (failure: ProbeRefusal) => setProbe({ models: [], failure });
+    if (!api) return refuse({ error: 'Desktop bridge is not available.' });
+    if (!isValidHttpBaseUrl(input.baseUrl)) return refuse({ error: 'Base URL must start with http:// or https://' });
     const own = ++newest.current;
     setProbe(({ models }) => ({ pending: true, models }));
     const answer = await api
       .probeCustomProviderModels(input)
       .catch((failure: unknown) => ({ ok: false, error: failureMessage(failure) }) as const);
     if (own !== newest.current) return;
-    setProbe(answer.ok ? { models: answer.models } : { models: [], error: answer.error });
-    if (answer.ok) found(answer.models);
+    if (!answer.ok) return refuse(answer);
+    setProbe({ models: answer.models });
+    found(answer.models);
   };
 
   const invalidate = () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentSession, RunOutcome } from './agent/agent-session.ts';
 import { orAborted } from './agent/tool-calls.ts';
-import { messageOf } from './caught-errors.ts';
+import { codeOf, messageOf } from './caught-errors.ts';
 import { withinTime } from './extensions/within-time.ts';
 import type { FileHold } from './sessions/file-hold.ts';
 import type { SessionFile } from './sessions/session-file.ts';
@@ -227,7 +227,7 @@ export class ThreadRuns {
       thread.notify(messageOf(error));
     }
     thread.tellList();
-    if (outcome.status === 'failed') thread.emit({ type: 'runFailed', error: { message: outcome.error.message } });
+    if (outcome.status === 'failed') thread.emit({ type: 'runFailed', error: failureOf(outcome.error) });
     else {
       const isCancelled = outcome.status === 'cancelled';
       const ended = { type: 'runCompleted', snapshot: thread.snapshot(), runId: run.id } as const;
@@ -265,7 +265,7 @@ export class ThreadRuns {
     this.start(() => messages.deliver(next)).catch((error: unknown) => {
       this.hasFailed = true;
       this.thread.tellList();
-      this.thread.emit({ type: 'runFailed', error: { message: messageOf(error) } });
+      this.thread.emit({ type: 'runFailed', error: failureOf(error) });
     });
   }
 
@@ -284,6 +284,12 @@ export class ThreadRuns {
     if (hasSteering) this.thread.emit({ type: 'sessionUpdated', snapshot: this.thread.snapshot() });
     return hasSteering || latecomers.length > 0;
   }
+}
+
+/** The code, if there is one, is for the application, which may know how the failure ends. */
+function failureOf(error: unknown): { message: string; code?: string } {
+  const code = codeOf(error);
+  return { message: messageOf(error), ...(typeof code === 'string' && { code }) };
 }
 
 /** A failure that nobody waits for has been reported as an event already. */

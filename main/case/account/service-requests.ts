@@ -2,6 +2,7 @@ import { parseJson } from '../../../common/read-json.ts';
 import { normalizeServiceKey } from '../../../runtime-driver/src/config.ts';
 import { modelFetch } from '../../../runtime-driver/src/upstream.ts';
 import type { AccountCredential } from './credentials.ts';
+import { SIGN_IN_REQUIRED } from './sign-in-required.ts';
 
 /** How this program is known to the service. It is a public client: it has no secret. */
 export const desktopOAuth = {
@@ -17,14 +18,15 @@ const PATIENCE_MS = 15_000;
 /** The service has answered, and refused. */
 export class ServiceRefusal extends Error {
   readonly status: number;
-  /** The word of the sign-in endpoints, such as "invalid_grant". */
-  readonly code: unknown;
+  /** The sign-in is over, so that asking once more changes nothing. */
+  readonly code: typeof SIGN_IN_REQUIRED | undefined;
 
-  constructor(message: string, status: number, code?: unknown) {
+  /** `reason` is the word of the sign-in endpoints. */
+  constructor(message: string, status: number, reason?: unknown) {
     super(message);
     this.name = 'ServiceRefusal';
     this.status = status;
-    this.code = code;
+    this.code = status === 401 || reason === 'invalid_grant' ? SIGN_IN_REQUIRED : undefined;
   }
 }
 

@@ -1,8 +1,10 @@
+import { CodedError } from '../../../base/coded-error.ts';
 import type { AccountCredential } from './credentials.ts';
 import { credentialValue, sameCredential } from './credentials.ts';
 import type { AccountClient } from './account-client.ts';
 import { discardIssuedToken } from './revocations.ts';
 import { save } from './save-accounts.ts';
+import { SIGN_IN_REQUIRED } from './sign-in-required.ts';
 import { desktopOAuth, oauthRequest, parseTokens, requestService, ServiceRefusal } from './service-requests.ts';
 
 /** A token that ends sooner than this is replaced first. */
@@ -13,7 +15,7 @@ const SIGN_IN_AGAIN = '请通过浏览器重新登录';
 /** Asks the service as the active account. */
 export async function authorized(client: AccountClient, path: string, payload?: unknown): Promise<unknown> {
   const { activeId } = client;
-  if (activeId === null || !client.credentials) throw new Error('请通过浏览器登录');
+  if (activeId === null || !client.credentials) throw new CodedError(SIGN_IN_REQUIRED, '请通过浏览器登录');
   const answer = await requestFor(client, activeId, path, payload);
   if (client.activeId !== activeId) throw new Error('账号已切换，请重新操作');
   return answer;
@@ -23,7 +25,7 @@ export async function authorized(client: AccountClient, path: string, payload?: 
 export async function requestFor(client: AccountClient, id: string, path: string, payload?: unknown): Promise<unknown> {
   const credentialsOrFail = (message: string) => {
     const credentials = client.find(id)?.credentials;
-    if (!credentials) throw new Error(message);
+    if (!credentials) throw new CodedError(SIGN_IN_REQUIRED, message);
     return credentials;
   };
   const send = ({ accessToken: token }: AccountCredential) =>
@@ -58,7 +60,7 @@ export function refresh(client: AccountClient, id: string): Promise<void> {
 
 async function refreshNow(client: AccountClient, id: string): Promise<void> {
   const replaced = client.find(id)?.credentials;
-  if (!replaced) throw new Error(SIGN_IN_AGAIN);
+  if (!replaced) throw new CodedError(SIGN_IN_REQUIRED, SIGN_IN_AGAIN);
   const isStillHeld = () => client.find(id)?.credentials === replaced;
   let issued: AccountCredential;
   try {
@@ -66,7 +68,7 @@ async function refreshNow(client: AccountClient, id: string): Promise<void> {
     issued = parseTokens(await oauthRequest(client.serviceUrl, desktopOAuth.tokenPath, values));
   } catch (error) {
     // Only the service itself can say that a sign-in is over. A request that never arrived says nothing.
-    if (isStillHeld() && (isUnauthorized(error) || isInvalidGrant(error))) expire(client, id);
+    if (isStillHeld() && error instanceof ServiceRefusal && error.code) expire(client, id);
     throw error;
   }
   if (!isStillHeld()) return discardIssuedToken(client, issued.refreshToken);
@@ -120,8 +122,4 @@ function drop(client: AccountClient, id: string): void {
 
 function isUnauthorized(error: unknown): boolean {
   return error instanceof ServiceRefusal && error.status === 401;
-}
-
-function isInvalidGrant(error: unknown): boolean {
-  return error instanceof ServiceRefusal && error.code === 'invalid_grant';
 }

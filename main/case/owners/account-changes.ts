@@ -4,6 +4,7 @@ import { subscribe } from '../../store/publishing.ts';
 import { MatterStore } from '../record/matter-store.ts';
 import { databasePath } from '../graph/database-path.ts';
 import type { FirmAccount } from '../account/case-account.ts';
+import { SIGN_IN_REQUIRED } from '../account/sign-in-required.ts';
 import type { CaseSide } from './case-side.ts';
 import { checkSwitch, closeGraphs } from './closing.ts';
 import { hasBusyWorkflow, hasRunningThread } from './graph-activation.ts';
@@ -11,14 +12,6 @@ import { graphOwnerRoot } from './owner-context.ts';
 
 /** After this long a service that was away may be asked again whether the stored accounts are right. */
 const CHECKED_AGAIN_AFTER_MS = 10_000;
-
-/** With these a question was refused for want of a sign-in. */
-const signInFirst = [
-  '请通过浏览器登录',
-  '请通过浏览器重新登录',
-  '账号已退出，请重新登录',
-  '登录授权已失效，请通过浏览器重新登录',
-];
 
 /** Lets the case side follow the firm's account for as long as the program runs; gives back the end of it. */
 export function followAccount(side: CaseSide, firm: FirmAccount): () => void {
@@ -46,7 +39,7 @@ export function accountChanged(side: CaseSide): void {
     });
   }
   side.publish('onAccountChanged', { ownerChanged });
-  if (side.account.snapshot.authorization.status === 'success') forgetErrors(side.application, signInFirst);
+  if (side.account.snapshot.authorization.status === 'success') forgetErrors(side.application, SIGN_IN_REQUIRED);
 }
 
 /**

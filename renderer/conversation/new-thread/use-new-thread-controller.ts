@@ -6,7 +6,7 @@ import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
 import { reportRequest, type SetSnapshot, updateSnapshot } from '../../ui/app-state.tsx';
 import type { WorkspaceContext } from '../../ui/workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
-import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { useI18n } from '../../ui/i18n.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { AttachableFile } from '../composer/attachments.ts';
 import { useAttaching } from '../composer/use-attaching.ts';
@@ -47,6 +47,9 @@ export interface NewThreadDraft {
 
 const ownModel = { provider: undefined, modelId: undefined, thinkingLevel: undefined };
 const defaults = { environment: 'local', ...ownModel } as const;
+/** Translated where it is shown. */
+const signInFirst = 'Sign in with your browser to start a conversation.';
+
 const emptyDraft: NewThreadDraft = { rootWorkspaceId: '', prompt: '', attachments: [], ...defaults };
 
 /** The thread that is being written before it exists: its project, prompt and files. One for the life of the window. */
@@ -54,11 +57,9 @@ export function useNewThreadController(options: NewThreadOptions) {
   const { api, snapshot, setSnapshot, context, expandWorkspace, openSettings } = options;
   const { rootWorkspace, rootWorkspaceOptions, visibleWorkspaces, selectedWorkspace } = context;
   const { t } = useI18n();
-  const { l } = useLabels();
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const [draft, readDraft, changeDraft] = useRecord(emptyDraft);
   const [composerError, setComposerError] = useState<string>();
-  const signInFirst = l('请通过浏览器登录', 'Sign in with your browser to start a conversation.');
   const [submitting, setSubmitting] = useState(false);
   /** Known at once, before the page has been drawn with `submitting`. */
   const isStarting = useRef(false);

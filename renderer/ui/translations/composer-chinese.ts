@@ -43,6 +43,7 @@ export const composerChinese: Readonly<Record<string, string>> = {
   '/tree does not take arguments.': '/tree 后面不能再带内容。',
   '/tree is only available inside an existing session.': '/tree 只能在已有的会话中使用。',
 
+  'Sign in with your browser to start a conversation.': '请通过浏览器登录',
   'Editing {file}': '正在编辑 {file}',
   'Could not edit {file}': '未能编辑 {file}',
   'Send the message again, or choose another model.': '请重新发送，或改用其他模型。',
