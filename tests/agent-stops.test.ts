@@ -49,11 +49,12 @@ test('“Read only” in the composer stops the agent and the analysis of that c
   await page.select('select[aria-label="案件命令权限"]', 'read-only');
   await vi.waitFor(() => expect(server.openAnswers()).toBe(1), patience);
   await vi.waitFor(async () => expect((await readConversation(page)).running).toBe(1), patience);
-  const run = await page.evaluate(async () => {
-    const [matter] = (await legalApp.list()).filter(({ name }) => name === '甲案');
-    return (await legalApp.get(matter!.id)).runs.at(-1)?.status;
-  });
-  expect(run).toBe('cancelled');
+  const runStatus = () =>
+    page.evaluate(async () => {
+      const [matter] = (await legalApp.list()).filter(({ name }) => name === '甲案');
+      return (await legalApp.get(matter!.id)).runs.at(-1)?.status;
+    });
+  await vi.waitFor(async () => expect(await runStatus()).toBe('cancelled'), patience);
 });
 
 test('The first question of a large folder can be stopped while its documents are read', async () => {

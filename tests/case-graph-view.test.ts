@@ -8,6 +8,7 @@ import type { LegalApp } from '../common/requests/case.ts';
 import { patience, type RunningApp, startApp } from './support/app.ts';
 import { openCaseThread, readConversation } from './support/case-window.ts';
 import { type ModelServer, startModelServer } from './support/model-server.ts';
+import { pressNamed as press } from './support/press.ts';
 import { copySampleCase } from './support/sample-case.ts';
 
 declare const corvelaneApp: CorvelaneApp;
@@ -36,8 +37,6 @@ function workLikeAnAgent(server: ModelServer): void {
   });
 }
 
-const press = (page: Page, name: string, role = 'button') =>
-  page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const cards = (page: Page) =>
   page.$$eval('.node', (nodes) => nodes.map((node) => (node as HTMLElement).innerText.replaceAll(/\s+/g, ' ')));
 const findCard = (page: Page, text: string) =>

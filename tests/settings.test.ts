@@ -7,6 +7,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type AppOptions, patience, startApp } from './support/app.ts';
 import { startModelServer } from './support/model-server.ts';
+import { pressNamed } from './support/press.ts';
 
 /** The program with one case folder open and the settings in view. */
 async function openSettings(options: AppOptions) {
@@ -19,12 +20,11 @@ async function openSettings(options: AppOptions) {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   const page = await app.page();
-  await click(page, 'Settings');
+  await pressNamed(page, 'Settings');
   return page;
 }
 
 const element = (page: Page, role: string, name: string) => page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
-const click = (page: Page, name: string) => element(page, 'button', name).click();
 const isShown = (page: Page, text: string) => page.locator(`::-p-text(${text})`).wait();
 
 /** Servers that a user may take for a model server. */
@@ -44,12 +44,12 @@ test('a new user connects a model server, is told what is wrong with an address,
   const wrong = await startWrongServers();
   const page = await openSettings({});
 
-  await click(page, 'Providers');
-  await click(page, 'Add endpoint');
+  await pressNamed(page, 'Providers');
+  await pressNamed(page, 'Add endpoint');
   await element(page, 'textbox', 'Provider ID').fill('firm-server');
   const detectAt = async (address: string) => {
     await element(page, 'textbox', 'Base URL').fill(address);
-    await click(page, 'Detect models');
+    await pressNamed(page, 'Detect models');
   };
   await detectAt('http://127.0.0.1:9/v1');
   await isShown(page, 'No server answers at this address.');
@@ -58,17 +58,17 @@ test('a new user connects a model server, is told what is wrong with an address,
   await detectAt(wrong);
   await isShown(page, 'There is no list of models at this address.');
   await detectAt(server.baseUrl);
-  await element(page, 'checkbox', 'Enable embedder').click();
+  await pressNamed(page, 'Enable embedder', 'checkbox');
   await page.locator('[role="dialog"] .is-primary').click();
   await isShown(page, `${server.baseUrl} · 1 model`);
 
   // The only model is the default without being chosen.
-  await click(page, 'Models');
+  await pressNamed(page, 'Models');
   const model = () => element(page, 'combobox', 'Default model').map((select) => (select as HTMLSelectElement).value);
   await vi.waitFor(async () => expect(await model().wait()).toBe('firm-server:scripted'), patience);
   server.script('The limitation period ends on 3 March.');
-  await click(page, 'Back to app');
-  await element(page, 'textbox', 'New conversation prompt').click();
+  await pressNamed(page, 'Back to app');
+  await pressNamed(page, 'New conversation prompt', 'textbox');
   await page.keyboard.sendCharacter('When does the limitation period end?');
   await page.keyboard.press('Enter');
   await isShown(page, 'The limitation period ends on 3 March.');
@@ -92,11 +92,11 @@ folders = [ "2024",
   await writeFile(file, written);
   const page = await openSettings({ home });
 
-  await element(page, 'checkbox', 'Enable skill slash commands').click();
+  await pressNamed(page, 'Enable skill slash commands', 'checkbox');
   await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toBe(written.replace('false', 'true')), patience);
-  await click(page, 'Use inherited value');
+  await pressNamed(page, 'Use inherited value');
   await vi.waitFor(async () => expect(await readFile(file, 'utf8')).not.toContain('enable_skill_commands'), patience);
-  await click(page, 'Simplified Chinese');
+  await pressNamed(page, 'Simplified Chinese');
   await isShown(page, '选择 Corvelane 的界面语言。');
   const expected = written.replace(/enable_skill_commands.*\n/, '').replace("'en'", "'zh-CN'");
   expect(await readFile(file, 'utf8')).toBe(expected);

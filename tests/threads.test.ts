@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { patience, type RunningApp, startApp } from './support/app.ts';
 import { startModelServer } from './support/model-server.ts';
+import { pressNamed } from './support/press.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 
@@ -28,11 +29,8 @@ async function readThread(page: Page) {
   };
 }
 
-/** Clicks the button with this name, once it is there and can be clicked. */
-const click = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
-
 async function write(page: Page, field: string, text: string): Promise<void> {
-  await page.locator(`::-p-aria([name="${field}"][role="textbox"])`).click();
+  await pressNamed(page, field, 'textbox');
   await page.keyboard.sendCharacter(text);
 }
 
@@ -84,7 +82,7 @@ test('a thread is started, steered, stopped, forked and moved, and is there agai
     { pieces: ['On and on'], endless: ' and on' },
   );
 
-  await click(page, 'New conversation');
+  await pressNamed(page, 'New conversation');
   await write(page, 'New conversation prompt', '起草起诉状');
   await page.keyboard.press('Enter');
   await vi.waitFor(async () => expect((await messages()).at(-1)).toBe('assistant: First the '), patience);
@@ -112,15 +110,15 @@ test('a thread is started, steered, stopped, forked and moved, and is there agai
   await write(page, 'Composer', '继续');
   await page.keyboard.press('Enter');
   await vi.waitFor(async () => expect((await messages()).at(-1)).toMatch(/^assistant: On and on and/), patience);
-  await click(page, 'Stop run');
+  await pressNamed(page, 'Stop run');
   await vi.waitFor(async () => expect((await thread()).isRunning).toBe(false), patience);
   await vi.waitFor(() => expect(server.openAnswers()).toBe(0), patience);
 
   // The first answer stands further up than what is shown.
   await page.mouse.move(700, 400);
   await page.mouse.wheel({ deltaY: -5000 });
-  await click(page, 'Fork conversation from this point');
-  await click(page, 'Fork conversation');
+  await pressNamed(page, 'Fork conversation from this point');
+  await pressNamed(page, 'Fork conversation');
   await vi.waitFor(async () => expect(await messages()).toEqual(said.slice(0, 2)), patience);
 
   await dragOtherThread(page, '张某诉王某', '顾问单位');

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { patience, startApp } from './support/app.ts';
+import { pressNamed } from './support/press.ts';
 import { copySampleCase } from './support/sample-case.ts';
 
 test('a paper is renamed, thrown away and brought back, and its history tells of it', async () => {
@@ -16,7 +17,7 @@ test('a paper is renamed, thrown away and brought back, and its history tells of
   });
   const page = await app.page();
   await page.setViewport({ width: 1480, height: 980 });
-  const click = (name: string, role = 'button') => page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
+  const click = (name: string, role?: string) => pressNamed(page, name, role);
   const focusedPath = () => page.evaluate(() => document.activeElement?.getAttribute('data-path'));
   const [name] = (await readdir(folder)).filter((one) => one.endsWith('.txt')).toSorted();
   const bytes = await readFile(join(folder, name!));

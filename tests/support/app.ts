@@ -31,7 +31,7 @@ export interface RunningApp {
   output(): string;
   /** The pages of the open windows, oldest first. */
   pages(): Promise<Page[]>;
-  /** The page of the nth window; waits until it has opened. */
+  /** The page of the nth window; waits until a user could begin there. */
   page(index?: number): Promise<Page>;
   /** The dialog that a window shows; waits until it is there. */
   dialog(page: Page): Promise<Frame>;
@@ -120,6 +120,9 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
     async page(index = 0) {
       const page = await until(`window ${index + 1} had opened`, async () => (await pages())[index]);
       page.setDefaultTimeout(patience.timeout);
+      // A page that is still being drawn opens the first conversation of an empty project by itself, over whatever a test
+      // has begun meanwhile. Without any project there is the way to open one.
+      await page.waitForSelector('.composer, .empty-actions');
       return page;
     },
     dialog: (page) => until('a dialog was shown', () => openDialog(page)),
