@@ -1,18 +1,8 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import type { Reporter } from 'vitest/node';
 import { findBrowser } from './desktop-shell/src/find-browser.mjs';
+import ClosingLines from './tests/support/closing-lines.ts';
 import { pdfData } from './vite.config.ts';
-
-/** The closing line that other programs read: how many tests passed, failed and were skipped. */
-const plainCount: Reporter = {
-  onTestRunEnd(modules) {
-    const count = { passed: 0, failed: 0, skipped: 0, pending: 0 };
-    for (const module of modules) for (const test of module.children.allTests()) count[test.result().state]++;
-    const line = `${count.passed} passed, ${count.failed} failed, ${count.skipped + count.pending} skipped`;
-    setImmediate(() => console.log(line));
-  },
-};
 
 const lazilyLoaded = [
   '@dagrejs/dagre',
@@ -31,15 +21,15 @@ const lazilyLoaded = [
 
 export default defineConfig({
   test: {
-    reporters: ['dot', plainCount],
+    reporters: ['dot', new ClosingLines()],
     deps: { interopDefault: false },
     // On a busy machine everything takes its time; only a failure waits so long.
     setupFiles: ['tests/support/patient-tests.ts'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 20_000 } },
-    // Where nobody can look at a failure and start anew, a moment in which the machine was busy elsewhere isn't a fault.
-    // At one's own desk every failure is told at once.
+    // Where nobody can look at a failure and start anew, a moment in which the machine was busy elsewhere doesn't fail the
+    // run; its last lines name the tests that needed it. At one's own desk every failure is told at once.
     retry: process.env['CI'] ? 2 : 0,
     projects: [
       {

@@ -72,7 +72,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
     onFailure: setError,
   });
   const { configuration } = read;
-  const { saveSetting, isSaving } = useSettingWrites({
+  const { saveSetting, isSaving, allWritten } = useSettingWrites({
     api,
     setSnapshot,
     onOutcome: setError,
@@ -86,9 +86,11 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
   const modelRuntime = workspace ? getEffectiveModelRuntime(snapshot, workspace) : snapshot.userRuntime;
 
   const skillCommands = skillCommandsSetting(configuration, scope === 'project', runtime);
-  const setSkillCommands = useStableCallback((enabled: boolean | undefined) =>
-    saveSkillCommands(saveSetting, { scope, workspaceId, revision: configuration?.revision }, enabled),
-  );
+  const setSkillCommands = useStableCallback(async (enabled: boolean | undefined) => {
+    // The user's own last change makes the revision another one, and this one would be refused for it.
+    await allWritten();
+    return saveSkillCommands(saveSetting, { scope, workspaceId, revision: read.newestRevision() }, enabled);
+  });
   const resetSkillCommands = useStableCallback(() => setSkillCommands(undefined));
   const refreshRuntime = useStableCallback(() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId)));
   const requestPermission = useStableCallback(permission.request);

@@ -84,6 +84,25 @@ test('two quick changes of the enabled models both count', async () => {
   answers[1]!.settle();
 });
 
+test('quick changes of one user are not taken for changes of somebody else', async () => {
+  const { desktop, changes } = await showSettings('General');
+  const read = desktop.getConfiguration!;
+  let readings = 0;
+  desktop.getConfiguration = async (...args) => {
+    const configuration = await read(...args);
+    await new Promise((resolve) => setTimeout(resolve, 100 * readings++));
+    return configuration;
+  };
+  const enable = checkbox('Enable skill slash commands');
+  await enable.click();
+  await enable.click();
+  await button('Each project').click();
+  await enable.click();
+  await expect.poll(() => changes().length).toBe(4);
+  await expect.element(enable).toBeEnabled();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
 test('a refused change says why and leaves the setting as it was', async () => {
   const { desktop, change } = await showSettings('General');
   desktop.updateConfiguration = () => change({ lastError: 'The disk is full.' });

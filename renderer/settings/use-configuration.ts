@@ -19,24 +19,35 @@ export interface ReadConfiguration {
   configuration: ConfigurationSnapshot | undefined;
   /** The project it was read for is the chosen one, so that its trust may be decided on. */
   isOfWorkspace: boolean;
-  /** Resolves when the reading has ended, well or not. */
+  /** Resolves when the reading has ended, well or not; one that was overtaken ends with the newer one. */
   refresh: () => Promise<void>;
+  /** The revision that was read last, also before the page is drawn with it. */
+  newestRevision: () => string | undefined;
 }
 
 /** The configuration as it was last read. What is overtaken by a newer reading is dropped. */
 export function useConfiguration(options: UseConfigurationOptions): ReadConfiguration {
   const { api, isShown, workspaceId, revision } = options;
   const [read, setRead] = useState<{ configuration: ConfigurationSnapshot; workspaceId: string }>();
-  const newest = useRef(0);
+  const newest = useRef<Promise<void>>(undefined);
+  const revisionRead = useRef<string>(undefined);
 
-  const refresh = useStableCallback(async () => {
-    const own = ++newest.current;
-    try {
-      const configuration = await api.getConfiguration(workspaceId || undefined);
-      if (own === newest.current) setRead({ configuration, workspaceId });
-    } catch (failure) {
-      if (own === newest.current) options.onFailure(failureMessage(failure));
-    }
+  const refresh = useStableCallback(() => {
+    const isOvertaken = () => newest.current !== reading;
+    const reading: Promise<void> = (async () => {
+      try {
+        const configuration = await api.getConfiguration(workspaceId || undefined);
+        if (!isOvertaken()) {
+          revisionRead.current = configuration.revision;
+          setRead({ configuration, workspaceId });
+        }
+      } catch (failure) {
+        if (!isOvertaken()) options.onFailure(failureMessage(failure));
+      }
+      if (isOvertaken()) await newest.current;
+    })();
+    newest.current = reading;
+    return reading;
   });
 
   useEffect(() => {
@@ -45,7 +56,7 @@ export function useConfiguration(options: UseConfigurationOptions): ReadConfigur
       refresh().catch(console.error);
     };
     const dropUnanswered = () => {
-      newest.current++;
+      newest.current = undefined;
     };
     start();
     // The file may have been edited meanwhile.
@@ -56,5 +67,10 @@ export function useConfiguration(options: UseConfigurationOptions): ReadConfigur
     };
   }, [api, isShown, workspaceId, revision, refresh]);
 
-  return { configuration: read?.configuration, isOfWorkspace: read?.workspaceId === workspaceId, refresh };
+  return {
+    configuration: read?.configuration,
+    isOfWorkspace: read?.workspaceId === workspaceId,
+    refresh,
+    newestRevision: () => revisionRead.current,
+  };
 }

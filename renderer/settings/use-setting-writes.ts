@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
@@ -16,12 +16,20 @@ interface UseSettingWritesOptions {
   readConfigurationAgain: () => Promise<void>;
 }
 
+interface SettingWrites {
+  saveSetting: SaveSetting;
+  isSaving: boolean;
+  /** Resolves when the changes that are under way are written, and the configuration has been read again. */
+  allWritten: () => Promise<unknown>;
+}
+
 /** The one way by which the settings change anything. */
-export function useSettingWrites(options: UseSettingWritesOptions): { saveSetting: SaveSetting; isSaving: boolean } {
+export function useSettingWrites(options: UseSettingWritesOptions): SettingWrites {
   const { api, setSnapshot, onOutcome, readConfigurationAgain } = options;
   const [writes, setWrites] = useState(0);
+  const underWay = useRef<Promise<unknown>>(undefined);
 
-  const saveSetting: SaveSetting = useStableCallback(async (action) => {
+  const write: SaveSetting = async (action) => {
     onOutcome(undefined);
     setWrites((count) => count + 1);
     try {
@@ -37,7 +45,12 @@ export function useSettingWrites(options: UseSettingWritesOptions): { saveSettin
     } finally {
       setWrites((count) => count - 1);
     }
+  };
+  const saveSetting: SaveSetting = useStableCallback((action) => {
+    const written = write(action);
+    underWay.current = Promise.all([underWay.current, written]);
+    return written;
   });
 
-  return { saveSetting, isSaving: writes > 0 };
+  return { saveSetting, isSaving: writes > 0, allWritten: async () => underWay.current };
 }

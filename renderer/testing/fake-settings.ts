@@ -44,8 +44,14 @@ export function fakeSettings({ getState, change }: FakeState, managedModels: boo
       const path = getState().workspaces.find(({ id }) => id === workspaceId)?.path;
       return path ? { ...configuration, projectPath: `${path}/.corvelane/config.toml` } : configuration;
     },
-    updateConfiguration: ({ scope, patch }) =>
-      configure(scope === 'user' ? { userValues: patch } : { projectValues: patch }),
+    updateConfiguration: ({ scope, patch, expectedRevision = configuration.revision }) =>
+      expectedRevision === configuration.revision
+        ? configure(scope === 'user' ? { userValues: patch } : { projectValues: patch })
+        : change({ lastError: 'These settings were changed elsewhere in the meantime.' }),
+    setModelSettingsScopeMode: (modelSettingsScopeMode) => {
+      configure({});
+      return change({ modelSettingsScopeMode });
+    },
     setProjectTrust: (_workspaceId, projectTrusted) => configure({ projectTrusted }),
     openConfiguration: () => undefined,
 
