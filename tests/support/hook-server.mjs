@@ -1,8 +1,11 @@
 // Loaded into the program before its own code: lets the test that started it call the operations that the program offers
-// to tests. Children of the program must not load it too.
+// to tests.
+import './no-model-servers.mjs';
+import './slow-window.mjs';
+
+// Children of the program must not load it too.
 process.execArgv = process.execArgv.filter((argument) => !argument.includes('hook-server'));
 
-await import('./slow-window.mjs');
 async function call(/** @type {string} */ hook, /** @type {unknown[]} */ args) {
   const operation = globalThis.__CORVELANE_TEST_HOOKS?.[hook];
   if (!operation) throw new Error(`The program offers no operation "${hook}" to tests.`);
