@@ -97,7 +97,8 @@ export interface RunRecord {
   events: { at: string; kind: string; text: string }[];
 }
 
-export type FileVersionOrigin = 'received' | 'external' | 'agent' | 'legacy' | 'restored';
+/** `user` is a change that the lawyer made in this program, `external` one that was found in the folder. */
+export type FileVersionOrigin = 'received' | 'external' | 'agent' | 'user' | 'legacy' | 'restored';
 
 export interface FileVersion {
   id: string;
@@ -108,7 +109,9 @@ export interface FileVersion {
   origin: FileVersionOrigin;
   sources?: string[];
   artifactId?: string;
-  /** Registered without replacing the working file, because somebody had changed that file. */
+  /** The version that was edited. A draft names its forerunner itself (`ArtifactRecord.parentId`). */
+  madeFrom?: string;
+  /** Kept beside the working file, which somebody had changed or open. Such a version is never the current one. */
   conflict?: boolean;
   reviewedAt?: string;
   reviewedRevision?: number;
@@ -168,15 +171,19 @@ export function executionPolicy(matter: Pick<Matter, 'executionPolicy'>): Execut
   return matter.executionPolicy ?? { mode: 'yolo', commandPermission: 'any', revision: 0 };
 }
 
-/** A result that is on its way into the case folder. */
+/** A version that the case folder is still to get, or what became of it. */
 export interface GraphPublication {
   id: string;
   fileId: string;
   versionId: string;
   relativePath: string;
-  expectedHash?: string;
   status: 'pending' | 'synced' | 'conflict' | 'cancelled' | 'failed';
   error?: string;
+}
+
+/** The versions that the case folder is still to get. */
+export function ordersOf({ graphPublications = [] }: Pick<Matter, 'graphPublications'>): readonly GraphPublication[] {
+  return graphPublications.filter(({ status }) => status === 'pending' || status === 'failed');
 }
 
 export interface Matter {

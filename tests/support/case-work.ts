@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import type { CaseFile } from '../../common/case.ts';
 import { type CaseFiles, caseFiles } from '../../main/case/files/case-files.ts';
+import { writeAllOwed } from '../../main/case/files/write-owed.ts';
 import { MatterStore } from '../../main/case/record/matter-store.ts';
 import { CaseGraphService } from '../../main/case/graph/case-graph-service.ts';
 
@@ -32,7 +33,7 @@ export async function openCases(root: string, withGraph: boolean) {
   const graph = withGraph ? new CaseGraphService(folder, 'local') : undefined;
   const store = new MatterStore(folder, graph);
   await store.initialize();
-  await graph?.recoverPublications();
+  await writeAllOwed(store);
   const files = caseFiles(store);
   return {
     graph,

@@ -10,7 +10,7 @@ import { readDocxBody } from '../documents/docx-package.ts';
 import { paragraphs } from '../documents/docx-text.ts';
 import { ScanNotice } from './scan-folder.ts';
 import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
-import { commitWorking } from './working-copies.ts';
+import { publishStoredVersion } from './working-copies.ts';
 
 vi.mock(import('./working-copies.ts'), { spy: true });
 
@@ -418,10 +418,10 @@ test('Every version of a result becomes a version of its Word file, beside what 
   expect(versions.map(({ artifactId, origin, conflict = false }) => [artifactId, origin, conflict])).toEqual([
     ['r1', 'agent', false],
     ['r2', 'agent', false],
-    ['r3', 'agent', true],
     [undefined, 'external', false],
+    ['r3', 'agent', true],
   ]);
-  expect(currentVersionId).toBe(versions[3]!.id);
+  expect(currentVersionId).toBe(versions[2]!.id);
 
   // Renamed by the lawyer before the next version came: the case must not be stuck on the old name.
   await rename(join(folder, '文书/最终.docx'), join(folder, '文书/定稿.docx'));
@@ -430,15 +430,46 @@ test('Every version of a result becomes a version of its Word file, beside what 
   expect((await file('文书/定稿.docx')).id).toBe('result');
 });
 
+test('A result that was open in Word during one save gets its next versions again', async () => {
+  const opened = await openCase();
+  const { id, store, files, folder, write, file } = opened;
+  const place = '文书/最终.docx';
+  const textOf = async () => paragraphs(await readDocxBody(await readFile(join(folder, place)))).join('');
+  const draft = async (artifactId: string, parentId?: string) => {
+    const body = `第${artifactId}稿`;
+    await store.mutate(id, ({ artifacts }) =>
+      artifacts.push(result({ id: artifactId, body, ...(parentId && { parentId }) })),
+    );
+    await files.sync(id);
+    const { versions, currentVersionId } = await file(place);
+    const { conflict = false, id: versionId } = versions.find((version) => version.artifactId === artifactId)!;
+    return [conflict, currentVersionId === versionId, (await textOf()).includes(body)];
+  };
+  const written = [false, true, true];
+  const keptBeside = [true, false, false];
+  expect(await draft('一')).toEqual(written);
+  await write('文书/~$最终.docx', '');
+  expect(await draft('二', '一')).toEqual(keptBeside);
+  await rm(join(folder, '文书/~$最终.docx'));
+  expect(await draft('三', '二')).toEqual(written);
+
+  const [first] = (await file(place)).versions;
+  const { token } = await files.previewRestore(id, { fileId: 'result', versionId: first!.id });
+  await files.applyRestore(id, token);
+  expect(await textOf()).toContain('第一稿');
+  expect(await draft('四', '三')).toEqual(written);
+  expect((await readdir(join(folder, '文书'))).filter((name) => name.includes('.corvelane-'))).toEqual([]);
+});
+
 test('A result whose file a crash kept from being written gets it at the next start, but not after it was deleted', async ({
   skip,
 }) => {
   const opened = await openCase();
   const { id, store, files, folder } = opened;
-  skip(store.graph !== undefined, 'With a graph, its orders are carried out at the next start.');
+  skip(store.graph !== undefined, 'There, what writes the file is loaded before it can be held up here.');
   await store.mutate(id, (matter) => matter.artifacts.push(result({ title: '意见' })));
   const registered = new Promise<void>((resolve) => {
-    vi.mocked(commitWorking).mockImplementationOnce(() => {
+    vi.mocked(publishStoredVersion).mockImplementationOnce(() => {
       resolve();
       return new Promise(() => undefined);
     });

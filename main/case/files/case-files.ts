@@ -27,7 +27,8 @@ import { type EntryMoved, ProjectEntryOperations } from './project-entries.ts';
 import { resolveFile } from './resolve-file.ts';
 import { restoreVersion } from './restore-version.ts';
 import { scan, scanAnyway, ScanNotice } from './scan-folder.ts';
-import * as workingCopies from './working-copies.ts';
+import { finishReplacing } from './working-copies.ts';
+import { workingPath } from './working-path.ts';
 import { saveWorkpaper } from './workpapers.ts';
 
 const filesByStore = new WeakMap<MatterStore, CaseFiles>();
@@ -58,8 +59,8 @@ export class CaseFiles implements FilesContext {
   projectEntryMoved: EntryMoved | undefined;
 
   private readonly queues = new SerialQueues();
-  /** The cases whose files are back that a crash caught being replaced. */
-  private readonly restored = new Set<string>();
+  /** The cases in which nothing is left that a crash caught being written. */
+  private readonly tidied = new Set<string>();
 
   constructor(store: MatterStore, publish: ReportMatter = () => undefined) {
     this.store = store;
@@ -73,7 +74,7 @@ export class CaseFiles implements FilesContext {
   /** Runs an operation after all earlier ones of the case, and records what it did to the files, even when it fails. */
   async serial<Result>(id: string, operation: () => Promise<Result>): Promise<Result> {
     return this.queues.run(requireId(id), async () => {
-      if (!this.restored.has(id) && (await workingCopies.returnTaken(this, id))) this.restored.add(id);
+      if (!this.tidied.has(id) && (await finishReplacing(this, id))) this.tidied.add(id);
       await this.projectEntries.recover(id);
       await this.versions.recover(id);
       try {
@@ -113,7 +114,7 @@ export class CaseFiles implements FilesContext {
   }
 
   workingPath(id: string, ref: OpenFileRef): Promise<string> {
-    return workingCopies.workingPath(this, id, ref);
+    return workingPath(this, id, ref);
   }
 
   scan(id: string): Promise<Matter> {
@@ -163,12 +164,7 @@ export class CaseFiles implements FilesContext {
     replacement: string,
     cancelled: () => boolean = () => false,
   ): Promise<EditFileResult> {
-    return this.serial(id, async () => {
-      const edited = await editFile(this, id, ref, quote, replacement, cancelled);
-      // The version itself counts as the program's work; the history says whose words they are.
-      if (this.store.actor?.kind === 'human') await this.versions.record(id, { origin: 'user' });
-      return edited;
-    });
+    return this.serial(id, () => editFile(this, id, ref, quote, replacement, cancelled));
   }
 
   update(id: string, fileId: string, details: FileDetails): Promise<Matter> {

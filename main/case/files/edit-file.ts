@@ -1,21 +1,17 @@
-import { availablePath } from './available-path.ts';
-import { locate, type LocatedFile, readBytes } from './file-references.ts';
-import { isOpenElsewhere } from './open-elsewhere.ts';
-import { snapshot, type VersionOptions } from './register-version.ts';
-import { commitWorking, publishedEdit } from './working-copies.ts';
 import { randomUUID } from 'node:crypto';
 import { join, posix } from 'node:path';
-import type { CaseFile, EditFileResult, FileRef, OpenFileRef } from '../../../common/case.ts';
-import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
-import { requireText } from '../record/required.ts';
-import type { FilesContext } from './files-context.ts';
+import type { CaseFile, EditFileResult, OpenFileRef } from '../../../common/case.ts';
+import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { decodeText } from '../documents/read-blocks.ts';
 import { isChinese } from '../documents/result-words.ts';
 import { exists, safeName } from '../record/file-identity.ts';
-import { takeBack } from './folder-entries.ts';
+import { requireText } from '../record/required.ts';
+import { availablePath } from './available-path.ts';
+import { locate, type LocatedFile, readBytes } from './file-references.ts';
+import type { FilesContext } from './files-context.ts';
+import { saveVersion } from './register-version.ts';
 import { scanAnyway } from './scan-folder.ts';
-import { fileStamp } from '../record/json-file-cache.ts';
 
 /**
  * Replaces one exactly quoted passage. Materials are evidence and stay as they came: an edited one becomes a document of
@@ -36,15 +32,22 @@ export async function editFile(
   const bytes = await replaceQuote(located.document.format, located.bytes, quote, replacement);
   if (cancelled()) throw new Error('任务已取消，未写入文件');
 
-  const { sources } = located.version;
-  const edit: Edit = { files, id, located, bytes, options: { ...(sources && { sources }), cancelled }, cancelled };
+  // The lawyer edits in the window, the agent with its tool.
+  const origin = files.store.actor?.kind === 'human' ? 'user' : 'agent';
+  const save = async (file: CaseFile, madeFrom?: string): Promise<EditFileResult> => {
+    const { sources } = located.version;
+    const options = { cancelled, ...(madeFrom !== undefined && { madeFrom }), ...(sources && { sources }) };
+    const { isWritten: _, ...result } = await saveVersion(files, id, file, bytes, origin, options);
+    return result;
+  };
   const place = workingPlace(located);
-  if (!place) return editAsCopy(edit);
-  if (await exists(join(place.root, place.path))) return editInPlace(edit, place.root, place.path);
+  if (!place) return save(await workingDraft(files, located));
+  if (await exists(join(place.root, place.path))) return save(located.file, located.version.id);
   // Somebody may have renamed it since the folder was looked through.
   await scanAnyway(files, id);
-  const found = await locate(files, id, ref);
-  return editInPlace({ ...edit, located: found }, place.root, workingPlace(found)?.path ?? place.path);
+  const { file } = await locate(files, id, ref);
+  await resolveExistingWorkspacePath(place.root, file.relativePath!);
+  return save(file, located.version.id);
 }
 
 /** Where a document lies that is edited itself. */
@@ -53,25 +56,17 @@ function workingPlace({ matter, file }: LocatedFile): { root: string; path: stri
   return isDocument ? { root: matter.projectPath!, path: file.relativePath! } : undefined;
 }
 
-interface Edit {
-  files: FilesContext;
-  id: string;
-  located: LocatedFile;
-  bytes: Uint8Array;
-  options: VersionOptions;
-  cancelled: () => boolean;
-}
-
-async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edit): Promise<EditFileResult> {
-  const name = safeName(located.file.name);
+/** The document that an edited material becomes. */
+async function workingDraft(files: FilesContext, { matter, file, document }: LocatedFile): Promise<CaseFile> {
+  const name = safeName(file.name);
   const extension = posix.extname(name);
   // An English letter goes to people who can't read a Chinese name.
-  const texts = [name, ...located.document.anchors.map(({ text }) => text)];
+  const texts = [name, ...document.anchors.map(({ text }) => text)];
   const ending = texts.some(isChinese) ? '工作稿' : 'working copy';
   const draftName = `${name.slice(0, name.length - extension.length)}-${ending}${extension}`;
-  const { path, relativePath } = await availablePath(files.store, located.matter, `文书/${draftName}`);
-  const { missing: _, observed: _observed, ...details } = located.file;
-  const copy: CaseFile = {
+  const { relativePath } = await availablePath(files.store, matter, `文书/${draftName}`);
+  const { missing: _, observed: _observed, ...details } = file;
+  return {
     ...details,
     id: randomUUID(),
     relativePath,
@@ -80,50 +75,6 @@ async function editAsCopy({ files, id, located, bytes, options, cancelled }: Edi
     versions: [],
     currentVersionId: '',
   };
-  if (files.store.graph) {
-    const ref = await snapshot(files, id, copy, bytes, 'agent', { ...options, publication: { relativePath } });
-    return publishedEdit(files, id, ref, cancelled);
-  }
-  await commitWorking(path, bytes, undefined, cancelled);
-  const stamp = await fileStamp(path);
-  try {
-    return saved(await snapshot(files, id, copy, bytes, 'agent', options));
-  } catch (error) {
-    // The next scan would take it for a material that came from outside.
-    await takeBack(path, stamp);
-    throw error;
-  }
-}
-
-const changed = '文件已在外部更新；候选修改已保留，未覆盖工作文件。';
-
-async function editInPlace(
-  { files, id, located, bytes, options, cancelled }: Edit,
-  root: string,
-  relativePath: string,
-): Promise<EditFileResult> {
-  const { file, version } = located;
-  const keepBeside = async (message: string): Promise<EditFileResult> => ({
-    ...(await snapshot(files, id, file, bytes, 'agent', { ...options, conflict: true })),
-    conflict: true,
-    message,
-  });
-  const path = await resolveExistingWorkspacePath(root, relativePath);
-  if (version.id !== file.currentVersionId || (await actualHash(path)) !== version.hash) return keepBeside(changed);
-  if (await isOpenElsewhere(path)) {
-    return keepBeside('文件正在其他程序中打开，未写入；修改已另存为候选版本。请在那里保存并关闭后再写入。');
-  }
-  if (files.store.graph) {
-    const publication = { relativePath, expectedHash: version.hash };
-    const ref = await snapshot(files, id, file, bytes, 'agent', { ...options, publication });
-    return publishedEdit(files, id, ref, cancelled);
-  }
-  if (!(await commitWorking(path, bytes, version.hash, cancelled))) return keepBeside(changed);
-  return saved(await snapshot(files, id, file, bytes, 'agent', options));
-}
-
-function saved(ref: FileRef): EditFileResult {
-  return { ...ref, conflict: false, message: '已保存文件，供律师复核。' };
 }
 
 async function replaceQuote(

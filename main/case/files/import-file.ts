@@ -1,9 +1,9 @@
 import { availablePath } from './available-path.ts';
-import { registerRecords } from './register-records.ts';
+import { registerDocuments } from './register-records.ts';
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, posix, relative } from 'node:path';
-import { currentVersion, type CaseFile, type Matter } from '../../../common/case.ts';
+import { currentVersion, type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
@@ -36,7 +36,7 @@ export async function receiveFiles(
   batch: string,
 ): Promise<ImportFailure[]> {
   const failures: ImportFailure[] = [];
-  const matter = (await registerRecords(files, id)).matter;
+  const matter = (await registerDocuments(files, id)).matter;
   const intake: Intake = { files, matter, batch, promised: orderedPaths(matter), copies: new Map() };
   const pathOf = new Map<string, string>();
   const taken = new Set<string | undefined>();
@@ -72,9 +72,8 @@ interface Intake {
   copies: Map<string, { path: string; stamp: string | undefined }>;
 }
 
-function orderedPaths({ graphPublications = [] }: Matter): Set<string> {
-  const open = graphPublications.filter(({ status }) => status !== 'synced');
-  return new Set(open.map(({ relativePath }) => relativePath.toLowerCase()));
+function orderedPaths(matter: Matter): Set<string> {
+  return new Set(ordersOf(matter).map(({ relativePath }) => relativePath.toLowerCase()));
 }
 
 /**

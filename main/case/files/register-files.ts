@@ -1,6 +1,7 @@
 import type { CaseFile, FileVersionOrigin } from '../../../common/case.ts';
 import type { FilesContext } from './files-context.ts';
-import { type NewVersion, publishOrdered, registerVersions, storeOriginal } from './register-version.ts';
+import { type NewVersion, registerVersions, storeOriginal } from './register-version.ts';
+import { writeOwed } from './write-owed.ts';
 
 /**
  * Taking many files into a case. While some are being read, the next ones are copied, and those that are ready are
@@ -12,7 +13,7 @@ export interface IncomingFile {
   file: CaseFile;
   /** Where the bytes of a new version are. Without it only the file's record changes. */
   content?: { path: string; size: number; origin: FileVersionOrigin };
-  /** Has the case graph write the version to the file's place. */
+  /** The version is still to be written to the file's place. */
   isOrdered?: boolean;
   /** What else is to be put into the file's record. */
   note?: Partial<CaseFile>;
@@ -78,7 +79,7 @@ async function storeVersion(
 ): Promise<NewVersion> {
   const original = await storeOriginal(files, id, file.name, path);
   files.versions.storeAhead(id, files.store.originalPath(id, original), original.hash);
-  return { file, original, origin, options: isOrdered ? { publication: { relativePath: file.relativePath! } } : {} };
+  return { file, original, origin, options: isOrdered ? { isOrdered } : {} };
 }
 
 /** Whoever takes longer to be read is shown as being read. */
@@ -100,10 +101,8 @@ async function registerGroup(
   const { read } = await registerVersions(files, id, versions, (matter) => {
     for (const file of matter.files ?? []) Object.assign(file, notes.get(file.id));
   });
-  const ordered = versions.filter(({ options }) => options?.publication);
-  if (ordered.length === 0 || !files.store.graph) return { read };
-  const refs = ordered.map(({ file, original }) => ({ fileId: file.id, versionId: original.id }));
-  const published = read.then(() => publishOrdered(files, id, refs));
+  if (!group.some(({ item }) => item.isOrdered)) return { read };
+  const published = read.then(async () => files.publish(await writeOwed(files.store, id)));
   published.catch(() => undefined);
   return { read: published };
 }

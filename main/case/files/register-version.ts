@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import {
-  currentVersion,
-  type CaseFile,
-  type DocumentRecord,
-  type FileRef,
-  type FileVersion,
-  type FileVersionOrigin,
-  type Matter,
+import type {
+  CaseFile,
+  DocumentRecord,
+  EditFileResult,
+  FileVersion,
+  FileVersionOrigin,
+  Matter,
 } from '../../../common/case.ts';
+import { forerunnerOf } from '../../../common/version-line.ts';
 import { now } from '../../../base/now.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
@@ -20,17 +20,19 @@ import { parseDocument } from '../documents/parse-document.ts';
 import { hash, maxFileBytes } from '../record/file-identity.ts';
 import { formatOf } from '../documents/file-format.ts';
 import { copyFlushed } from './folder-entries.ts';
+import { mayBeWritten } from './may-be-written.ts';
+import { isAsLeft, keptBeside, lookAt, orderVersion, writeOwed } from './write-owed.ts';
 
 /** Registering the bytes of a file as a version that is kept for good. */
 
 export interface VersionOptions extends Partial<
-  Pick<FileVersion, 'sources' | 'artifactId' | 'reviewedAt' | 'restoredFromVersionId'>
+  Pick<FileVersion, 'sources' | 'artifactId' | 'madeFrom' | 'reviewedAt' | 'restoredFromVersionId'>
 > {
-  /** The order to write the version into the case folder, where the case graph does that. */
-  publication?: { relativePath: string; expectedHash?: string };
-  cancelled?: () => boolean;
+  /** The case folder is to get the version. Otherwise it has it already. */
+  isOrdered?: boolean;
   /** Keeps the version beside the current one. */
   conflict?: boolean;
+  cancelled?: () => boolean;
 }
 
 /** The bytes of a version to be, complete and flushed, and what is being read from them. */
@@ -107,27 +109,31 @@ async function saveOutcomes(files: FilesContext, id: string, versions: readonly 
 }
 
 function addVersion(matter: Matter, { file, original, outcome, origin, options = {} }: NewVersion): void {
-  const { publication, cancelled, conflict, ...fields } = options;
+  const { isOrdered, conflict, cancelled, ...fields } = options;
   if (cancelled?.()) throw new Error('任务已取消，文件版本未登记。');
   const { id, format, hash } = original;
   matter.files ??= [];
   let registered = matter.files.find((one) => one.id === file.id);
+  // The program itself may have written it since the folder was looked at.
+  if (registered && origin === 'external' && isAsLeft(matter, registered, hash)) return;
   if (!registered) {
     registered = { ...file, versions: [] };
     matter.files.push(registered);
   }
   const createdAt = now();
-  const sources = currentVersion(registered)?.sources;
-  registered.versions.push({
+  const version: FileVersion = {
     id,
     documentId: id,
     hash,
     createdAt,
     origin,
-    ...(sources && { sources }),
     ...fields,
     ...(conflict && { conflict }),
-  });
+  };
+  registered.versions.push(version);
+  // What a document rests on passes from version to version.
+  const sources = fields.sources ?? forerunnerOf(matter, registered, version)?.sources;
+  if (sources) version.sources = sources;
   const result = matter.artifacts.find((artifact) => artifact.id === fields.artifactId);
   if (result) result.fileId = registered.id;
   if (!conflict) {
@@ -147,52 +153,54 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
     ...outcome,
   };
   matter.documents.push(document);
-  if (publication) {
-    matter.graphPublications ??= [];
-    const order = { id: randomUUID(), fileId: file.id, versionId: id, ...publication, status: 'pending' as const };
-    matter.graphPublications.push(order);
-  }
+  if (isOrdered) orderVersion(matter, registered, version);
   if (file.role === 'material') matter.revision++;
 }
 
-export async function snapshot(
+/** What came of a version: `message` is for a person. */
+export interface SavedVersion extends EditFileResult {
+  isWritten: boolean;
+}
+
+/**
+ * Registers a version that this program made, and writes it into the case folder. Where that may not be, the version is
+ * kept beside the file, and the answer says why.
+ */
+export async function saveVersion(
   files: FilesContext,
   id: string,
   file: CaseFile,
   bytes: Uint8Array,
   origin: FileVersionOrigin,
   options: VersionOptions = {},
-): Promise<FileRef> {
-  if (options.cancelled?.()) throw new Error('任务已取消，文件版本未登记。');
+): Promise<SavedVersion> {
+  const { cancelled, ...fields } = options;
+  if (cancelled?.()) throw new Error('任务已取消，文件版本未登记。');
   if (bytes.length > maxFileBytes) throw new Error('每份材料须不超过 50 MB');
   const original = await storeOriginal(files, id, file.name, bytes);
-  if (options.cancelled?.()) throw new Error('任务已取消，工作文件未改变。');
-  const { read } = await registerVersions(files, id, [{ file, original, origin, options }]);
+  if (cancelled?.()) throw new Error('任务已取消，工作文件未改变。');
+
+  const version = { id: original.id, documentId: original.id, hash: original.hash, createdAt: '', origin, ...fields };
+  const before = await files.store.get(id);
+  const answer = mayBeWritten(
+    before,
+    { ...file, versions: [...file.versions, version] },
+    version,
+    await lookAt(files.store, before, file),
+  );
+  const isBeside = answer === 'changed' || answer === 'open';
+  const how = isBeside ? { conflict: true } : { isOrdered: true };
+  const { read } = await registerVersions(files, id, [{ file, original, origin, options: { ...options, ...how } }]);
   await read;
   const ref = { fileId: file.id, versionId: original.id };
-  if (options.publication && files.store.graph) await publishOrdered(files, id, [ref], options.cancelled);
-  return ref;
-}
+  if (isBeside) return { ...ref, conflict: true, isWritten: false, message: keptBeside[answer] };
 
-/** Has the case graph write the versions into the case folder, and marks those whose file somebody had changed there. */
-export async function publishOrdered(
-  files: FilesContext,
-  id: string,
-  refs: readonly FileRef[],
-  cancelled?: () => boolean,
-): Promise<void> {
-  let matter = await files.store.graph!.publishPendingForCase(id, cancelled);
-  const ordered = new Set(refs.map(({ versionId }) => versionId));
-  const conflicts = (matter.graphPublications ?? []).filter(
-    ({ versionId, status }) => ordered.has(versionId) && status === 'conflict',
-  );
-  if (conflicts.length > 0) {
-    const conflicting = new Set(conflicts.map(({ versionId }) => versionId));
-    matter = await files.store.mutate(id, (matter) => {
-      for (const { versions } of matter.files ?? []) {
-        for (const version of versions) if (conflicting.has(version.id)) version.conflict = true;
-      }
-    });
-  }
+  const matter = await writeOwed(files.store, id, cancelled);
   files.publish(matter);
+  if (cancelled?.()) throw new Error('任务已取消，已登记的版本仍保留，工作副本未继续发布。');
+  const { status, error } = matter.graphPublications?.find(({ versionId }) => versionId === original.id) ?? {};
+  if (status === 'conflict') return { ...ref, conflict: true, isWritten: false, message: error! };
+  const isWritten = status === 'synced';
+  const message = isWritten ? '已保存文件，供律师复核。' : '文件版本已保存，工作副本尚未同步；请预览登记的准确版本。';
+  return { ...ref, conflict: false, isWritten, message };
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
-import { currentVersion, type CaseFile, type Matter } from '../../../common/case.ts';
+import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
@@ -12,13 +12,14 @@ import { exists, maxFileBytes, observationOf, portable, supported } from '../rec
 import { formatOf } from '../documents/file-format.ts';
 import { readAgain } from '../record/read-again.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
-import { registerRecords, type WaitingRecord } from './register-records.ts';
+import { registerDocuments, registerResults, type WaitingRecord } from './register-records.ts';
 import { filesByPath } from './registered-files.ts';
-import { isUnpublished } from './working-copies.ts';
+import { isAsLeft, isOwed, writeOwed } from './write-owed.ts';
 
-/** Bringing the register of a case into step with its folder. Whatever somebody did there counts; nothing is written. */
+/** Bringing the register of a case into step with its folder. Whatever somebody did there counts. */
 
-const maxEntries = 500;
+/** So many materials are taken in by themselves. Whatever is registered is looked at, however much that is. */
+const maxMaterials = 500;
 
 /** The scan has done its work, but there is something the lawyer should know. Who only needs the case goes on with it. */
 export class ScanNotice extends Error {
@@ -49,44 +50,64 @@ export async function scanAnyway(files: FilesContext, id: string): Promise<Matte
   }
 }
 
+/**
+ * First what others did in the folder, so that nothing of it is written over; then what the folder is still to get.
+ */
 export async function scan(files: FilesContext, id: string): Promise<Matter> {
   await readAgain(files.store, id);
-  const records = await registerRecords(files, id);
-  const { waiting } = records;
-  let { matter } = records;
-  const root = matter.projectPath;
+  const documents = await registerDocuments(files, id);
+  const root = documents.matter.projectPath;
   // While the whole folder is away, nothing can be said of the files in it.
-  const problem = await folderProblem(matter);
-  if (root === undefined || problem !== undefined) {
-    const notice = noticeOfWaiting(waiting) ?? problem;
-    if (notice === undefined) return matter;
-    files.publish(matter);
-    throw new ScanNotice(notice, matter, waiting);
-  }
-  const listing = await listCaseFolder(root, matter.files ?? []);
-  const present = new Set(listing);
-  const byPath = filesByPath(matter.files);
-  const looks = await Promise.all(listing.slice(0, maxEntries).map((entry) => look(root, entry, byPath.get(entry))));
-  const changed = looks.filter((look) => look.kind === 'changed');
-  const unreadable = changed.length > 0 ? await registerChanged(files, matter, changed, present) : [];
-  matter = await markMissing(files, id, present, waiting);
+  const problem = await folderProblem(documents.matter);
+  const found = root === undefined || problem !== undefined ? [] : await lookThrough(files, documents.matter, root);
+  const results = await registerResults(files, id);
+  const matter = await writeOwed(files.store, id);
   files.publish(matter);
 
-  const tooLarge = looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry);
+  const waiting = [...documents.waiting, ...results.waiting, ...unwritten(matter)];
+  const noticeOfFolder = waiting.length > 0 ? noticeOfWaiting(waiting) : problem;
   // One line for each: whoever reads of a large film should also know that a thousand papers were left out.
-  const notices = [noticeOfWaiting(waiting) ?? [], noticesOf(tooLarge, unreadable, listing.length)].flat();
+  const notices = [noticeOfFolder ?? [], found].flat();
   if (notices.length > 0) throw new ScanNotice(notices.join('\n'), matter, waiting);
   return matter;
 }
 
-/** Answers the files that can't be read now. */
+/** Results that are registered, but that the folder couldn't be given. */
+function unwritten(matter: Matter): WaitingRecord[] {
+  return ordersOf(matter).flatMap(({ fileId, versionId, error = '' }) => {
+    const file = matter.files?.find(({ id }) => id === fileId);
+    const version = file?.versions.find(({ id }) => id === versionId);
+    return file && version ? [{ id: version.artifactId ?? version.documentId, name: file.name, reason: error }] : [];
+  });
+}
+
+/** Registers what has changed in the folder, and answers what the lawyer should know of it. */
+async function lookThrough(files: FilesContext, matter: Matter, root: string): Promise<string[]> {
+  const listing = await listCaseFolder(root, matter.files ?? []);
+  const present = new Set(listing);
+  const byPath = filesByPath(matter.files);
+  const looks = await Promise.all(listing.map((entry) => look(root, entry, byPath.get(entry))));
+  const changed = looks.filter((look) => look.kind === 'changed');
+  const { unreadable, leftOut } = await registerChanged(files, matter, changed, present);
+  await markMissing(files, matter.id, present);
+  const tooLarge = looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry);
+  return noticesOf(tooLarge, unreadable, leftOut);
+}
+
+interface Registered {
+  /** The files that can't be read now. */
+  unreadable: readonly string[];
+  /** What is told when new materials found no room. */
+  leftOut: string | undefined;
+}
+
 async function registerChanged(
   files: FilesContext,
   matter: Matter,
   changed: readonly ChangedLook[],
   present: ReadonlySet<string>,
-): Promise<string[]> {
-  const gone = filesNotIn(matter, present);
+): Promise<Registered> {
+  if (changed.length === 0) return { unreadable: [], leftOut: undefined };
   const unreadable: string[] = [];
   const failures: unknown[] = [];
   const failed = (path: string, error: unknown) => {
@@ -94,27 +115,22 @@ async function registerChanged(
     // A file that was taken away since the folder was listed is left to the next scan.
     else if (!hasCode(error, 'ENOENT')) failures.push(error);
   };
-  const incoming = incomingFrom(matter, changed, gone, failed);
-  await registerFiles(files, matter.id, incoming, (file, error) => failed(file.relativePath!, error));
+  const materials = (matter.files ?? []).filter(({ role, missing }) => role === 'material' && !missing).length;
+  const intake = { matter, gone: filesNotIn(matter, present), room: maxMaterials - materials, leftOut: 0, failed };
+  await registerFiles(files, matter.id, incomingFrom(intake, changed), (file, error) =>
+    failed(file.relativePath!, error),
+  );
   if (failures.length > 0) throw failures[0];
-  return unreadable;
+  return { unreadable, leftOut: noticeOfLeftOut(intake.leftOut, materials) };
 }
 
-async function markMissing(
-  files: FilesContext,
-  id: string,
-  present: ReadonlySet<string>,
-  waiting: readonly WaitingRecord[],
-): Promise<Matter> {
+async function markMissing(files: FilesContext, id: string, present: ReadonlySet<string>): Promise<void> {
   const matter = await files.store.get(id);
-  const unwritten = new Set(waiting.map(({ id }) => id));
-  const isExpected = (file: CaseFile) =>
-    isUnpublished(matter, file.id, file.currentVersionId) || unwritten.has(currentVersion(file)?.artifactId ?? '');
-  const gone = filesNotIn(matter, present).filter((file) => !isExpected(file));
+  const gone = filesNotIn(matter, present).filter((file) => !isOwed(matter, file));
   const missing = new Set(gone.map((file) => file.id));
   const isStale = (file: CaseFile) => file.relativePath !== undefined && Boolean(file.missing) !== missing.has(file.id);
-  if (!matter.files?.some(isStale)) return matter;
-  return files.store.mutate(id, (matter) => {
+  if (!matter.files?.some(isStale)) return;
+  await files.store.mutate(id, (matter) => {
     for (const file of matter.files?.filter(isStale) ?? []) {
       if (file.missing) delete file.missing;
       else file.missing = true;
@@ -175,27 +191,38 @@ async function findInside(root: string, path: string): Promise<string | undefine
   return resolveExistingWorkspacePath(root, path).catch(() => undefined);
 }
 
+interface Intake {
+  readonly matter: Matter;
+  /** The files that aren't at their place any more. Those that are found elsewhere go. */
+  readonly gone: CaseFile[];
+  /** How many new materials may still come in. */
+  room: number;
+  leftOut: number;
+  readonly failed: (entry: string, error: unknown) => void;
+}
+
 /** What the changed entries are to the case: new materials, new contents of known files, or known files moved here. */
-async function* incomingFrom(
-  matter: Matter,
-  looks: readonly ChangedLook[],
-  gone: CaseFile[],
-  failed: (entry: string, error: unknown) => void,
-): AsyncGenerator<IncomingFile> {
+async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): AsyncGenerator<IncomingFile> {
+  const { matter, gone } = intake;
   const byPath = filesByPath(matter.files);
   for (const { entry, path, observed } of looks) {
     const registered = byPath.get(entry);
+    const mayBeMoved = ({ observed: last }: CaseFile) => last === undefined || last.size === observed.size;
     let hash: string | undefined;
     try {
       // Nothing else can be a known file, so it is read only once, when it is registered.
-      if (registered || gone.length > 0) hash = await documentJobs.hash(path);
+      if (registered || gone.some(mayBeMoved)) hash = await documentJobs.hash(path);
     } catch (error) {
-      failed(entry, error);
+      intake.failed(entry, error);
       continue;
     }
-    const known = registered ?? takeMoved(gone, hash);
+    const known = registered ?? takeMoved(intake, hash);
+    if (!known && --intake.room < 0) {
+      intake.leftOut++;
+      continue;
+    }
     const file = known ?? newMaterial(entry);
-    const isCurrent = known && (currentVersion(known)?.hash === hash || awaitsReplacement(matter, known, hash));
+    const isCurrent = known && isAsLeft(matter, known, hash);
     const origin = file.currentVersionId ? 'external' : 'received';
     yield {
       file,
@@ -205,20 +232,9 @@ async function* incomingFrom(
   }
 }
 
-/** The working file still holds what a version that the case graph has yet to write is to replace. */
-function awaitsReplacement({ graphPublications = [] }: Matter, file: CaseFile, hash: string | undefined): boolean {
-  return graphPublications.some(
-    (order) =>
-      order.fileId === file.id &&
-      order.versionId === file.currentVersionId &&
-      order.status !== 'synced' &&
-      order.expectedHash === hash,
-  );
-}
-
 /** The file that was moved here: the only one that is gone from its old place and had these contents. */
-function takeMoved(gone: CaseFile[], hash: string | undefined): CaseFile | undefined {
-  const [file, ...others] = gone.filter((file) => currentVersion(file)?.hash === hash);
+function takeMoved({ matter, gone }: Intake, hash: string | undefined): CaseFile | undefined {
+  const [file, ...others] = gone.filter((file) => isAsLeft(matter, file, hash));
   if (!file || others.length > 0) return undefined;
   gone.splice(gone.indexOf(file), 1);
   return file;
@@ -241,12 +257,18 @@ function noticeOfWaiting([first, ...others]: readonly WaitingRecord[]): string |
   return `已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：${names}。原因：${first.reason}`;
 }
 
-function noticesOf(tooLarge: readonly string[], unreadable: readonly string[], listed: number): string[] {
+function noticesOf(tooLarge: readonly string[], unreadable: readonly string[], leftOut: string | undefined): string[] {
   return [
     tooLarge.length > 0 ? [`以下文件超过单文件 50 MB 上限，未解析：${tooLarge.join('、')}`] : [],
     unreadable.length > 0
       ? [`以下文件无法读取，未更新：${unreadable.join('、')}。请关闭占用它的程序或检查权限后重试。`]
       : [],
-    listed > maxEntries ? ['当前显示并处理前 500 份材料，请将大型目录分为多个案件。'] : [],
+    leftOut ?? [],
   ].flat();
+}
+
+function noticeOfLeftOut(count: number, materials: number): string | undefined {
+  if (count === 0) return undefined;
+  if (materials <= maxMaterials) return '当前显示并处理前 500 份材料，请将大型目录分为多个案件。';
+  return `案件已有 ${materials} 份材料，文件夹中另有 ${count} 份未加入，请将大型目录分为多个案件。`;
 }

@@ -2,14 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Matter } from '../../../common/case.ts';
-import { caseEntry } from '../record/case-entry.ts';
-import type { CaseGraph } from '../record/case-graph.ts';
 import { hash } from '../record/file-identity.ts';
-import type { MatterStore } from '../record/matter-store.ts';
 import { openCase, temporaryFolder } from '../testing/open-case.ts';
-import { publishThroughGraph } from '../testing/publish-through-graph.ts';
-import { commitWorking, publishWorkingVersion } from './working-copies.ts';
+import { publishWorkingVersion } from './working-copies.ts';
 
 const bytes = (text: string) => Buffer.from(text);
 
@@ -22,7 +17,8 @@ test('A working file is replaced only while it holds what is expected', async ()
   const files = await readdir(folder);
   expect(await publishWorkingVersion(path, bytes('旧'))).toBe('published');
   expect(await readdir(folder)).toEqual(files);
-  await expect(commitWorking(path, bytes('另'))).rejects.toThrow('工作文件名已被其他内容占用，原文件未覆盖。');
+  expect(await publishWorkingVersion(path, bytes('另'))).toBe('conflict');
+  expect(await readdir(folder)).toEqual(files);
 
   const both = [publishWorkingVersion(path, bytes('一'), old), publishWorkingVersion(path, bytes('二'), old)];
   expect(await Promise.all(both)).toEqual(['published', 'conflict']);
@@ -76,50 +72,3 @@ test('A working file that a crash caught being replaced is there again, and a de
   await rm(join(folder, name));
   expect((await (await reopen()).files.sync(id)).files).toMatchObject([{ missing: true }]);
 });
-
-/** A case graph that keeps the records in memory and publishes versions as the real one does. */
-class GraphInMemory implements CaseGraph {
-  readonly commits: object[] = [];
-  private readonly matters = new Map<string, Matter>();
-  private store!: MatterStore;
-
-  bind(store: MatterStore) {
-    this.store = store;
-  }
-  async readMatter(id: string) {
-    return this.matters.get(id);
-  }
-  async listMatters() {
-    return [...this.matters.values()].map(caseEntry);
-  }
-  async saveMatter(matter: Matter) {
-    this.matters.set(matter.id, matter);
-  }
-  async recordFileHistory(_: string, change: object) {
-    return this.commits.push(change);
-  }
-  publishPendingForCase(id: string) {
-    return this.store.mutate(id, async (matter) => {
-      for (const order of matter.graphPublications ?? []) {
-        if (order.status !== 'pending') continue;
-        const document = matter.documents.find((document) => document.id === order.versionId)!;
-        const original = await readFile(this.store.originalPath(id, document));
-        const outcome = await publishWorkingVersion(
-          join(matter.projectPath!, order.relativePath),
-          original,
-          order.expectedHash,
-          undefined,
-          {
-            written: (observed) => {
-              matter.files!.find(({ id }) => id === order.fileId)!.observed = observed;
-            },
-          },
-        );
-        order.status = outcome === 'published' ? 'synced' : 'conflict';
-      }
-    });
-  }
-}
-
-test('With a case graph, new versions reach the folder through its publications', () =>
-  publishThroughGraph(new GraphInMemory()));

@@ -19,7 +19,8 @@ import type { Receipt, StoredCase } from '../../../case-graph-worker/messages.ts
 import type { CaseGraphOperations, FileHistoryChange } from '../record/case-graph.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import * as changing from './change.ts';
-import { CaseStorage, type PutCaseInput, type StoredEntry } from './case-storage.ts';
+import type { CaseEntry } from '../record/case-entry.ts';
+import { CaseStorage, type PutCaseInput } from './case-storage.ts';
 import { databasePath } from './database-path.ts';
 import { digest } from './digest.ts';
 import { checkMigration } from './first-save.ts';
@@ -32,7 +33,7 @@ import { invalidateGrantsForAccount } from './model/grants.ts';
 import { seedInTurns } from './model/seed-from-matter.ts';
 import { syncInTurns } from './model/sync-matter-graph.ts';
 import type { TrustedContext } from './model/trusted-context.ts';
-import * as publications from './publications.ts';
+import { recordFileHistory } from './record-file-history.ts';
 import * as reading from './read-graph.ts';
 import { traceSources } from './trace-sources.ts';
 
@@ -78,7 +79,7 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     return this.whileActive(() => this.storage.readMatter(id));
   }
 
-  listMatters(): Promise<readonly StoredEntry[]> {
+  listMatters(): Promise<readonly CaseEntry[]> {
     return this.whileActive(() => this.storage.list());
   }
 
@@ -182,16 +183,8 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     await this.whileActive(() => this.database.call('saveLayout', [id, layout]));
   }
 
-  publishPendingForCase(id: string, cancelled?: () => boolean): Promise<Matter> {
-    return publications.publishPendingForCase(this, id, cancelled);
-  }
-
-  recoverPublications(): Promise<void> {
-    return publications.recoverPublications(this);
-  }
-
   recordFileHistory(id: string, change: FileHistoryChange): Promise<number> {
-    return publications.recordFileHistory(this, id, change);
+    return recordFileHistory(this, id, change);
   }
 
   change(

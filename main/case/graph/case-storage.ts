@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { GraphPublication, Matter } from '../../../common/case.ts';
+import type { Matter } from '../../../common/case.ts';
 import type { CaseGraphState } from '../../../common/graph-records.ts';
 import { compareTexts } from '../../../base/compare-texts.ts';
 import {
@@ -18,12 +18,6 @@ import { inTurns, newRecords, recordLines, signatureOf, wholeGraph } from './gra
 import type { GraphWorkerClient } from './graph-worker-client.ts';
 import { damaged, parseLines } from './record-lines.ts';
 import { placesOf, placesWithin, recordPieces, type TextPlaces } from './record-pieces.ts';
-
-/** What is known of a case without reading it. */
-export interface StoredEntry extends CaseEntry {
-  /** Versions of files are still to be written into the case folder, or couldn't be. */
-  hasOrders: boolean;
-}
 
 export interface PutCaseInput extends StoredCase {
   commandId: string;
@@ -56,14 +50,14 @@ export class CaseStorage {
   private readonly reading = new Map<string, Promise<unknown>>();
   /** How often each case was written or forgotten: a reading that was overtaken isn't remembered. */
   private readonly changes = new Map<string, number>();
-  private entries: Promise<Map<string, StoredEntry>> | undefined;
+  private entries: Promise<Map<string, CaseEntry>> | undefined;
 
   constructor(database: GraphWorkerClient) {
     this.database = database;
   }
 
   /** All cases, the last changed first. One whose entry is damaged is missing. */
-  async list(): Promise<StoredEntry[]> {
+  async list(): Promise<CaseEntry[]> {
     this.entries ??= this.readEntries().catch((error: unknown) => {
       this.entries = undefined;
       throw error;
@@ -93,7 +87,7 @@ export class CaseStorage {
       if (answer === 'stale') throw new Error(outdated);
       this.forget(matter.id);
       this.remember(matter.id, { command: commandId, matter, places: placesOf(texts), stored: { matter, graph } });
-      (await this.entries)?.set(matter.id, entryOf(matter));
+      (await this.entries)?.set(matter.id, caseEntry(matter));
       return answer;
     } catch (error) {
       this.forget(matter.id);
@@ -108,7 +102,7 @@ export class CaseStorage {
    * Changes what agents were granted. The rest of the case isn't read, so this is quick, and one whose record is damaged
    * doesn't keep an account from being changed. `revise` is given a graph without nodes and relations.
    */
-  async changeGrants(entry: StoredEntry, revise: (graph: CaseGraphState) => CaseGraphState): Promise<void> {
+  async changeGrants(entry: CaseEntry, revise: (graph: CaseGraphState) => CaseGraphState): Promise<void> {
     const { id } = entry;
     const lists = emptyLists();
     const head = await this.database.call('readCase', [id, undefined, ['grants']], { onPieces: collectLists(lists) });
@@ -154,18 +148,18 @@ export class CaseStorage {
       signature: input.signature,
       ...(expectedCommit !== undefined && { expectedCommit }),
       ...(changes && { after: before!.command }),
-      entry: entryOf(input.matter),
+      entry: caseEntry(input.matter),
       currentCommit: graph.currentCommit,
       baselineAt: graph.baselineAt,
     };
     return this.database.call('putCase', [write], { pieces: inTurns(pieces) });
   }
 
-  private async readEntries(): Promise<Map<string, StoredEntry>> {
+  private async readEntries(): Promise<Map<string, CaseEntry>> {
     const { entries, damaged } = await this.database.call('listMatters', []);
     if (damaged.length > 0)
       console.error(`[case-graph] damaged cases are missing from the list: ${damaged.join(', ')}`);
-    return new Map(entries.map((text) => JSON.parse(text) as StoredEntry).map((entry) => [entry.id, entry]));
+    return new Map(entries.map((text) => JSON.parse(text) as CaseEntry).map((entry) => [entry.id, entry]));
   }
 
   private async readRecord(id: string): Promise<Matter | undefined> {
@@ -232,11 +226,6 @@ export class CaseStorage {
     }
     return running;
   }
-}
-
-function entryOf(matter: Matter): StoredEntry {
-  const isOpen = ({ status }: GraphPublication) => status === 'pending' || status === 'failed';
-  return { ...caseEntry(matter), hasOrders: matter.graphPublications?.some(isOpen) ?? false };
 }
 
 type Lists = Record<GraphList, GraphRecord[]>;

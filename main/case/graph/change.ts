@@ -10,7 +10,6 @@ import type {
   CaseGraphState,
   Grant,
 } from '../../../common/graph-records.ts';
-import type { StoredCase } from '../../../case-graph-worker/messages.ts';
 import type { GraphContext } from './graph-context.ts';
 import { digest } from './digest.ts';
 import { requireHostChangeStages, requireHostWritePolicy } from './host-policy.ts';
@@ -20,14 +19,14 @@ import { GraphConflictError, GraphPermissionError, requireValue } from './model/
 import { createGrant, matchingGrantedScope, revokeGrant } from './model/grants.ts';
 import { findById } from './model/growing-lists.ts';
 import { restoreNodes } from './model/restore-nodes.ts';
+import { writeOwed } from '../files/write-owed.ts';
 import { projectMatter } from './project-matter.ts';
-import { publishPending } from './publications.ts';
 
 /** What lawyers and agents change in the graph of a case. Each of these takes the case's queue. */
 
 const never = () => false;
 
-export function change(
+export async function change(
   service: GraphContext,
   id: string,
   request: CaseGraphChangeRequest,
@@ -35,7 +34,7 @@ export function change(
   cancelled = never,
   hostAuthorized = false,
 ): Promise<CaseGraphSnapshot> {
-  return service.store.serial(id, async () => {
+  await service.store.serial(id, async () => {
     requireValue(isRecord(request), '图修改批次必须是对象。');
     const stored = await service.state(id);
     const { matter, graph } = stored;
@@ -51,7 +50,7 @@ export function change(
     // A call that is made again, even after a restart, gets the earlier result.
     const receipt = await service.receipt(id, commandId);
     if (receipt && receipt.signature !== signature) throw new Error('变更命令标识已用于其他内容');
-    if (receipt) return snapshot(service, id);
+    if (receipt) return;
 
     const expectedCaseCommit =
       accepted.expectedNodeRevisionId === undefined
@@ -65,8 +64,8 @@ export function change(
     const projected = await projectMatter(service.store, stored, next, context);
     if (cancelled()) throw new Error('任务已取消，图变更未提交');
     await service.put({ ...projected, commandId, signature, expectedCommit: graph.currentCommit });
-    return published(service, projected, cancelled);
   });
+  return written(service, id, cancelled);
 }
 
 const singleNodeOps: ReadonlySet<string> = new Set([
@@ -98,31 +97,31 @@ function requireNodeRevision(graph: CaseGraphState, request: CaseGraphChangeRequ
   return graph.currentCommit;
 }
 
-export function restore(
+export async function restore(
   service: GraphContext,
   id: string,
   request: CaseGraphRestoreRequest,
   actor: Actor,
 ): Promise<CaseGraphSnapshot> {
-  return service.store.serial(id, async () => {
+  await service.store.serial(id, async () => {
     const stored = await service.state(id);
     const context = service.context(actor);
     const next = restoreNodes(stored.graph, request, context);
     const projected = await projectMatter(service.store, stored, next, context);
     const payload = { kind: 'restore', input: request };
     await service.persist(projected.matter, projected.graph, stored.graph.currentCommit, payload);
-    return published(service, projected);
   });
+  return written(service, id);
 }
 
 /** The change is stored by now: what can't be written into the case folder is told with it, and tried again later. */
-async function published(service: GraphContext, { matter }: StoredCase, cancelled = never): Promise<CaseGraphSnapshot> {
+async function written(service: GraphContext, id: string, cancelled = never): Promise<CaseGraphSnapshot> {
   try {
-    await publishPending(service, matter, cancelled);
+    await writeOwed(service.store, id, cancelled);
   } catch (error) {
-    console.error(`[case-graph] the new files of the case ${matter.id} could not be written into its folder`, error);
+    console.error(`[case-graph] the new files of the case ${id} could not be written into its folder`, error);
   }
-  return snapshot(service, matter.id);
+  return snapshot(service, id);
 }
 
 export function grant(service: GraphContext, id: string, request: CaseGraphGrantRequest, actor: Actor): Promise<Grant> {

@@ -17,6 +17,7 @@ import { createDocx } from '../documents/create-docx.ts';
 import { hash } from '../record/file-identity.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { storeOriginal } from '../files/register-version.ts';
+import { orderVersion } from '../files/write-owed.ts';
 import { digest } from './digest.ts';
 import { requireValue } from './model/errors.ts';
 import type { Projection } from './projection.ts';
@@ -58,6 +59,7 @@ export async function prepareArtifact(projection: Projection, node: CaseGraphNod
   // The next scan gives all versions of such a result their file, the older ones first.
   if (unfiled) return;
   const name = file?.name ?? artifactName(title, node.id);
+  const isRestored = node.revision.restoredFromRevisionId !== undefined;
   const original = await storeOriginal({ store }, matter.id, name, await createDocx(matter, artifact));
   const outcome = await original.outcome;
   requireValue(outcome.status === 'ready', '新文书副本解析失败，未提交图修改');
@@ -69,12 +71,15 @@ export async function prepareArtifact(projection: Projection, node: CaseGraphNod
     artifactId: artifact.id,
     hash,
     createdAt: context.at,
-    origin: context.actor.kind === 'agent' ? 'agent' : 'external',
+    origin: originOf(projection),
     sources,
+    ...(isRestored && named && { restoredFromVersionId: named.id }),
   };
   const target = file ?? newFile(matter, fileId, name);
   addVersion(projection, node, target, version, { id, fileId, name, hash, format, importedAt: context.at, ...outcome });
 }
+
+const originOf = ({ context }: Projection) => (context.actor.kind === 'agent' ? 'agent' : 'user');
 
 function newFile(matter: Matter, id: string, name: string): CaseFile {
   const file: CaseFile = {
@@ -109,13 +114,14 @@ export async function prepareMaterial(projection: Projection, node: CaseGraphNod
     documentId: id,
     hash: document.hash,
     createdAt: context.at,
-    origin: 'external',
+    origin: originOf(projection),
+    restoredFromVersionId: old.id,
     ...(old.sources && { sources: old.sources }),
   };
   addVersion(projection, node, file, version, { ...document, id, importedAt: context.at, anchors });
 }
 
-/** Makes the version the current one, and orders it to be written into the case folder. */
+/** Makes the version the current one, and has it written into the case folder. */
 function addVersion(
   { matter, renewed }: Projection,
   node: CaseGraphNode,
@@ -123,20 +129,11 @@ function addVersion(
   version: FileVersion,
   document: DocumentRecord,
 ): void {
-  const old = currentVersion(file);
   matter.documents.push(document);
   file.versions.push(version);
   file.currentVersionId = version.id;
   renewed.add(node.id);
-  if (file.relativePath === undefined) return;
-  (matter.graphPublications ??= []).push({
-    id: randomUUID(),
-    fileId: file.id,
-    versionId: version.id,
-    relativePath: file.relativePath,
-    ...(old && { expectedHash: old.hash }),
-    status: 'pending',
-  });
+  orderVersion(matter, file, version);
 }
 
 const maxNameBytes = 180;

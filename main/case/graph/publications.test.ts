@@ -1,9 +1,12 @@
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { writeAllOwed } from '../files/write-owed.ts';
+import { publishStoredVersion } from '../files/working-copies.ts';
 import { openCase, temporaryFolder } from '../testing/open-case.ts';
-import { publishThroughGraph } from '../testing/publish-through-graph.ts';
 import { CaseGraphService } from './case-graph-service.ts';
+
+vi.mock(import('../files/working-copies.ts'), { spy: true });
 
 async function openGraph(): Promise<CaseGraphService> {
   const graph = new CaseGraphService(await temporaryFolder(), 'local');
@@ -11,7 +14,17 @@ async function openGraph(): Promise<CaseGraphService> {
   return graph;
 }
 
-test('New versions reach the case folder through the graph', async () => publishThroughGraph(await openGraph()));
+test('Imports reach the case folder at once, and the next scan has nothing to read', async () => {
+  const { id, files, read, store } = await openCase(await openGraph());
+  const outside = await temporaryFolder();
+  for (const name of ['a', 'b']) await writeFile(join(outside, `${name}.txt`), `${name} 租金五千`);
+  const sources = ['a', 'b', 'a'].map((name) => ({ path: join(outside, `${name}.txt`) }));
+  expect((await files.receiveAll(id, sources, '')).failures).toEqual([]);
+  expect(await read('材料/a (1).txt')).toBe('a 租金五千');
+  const imported = await store.get(id);
+  expect(await files.sync(id)).toBe(imported);
+  expect((await files.history(id)).entries.every(({ graphCaseCommit }) => graphCaseCommit !== undefined)).toBe(true);
+});
 
 test('What can’t be written says why, keeps no other case shut, and is written at the next start', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
@@ -21,23 +34,22 @@ test('What can’t be written says why, keeps no other case shut, and is written
   await files.sync(id);
   const { id: fileId, currentVersionId: versionId } = await file('a.txt');
   // Somebody put a folder where the edited copy belongs.
-  const publish = graph.publishPendingForCase.bind(graph);
-  graph.publishPendingForCase = async (id) => {
-    await mkdir(join(folder, '文书', 'a-工作稿.txt'), { recursive: true });
-    return publish(id);
-  };
+  vi.mocked(publishStoredVersion).mockImplementationOnce(async (path, ...rest) => {
+    await mkdir(path, { recursive: true });
+    return publishStoredVersion(path, ...rest);
+  });
   const edited = await files.edit(id, { fileId, versionId }, '五千', '六千');
   expect(edited.message).toBe('文件版本已保存，工作副本尚未同步；请预览登记的准确版本。');
   expect((await graph.snapshot(id)).warnings).toEqual(['目标位置被同名文件或目录占用，新版本已保留']);
 
   // While the drive is away, nothing is made in its place.
   await rename(folder, `${folder} away`);
-  await graph.recoverPublications();
+  await writeAllOwed(store);
   expect((await store.get(id)).graphPublications).toMatchObject([{ status: 'failed' }]);
   await expect(rm(folder)).rejects.toThrow('ENOENT');
   await rename(`${folder} away`, folder);
   await rm(join(folder, '文书'), { recursive: true });
-  await graph.recoverPublications();
+  await writeAllOwed(store);
   expect(await read('文书/a-工作稿.txt')).toBe('租金六千');
   expect((await graph.snapshot(id)).warnings).toEqual([]);
   expect(log).toHaveBeenCalled();

@@ -4,6 +4,7 @@ import type { TaskSessionOptions } from '../../../runtime-driver/src/task-sessio
 import { buildCreateSessionOptions } from '../../store/model-settings.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import { caseFiles } from '../files/case-files.ts';
+import { writeAllOwed } from '../files/write-owed.ts';
 import type { CaseGraphOperations } from '../record/case-graph.ts';
 import { MatterStore, type ReportMatter } from '../record/matter-store.ts';
 import type { CaseSide } from './case-side.ts';
@@ -25,7 +26,7 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
     const store = new MatterStore(root, graph);
     const interrupted = await store.initialize();
     if (graph) await takeBackRights(graph, interrupted, ownerId);
-    await graph?.recoverPublications();
+    await writeAllOwed(store);
     const publish: ReportMatter = (matter) => side.publish('onChanged', matter);
     const files = caseFiles(store, publish);
     files.projectEntryMoved = (matter, fromPath, toPath) => {

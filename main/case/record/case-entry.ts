@@ -1,4 +1,4 @@
-import type { Matter, MatterSummary } from '../../../common/case.ts';
+import { type Matter, type MatterSummary, ordersOf } from '../../../common/case.ts';
 
 /** What lists and look-ups need of a case, without its passages. */
 export interface CaseEntry {
@@ -7,6 +7,8 @@ export interface CaseEntry {
   projectPath?: string;
   /** Something was being read or run when the record was saved. */
   isBusy: boolean;
+  /** Versions of files are still to be written into the case folder, or couldn't be. */
+  hasOrders: boolean;
 }
 
 export function caseEntry(matter: Matter): CaseEntry {
@@ -17,6 +19,7 @@ export function caseEntry(matter: Matter): CaseEntry {
     summary: { id, name, position, updatedAt, ...counts, synthetic },
     ...(projectPath !== undefined && { projectPath }),
     isBusy: isBusy(matter),
+    hasOrders: ordersOf(matter).length > 0,
   };
 }
 

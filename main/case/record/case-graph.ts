@@ -34,12 +34,6 @@ export interface CaseGraph {
   /** What `caseEntry` makes of each record, from memory. A damaged case is left out, and the others are there. */
   listMatters(): Promise<readonly CaseEntry[]>;
   saveMatter(matter: Matter): Promise<void>;
-  /**
-   * Writes the case's pending publications into its folder and gives back the case as it then stands. What
-   * `publishWorkingVersion` tells as `written` is put into the file's record as `observed`, so that the next scan needn't
-   * read it.
-   */
-  publishPendingForCase(id: string, cancelled?: () => boolean): Promise<Matter>;
   /** Answers the number of the graph's commit that the change of the files belongs to. */
   recordFileHistory(id: string, change: FileHistoryChange): Promise<number>;
 }
@@ -54,8 +48,6 @@ export interface FileHistoryChange {
 /** What windows and agents ask of an owner's case graph. The first argument is the case's id. */
 export interface CaseGraphOperations extends CaseGraph {
   readonly ownerId: string;
-  /** Publishes what an earlier run left unpublished. Called once, when the records can be read. */
-  recoverPublications(): Promise<void>;
   /** Ends the graph's process; at a change of account it first takes back what agents were granted. */
   close(revoke?: boolean): Promise<void>;
 

@@ -13,6 +13,9 @@ import { requireId } from './required.ts';
 export type DocumentParser = (path: string, documentId: string) => Promise<ParseResult>;
 export type ReportMatter = (matter: Matter) => void;
 
+/** What an action answers that had nothing to change. */
+export const unchanged = Symbol('unchanged');
+
 /**
  * The records of one owner's cases, and the only road by which anything changes them. A record that is handed out is
  * shared and never changed; `mutate` lends its action a copy. `MatterStore` is this with all that happens to a case.
@@ -70,7 +73,7 @@ export class CaseRecords {
     return this.serial(id, async () => {
       const before = await this.get(id);
       const draft = draftOf(before);
-      await action(draft);
+      if ((await action(draft)) === unchanged) return before;
       draft.updatedAt = now();
       const matter = reuseUnchanged(before, draft);
       await this.persist(matter);

@@ -48,6 +48,11 @@ export class MatterStore extends CaseRecords {
     return interrupted;
   }
 
+  /** The cases whose folder is still to get something. */
+  async owing(): Promise<readonly string[]> {
+    return (await this.cases.read()).filter(({ hasOrders }) => hasOrders).map(({ id }) => id);
+  }
+
   async list(): Promise<MatterSummary[]> {
     return (await this.cases.read()).map(({ summary }) => summary);
   }

@@ -2,6 +2,7 @@ import { onTestFinished } from 'vitest';
 import type { Actor } from '../../../../common/case.ts';
 import type { CaseGraphChange } from '../../../../common/graph-records.ts';
 import { temporaryFolder } from '../../testing/open-case.ts';
+import { writeAllOwed } from '../../files/write-owed.ts';
 import { MatterStore } from '../../record/matter-store.ts';
 import { CaseGraphService } from '../case-graph-service.ts';
 import { applyChangeSet } from '../model/apply-change-set.ts';
@@ -19,7 +20,7 @@ export async function openGraph(root?: string, active?: () => boolean): Promise<
   onTestFinished(() => graph.close());
   const store = new MatterStore(folder, graph);
   await store.initialize();
-  await graph.recoverPublications();
+  await writeAllOwed(store);
   return { root: folder, graph, store };
 }
 

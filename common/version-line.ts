@@ -1,0 +1,57 @@
+import { type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
+
+/**
+ * The versions of a file as one line, asked here by the program and the page alike: what a version goes on from, what its
+ * author knew of, and which versions still wait for somebody's decision. The one that counts is `currentVersion`.
+ */
+
+type Results = Pick<Matter, 'artifacts'>;
+
+/** The version that this one goes on from; none for the first of a line. */
+export function forerunnerOf({ artifacts }: Results, file: CaseFile, version: FileVersion): FileVersion | undefined {
+  const { madeFrom = version.restoredFromVersionId, artifactId } = version;
+  if (madeFrom !== undefined) return file.versions.find(({ id }) => id === madeFrom);
+  if (artifactId !== undefined) {
+    const parentId = artifacts.find(({ id }) => id === artifactId)?.parentId;
+    return parentId === undefined ? undefined : file.versions.find((one) => one.artifactId === parentId);
+  }
+  // What somebody saves in the folder replaces what lay there. Older records don't say so of edits either.
+  return file.versions.slice(0, file.versions.indexOf(version)).findLast(({ conflict }) => !conflict);
+}
+
+/**
+ * The versions whose text nobody misses when this one takes their place: itself, and all that it goes on from. A new draft
+ * of the agent also knows what agents corrected in its forerunners, since no draft can name a correction. Who restores a
+ * version has seen all others.
+ */
+export function knownVersions(matter: Results, file: CaseFile, version: FileVersion): ReadonlySet<FileVersion> {
+  const earlier = file.versions.slice(0, file.versions.indexOf(version));
+  if (version.restoredFromVersionId !== undefined) return new Set([version, ...earlier]);
+  const known = new Set([version]);
+  // A set goes on with what is added on the way.
+  for (const one of known) {
+    const forerunner = forerunnerOf(matter, file, one);
+    if (forerunner) known.add(forerunner);
+  }
+  if (version.artifactId === undefined || version.origin !== 'agent') return known;
+  for (const one of earlier) {
+    const isCorrection = one.origin === 'agent' && one.artifactId === undefined;
+    if (isCorrection && known.has(forerunnerOf(matter, file, one)!)) known.add(one);
+  }
+  return known;
+}
+
+/**
+ * The versions that were kept beside the file and that nobody has decided on since. Whoever writes a further version with
+ * this program, or reviews the current one, has decided; a change from outside decides nothing.
+ */
+export function undecidedVersions(file: CaseFile): readonly FileVersion[] {
+  const current = currentVersion(file);
+  return file.versions.filter((version, position) => {
+    if (!version.conflict || version.hash === current?.hash) return false;
+    const isOvertaken = file.versions
+      .slice(position + 1)
+      .some(({ conflict, origin }) => !conflict && origin !== 'external');
+    return !isOvertaken && !((current?.reviewedAt ?? '') > version.createdAt);
+  });
+}
