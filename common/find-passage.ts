@@ -5,6 +5,17 @@ export interface FoundPassage {
   anchor: Anchor;
 }
 
+/**
+ * Agents mix up a file's id and a version's: `<file>-1` means the first passage of the file's current version. What is kept
+ * names the version, or it would mean other words once the file has changed.
+ */
+export function passageMeantBy({ documents, files = [] }: Matter, id: string): string {
+  const end = id.lastIndexOf('-');
+  const named = id.slice(0, end);
+  const file = documents.some((document) => document.id === named) ? undefined : files.find(({ id }) => id === named);
+  return file ? `${file.currentVersionId}${id.slice(end)}` : id;
+}
+
 /** The passage with this id, in whatever version. Its id begins with its document's, so only that one is looked through. */
 export function findPassage(matter: Matter, id: string): FoundPassage | undefined {
   const documentId = id.slice(0, id.lastIndexOf('-'));

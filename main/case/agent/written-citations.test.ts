@@ -13,7 +13,7 @@ test.each([
   [`\\[\\[${one.toUpperCase()}\\]\\]（${two}）`, '①（②）'],
   [`\`[[${one}]]\``, '①'],
   [`[合同](${one})，[7](#corvelane-source-${two})`, '合同①，②'],
-  [`[[${document}]]、[[3]]`, '?、?'],
+  [`[[${document}]]、[[3]]、[[6ff932f2-gg]]`, '?、?、?'],
   // Nothing here is a citation.
   [`[[注]]、[1]、\`x[[1]]\`、[文](corvelane-file:${document}:${document})、originals/${one}.pdf`, undefined],
   [`\`\`\`\n[[${one}]] x[[1]]\n\`\`\``, undefined],

@@ -26,7 +26,7 @@ export function replaceCitations(text: string, write: (id: string) => string): s
     if (span !== undefined && !onlyCitation.test(span)) return whole;
     const cited = (span ?? inside)?.match(ids);
     if (cited) return writeAll(cited);
-    // A number or a piece of an id: the model made up what it cites, or has half forgotten it.
-    return /^\[\[[\da-f-]*\d[\da-f-]*\]\]$/i.test(whole) ? write(inside!) : whole;
+    // A number, a piece of an id or a short one that nobody knows: the model made up what it cites, or has half forgotten it.
+    return /^\[\[(?:[\da-f-]*\d[\da-f-]*|[\da-f]{8}-[a-z]+)\]\]$/i.test(whole) ? write(inside!) : whole;
   });
 }

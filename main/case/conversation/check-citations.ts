@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import type { AppLanguage } from '../../../common/state.ts';
-import { findPassage } from '../../../common/find-passage.ts';
+import { findPassage, passageMeantBy } from '../../../common/find-passage.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 import { replaceCitations } from '../agent/written-citations.ts';
@@ -23,14 +23,14 @@ export async function checkCitations<Text extends string | undefined>(
   if (cited.size === 0) return texts;
   // Passages may have come since the turn began.
   const matter = await store.get(snapshot.id);
-  const invented = new Set([...cited].filter((id) => !findPassage(matter, id)));
+  const invented = new Set([...cited].filter((id) => !findPassage(matter, passageMeantBy(matter, id))));
   const kept = invented.size > 0 ? await keptDocuments(store) : new Set();
   for (const id of invented) {
     if (!kept.has(id.slice(0, id.lastIndexOf('-')))) continue;
     const found = await files.resolveHistoricalReference(matter.id, { anchorId: id }).catch(() => undefined);
     if (found) invented.delete(id);
   }
-  const write = (id: string) => (invented.has(id) ? noSource[language] : `[[${id}]]`);
+  const write = (id: string) => (invented.has(id) ? noSource[language] : `[[${passageMeantBy(matter, id)}]]`);
   return texts.map((text) => text && (replaceCitations(text, write) as Text));
 }
 

@@ -161,3 +161,11 @@ test('An invented source gives way to a remark; one of another case of the owner
   const invented = known.replace(/\d+\]\]$/, '999]]');
   expect(await finish(`已付清${invented}，见${known}，[[注]]。`)).toBe(`已付清（无此来源），见${known}，[[注]]。`);
 });
+
+test("A citation with a file's id means the version that is current", async () => {
+  const { begin, finish, folder, legal } = await openThread();
+  await writeFile(join(folder, '合同.txt'), '租金五千元。');
+  await begin();
+  const [file] = (await legal.project('case')).files!;
+  expect(await finish(`租金五千元[[${file!.id}-1]]。`)).toBe(`租金五千元[[${file!.currentVersionId}-1]]。`);
+});

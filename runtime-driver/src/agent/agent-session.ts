@@ -34,6 +34,7 @@ import { emptyAnswer, receiveAnswer } from './answer.ts';
 import type { ArrivingAnswer } from './answer.ts';
 import { contextOf, picturesIn, promptOf } from './conversation.ts';
 import { ConversationRoom } from './room.ts';
+import { withShortIds } from './short-ids.ts';
 import { buildSystemPrompt } from './system-prompt.ts';
 import { contextTokens } from './tokens.ts';
 import { orAborted, runToolCalls } from './tool-calls.ts';
@@ -139,7 +140,7 @@ export class AgentSession {
   }
 
   async resolveModel(): Promise<ResolvedModel> {
-    return this.room.measured(await this.options.models.resolve(this.selection, this.scope));
+    return withShortIds(this.room.measured(await this.options.models.resolve(this.selection, this.scope)));
   }
 
   /** False when the session can't find the model. */

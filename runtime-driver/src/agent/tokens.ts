@@ -4,7 +4,9 @@ import type { AssistantMessage, MessageEntry, SessionEntry } from '../sessions/e
 const PICTURE_TOKENS = 1500;
 
 /** Close enough for Chinese, English, tables and code; "length / 4" would give a third of the truth for Chinese. */
-export function estimateTokens(text: string): number {
+export function estimateTokens(written: string): number {
+  // Models read the beginning of a long identifier instead of all of it.
+  const text = written.replace(/([\da-f]{8})(?:-[\da-f]{4}){3}-[\da-f]{12}/gi, '$1');
   let tokens = 0;
   let letters = 0;
   for (let at = 0; at < text.length; at++) {

@@ -3,7 +3,7 @@ import { rowOf, rowText } from '../../../../common/table-rows.ts';
 import { turnTaker } from '../../../../base/turn-taker.ts';
 import { searchForm } from '../../../../common/search-text.ts';
 import { caseFiles } from '../../files/case-files.ts';
-import { findPassage } from '../../../../common/find-passage.ts';
+import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { replacementOf } from './replaced-papers.ts';
 import { currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
@@ -103,7 +103,7 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
   },
   async run({ context, caseId, input: { sourceId, offset } }) {
     const matter = await context.store.get(caseId);
-    const passage = findPassage(matter, sourceId);
+    const passage = findPassage(matter, passageMeantBy(matter, sourceId));
     if (!passage) throw new Error('来源不属于当前案件');
     const { document, anchor } = passage;
     const text = rowText(rowOf(document.anchors, anchor));

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { citedIds } from '../../documents/citations.ts';
-import { findPassage } from '../../../../common/find-passage.ts';
+import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { isChinese } from '../../documents/result-words.ts';
 import { requireText } from '../../record/required.ts';
 import { replaceCitations } from '../written-citations.ts';
@@ -40,12 +40,14 @@ export interface ArtifactToRecord extends Pick<ArtifactRecord, 'kind' | 'body'> 
  */
 export function recordResults(
   matter: Matter,
-  facts: readonly FactToRecord[],
+  told: readonly FactToRecord[],
   received: readonly ArtifactToRecord[],
   basedOnRevision: number,
 ): ArtifactRecord[] {
+  const meant = (id: string) => passageMeantBy(matter, id);
   // An id in other brackets would stand in the Word file as it is.
-  const artifacts = received.map((one) => ({ ...one, body: replaceCitations(one.body, (id) => `[[${id}]]`) }));
+  const artifacts = received.map((one) => ({ ...one, body: replaceCitations(one.body, (id) => `[[${meant(id)}]]`) }));
+  const facts = told.map((fact) => ({ ...fact, sources: fact.sources.map(meant) }));
   for (const fact of facts) checkFact(matter, fact);
   for (const { body, kind } of artifacts) {
     requireText(body, '成果', 200_000);
