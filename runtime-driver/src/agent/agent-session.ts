@@ -35,6 +35,7 @@ import type { ArrivingAnswer } from './answer.ts';
 import { contextOf, picturesIn, promptOf } from './conversation.ts';
 import { ConversationRoom } from './room.ts';
 import { withShortIds } from './short-ids.ts';
+import { SteadyPrompt } from './steady-prompt.ts';
 import { buildSystemPrompt } from './system-prompt.ts';
 import { contextTokens } from './tokens.ts';
 import { orAborted, runToolCalls } from './tool-calls.ts';
@@ -109,6 +110,7 @@ export class AgentSession {
   private readonly options: AgentSessionOptions;
   private readonly room: ConversationRoom;
   private readonly log: AnswerLog;
+  private readonly steadyPrompt = new SteadyPrompt();
   private activeTools: readonly string[];
   private systemPrompt = '';
   private readonly current: { controller?: AbortController | undefined } = {};
@@ -268,8 +270,9 @@ export class AgentSession {
     if (!supportsImages && isFirst) this.tellOfUnseenPictures(context, model);
     // Some servers refuse a request when what it holds and what it may answer exceed the window together.
     const left = Math.max(1000, Math.floor(contextWindow - tokens * 1.1));
+    const { systemPrompt, notices } = this.steadyPrompt.at(context, this.systemPrompt);
     return {
-      prompt: promptOf(this.systemPrompt, context, model.info, shown),
+      prompt: promptOf(systemPrompt, context, model.info, shown, notices),
       tools: this.offeredTools(),
       sessionId: file.header.id,
       signal,

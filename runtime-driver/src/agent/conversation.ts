@@ -29,12 +29,13 @@ export function contextOf(branch: readonly SessionEntry[]): SessionEntry[] {
   return [compaction, ...asked, ...staying];
 }
 
-/** The conversation in the form the model packages take. */
+/** The conversation in the form the model packages take. A notice stands before the question with its id. */
 export function promptOf(
   systemPrompt: string,
   context: readonly SessionEntry[],
   model: ModelInfo,
   pictures: ShownPictures,
+  notices: ReadonlyMap<string, { notice: string }>,
 ): LanguageModelV3Prompt {
   const results = new Map<string, ToolResultMessage>();
   for (const entry of context) {
@@ -52,7 +53,8 @@ export function promptOf(
         ),
       );
     } else if (entry.type === 'message' && entry.message.role === 'user') {
-      prompt.push({ role: 'user', content: userContent(entry.message, model, pictures) });
+      const notice = notices.get(entry.id)?.notice;
+      prompt.push({ role: 'user', content: userContent(entry.message, model, pictures, notice) });
     } else if (entry.type === 'message' && entry.message.role === 'assistant') {
       const { message } = entry;
       const content = assistantContent(message, model);
@@ -72,10 +74,19 @@ function note(text: string): LanguageModelV3Message {
   return { role: 'user', content: [{ type: 'text', text }] };
 }
 
-function userContent(message: UserMessage, model: ModelInfo, pictures: ShownPictures): UserContent {
+function userContent(
+  message: UserMessage,
+  model: ModelInfo,
+  pictures: ShownPictures,
+  notice: string | undefined,
+): UserContent {
   const attachments = message.attachments ?? [];
   const files = attachments.flatMap((attachment) => (attachment.kind === 'file' ? [`- ${attachment.fsPath}`] : []));
-  const text = [message.expanded ?? message.text, files.length > 0 ? `Attached files:\n${files.join('\n')}` : '']
+  const text = [
+    notice,
+    message.expanded ?? message.text,
+    files.length > 0 ? `Attached files:\n${files.join('\n')}` : '',
+  ]
     .filter(Boolean)
     .join('\n\n');
   return [...(text ? [{ type: 'text' as const, text }] : []), ...pictureParts(attachments, model, pictures)];

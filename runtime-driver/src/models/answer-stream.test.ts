@@ -282,7 +282,7 @@ test('the messages form marks what stays the same, in at most four places', asyn
   await ask(providerFor('messages'), requestFor({ prompt: history }));
   const { tools, system, messages, max_tokens } = (server.requests[0]?.body ?? {}) as Record<string, unknown[]>;
   const marks = [tools, system, messages].map((part) => JSON.stringify(part).split('"cache_control"').length - 1);
-  expect(marks).toEqual([1, 1, 1]);
+  expect(marks).toEqual([1, 1, 2]);
   expect(max_tokens).toBe(32_000);
   expect(JSON.stringify(tools)).not.toContain('eager');
 });

@@ -175,9 +175,11 @@ function promptFor({ form }: Provider, prompt: LanguageModelV3Prompt): LanguageM
   if (form === 'chat') return prompt.map(withDetailsInMessage).flatMap(withPicturesBehindResults);
   const plain = prompt.map(withPlainCallIds);
   if (form === 'responses') return plain;
-  // Marks the ends of what stays the same from one question to the next.
+  // Marks the ends of what stays the same from one question to the next. From a mark the service looks back only some
+  // twenty parts, and one answer may have more calls: the end of the last request is marked again.
+  const lastEnd = plain.findLastIndex(({ role }) => role === 'assistant') - 1;
   return plain.map((message, index) =>
-    message.role === 'system' || index === prompt.length - 1 ? remembered(message) : message,
+    message.role === 'system' || index === lastEnd || index === plain.length - 1 ? remembered(message) : message,
   );
 }
 
