@@ -27,12 +27,15 @@ async function start() {
     const asked = request.messages.findLast((message) => message.role === 'user');
     return `${asked?.images} pictures. ${asked?.text.slice(-40)}`;
   };
+  let minutes: ((request: { text: string }) => ModelAnswer) | undefined;
   server.respond((request) => {
     const size = sizeOf(request);
     const limit = windows[request.model] ?? 0;
     const answerRoom = Number(request.body['max_tokens'] ?? 0);
     if (size + answerRoom > limit)
       return { status: 400, error: `This model's maximum context length is ${limit} tokens.` };
+    const { text = '' } = request.messages[0] ?? {};
+    if (request.tools.length === 0 && minutes) return minutes({ text });
     if (request.tools.length === 0) return `Minutes: ${/Clause 7[^.]*\./.exec(request.messages[0]?.text ?? '')?.[0]}`;
     const given = answer(request);
     return {
@@ -61,6 +64,7 @@ async function start() {
     server,
     events,
     answerWith: (next: typeof answer) => void (answer = next),
+    minutesWith: (next: typeof minutes) => void (minutes = next),
     choose: (id: string) => (chosen = id),
     /** The answer, or why there is none. */
     ask: async (text: string, pictures = 0): Promise<string> => {
@@ -107,6 +111,19 @@ test('whatever is pasted and however small the model: an answer rests on what wa
   const minutes = server.requests.filter((request) => request.tools.length === 0);
   for (const part of ['Clause 1:', 'Clause 450:', 'Clause 900:', 'Name the weakest clause first.'])
     expect(minutes.some((request) => request.messages[0]?.text.includes(part))).toBe(true);
+});
+
+test('minutes that were cut off are written again, shorter, and never taken for whole ones', async () => {
+  const { server, ask, minutesWith } = await start();
+  const long = `${'The landlord says the roof was sound in May. '.repeat(350)}Who is right?`;
+  minutesWith(({ text }) => (/in 1000 words/.test(text) ? { pieces: ['## Task: find'], stop: 'length' } : 'Whole.'));
+  for (const question of [long, long, long, long, 'And now?'])
+    expect(await ask(question)).toContain(question.slice(-12));
+  expect(server.requests.at(-1)?.messages[0]?.text).toMatch(/Whole\.$/);
+  minutesWith(() => ({ pieces: ['## Task: find'], stop: 'length' }));
+  const answers: string[] = [];
+  for (let count = 0; count < 4; count++) answers.push(await ask(long));
+  expect(answers.at(-1)).toMatch(/^The model "small" reached its length limit/);
 });
 
 test('a model that reads more than it is said to is not refused for it', async () => {

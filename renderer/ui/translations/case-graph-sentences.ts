@@ -307,6 +307,8 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   未知演示样例: 'There is no such sample.',
   任务运行失败: 'The task failed.',
   模型运行未完成: "The model didn't finish.",
+  '模型的回答达到长度上限，没有写完，因此未采用。请重试，或换用其他模型。':
+    "The model's answer reached its length limit before it was finished, so it wasn't used. Try again, or choose another model.",
   '模型未保存成果；请补充要求后重试。': 'The model saved no result. Say more exactly what you need, and try again.',
   模型未返回识别结果: 'The model recognized nothing.',
   '当前模型不支持图像，请在 Corvelane 模型设置中选择支持图像的模型。':

@@ -45,7 +45,7 @@ export function promptOf(
   const prompt: LanguageModelV3Prompt = [{ role: 'system', content: systemPrompt }];
   for (const entry of context) {
     if (entry.type === 'compaction') {
-      prompt.push(note(`The conversation so far, in summary:\n\n${entry.summary}`));
+      prompt.push(note(`The conversation so far, in summary. ${AFTER_MINUTES}\n\n${entry.summary}`));
     } else if (entry.type === 'branch_summary') {
       prompt.push(
         note(
@@ -69,6 +69,8 @@ export function promptOf(
   }
   return prompt;
 }
+
+const AFTER_MINUTES = 'Before you rely on the wording of a document that is not quoted here, read the passage again.';
 
 function note(text: string): LanguageModelV3Message {
   return { role: 'user', content: [{ type: 'text', text }] };

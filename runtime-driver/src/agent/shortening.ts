@@ -17,8 +17,9 @@ export function roomForMinutes(contextWindow: number): number {
 
 /**
  * The last messages stay, up to a fifth of the window, and whatever of the user still waits for its answer. Nothing
- * when that would free no more than `least` tokens. A result never stays without the call it belongs to. `fixed` is
- * what every request holds besides the conversation.
+ * when that would free no more than `least` tokens. What stays begins with a question, so that no work loses its first
+ * half; only the work on a single question that fills the window is cut. A result never stays without the call it belongs
+ * to. `fixed` is what every request holds besides the conversation.
  */
 export function planShortening(
   context: readonly SessionEntry[],
@@ -31,16 +32,34 @@ export function planShortening(
   const asked = staying(unansweredIn(context), usual, sizeOf);
   const taken = [...asked].reduce((sum, entry) => sum + sizeOf(entry), fixed + roomForMinutes(contextWindow));
   const free = contextWindow * 0.8 - taken;
-  let kept = context.length;
-  let tokens = 0;
-  for (let at = context.length - 1; at >= 0; at--) {
-    const entry = context[at];
-    if (!entry || entry.type === 'compaction') break;
-    if (!asked.has(entry)) tokens += sizeOf(entry);
-    // What was read a moment ago is what the next step needs: it may take more.
-    if (tokens > Math.min(kept === context.length ? contextWindow * 0.4 : usual, free)) break;
-    if (entry.type === 'message' && entry.message.role !== 'toolResult') kept = at;
-  }
+  const firstKept = (mayBegin: (entry: SessionEntry) => boolean) => {
+    let kept = context.length;
+    let tokens = 0;
+    for (let at = context.length - 1; at >= 0; at--) {
+      const entry = context[at];
+      if (!entry || entry.type === 'compaction') break;
+      if (!asked.has(entry)) tokens += sizeOf(entry);
+      // What was read a moment ago is what the next step needs: it may take more.
+      if (tokens > Math.min(kept === context.length ? contextWindow * 0.4 : usual, free)) break;
+      if (mayBegin(entry)) kept = at;
+    }
+    return kept;
+  };
+  const question = firstKept(isQuestion);
+  const whole = question < context.length ? planFrom(context, question, asked, sizeOf, contextWindow) : undefined;
+  if (whole && whole.freed > least) return whole.plan;
+  const message = firstKept((entry) => entry.type === 'message' && entry.message.role !== 'toolResult');
+  const { plan, freed } = planFrom(context, message, asked, sizeOf, contextWindow);
+  return freed > least ? plan : undefined;
+}
+
+function planFrom(
+  context: readonly SessionEntry[],
+  kept: number,
+  asked: ReadonlySet<SessionEntry>,
+  sizeOf: (entry: SessionEntry) => number,
+  contextWindow: number,
+): { plan: Shortening; freed: number } {
   const before = context.slice(0, kept);
   const summedUp = before.filter((entry) => !asked.has(entry));
   const freed = summedUp.reduce((sum, entry) => {
@@ -48,12 +67,8 @@ export function planShortening(
     const stays = entry.type === 'compaction' ? roomForMinutes(contextWindow) : 0;
     return sum + Math.max(0, sizeOf(entry) - stays);
   }, 0);
-  if (freed <= least) return undefined;
-  return {
-    summedUp,
-    firstKeptId: context[kept]?.id ?? null,
-    askedIds: before.filter((entry) => asked.has(entry)).map((entry) => entry.id),
-  };
+  const askedIds = before.filter((entry) => asked.has(entry)).map((entry) => entry.id);
+  return { plan: { summedUp, firstKeptId: context[kept]?.id ?? null, askedIds }, freed };
 }
 
 /** What the user said since the last complete answer. */

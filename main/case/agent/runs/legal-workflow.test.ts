@@ -111,6 +111,10 @@ test('A passage is rewritten with its sources, or stays as it was', async () => 
   expect(refused.runs.at(-1)).toMatchObject({ status: 'failed', error: expect.stringContaining('遗漏了原引用') });
   expect(refused.artifacts).toHaveLength(demo.artifacts.length);
 
+  server.sideAnswer = { pieces: [`双方签约${mark}，`], stop: 'length' };
+  const cutOff = await legal.rewrite(demo.id, artifact.id, 0, end, '更简洁');
+  expect(cutOff.runs.at(-1)).toMatchObject({ status: 'failed', error: expect.stringContaining('长度上限') });
+
   server.sideAnswer = `\n双方签约${mark}。\n`;
   const rewritten = await legal.rewrite(demo.id, artifact.id, 0, end, '更简洁');
   expect(rewritten.runs.at(-1)).toMatchObject({ kind: 'rewrite', status: 'completed' });
@@ -125,6 +129,9 @@ test('A scan is read by a model that can see', async () => {
   await writeFile(join(folder, '收据.png'), Buffer.from('iVBORw0KGgo=', 'base64'));
   const scanned = (await legal.syncFiles(id)).documents.find(({ format }) => format === 'png')!;
   expect(scanned.status).toBe('needs-ocr');
+  server.sideAnswer = { pieces: ['收到五'], stop: 'length' };
+  const cutOff = (await legal.retryDocument(id, scanned.id)).documents.find((document) => document.id === scanned.id)!;
+  expect(cutOff).toMatchObject({ status: 'failed', anchors: [], error: expect.stringContaining('长度上限') });
   server.sideAnswer = '收到五千元。';
   const { documents } = await legal.retryDocument(id, scanned.id);
   const read = documents.find((document) => document.id === scanned.id)!;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RunStatus } from '../../../../runtime-driver/src/types.ts';
-import { checkOutcome, createSession } from './task-session.ts';
+import { createSession, wholeAnswer } from './task-session.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 
 const systemPrompt = [
@@ -28,8 +28,7 @@ export async function recogniseText(services: WorkflowServices, image: string, m
       }
       const request = '请识别这一页的全部文字，保留日期、金额、标点和段落。';
       await session.prompt(request, { images: [{ data: image, mimeType }] });
-      checkOutcome(session);
-      const text = session.lastAssistantText;
+      const text = wholeAnswer(session);
       if (!text) throw new Error('模型未返回识别结果');
       status = 'completed';
       return text;

@@ -6,7 +6,7 @@ import { requireText } from '../../record/required.ts';
 import { LEGAL_SYSTEM } from '../policy/instructions.ts';
 import type { ActiveTasks, CaseTask } from './active-tasks.ts';
 import { RunLog } from './run-records.ts';
-import { checkOutcome, createSession } from './task-session.ts';
+import { createSession, wholeAnswer } from './task-session.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 
 interface Selection {
@@ -136,9 +136,9 @@ async function answerOf(
     task.assertWanted();
     await log.keepSessionFile(session.sessionFile);
     await session.prompt(JSON.stringify(prompt));
-    checkOutcome(session);
+    const answer = wholeAnswer(session);
     task.assertWanted();
-    return session.lastAssistantText;
+    return answer;
   } finally {
     await session.dispose();
   }

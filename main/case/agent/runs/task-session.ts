@@ -53,3 +53,12 @@ export function checkOutcome({ messages }: Pick<TaskSession, 'messages'>): void 
     throw new Error(last.errorMessage || '模型运行未完成');
   }
 }
+
+/** The text of the last answer. One that the model's length limit cut off would pass for a whole one. */
+export function wholeAnswer(session: Pick<TaskSession, 'messages' | 'lastAssistantText'>): string | undefined {
+  checkOutcome(session);
+  if (session.messages.findLast(({ role }) => role === 'assistant')?.stopReason === 'length') {
+    throw new Error('模型的回答达到长度上限，没有写完，因此未采用。请重试，或换用其他模型。');
+  }
+  return session.lastAssistantText;
+}
