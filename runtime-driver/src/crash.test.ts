@@ -104,7 +104,7 @@ test('of an answer that is cut off by a kill stays what could be read', { timeou
   const words = await runAndKill(readerScript, root, async () => {
     const elsewhere = await createTestDriver(partsFor(server, 'chat'), { root });
     const path = (await elsewhere.driver.getSessionFilePath(await onlyThread(elsewhere))) ?? '';
-    await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toContain('"arriving"'), 20_000);
+    await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toMatch(/"arriving"[^]* 3 /), 20_000);
     // While it is still being said, it is nobody else's to keep.
     expect(await elsewhere.driver.getTranscript(await onlyThread(elsewhere))).toHaveLength(1);
     await elsewhere.driver.close();

@@ -43,13 +43,14 @@ const WITHOUT_CASE_TOOLS = `# Sources
 - Put drafts into files of their own.`;
 
 export function buildSystemPrompt({ cwd, tools, resources, today }: SystemPromptParts): string {
-  const snippets = tools.flatMap((tool) => (tool.promptSnippet ? [`- ${tool.promptSnippet}`] : []));
-  const guidelines = [...new Set(tools.flatMap((tool) => tool.promptGuidelines ?? []))].map((line) => `- ${line}`);
+  // Each tool describes itself; here stands only what holds beyond a single one.
+  const lines = tools.flatMap((tool) => [tool.promptSnippet ?? [], ...(tool.promptGuidelines ?? [])].flat());
+  const hints = [...new Set(lines)].map((line) => `- ${line}`);
   const skills = resources.skills.filter((skill) => !skill.disableModelInvocation);
   const sections = [
     WORK,
     !tools.some((tool) => tool.name === 'case_search') && WITHOUT_CASE_TOOLS,
-    snippets.length > 0 && `# Tools\n${[...snippets, ...guidelines].join('\n')}`,
+    hints.length > 0 && `# Tools\n${hints.join('\n')}`,
     skills.length > 0 && skillSection(skills),
     ...resources.contextFiles.map(({ path, text }) => `# Standing instructions (${path})\n${text.trim()}`),
     `# Now\n- Folder of the matter: ${cwd}\n- Today: ${dayOf(today)}`,

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import type { Schema, Validator } from '@cfworker/json-schema';
 import { messageOf } from '../caught-errors.ts';
 import type { KeyGuard } from '../config/key-guard.ts';
 import type { SessionExtensions } from '../extensions/session-extensions.ts';
@@ -7,6 +6,7 @@ import type { AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';
 import { readArguments } from '../sessions/transcript.ts';
 import { isSameFile, KEYS_ARE_PRIVATE, resolvePath } from '../tools/tool.ts';
+import { checkArguments } from './tool-arguments.ts';
 import type { NativeContext, NativeTool, NativeToolResult } from '../tools/tool.ts';
 import type { ExtensionContext, ToolDefinition } from '../types.ts';
 
@@ -152,26 +152,6 @@ function withoutKeys<Value extends object>(value: Value, keys: KeyGuard): Value 
   const text = JSON.stringify(value);
   const hidden = keys.hide(text);
   return hidden === text ? value : (JSON.parse(hidden) as Value);
-}
-
-const validators = new WeakMap<object, Validator>();
-
-async function checkArguments(tool: ToolDefinition, input: unknown): Promise<void> {
-  if (typeof input === 'string')
-    throw new Error(`The arguments of ${tool.name} are no valid JSON. Send the call again.`);
-  let validator = validators.get(tool.parameters);
-  if (!validator) {
-    const { Validator } = await import('@cfworker/json-schema');
-    validator = new Validator(tool.parameters as Schema, '2020-12', false);
-    validators.set(tool.parameters, validator);
-  }
-  const { valid, errors } = validator.validate(input);
-  if (valid) return;
-  const problem = errors.at(-1);
-  const place = problem?.instanceLocation.replace(/^#\/?/, '') ?? '';
-  throw new Error(
-    `The arguments of ${tool.name} don't fit${place ? ` at "${place}"` : ''}: ${problem?.error ?? 'unknown reason'} Correct them and call it again.`,
-  );
 }
 
 /** Ends with the signal even when the work itself doesn't care about it. */

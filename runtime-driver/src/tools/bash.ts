@@ -27,7 +27,6 @@ export const bashTool: NativeTool = {
   description:
     `Run a command in ${shellName}, in the project folder, and give its output. It ends after ${DEFAULT_SECONDS} seconds unless "timeout" says otherwise, ` +
     'and everything it started ends with it. To read, search or change files use the other tools.',
-  promptSnippet: `bash: run a command (${shellName}).`,
   parameters: {
     type: 'object',
     properties: {

@@ -9,7 +9,6 @@ export const editTool: NativeTool = {
   description:
     'Change part of a text file: "old_text" is replaced by "new_text". "old_text" must be copied exactly from the file ' +
     'and stand there only once, unless "replace_all" is true. Encoding and line ends of the file are kept.',
-  promptSnippet: 'edit: change a passage of a text file.',
   promptGuidelines: ['Read a file before you edit it.'],
   parameters: {
     type: 'object',

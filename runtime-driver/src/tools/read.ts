@@ -42,7 +42,6 @@ export const readTool: NativeTool = {
     'Read a text file (any encoding, GB18030 included) or look at a picture (PNG, JPEG, GIF, WebP). ' +
     `Gives up to ${LINE_LIMIT} lines; a longer file is read on with "offset". ` +
     'PDF, Word and Excel files are no text: the case tools read them and give numbered passages to cite.',
-  promptSnippet: 'read: read a text file or look at a picture.',
   parameters: {
     type: 'object',
     properties: {

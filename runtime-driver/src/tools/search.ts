@@ -20,7 +20,6 @@ export const grepTool: NativeTool = {
   description:
     'Search the text files of a folder for a regular expression. Gives "file:line: text". Small and capital letters count as the same. Chinese text is found in UTF-8 and GB18030 files. ' +
     'PDF, Word and Excel files and pictures are not searched: what they say is found with the case tools, or by reading them.',
-  promptSnippet: 'grep: search the contents of text files.',
   parameters: {
     type: 'object',
     properties: {
@@ -110,7 +109,6 @@ export const findTool: NativeTool = {
   description:
     'Find files by name in a folder and all folders below it, for example "*.pdf", "**/evidence/*.txt", or a part of a name. ' +
     'Small and capital letters count as the same. Links to other folders are not followed: give such a folder as "path".',
-  promptSnippet: 'find: find files by name.',
   parameters: {
     type: 'object',
     properties: {
@@ -157,7 +155,6 @@ export const lsTool: NativeTool = {
   label: 'List folder',
   readOnly: true,
   description: 'List what a folder holds, with sizes. Folders end with "/".',
-  promptSnippet: 'ls: list a folder.',
   parameters: {
     type: 'object',
     properties: { path: { type: 'string', description: 'Folder to list; the project folder when absent.' } },

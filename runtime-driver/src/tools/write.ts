@@ -10,7 +10,6 @@ export const writeTool: NativeTool = {
   description:
     'Write a text file as a whole: a new one, or in place of an existing one, whose encoding is kept. ' +
     'Missing folders are made. To change part of a file use edit. Word and PDF documents are made with the case tools.',
-  promptSnippet: 'write: write a new text file, or replace one as a whole.',
   parameters: {
     type: 'object',
     properties: {

@@ -43,13 +43,14 @@ export const graphQuerySchema = only({
   expandedEvidenceNodeIds: nodeIds,
 });
 
-const completionCriterion = {
-  oneOf: [
-    only({ kind: { const: 'taskDone' }, nodeId: text }, ['kind', 'nodeId']),
-    only({ kind: { const: 'reviewConfirmed' }, nodeId: text }, ['kind', 'nodeId']),
-    only({ kind: { const: 'milestone' }, nodeId: text, milestone: oneOf(milestones) }, ['kind', 'nodeId', 'milestone']),
-  ],
-};
+const completionCriterion = only(
+  {
+    kind: oneOf(['taskDone', 'reviewConfirmed', 'milestone']),
+    nodeId: text,
+    milestone: { ...oneOf(milestones), description: '仅用于 milestone，并且必填。' },
+  },
+  ['kind', 'nodeId'],
+);
 
 const nodeFields = {
   title: { type: 'string', description: '最多 500 个字符。' },
