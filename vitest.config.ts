@@ -1,4 +1,5 @@
 import { playwright } from '@vitest/browser-playwright';
+import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './desktop-shell/src/find-browser.mjs';
 import ClosingLines from './tests/support/closing-lines.ts';
@@ -18,6 +19,17 @@ const lazilyLoaded = [
   'docx-preview',
   'pdfjs-dist/legacy/build/pdf.mjs',
 ];
+
+/** Vite takes the paths of the test files for patterns, and finds none of them in a folder such as "corvelane (1)". */
+const pathsNotPatterns: Plugin = {
+  name: 'paths-not-patterns',
+  configResolved({ environments }) {
+    const { optimizeDeps } = environments['client']!;
+    optimizeDeps.entries = [optimizeDeps.entries ?? []]
+      .flat()
+      .map((path) => path.replaceAll(/[()[\]{}!*?@+|]/g, '\\$&'));
+  },
+};
 
 export default defineConfig({
   test: {
@@ -53,7 +65,7 @@ export default defineConfig({
       },
       {
         extends: true,
-        plugins: [pdfData()],
+        plugins: [pdfData(), pathsNotPatterns],
         // What only some views load, and only when shown: found in the middle of a run, each would load all pages anew.
         optimizeDeps: { include: lazilyLoaded },
         test: {

@@ -5,7 +5,9 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import './node-rule.cjs';
 import { findBrowser } from '../desktop-shell/src/find-browser.mjs';
+import { inTurn } from './in-turn.mjs';
 
 const root = resolve(import.meta.dirname ?? fileURLToPath(new URL('.', import.meta.url)), '..');
 const at = (/** @type {string} */ path) => join(root, path);
@@ -31,21 +33,17 @@ function run(/** @type {string} */ program, /** @type {string[]} */ args) {
   return status === 0;
 }
 
-function checkNode() {
-  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-  const fits = (major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22;
-  if (!fits) stop(`Corvelane needs Node 20.19, 22.12 or newer; this is ${process.versions.node}.`);
-}
-
 /**
- * Does a step unless its stamp tells that it was done for the same state. The stamp is away while the step runs: one that
+ * A step is done when its stamp tells that it was done for the same state. The stamp is away while the step runs: one that
  * is broken off starts anew.
+ * @typedef {{ stamp: string, state: string, run: () => boolean }} Step
  */
-function once(/** @type {string} */ stamp, /** @type {string} */ state, /** @type {() => boolean} */ step) {
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return;
+const isDone = (/** @type {Step} */ { stamp, state }) => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
+
+function perform(/** @type {Step} */ { stamp, state, run }) {
   rmSync(stamp, { force: true });
-  if (!step()) process.exit(1);
-  mkdirSync(resolve(stamp, '..'), { recursive: true });
+  if (!run()) process.exit(1);
+  mkdirSync(dirname(stamp), { recursive: true });
   writeFileSync(stamp, state);
 }
 
@@ -96,11 +94,18 @@ function installBrowser() {
 }
 
 export function makeReady() {
-  checkNode();
   const lock = readFileSync(at('package-lock.json'), 'utf8');
   const installed = createHash('sha256').update(lock).update(`${process.platform} ${process.arch}`).digest('hex');
-  once(at('node_modules/.installed'), installed, install);
-  once(at('dist/.built'), stateOfSources(installed), build);
+  const steps = [
+    { stamp: at('node_modules/.installed'), state: installed, run: install },
+    { stamp: at('dist/.built'), state: stateOfSources(installed), run: build },
+  ];
+  if (!steps.every(isDone)) {
+    // Looked at again once it is this command's turn: another one may have done them meanwhile.
+    inTurn(at('.program/preparing'), () => {
+      for (const step of steps) if (!isDone(step)) perform(step);
+    });
+  }
   if (findBrowser()) return;
   const setting = process.env['CORVELANE_BROWSER'];
   if (setting) stop(`CORVELANE_BROWSER names no program that can be started: ${setting}`);
