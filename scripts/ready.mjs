@@ -11,6 +11,7 @@ import { inTurn } from './in-turn.mjs';
 
 const root = resolve(import.meta.dirname ?? fileURLToPath(new URL('.', import.meta.url)), '..');
 const at = (/** @type {string} */ path) => join(root, path);
+const turn = at('.program/preparing');
 const sourceFolders = [
   'base',
   'bridge',
@@ -100,16 +101,16 @@ export function makeReady() {
     { stamp: at('node_modules/.installed'), state: installed, run: install },
     { stamp: at('dist/.built'), state: stateOfSources(installed), run: build },
   ];
+  // What is missing is looked for again once it is this command's turn: another one may have done it meanwhile.
   if (!steps.every(isDone)) {
-    // Looked at again once it is this command's turn: another one may have done them meanwhile.
-    inTurn(at('.program/preparing'), () => {
+    inTurn(turn, () => {
       for (const step of steps) if (!isDone(step)) perform(step);
     });
   }
   if (findBrowser()) return;
   const setting = process.env['CORVELANE_BROWSER'];
   if (setting) stop(`CORVELANE_BROWSER names no program that can be started: ${setting}`);
-  installBrowser();
+  inTurn(turn, () => findBrowser() ?? installBrowser());
   if (!findBrowser()) {
     stop(
       'Corvelane shows its windows in Chromium, Chrome or Edge: please install one, or name its program in CORVELANE_BROWSER.',
