@@ -138,7 +138,7 @@ test('a question outlives the work on it, however much is read for its answer', 
   for (let lease = 1; lease <= 12; lease++)
     writeFileSync(
       join(folder, `lease ${lease}.txt`),
-      `Lease ${lease}. ${'The rent is due on the first. '.repeat(300)}`,
+      `Lease ${lease}. ${'The rent is due on the first.\n'.repeat(125)}Schedule ${lease} changes that.`,
     );
   let read = 0;
   answerWith(({ messages }) => {
@@ -150,5 +150,7 @@ test('a question outlives the work on it, however much is read for its answer', 
     return ++read > 12 ? 'The third.' : { pieces: [{ tool: 'read', arguments: { path: `lease ${read}.txt` } }] };
   });
   expect(await ask('Which of the 12 leases ends first? Only the number.')).toBe('The third.');
-  expect(server.requests.filter((request) => request.tools.length === 0).length).toBeLessThan(12);
+  const minutes = server.requests.filter((request) => request.tools.length === 0);
+  expect(minutes.length).toBeLessThan(12);
+  expect(minutes[0]!.messages[0]!.text).toContain('Schedule 1 changes that.');
 });

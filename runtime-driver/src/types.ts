@@ -335,6 +335,7 @@ export interface ToolDefinition {
   name: string;
   label: string;
   description: string;
+  /** The tool in one line. The model isn't told it beside the description. */
   promptSnippet?: string;
   promptGuidelines?: readonly string[];
   /** A plain JSON Schema object. */

@@ -159,14 +159,20 @@ function lineOf(entry: SessionEntry): string {
   if (message.role === 'user') return `Lawyer: ${message.expanded ?? message.text}${attachmentsOf(message)}`;
   if (message.role === 'toolResult') {
     const text = message.output.content.map((part) => part.text).join('\n');
-    const shown = text.length > LONGEST_RESULT ? `${text.slice(0, LONGEST_RESULT)} […]` : text;
-    return `Result of ${message.toolName}${message.isError ? ' (failed)' : ''}: ${shown}`;
+    return `Result of ${message.toolName}${message.isError ? ' (failed)' : ''}: ${withoutMiddle(text)}`;
   }
   const calls = message.content.flatMap((part) =>
-    part.type === 'toolCall' ? [`Agent calls ${part.name}: ${part.arguments.slice(0, LONGEST_RESULT)}`] : [],
+    part.type === 'toolCall' ? [`Agent calls ${part.name}: ${withoutMiddle(part.arguments)}`] : [],
   );
   const text = textOf(message);
   return [...(text ? [`Agent: ${text}`] : []), ...calls].join('\n');
+}
+
+/** The end of a contract, with its schedules, often changes what stands at its beginning. */
+function withoutMiddle(text: string): string {
+  const left = text.length - LONGEST_RESULT;
+  const end = LONGEST_RESULT / 3;
+  return left <= 0 ? text : `${text.slice(0, 2 * end)} [${left} characters are left out here] ${text.slice(-end)}`;
 }
 
 function attachmentsOf({ attachments = [] }: UserMessage): string {

@@ -43,9 +43,8 @@ const WITHOUT_CASE_TOOLS = `# Sources
 - Put drafts into files of their own.`;
 
 export function buildSystemPrompt({ cwd, tools, resources, today }: SystemPromptParts): string {
-  // Each tool describes itself; here stands only what holds beyond a single one.
-  const lines = tools.flatMap((tool) => [tool.promptSnippet ?? [], ...(tool.promptGuidelines ?? [])].flat());
-  const hints = [...new Set(lines)].map((line) => `- ${line}`);
+  // Every request brings each tool with its description; here stands only what that doesn't say.
+  const hints = [...new Set(tools.flatMap((tool) => tool.promptGuidelines ?? []))].map((line) => `- ${line}`);
   const skills = resources.skills.filter((skill) => !skill.disableModelInvocation);
   const sections = [
     WORK,
