@@ -45,10 +45,7 @@ export async function openCaseThread(): Promise<CaseThread> {
   });
 
   const hooks: Partial<ExtensionHooks> = {};
-  await createLegalThreadExtension(
-    () => bridge,
-    () => 'en',
-  )({
+  await createLegalThreadExtension(() => bridge)({
     on: (name, handler) => void (hooks[name] = handler),
     registerTool: () => undefined,
     registerCommand: () => undefined,

@@ -72,7 +72,7 @@ test('every citation of an answer opens the passage it was read from, also after
   const answer = await ask(page, '租金有哪些依据？');
   const ids = [...answer.matchAll(/\[\[([^\]]+)\]\]/g)].map((match) => match[1]!);
   expect(ids).toHaveLength(4);
-  expect(answer).toContain('臆造 (no such source)。');
+  expect(answer).toContain('臆造（无此来源）。');
   const sources = await openSources(page, ids);
   expect(new Set(sources.map(({ anchor }) => anchor.text))).toEqual(new Set(Object.values(materials)));
   expect(sources.find(({ document }) => document.format === 'pdf')?.preview).toMatch(/^data:image\/png;base64,/);
@@ -88,5 +88,5 @@ test('every citation of an answer opens the passage it was read from, also after
   page = await app.page();
   expect(await openSources(page, ids)).toEqual(sources);
   // What was said stands on disk without the invented source.
-  expect((await readConversation(page)).answers.at(-1)).toContain('臆造 (no such source)。');
+  expect((await readConversation(page)).answers.at(-1)).toContain('臆造（无此来源）。');
 });

@@ -186,10 +186,7 @@ async function createApplication(
       beforePrompt: (session) => beforePrompt(application.legalBridge, session),
       extensionFactories: [
         createOrchestrationRuntimeExtension(orchestration),
-        createLegalThreadExtension(
-          () => application.legalBridge,
-          () => application.desktop.store.state.language,
-        ),
+        createLegalThreadExtension(() => application.legalBridge),
       ],
       inlineExtensionMetadata: [
         {

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { graphToolNames, nativeCaseToolNames } from '../../../common/case-tools.ts';
-import type { AppLanguage } from '../../../common/state.ts';
 import type { AgentMessage, ExtensionApi, ExtensionContext } from '../../../runtime-driver/src/types.ts';
 import type { LegalBridge } from '../legal-bridge.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
@@ -26,7 +25,6 @@ interface Turn {
 export interface ThreadSurroundings {
   /** Nothing while the case side isn't there yet. */
   getBridge(): LegalBridge | undefined;
-  getLanguage(): AppLanguage;
   /** Tells the lawyer what is the matter with the case's folder, once. */
   tellNotice(project: ProjectCaseContext, tell: (message: string) => void): void;
 }
@@ -127,7 +125,7 @@ export class CaseThread {
       typeof part['text'] === 'string' && part.type === 'text' ? part['text'] : undefined,
     );
     const linked = await linkCaseFiles(texts, project, this.context.cwd);
-    const checked = await checkCitations(linked, project, this.surroundings.getLanguage());
+    const checked = await checkCitations(linked, project);
     if (checked.every((text, index) => text === texts[index])) return undefined;
     const content = message.content.map((part, index) =>
       checked[index] === undefined ? part : { ...part, text: checked[index] },

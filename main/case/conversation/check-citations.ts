@@ -1,12 +1,15 @@
 import { readdir } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import type { AppLanguage } from '../../../common/state.ts';
 import { findPassage, passageMeantBy } from '../../../common/find-passage.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 import { replaceCitations } from '../agent/written-citations.ts';
 
-const noSource = { 'zh-CN': '（无此来源）', en: ' (no such source)' } as const;
+/** In the language of the answer, which may quote a name in the other one. */
+function noSourceIn(text: string): string {
+  const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0;
+  return count(/\p{Script=Han}/gu) > count(/\b[a-z]{2,}\b/gi) ? '（无此来源）' : ' (no such source)';
+}
 
 /**
  * Writes every citation as the window reads it, `[[<passage id>]]`, and a remark in the place of one that names no
@@ -16,7 +19,6 @@ const noSource = { 'zh-CN': '（无此来源）', en: ' (no such source)' } as c
 export async function checkCitations<Text extends string | undefined>(
   texts: readonly Text[],
   { snapshot, store, files }: Pick<ProjectCaseContext, 'snapshot' | 'store' | 'files'>,
-  language: AppLanguage,
 ): Promise<readonly (Text | string)[]> {
   const cited = new Set<string>();
   for (const text of texts) replaceCitations(text ?? '', (id) => (cited.add(id), ''));
@@ -30,8 +32,11 @@ export async function checkCitations<Text extends string | undefined>(
     const found = await files.resolveHistoricalReference(matter.id, { anchorId: id }).catch(() => undefined);
     if (found) invented.delete(id);
   }
-  const write = (id: string) => (invented.has(id) ? noSource[language] : `[[${passageMeantBy(matter, id)}]]`);
-  return texts.map((text) => text && (replaceCitations(text, write) as Text));
+  return texts.map((text) => {
+    if (!text) return text;
+    const write = (id: string) => (invented.has(id) ? noSourceIn(text) : `[[${passageMeantBy(matter, id)}]]`);
+    return replaceCitations(text, write);
+  });
 }
 
 /** The ids of all documents of the owner, by their stored copies: to open every case for an invented id takes seconds. */

@@ -1,4 +1,3 @@
-import type { AppLanguage } from '../../../common/state.ts';
 import type { ExtensionFactory } from '../../../runtime-driver/src/types.ts';
 import { isManagedMode } from '../../store/managed-mode.ts';
 import type { LegalBridge } from '../legal-bridge.ts';
@@ -11,15 +10,11 @@ import { startManagedSession } from '../owners/managed-session.ts';
  * Makes every agent session a thread of its project's case. Sessions may be loaded before the case side is there, so the
  * bridge is asked for when it is needed.
  */
-export function createLegalThreadExtension(
-  getBridge: () => LegalBridge | undefined,
-  getLanguage: () => AppLanguage,
-): ExtensionFactory {
+export function createLegalThreadExtension(getBridge: () => LegalBridge | undefined): ExtensionFactory {
   /** What was last said of each case's folder. */
   const told = new Map<string, string | undefined>();
   const surroundings: ThreadSurroundings = {
     getBridge,
-    getLanguage,
     tellNotice({ snapshot, notice }, tell) {
       if (notice !== undefined && told.get(snapshot.id) !== notice) notice.split('\n').forEach(tell);
       told.set(snapshot.id, notice);

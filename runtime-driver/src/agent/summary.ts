@@ -48,16 +48,17 @@ export async function summarize(entries: readonly SessionEntry[], options: Summa
       'Messages that came later stay beside the minutes, word for word.',
     ].filter(Boolean);
     // Minutes whose end is missing lose what is still to be done.
-    const write = async (words: number): Promise<string> => {
+    const write = async (words: number, room: number): Promise<string> => {
       const order = `Write the ${summary ? 'complete new ' : ''}minutes, in ${words} words at most.`;
       // Thoughts could use up the room of the minutes.
-      const limits = { maxOutputTokens: length, thinkingLevel: 'off' };
+      const limits = { maxOutputTokens: room, thinkingLevel: 'off' };
       return ask(SUMMARIZE, [...request, order].join('\n\n'), { ...options, ...limits });
     };
     try {
-      summary = await write(Math.floor(length / 2)).catch((error: unknown) => {
+      summary = await write(Math.floor(length / 2), length).catch((error: unknown) => {
         if (!(error instanceof CutOffError)) throw error;
-        return write(Math.floor(length / 4));
+        // Some models think all the same.
+        return write(Math.floor(length / 4), length * 3);
       });
     } catch (error) {
       // The estimate was wrong, or the window is smaller than it is said to be.
