@@ -11,7 +11,7 @@ const SUMMARIZE = `You write the minutes of a conversation between a lawyer and 
 
 Write in the language of the conversation, headings included, without introduction, under these headings (leave out empty ones):
 ## Task: what the lawyer wants, with every instruction, preference and correction that still holds, as literally as needed
-## Facts: what was found out, each with its source (file, page, passage id, clause); keep names, dates, sums and quotations exact. A clause with its exceptions and with whatever changes it elsewhere, such as a schedule. What was seen on pictures, in words: they are gone
+## Facts: what was found out, each with its source (the id behind the passage, in its brackets, and the clause; else file and page); keep names, dates, sums and quotations exact. A clause with its exceptions and with whatever changes it elsewhere, such as a schedule. What was seen on pictures, in words: they are gone
 ## Done: files read, written and changed, with their paths and ids; decisions taken and why
 ## Open: what is missing, contradictory or still to be done, in order
 
