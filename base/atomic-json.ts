@@ -23,6 +23,13 @@ export function removeFileQueued(path: string): Promise<void> {
   });
 }
 
+/** What can't be read may still be of use to somebody; the next write would take its place. */
+export async function setDamagedFileAside(path: string): Promise<void> {
+  await renameReplace(path, `${path}.damaged`).catch((error: unknown) => {
+    console.error(`A damaged file could not be set aside: ${path}`, error);
+  });
+}
+
 async function writeFileAtomic(path: string, contents: string | readonly Uint8Array[]): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const temporaryPath = `${path}.${process.pid}.${randomUUID()}.tmp`;

@@ -1,5 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -12,6 +12,7 @@ import { startThread } from './support/start-thread.ts';
 declare const corvelaneApp: CorvelaneApp;
 
 const composer = 'textarea[aria-label="Composer"]';
+const prompt = 'textarea[aria-label="New conversation prompt"]';
 const draftOf = (page: Page) => page.$eval(composer, (field) => (field as HTMLTextAreaElement).value);
 
 test('two windows write one draft at the same time, 1,000 keys, and no letter is lost', async () => {
@@ -56,34 +57,103 @@ test('two windows write one draft at the same time, 1,000 keys, and no letter is
   }, patience);
 });
 
-test('what was written for a new conversation is there when the program starts again', async () => {
+test('a question that was sent never comes back in another case; one that was not survives a kill', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-drafts-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
-  const workspace = join(folder, 'case');
-  await mkdir(workspace);
-  const run = { userDataDir: join(folder, 'data'), home: join(folder, 'home'), workspaces: [workspace] };
-  const prompt = 'textarea[aria-label="New conversation prompt"]';
+  const [first, second] = [join(folder, 'Avery'), join(folder, 'Brandt')];
+  await mkdir(first);
+  await mkdir(second);
+  const contract = join(folder, 'contract.pdf');
+  await writeFile(contract, 'A contract of Avery');
+  const server = await startModelServer();
+  onTestFinished(() => server.close());
+  const run = { userDataDir: join(folder, 'data'), home: join(folder, 'home'), workspaces: [first, second] };
+  const start = async () => {
+    const app = await startApp(run);
+    onTestFinished(() => app.stop());
+    const page = await app.page();
+    await page.waitForSelector('.shell');
+    return { app, page };
+  };
+  const newThread = async (page: Page, path: string) => {
+    await page.evaluate(async (project) => {
+      const { workspaces } = await corvelaneApp.getState();
+      await corvelaneApp.selectWorkspace(workspaces.find(({ path }) => path === project)!.id);
+      await corvelaneApp.setActiveView('new-thread');
+    }, path);
+    await page.waitForSelector(prompt);
+    await page.select(
+      'select[aria-label="Project folder"]',
+      await page.evaluate(async (project) => {
+        const { workspaces } = await corvelaneApp.getState();
+        return workspaces.find(({ path }) => path === project)!.id;
+      }, path),
+    );
+  };
+  const written = (page: Page) =>
+    page.$eval('.welcome .composer', (one) => [
+      one.querySelector('textarea')!.value,
+      ...[...one.querySelectorAll('.chip')].map(({ textContent }) => textContent),
+    ]);
 
-  const before = await startApp(run);
-  onTestFinished(() => before.stop());
-  await (await before.page()).waitForSelector(prompt);
-  await (await before.page()).type(prompt, 'Is the notice valid?');
-  await before.stop();
+  const { app, page } = await start();
+  await connectModel(page, server.baseUrl, 'scripted');
+  await newThread(page, first);
+  await page.type(prompt, 'Is the notice valid?');
+  await dropFiles(page, [contract], prompt);
+  await vi.waitFor(async () => expect(await written(page)).toEqual(['Is the notice valid?', 'contract.pdf']), patience);
+  await newThread(page, second);
+  await page.type(prompt, 'Who pays the rent?');
+  const words = join(run.userDataDir, 'half-written');
+  await vi.waitFor(async () => {
+    const files = await Promise.all((await readdir(words)).map((name) => readFile(join(words, name), 'utf8')));
+    expect(files.join('')).toContain('Who pays the rent?');
+  }, patience);
+  await app.kill();
 
-  const after = await startApp(run);
-  onTestFinished(() => after.stop());
-  const page = await after.page();
-  await page.waitForSelector(prompt);
-  await page.waitForFunction(
-    (field) => (document.querySelector(field) as HTMLTextAreaElement).value === 'Is the notice valid?',
-    {},
-    prompt,
+  const { app: next, page: after } = await start();
+  await vi.waitFor(async () => expect(await written(after)).toEqual(['Who pays the rent?']), patience);
+  await newThread(after, first);
+  await vi.waitFor(
+    async () => expect(await written(after)).toEqual(['Is the notice valid?', 'contract.pdf']),
+    patience,
   );
+  await after.focus(prompt);
+  await after.keyboard.press('Enter');
+  await after.waitForSelector(composer);
+  await next.stop();
+
+  const { page: last } = await start();
+  for (const [project, words] of [
+    [second, ['Who pays the rent?']],
+    [first, ['']],
+  ] as const) {
+    await newThread(last, project);
+    await vi.waitFor(async () => expect(await written(last)).toEqual(words), patience);
+  }
 });
 
+async function connectModel(page: Page, address: string, model: string) {
+  await page.evaluate(
+    async (baseUrl, id) => {
+      const provider = {
+        providerId: 'firm',
+        baseUrl,
+        apiKey: 'key',
+        credentialAction: 'replace',
+        models: [{ id }],
+      } as const;
+      await corvelaneApp.setCustomProvider('', provider);
+      await corvelaneApp.setDefaultModel('', 'firm', id);
+    },
+    address,
+    model,
+  );
+}
+
 /** As a hand lets files go over the composer. */
-async function dropFiles(page: Page, files: readonly string[]) {
-  const field = await page.waitForSelector(composer);
+async function dropFiles(page: Page, files: readonly string[], place = composer) {
+  const field = await page.waitForSelector(place);
   const { x, y } = (await field!.boundingBox())!;
   const session = await page.createCDPSession();
   const data = { items: [], files: [...files], dragOperationsMask: 1 };
@@ -118,12 +188,7 @@ test('dropped photographs are still attached after a kill, and the model sees th
   const attached = (page: Page) =>
     page.$$eval('.composer-chips .chip:not([aria-busy="true"])', (chips) => chips.map((chip) => chip.textContent));
   const { app, page } = await start();
-  await page.evaluate(async (baseUrl) => {
-    const models = [{ id: 'scripted-vision' }];
-    const provider = { providerId: 'firm', baseUrl, apiKey: 'key', credentialAction: 'replace', models } as const;
-    await corvelaneApp.setCustomProvider('', provider);
-    await corvelaneApp.setDefaultModel('', 'firm', 'scripted-vision');
-  }, server.baseUrl);
+  await connectModel(page, server.baseUrl, 'scripted-vision');
   await startThread(page, 'thread');
   await dropFiles(page, files);
   await vi.waitFor(async () => expect(await attached(page)).toEqual(['door.png', 'window.png']), patience);

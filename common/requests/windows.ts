@@ -47,8 +47,6 @@ export const windowRequests = {
   changeHalfWritten: reply<(place: string, words: HalfWritten, seen: number) => HalfWrittenAnswer>(),
   /** Makes an image ready to be attached, however long that takes; nothing when it can't be opened. */
   keepImage: reply<(image: ImageSource) => ComposerImageAttachment | null>(),
-  /** Throws away the pictures that nothing names any more, these being named by what is written for new threads. */
-  tidyPictures: reply<(named: readonly string[]) => void>(),
   /** To the thread that the window shows, or to the one that is named. */
   addComposerAttachments:
     reply<(attachments: readonly ComposerAttachment[], session?: SessionRef) => DesktopAppState>(),

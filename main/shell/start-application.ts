@@ -19,6 +19,7 @@ import { caseGraph } from '../case/graph/open-case-graph.ts';
 import { createRuntimeDriver } from '../store/create-driver.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 import { followPreferences } from '../store/follow-preferences.ts';
+import { keepPicturesTidy } from '../store/kept-pictures.ts';
 import { importDesktopPreferences } from '../store/preferences-import.ts';
 import { createStore } from '../threads/create-store.ts';
 import { readPersistedUiState } from '../store/ui-state-file.ts';
@@ -132,7 +133,7 @@ async function onAppReady(
     transcriptIn: (window) => getSelectedTranscriptForView(store, viewForWebContents(desktop, window.page.id)),
     restartForActivation: (assertReady) => restartForActivation(application, assertReady),
   });
-  application.stops.push(followState(desktop));
+  application.stops.push(followState(desktop), keepPicturesTidy(store));
   installApplicationMenu(desktop);
   refreshShortcuts(build);
   await startServices(application, serviceMakers(desktop, build), build);

@@ -10,7 +10,7 @@ import { listCustomProviders, probeCustomProviderModels } from '../store/custom-
 import { getConfiguration } from '../store/configuration.ts';
 import { setPreferences } from '../store/preferences.ts';
 import { addComposerAttachments, updateComposerDraft } from '../threads/composer-drafts.ts';
-import { keepImage, tidyPictures } from '../store/kept-pictures.ts';
+import { keepImage } from '../store/kept-pictures.ts';
 import { schedulePersistUiState } from '../store/persistence.ts';
 import { loginProvider } from '../store/providers.ts';
 import { installApplicationMenu } from './application-menu.ts';
@@ -127,7 +127,6 @@ export const windowActions = {
     schedulePersistUiState(store);
     return answer;
   },
-  tidyPictures: ({ store }, _window, named) => tidyPictures(store, named),
   addComposerAttachments(desktop, window, attachments, session) {
     const valid = attachments.flatMap(validateComposerAttachmentPayload);
     return queued(desktop, window, () =>

@@ -1,7 +1,12 @@
 import { createHash } from 'node:crypto';
-import { readdir, rename } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readJsonWithBackup, removeFileQueued, writeFileAtomicQueued } from '../../base/atomic-json.ts';
+import {
+  readJsonWithBackup,
+  removeFileQueued,
+  setDamagedFileAside,
+  writeFileAtomicQueued,
+} from '../../base/atomic-json.ts';
 import {
   type HalfWritten,
   type HalfWrittenAnswer,
@@ -64,8 +69,8 @@ export class HalfWrittenStore {
   }
 
   /** What is new first: words that went from one place to another are never in none. */
-  async save(): Promise<void> {
-    const entries = [...this.unsaved];
+  async save(place?: string): Promise<void> {
+    const entries = [...this.unsaved].filter(([, words]) => place === undefined || words.place === place);
     await Promise.all(entries.filter(([, { value }]) => value !== null).map((entry) => this.saveOne(...entry)));
     await Promise.all(entries.filter(([, { value }]) => value === null).map((entry) => this.saveOne(...entry)));
   }
@@ -114,7 +119,7 @@ export class HalfWrittenStore {
     if (isStoredWords(value)) return value;
     if (corrupted || value !== undefined) {
       this.report(DAMAGED);
-      await rename(path, `${path}.damaged`).catch(() => undefined);
+      await setDamagedFileAside(path);
     }
     return undefined;
   }

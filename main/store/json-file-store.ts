@@ -1,20 +1,38 @@
 import { createHash } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readJsonWithBackup, removeFileQueued, writeFileAtomicQueued } from '../../base/atomic-json.ts';
+import {
+  readJsonWithBackup,
+  removeFileQueued,
+  setDamagedFileAside,
+  writeFileAtomicQueued,
+} from '../../base/atomic-json.ts';
+import { isRecord } from '../../common/read-json.ts';
 
 /** One JSON file for each key, in a folder of the user-data directory. */
 export class JsonFileStore {
   private readonly directory: string;
   private readonly fileNames = new Map<string, string>();
 
-  constructor(userDataDir: string, subdirectory: string) {
+  private readonly report: (problem: string) => void;
+
+  /** `report` tells the user what can't be read. */
+  constructor(userDataDir: string, subdirectory: string, report: (problem: string) => void = () => undefined) {
     this.directory = join(userDataDir, subdirectory);
+    this.report = report;
   }
 
   async read(key: string): Promise<unknown> {
     const entry = await readJsonWithBackup(this.entryPath(key));
     if (entry.corrupted) this.reportCorruption('corrupt entry', key, entry.recovered);
+    if (isFromNewerVersion(entry.value)) {
+      this.report(NEWER);
+      return undefined;
+    }
+    if (entry.corrupted && !entry.recovered && !entry.locked) {
+      this.report(DAMAGED);
+      await setDamagedFileAside(this.entryPath(key));
+    }
     if (entry.value !== undefined) return validateEntry(entry.value, key).data;
     const legacyName = legacyFileName(key);
     if (entry.corrupted || !legacyName) return undefined;
@@ -23,7 +41,9 @@ export class JsonFileStore {
     return legacy.value;
   }
 
+  /** What a newer version has written stays as it is. */
   async write(key: string, data: unknown): Promise<void> {
+    if (isFromNewerVersion((await readJsonWithBackup(this.entryPath(key))).value)) return;
     const entry: StoredEntry = { version: 1, key, data };
     await writeFileAtomicQueued(this.entryPath(key), `${JSON.stringify(entry, undefined, 2)}\n`);
   }
@@ -76,6 +96,15 @@ export class JsonFileStore {
     const outcome = recovered ? 'recovered from backup' : 'no usable backup, treating as empty';
     console.error(`[json-file-store] ${what} for "${key}" in ${this.directory} — ${outcome}`);
   }
+}
+
+const NEWER =
+  'Files attached to a draft were saved by a newer version of Corvelane. They are not shown, and stay as they are until it runs again.';
+const DAMAGED =
+  'The list of files attached to a draft could not be read. Attach them again; the damaged list was kept in the folder "attachments".';
+
+function isFromNewerVersion(value: unknown): boolean {
+  return isRecord(value) && typeof value['version'] === 'number' && value['version'] > 1;
 }
 
 interface StoredEntry {

@@ -31,23 +31,24 @@ export async function withKeptImages(
   return kept;
 }
 
-/** What a draft's file says of its attachments. */
-export function attachmentsToStore(attachments: readonly ComposerAttachment[]): object[] {
-  return attachments.map((attachment) => {
-    if (attachment.kind === 'file' || attachment.picture === undefined) return attachment;
-    const { data: _shown, ...named } = attachment;
-    return named;
-  });
-}
-
-/** How often it is looked for pictures that nobody needs; the first time a while after the start. */
+/** When the start is over, and whoever opened the program has begun to work. */
+const FIRST_TIDY_MS = 60_000;
 const TIDY_EVERY_MS = 12 * 60 * 60_000;
 
-/** A picture stays as long as any draft, waiting message or thread names it. `inNewThreads` are known to pages alone. */
-export async function tidyPictures(store: DesktopAppStore, inNewThreads: readonly string[]): Promise<void> {
-  if (performance.now() < store.picturesTidiedAt + TIDY_EVERY_MS) return;
-  store.picturesTidiedAt = performance.now();
-  const named = new Set(inNewThreads);
+/** Looks now and then for pictures that nobody needs any more, until the function that it returns is called. */
+export function keepPicturesTidy(store: DesktopAppStore): () => void {
+  const tidy = () => {
+    timer = setTimeout(tidy, TIDY_EVERY_MS).unref();
+    tidyPictures(store).catch((error: unknown) => console.error('[app-store] pictures could not be tidied', error));
+  };
+  let timer = setTimeout(tidy, FIRST_TIDY_MS).unref();
+  return () => clearTimeout(timer);
+}
+
+/** A picture stays as long as anything half-written, a waiting message or a thread names it. */
+async function tidyPictures(store: DesktopAppStore): Promise<void> {
+  const halfWritten = JSON.stringify(await store.halfWritten.readAll());
+  const named = new Set(halfWritten.match(/[0-9a-f]{64}/g));
   const add = (attachments: readonly ComposerAttachment[]) => {
     for (const one of attachments) if (one.kind === 'image' && one.picture) named.add(one.picture);
   };
@@ -61,11 +62,6 @@ export async function tidyPictures(store: DesktopAppStore, inNewThreads: readonl
   ]);
   for (const attachments of Object.values(inMemory)) add(attachments);
   await store.driver.pictures.tidy((picture) => named.has(picture));
-}
-
-/** As earlier versions wrote a draft's file: with the bytes in it. */
-export function holdsBytes(stored: unknown): boolean {
-  return Array.isArray(stored) && stored.some((one: { data?: unknown } | null) => one?.data !== undefined);
 }
 
 /** What a stored draft names, as it is shown. Bytes that lie in the draft itself are moved out of it. */

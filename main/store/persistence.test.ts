@@ -1,9 +1,10 @@
 import { createCanvas } from '@napi-rs/canvas';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, readdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sessionKey } from '../../common/state.ts';
 import type { OrchestrationChild } from '../../common/orchestration.ts';
+import { readAttachments } from './stored-attachments.ts';
 import { FakeDriver } from './testing/fake-driver.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
@@ -155,7 +156,7 @@ test('attachments of an early file move into files of their own', async () => {
   await writeFile(join(folder, 'ui-state.json'), JSON.stringify(contents));
   const { store } = await createTestStore({ userDataDir: folder, driver });
   await store.initialize();
-  expect(await store.attachmentStore.read('w:s')).toEqual([{ ...image, kind: 'image' }]);
+  expect((await readAttachments(store, 'w:s')).attachments).toEqual([{ ...image, kind: 'image' }]);
   expect(await readFile(join(folder, 'ui-state.json'), 'utf8')).not.toContain('a.png');
 });
 
@@ -175,8 +176,37 @@ test('the bytes of a picture leave the draft file of an earlier version, and the
     await selectSessionFast(store, session);
     const picture = expect.stringMatching(/^[0-9a-f]{64}$/) as string;
     await vi.waitFor(() => expect(store.state.composerAttachments).toEqual([{ ...image, data, picture }]));
-    await vi.waitFor(async () => expect(await store.attachmentStore.read('w:s')).toEqual([{ ...image, picture }]));
+    await vi.waitFor(async () => {
+      expect(await store.attachmentStore.read('w:s')).toEqual([]);
+      expect((await readAttachments(store, 'w:s')).attachments).toEqual([{ ...image, picture, data: '' }]);
+    });
   }
+});
+
+test('pictures of a draft are kept one by one, and outlive an earlier version that can only name files', async () => {
+  const { store, folder } = await createTestStore();
+  await store.initialize();
+  const picture = (id: string) =>
+    ({ id, kind: 'image', name: `${id}.png`, mimeType: 'image/png', data: '', picture: id.repeat(64) }) as const;
+  const file = (id: string) => ({ id, kind: 'file', name: id, mimeType: 'm', fsPath: `/${id}` }) as const;
+  const files = join(folder, 'half-written');
+  await persistComposerAttachments(store, 'w:s', [picture('a'), file('x'), picture('b')]);
+  const before = await Promise.all((await readdir(files)).map(async (name) => (await stat(join(files, name))).ino));
+  await persistComposerAttachments(store, 'w:s', [picture('a'), file('x'), picture('b'), picture('c')]);
+  const after = await Promise.all((await readdir(files)).map(async (name) => (await stat(join(files, name))).ino));
+  expect(after).toHaveLength(3);
+  expect(after).toEqual(expect.arrayContaining(before));
+
+  expect(await store.attachmentStore.read('w:s')).toEqual([file('x')]);
+  await store.attachmentStore.write('w:s', [file('x'), file('y')]);
+  const next = await createTestStore({ userDataDir: folder });
+  expect((await readAttachments(next.store, 'w:s')).attachments).toEqual([
+    picture('a'),
+    file('x'),
+    picture('b'),
+    picture('c'),
+    file('y'),
+  ]);
 });
 
 test('a draft is saved although another thread streams without pause', async () => {

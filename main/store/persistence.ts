@@ -5,10 +5,10 @@ import { changed, type Changes } from '../../common/changed.ts';
 import { restoreCompatibilityByWorkspace, serializeCompatibilityByWorkspace } from './command-compatibility.ts';
 import { describeStoreError } from './describe-error.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
-import { attachmentsToStore } from './kept-pictures.ts';
 import { reconcilePinnedSessionOrder } from './pinned-order.ts';
 import type { SessionMemories } from './session-memory.ts';
 import type { DesktopAppStore } from './store.ts';
+import { writeAttachments } from './stored-attachments.ts';
 import { type PersistedUiState, serializeUiState, type UiStatePayload } from './ui-state-file.ts';
 import { present } from './value-readers.ts';
 
@@ -62,7 +62,7 @@ export async function flushPersistence(store: DesktopAppStore): Promise<void> {
  */
 async function saveAll(store: DesktopAppStore): Promise<void> {
   for (const [key, attachments] of store.unsavedAttachments) {
-    await store.attachmentStore.write(key, attachmentsToStore(attachments));
+    await writeAttachments(store, key, attachments);
     if (store.unsavedAttachments.get(key) === attachments) store.unsavedAttachments.delete(key);
   }
   await persistUiState(store);
@@ -176,7 +176,7 @@ export async function migrateLegacyPersistence(store: DesktopAppStore, persisted
   await Promise.all(
     entries.map(async ([key, stored]) => {
       const attachments = cloneComposerAttachments(stored);
-      if (attachments.length > 0) await store.attachmentStore.write(key, attachments);
+      if (attachments.length > 0) await writeAttachments(store, key, attachments);
     }),
   );
 }

@@ -39,6 +39,7 @@ import {
 } from './composer-projections.ts';
 import { publishSelectedTranscript } from './publishing.ts';
 import { saveUiState, schedulePersistUiState } from './persistence.ts';
+import { removeAttachments } from './stored-attachments.ts';
 import { loadOtherRuntimes, loadSelectedRuntime } from './runtimes.ts';
 import { scheduleOrchestrationSupervision } from './child-threads/supervision.ts';
 
@@ -244,7 +245,7 @@ async function pruneSessions(
   const leftovers = storedKeys.filter((key) => isGone(key) && !memories.has(key));
   await Promise.all(
     leftovers.map(async (key) => {
-      if (!(await hasFile(store, key))) await attachmentStore.remove(key);
+      if (!(await hasFile(store, key))) await removeAttachments(store, key);
     }),
   );
 }

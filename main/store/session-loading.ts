@@ -1,8 +1,9 @@
 import { updateQueuedComposerMessages } from './composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
-import { holdsBytes, storedAttachments } from './kept-pictures.ts';
+import { storedAttachments } from './kept-pictures.ts';
 import { persistComposerAttachments } from './persistence.ts';
+import { readAttachments } from './stored-attachments.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import type { SessionMemory } from './session-memory.ts';
 import { refuseSilentFolder } from './silent-folders.ts';
@@ -76,9 +77,9 @@ function isBeingWritten({ run, transcript }: SessionMemory, last: TranscriptItem
 export async function ensureComposerAttachmentsLoaded(store: DesktopAppStore, session: SessionRef): Promise<void> {
   const memory = store.sessions.of(session);
   if (memory.attachments) return;
-  const stored = await store.attachmentStore.read(sessionKey(session));
-  const attachments = await storedAttachments(store, stored);
+  const stored = await readAttachments(store, sessionKey(session));
+  const attachments = await storedAttachments(store, stored.attachments);
   if (memory.attachments) return;
   memory.attachments = attachments;
-  if (holdsBytes(stored)) await persistComposerAttachments(store, sessionKey(session), attachments);
+  if (stored.isOfEarlierVersion) await persistComposerAttachments(store, sessionKey(session), attachments);
 }

@@ -109,6 +109,9 @@ export class SessionMemory {
   pinnedAt: string | undefined;
   error: ShownError | undefined;
 
+  /** The row of a first message that could not be sent. Its words stand in the composer again. */
+  refusedRow: string | undefined;
+
   run = new RunMemory();
   file = new FileMemory();
   live = new LiveMemory();

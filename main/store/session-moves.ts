@@ -1,9 +1,9 @@
 import type { OrchestrationChild } from '../../common/orchestration.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
-import { attachmentsToStore } from './kept-pictures.ts';
 import { ensureComposerAttachmentsLoaded } from './session-loading.ts';
 import { persistUiState } from './persistence.ts';
+import { removeAttachments, writeAttachments } from './stored-attachments.ts';
 
 /** Before the driver moves a session: nothing of it may still be under way. */
 export async function prepareSessionMove(store: DesktopAppStore, session: SessionRef): Promise<void> {
@@ -28,7 +28,7 @@ export async function migrateMovedSessionState(
   if (attachments?.length) {
     // In memory first: a rebuild that runs meanwhile takes files of unknown sessions for leftovers.
     store.sessions.at(targetKey).attachments = attachments;
-    await store.attachmentStore.write(targetKey, attachmentsToStore(attachments));
+    await writeAttachments(store, targetKey, attachments);
   }
   store.sessions.move(sourceKey, targetKey);
   const selection = store.isSelectedSession(source)
@@ -39,7 +39,7 @@ export async function migrateMovedSessionState(
     orchestrationChildren: store.state.orchestrationChildren.map((child) => withMovedSession(child, source, target)),
   });
   await persistUiState(store);
-  await store.attachmentStore.remove(sourceKey);
+  await removeAttachments(store, sourceKey);
 }
 
 function withMovedSession(child: OrchestrationChild, source: SessionRef, target: SessionRef): OrchestrationChild {

@@ -140,8 +140,6 @@ export class DesktopAppStore {
   /** The highest draft nonce handed out. */
   composerDraftProjectionNonce = 0;
   readonly uiStateWriter = new UiStateWriter();
-  /** When pictures that nobody needs were thrown away last, on the program's clock. */
-  picturesTidiedAt = -Infinity;
   /** What waits to be written, by session key: a write may fail. */
   readonly unsavedAttachments = new Map<string, readonly ComposerAttachment[]>();
   /** Why the last save failed, until one works. */
@@ -169,10 +167,9 @@ export class DesktopAppStore {
     });
     this.worktreeRoot = join(options.userDataDir, 'worktrees');
     this.uiStateFilePath = join(options.userDataDir, 'ui-state.json');
-    this.attachmentStore = new JsonFileStore(options.userDataDir, 'attachments');
-    this.halfWritten = new HalfWrittenStore(options.userDataDir, (message) =>
-      this.addDiagnostics([{ scope: 'application', message }]),
-    );
+    const report = (message: string) => this.addDiagnostics([{ scope: 'application', message }]);
+    this.attachmentStore = new JsonFileStore(options.userDataDir, 'attachments', report);
+    this.halfWritten = new HalfWrittenStore(options.userDataDir, report);
     this.initialWorkspacePaths = options.initialWorkspacePaths;
     this.getWindow = options.getWindow ?? (() => undefined);
     this.shouldKeepSessionDialogs = options.shouldKeepSessionDialogs ?? (() => false);

@@ -67,14 +67,14 @@ export async function saveUntilAccepted<Result>(
   store: DesktopAppStore,
   session: SessionRef,
   text: string,
-  delivery: Promise<Result>,
+  deliver: () => Promise<Result>,
 ): Promise<Result> {
   const { unacceptedMessages } = store.sessions;
   const message = { key: sessionKey(session), text };
   unacceptedMessages.add(message);
   schedulePersistUiState(store);
   try {
-    return await delivery;
+    return await deliver();
   } finally {
     unacceptedMessages.delete(message);
     schedulePersistUiState(store);
@@ -100,7 +100,13 @@ export async function giveBack(
   error: unknown,
 ): Promise<void> {
   try {
-    await fillEmptyComposer(store, session, typed);
+    const begun = composerContentsOf(store, session);
+    const contents = {
+      draft: [typed.draft, begun.draft].filter(Boolean).join('\n\n'),
+      attachments: [...typed.attachments, ...begun.attachments],
+    };
+    // Like another window's words, they are merged with what is being typed.
+    await replaceComposerContents(store, session, contents, isEmptyComposer(begun) ? 'state' : 'remote-persist');
     await withSessionError(store, session, error);
   } catch (failure) {
     console.error('[app-store] failed to give back what was not sent', failure);

@@ -27,7 +27,11 @@ interface OutgoingMessage {
 /** Puts a message into the session's timeline; answers the row's id. */
 export function showUserMessage(store: DesktopAppStore, session: SessionRef, message: OutgoingMessage): string {
   const { text, attachments } = message;
-  const rowId = appendUserMessage(store.sessions.of(session), text, toSessionAttachments(attachments));
+  const memory = store.sessions.of(session);
+  // It is being sent again, or something else instead.
+  memory.transcript = memory.transcript.filter(({ id }) => id !== memory.refusedRow);
+  memory.refusedRow = undefined;
+  const rowId = appendUserMessage(memory, text, toSessionAttachments(attachments));
   publishSelectedTranscriptFor(store, session);
   return rowId;
 }
@@ -37,7 +41,7 @@ export async function sendMessageToSession(
   store: DesktopAppStore,
   session: SessionRef,
   message: OutgoingMessage,
-  options: { keepsRowOnError?: boolean } = {},
+  options: { keepsRowOnError?: boolean; whenShown?: () => Promise<void> } = {},
 ): Promise<StartedRun> {
   if (!store.sessions.of(session).isTranscriptLoaded) await ensureSessionReady(store, session);
   // A window may have read the timeline of a thread that nobody has opened yet.
@@ -50,6 +54,7 @@ export async function sendMessageToSession(
   store.clearSessionError(session);
   const rowId = showUserMessage(store, session, message);
   try {
+    await options.whenShown?.();
     const attachments = toSessionAttachments(message.attachments);
     const run = await store.driver.beginUserMessage(session, { text: message.text, attachments });
     if (isRunning) {
@@ -68,7 +73,8 @@ export async function sendMessageToSession(
     if (!isShown) showUserMessage(store, session, message);
     return run;
   } catch (error) {
-    if (!options.keepsRowOnError) removeOptimisticQueuedUserMessage(store, session, rowId);
+    if (options.keepsRowOnError) store.sessions.of(session).refusedRow = rowId;
+    else removeOptimisticQueuedUserMessage(store, session, rowId);
     throw error;
   }
 }

@@ -2,6 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { newThreadDraftIn, newThreadPlace, wordsOfAttached, wordsOfNewThread } from '../../common/new-thread-draft.ts';
+import { sessionKey } from '../../common/state.ts';
+import { HalfWrittenStore } from '../store/half-written-store.ts';
+import { flushPersistence } from '../store/persistence.ts';
+import { readAttachments } from '../store/stored-attachments.ts';
+import { readPersistedUiState } from '../store/ui-state-file.ts';
+import { submitComposer } from './submit-composer.ts';
 import { messagesOf, openStore, type OpenStore } from './testing/open-store.ts';
 import { removeWorktree } from './worktrees.ts';
 import { refreshState } from '../store/rebuild.ts';
@@ -46,15 +53,26 @@ test('a picture that a draft only names is shown in the new thread', async () =>
   expect(first).toMatchObject({ role: 'user', attachments: [{ name: 'scan.png', data: pixel }] });
 });
 
-test('a first message that cannot be sent stays readable, beside its error', async () => {
+test('a first message that cannot be sent stays readable, beside its error, and is there to be sent again', async () => {
   const opened = await openStore();
   const { store, driver, project } = opened;
+  const begin = driver.beginUserMessage.bind(driver);
   driver.beginUserMessage = async () => {
     throw new Error('No model is configured.');
   };
-  await startThread(store, { rootWorkspaceId: project.workspaceId, environment: 'local', prompt: 'hello' });
+  const file = { id: 'f', kind: 'file', name: 'lease.pdf', mimeType: 'application/pdf', fsPath: '/lease.pdf' } as const;
+  const start = { rootWorkspaceId: project.workspaceId, environment: 'local' } as const;
+  await startThread(store, { ...start, prompt: 'hello', attachments: [file] });
   await vi.waitFor(() => expect(store.state.lastError).toBe('No model is configured.'));
-  expect(messagesOf(store, selectedSession(opened))).toEqual(['user: hello']);
+  const session = selectedSession(opened);
+  expect(messagesOf(store, session)).toEqual(['user: hello']);
+  expect(store.state).toMatchObject({ composerDraft: 'hello', composerAttachments: [file] });
+  const { composerDraftsBySession } = await readPersistedUiState(store.uiStateFilePath);
+  expect(composerDraftsBySession?.[sessionKey(session)]).toBe('hello');
+
+  driver.beginUserMessage = begin;
+  await submitComposer(store, session, 'hello');
+  await vi.waitFor(() => expect(messagesOf(store, session)).toEqual(['user: hello']));
 });
 
 test('threads work in their own checkouts, and a failed start leaves none behind', async () => {
@@ -116,4 +134,43 @@ test('a fork continues in the composer with the message it was made at', async (
   expect(state.composerDraft).toBe('原来的问题');
   expect(state.selectedSessionId).not.toBe(session.sessionId);
   expect((await selectSession(store, session)).composerDraft).toBe('');
+});
+
+test('a question that is being sent lies in one place only, wherever the program is killed', async () => {
+  const opened = await openStore();
+  const { store, driver, project } = opened;
+  const place = newThreadPlace(project.workspaceId);
+  const file = { id: 'f', kind: 'file', name: 'lease.pdf', mimeType: 'application/pdf', fsPath: '/lease.pdf' } as const;
+  const later = { ...file, id: 'later' };
+  await store.halfWritten.change(place, {
+    ...wordsOfNewThread({ prompt: 'Is it valid? ' }),
+    ...wordsOfAttached([file, later], {}),
+  });
+  await flushPersistence(store);
+  const begin = driver.beginUserMessage.bind(driver);
+  let onDisk: unknown;
+  driver.beginUserMessage = async (...message) => {
+    const stored = new HalfWrittenStore(store.userDataDir, console.error);
+    const { composerDraftsBySession = {} } = await readPersistedUiState(store.uiStateFilePath);
+    onDisk = {
+      newThread: newThreadDraftIn((await stored.read(place)).words),
+      thread: composerDraftsBySession[sessionKey(selectedSession(opened))],
+      files: (await readAttachments(store, sessionKey(selectedSession(opened)))).attachments,
+    };
+    return begin(...message);
+  };
+  const start = { rootWorkspaceId: project.workspaceId, environment: 'local' } as const;
+  await startThread(store, { ...start, prompt: 'Is it valid? ', attachments: [file] });
+  await vi.waitFor(() =>
+    expect(onDisk).toMatchObject({
+      newThread: { prompt: '', attachments: [later] },
+      thread: 'Is it valid?',
+      files: [file],
+    }),
+  );
+  await vi.waitFor(async () => {
+    const { attachments } = await readAttachments(store, sessionKey(selectedSession(opened)));
+    expect(attachments).toEqual([]);
+  });
+  expect(store.state).toMatchObject({ composerDraft: '', composerAttachments: [] });
 });

@@ -1,17 +1,25 @@
-import type { ComposerAttachment, StartThreadInput } from '../../common/composer.ts';
-import type { DesktopAppState, SessionRef } from '../../common/state.ts';
+import type { StartThreadInput } from '../../common/composer.ts';
+import { newThreadPlace, wordsSentWith } from '../../common/new-thread-draft.ts';
+import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { NEW_THREAD_PLACEHOLDER_TITLE } from '../../common/transcript.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { storedAttachments } from '../store/kept-pictures.ts';
+import { persistComposerAttachments } from '../store/persistence.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { startAutoTitle } from './auto-title.ts';
-import { saveUntilAccepted } from './composer-drafts.ts';
-import { sendMessageToSession } from './send-message.ts';
+import {
+  type ComposerContents,
+  giveBack,
+  isEmptyComposer,
+  saveAttachments,
+  saveUntilAccepted,
+} from './composer-drafts.ts';
+import { reportRunFailure, sendMessageToSession } from './send-message.ts';
 import { showNewSession } from './sessions.ts';
 import { requireWorkspace } from './workspaces.ts';
 import { buildWorktreeOptions, withNewWorktree } from './worktrees.ts';
 import { buildCreateSessionOptions } from '../store/model-settings.ts';
-import { withErrorHandling, withSessionError } from '../store/errors.ts';
+import { withErrorHandling } from '../store/errors.ts';
 
 /** Starts a thread. The answer shows it at once; its first message and its title follow by themselves. */
 export async function startThread(store: DesktopAppStore, input: StartThreadInput): Promise<DesktopAppState> {
@@ -40,7 +48,9 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
       : await createIn(project);
     const state = await showNewSession(store, session, { refreshWorktrees: inWorktree });
 
-    sendFirstMessage(store, session.ref, prompt, attachments);
+    void sendFirstMessage(store, session.ref, { draft: prompt, attachments }, () => forgetDraft(store, input)).catch(
+      (error: unknown) => console.error('[app-store] failed to report a failed first message', error),
+    );
     if (prompt) {
       void startAutoTitle(store, session.ref, workspace, {
         prompt,
@@ -52,17 +62,36 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
   });
 }
 
-function sendFirstMessage(
+/** Nobody waits for it: what can't be sent stands in the thread's composer, to be sent again. */
+async function sendFirstMessage(
   store: DesktopAppStore,
   session: SessionRef,
-  text: string,
-  attachments: readonly ComposerAttachment[],
-): void {
-  if (!text && attachments.length === 0) return;
-  // The thread exists for this message: when it can't be sent, its row stays, and the user can copy it.
-  const sending = sendMessageToSession(store, session, { text, attachments }, { keepsRowOnError: true });
-  void saveUntilAccepted(store, session, text, sending)
-    .then((run) => run.completion)
-    .catch((error: unknown) => withSessionError(store, session, error))
-    .catch((error: unknown) => console.error('[app-store] failed to report a failed first message', error));
+  typed: ComposerContents,
+  forgetDraft: () => Promise<void>,
+): Promise<void> {
+  if (isEmptyComposer(typed)) return;
+  // On disk it all is a draft of the thread until the driver has taken it; in memory it is on its way.
+  store.sessions.of(session).attachments = [];
+  const whenShown = async () => {
+    await persistComposerAttachments(store, sessionKey(session), typed.attachments);
+    await forgetDraft();
+  };
+  const message = { text: typed.draft, attachments: typed.attachments };
+  try {
+    const run = await saveUntilAccepted(store, session, typed.draft, () =>
+      sendMessageToSession(store, session, message, { keepsRowOnError: true, whenShown }),
+    );
+    await saveAttachments(store, session);
+    reportRunFailure(store, session, run);
+  } catch (error) {
+    await giveBack(store, session, typed, error);
+  }
+}
+
+/** What was written for the new thread lies with the thread now: it must never come back where it was written. */
+async function forgetDraft({ halfWritten }: DesktopAppStore, input: StartThreadInput): Promise<void> {
+  const place = newThreadPlace(input.rootWorkspaceId);
+  const { words } = await halfWritten.read(place);
+  await halfWritten.change(place, wordsSentWith(input, words));
+  await halfWritten.save(place);
 }

@@ -67,14 +67,15 @@ test('a run that is slow to start holds nobody up', async () => {
   await updateComposerDraft(store, session, 'something new');
   refuse(new Error('still no model'));
   await vi.waitFor(() => expect(store.state.lastError).toBe('still no model'));
-  expect(store.state.composerDraft).toBe('something new');
-  expect(messagesOf(store, session)).toEqual(['user: again']);
+  expect(store.state.composerDraft).toBe('again\n\nsomething new');
+  expect(messagesOf(store, session)).toEqual([]);
 
   await submitComposer(store, session, 'once more');
   await addComposerAttachments(store, session, [contract]);
   refuse(new Error('no model at all'));
   await vi.waitFor(() => expect(store.state.lastError).toBe('no model at all'));
-  expect(messagesOf(store, session)).toEqual(['user: again', 'user: once more']);
+  expect(store.state.composerDraft).toContain('once more');
+  expect(messagesOf(store, session)).toEqual([]);
 });
 
 test('of messages that the user and another thread queue at the same moment none is lost', async () => {

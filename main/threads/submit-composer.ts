@@ -10,7 +10,6 @@ import {
   EMPTY_COMPOSER,
   fillEmptyComposer,
   giveBack,
-  isEmptyComposer,
   replaceComposerContents,
   saveAttachments,
   saveUntilAccepted,
@@ -24,7 +23,7 @@ import {
   replaceQueue,
   replaceQueuedComposerMessage,
 } from './queued-messages.ts';
-import { reportRunFailure, sendMessageToSession, showUserMessage, type StartedRun } from './send-message.ts';
+import { reportRunFailure, sendMessageToSession, type StartedRun } from './send-message.ts';
 import { refreshSessionCommands } from '../store/session-commands.ts';
 import {
   finishRuntimeCommandExecution,
@@ -86,7 +85,7 @@ async function submitWith(
 ): Promise<DesktopAppState> {
   // Before, not afterwards: a run may fail as soon as it has begun.
   store.clearSessionError(session);
-  const delivery = saveUntilAccepted(store, session, typed.draft, deliver());
+  const delivery = saveUntilAccepted(store, session, typed.draft, deliver);
   let next: ComposerContents | undefined;
   try {
     next = await Promise.race([delivery, delay(LONGEST_HOLD_MS, undefined, { ref: false })]);
@@ -116,10 +115,6 @@ async function finishLate(
   try {
     await fillEmptyComposer(store, session, await delivery);
   } catch (error) {
-    // Then the lost message stays readable where it stood.
-    if (!isEmptyComposer(composerContentsOf(store, session))) {
-      showUserMessage(store, session, { text: typed.draft.trim(), attachments: typed.attachments });
-    }
     await giveBack(store, session, typed, error);
   }
   await saveAttachments(store, session);

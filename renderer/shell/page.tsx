@@ -1,11 +1,10 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import { useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, DesktopAppState } from '../../common/state.ts';
 import type { SelectedTranscript } from '../../common/transcript.ts';
 import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
 import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { NewThreadView } from '../conversation/new-thread/new-thread-view.tsx';
-import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
 import { GraphRestartPreparation } from '../settings/graph-restart-preparation.ts';
 import { AppUpdateDialog } from '../tools/app-update-dialog.tsx';
 import { drawnLater } from '../ui/drawn-later.tsx';
@@ -31,6 +30,7 @@ import { useConversation } from './use-conversation.ts';
 import { canTogglePrimarySidebar, useDesktopCommands } from './use-desktop-commands.ts';
 import { useExtensionDock } from './use-extension-dock.ts';
 import { useFileActionError } from './use-file-action-error.ts';
+import { useGraphRestart } from './use-graph-restart.ts';
 import { useIncomingPrompts } from './use-incoming-prompts.ts';
 import { usePanes, type Panes } from './use-panes.ts';
 import { useProjectsToBegin } from './use-projects-to-begin.ts';
@@ -82,20 +82,12 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     updateSnapshot(api, setSnapshot, action).catch(reportRequest);
   };
 
-  const returnToNewThread = (primaryView ?? lastPrimaryView) === 'new-thread';
-  const preserveNewThread = useRef<NewThreadController['preserveDraft']>(undefined);
-  const preserveRestartDraft = useStableCallback(async (ownerId?: string, ready?: boolean) =>
-    preserveNewThread.current?.(returnToNewThread, ownerId, ready),
-  );
   const words = useHalfWrittenWords();
   const draft = useComposerDraftSync({
     api,
     snapshot,
     sessionKey: thread.key,
-    afterRequestedFlush: async () => {
-      await words.flush();
-      await preserveRestartDraft();
-    },
+    afterRequestedFlush: () => words.flush(),
   });
 
   const secondary = useSecondaryViews(rootWorkspaceOptions);
@@ -123,8 +115,9 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     openSettings,
   });
   const { newThread, focusComposer } = conversation;
-  useLayoutEffect(() => {
-    preserveNewThread.current = newThread.preserveDraft;
+  const prepareGraphRestart = useGraphRestart({
+    newThreadProject: (primaryView ?? lastPrimaryView) === 'new-thread' ? newThread.rootWorkspaceId : undefined,
+    showNewThread: (id) => void newThread.showSurface(id).catch(reportRequest),
   });
   const extensionDock = useExtensionDock(snapshot.sessionExtensionUiBySession, thread.key);
   const [fileActionError, setFileActionError] = useFileActionError();
@@ -272,7 +265,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
 
   if (view !== 'threads' && view !== 'new-thread') {
     return (
-      <GraphRestartPreparation value={preserveRestartDraft}>
+      <GraphRestartPreparation value={prepareGraphRestart}>
         <AppUpdateDialog />
         <SecondarySurfaces
           api={api}
@@ -345,7 +338,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
         </aside>
       )}
 
-      <GraphRestartPreparation value={preserveRestartDraft}>
+      <GraphRestartPreparation value={prepareGraphRestart}>
         <CaseFileScope value={displayedWorkspace?.id}>
           <main className="main">
             <Topbar

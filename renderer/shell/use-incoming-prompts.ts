@@ -42,9 +42,8 @@ export function useIncomingPrompts(options: IncomingPromptsOptions) {
         }, reportRequest);
         return;
       }
-      const { prompt } = newThread;
       newThread.openSurface(workspaceId).catch(reportRequest);
-      newThread.setPrompt(promptForSkill(prompt, text));
+      newThread.extendPrompt((prompt) => promptForSkill(prompt, text));
     },
     receiveCasePrompt: (text: string) => {
       if (view === 'threads' && hasThread) {
@@ -52,10 +51,9 @@ export function useIncomingPrompts(options: IncomingPromptsOptions) {
         focusComposer();
         return;
       }
-      const { prompt, composerRef } = newThread;
       if (view !== 'new-thread') newThread.openSurface(displayedId).catch(reportRequest);
-      newThread.setPrompt(joinPrompts(prompt, text));
-      requestAnimationFrame(() => composerRef.current?.focus());
+      newThread.extendPrompt((prompt) => joinPrompts(prompt, text));
+      requestAnimationFrame(() => newThread.composerRef.current?.focus());
     },
   };
 }

@@ -20,7 +20,6 @@ export function fakeComposer({ getState, nextId, selected, replace, change, isRu
     }),
     readHalfWritten: (place) => at(place).read(),
     changeHalfWritten: (place, words, seen) => at(place).change(words, seen),
-    tidyPictures: () => undefined,
     readClipboardImage: () => null,
     addComposerAttachments: (attachments) =>
       change({ composerAttachments: [...getState().composerAttachments, ...attachments] }),

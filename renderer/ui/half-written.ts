@@ -80,7 +80,11 @@ export class WrittenPlace {
 
   /** Null takes a name away. */
   readonly change = (words: HalfWritten): void => {
-    this.typed = { ...this.typed, ...words };
+    const changes = Object.entries(words).filter(
+      ([name, value]) => !this.hasRead || value !== (this.shown[name] ?? null),
+    );
+    if (changes.length === 0) return;
+    this.typed = { ...this.typed, ...Object.fromEntries(changes) };
     this.show();
     this.sendSoon();
   };

@@ -4,7 +4,6 @@ import type { DesktopAppState } from '../../../common/state.ts';
 import type { FakeBridges } from '../../testing/fake-bridges.ts';
 import { sampleDesk, workspace } from '../../testing/sample-cases.ts';
 import { showPage } from '../../testing/show.tsx';
-import { loadGraphRestartDraft, restoredDraftAttachments, saveGraphRestartDraft } from './graph-restart-drafts.ts';
 
 const field = () => page.getByRole('textbox', { name: 'New conversation prompt' });
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -93,88 +92,33 @@ test('another project keeps the words and drops the model that was chosen for th
   );
 });
 
-const row = (id: string, more: object = {}) => ({
-  id,
-  ownerId: 'local',
-  workspaceId: 'harbour',
-  selectedWorkspaceId: 'harbour',
-  selectedSessionId: 'forfeit',
-  prompt: id,
-  attachments: [],
-  environment: 'local' as const,
-  returnToNewThread: true,
-  initiator: false,
-  ready: true,
-  savedAt: 1,
-  ...more,
+test('each client has words of its own, which go along only to a project that is chosen for them', async () => {
+  const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
+  await field().fill('For the harbour');
+  bridges.change({ activeView: 'threads', selectedWorkspaceId: 'pellworth', selectedSessionId: '' });
+  await button('New conversation').click();
+  await expect.element(page.getByRole('combobox', { name: 'Project folder' })).toHaveValue('pellworth');
+  await expect.element(field()).toHaveValue('');
+  await field().fill('For Pellworth');
+  await page.getByRole('combobox', { name: 'Project folder' }).selectOptions('harbour');
+  await expect.element(field()).toHaveValue('For the harbour');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() =>
+    expect(started(bridges)).toMatchObject([{ rootWorkspaceId: 'harbour', prompt: 'For the harbour' }]),
+  );
+  bridges.change({ activeView: 'new-thread', selectedWorkspaceId: 'pellworth' });
+  await expect.element(field()).toHaveValue('For Pellworth');
 });
 
-async function emptyDrafts() {
-  await new Promise((resolve, reject) => {
-    const request = indexedDB.deleteDatabase('corvelane-graph-restart-drafts');
-    request.onsuccess = resolve;
-    request.onerror = reject;
-  });
-}
-
-test('of the drafts saved before a restart the right one is taken', async () => {
-  await emptyDrafts();
-  const rows = [
-    row('older'),
-    row('newest', { savedAt: 3 }),
-    row('initiator', { initiator: true }),
-    row('restored', { initiator: true, savedAt: 9, restoredAt: 9 }),
-    row('not ready', { initiator: true, savedAt: 9, ready: false }),
-    row('somebody else', { initiator: true, savedAt: 9, ownerId: 'account:1' }),
-    row('another project', { initiator: true, savedAt: 9, workspaceId: 'gone' }),
-    row('broken', { initiator: true, savedAt: 9, prompt: 7 as never }),
-  ];
-  for (const one of rows) await saveGraphRestartDraft(one);
-  expect((await loadGraphRestartDraft('local', ['harbour']))?.id).toBe('initiator');
-  await saveGraphRestartDraft(row('initiator', { restoredAt: 2 }));
-  expect((await loadGraphRestartDraft('local', ['harbour']))?.id).toBe('newest');
-  await emptyDrafts();
-});
-
-test('a restored draft keeps the attachments that can still be used, and names the others', () => {
-  const image = { id: '1', kind: 'image', name: 'door.png', mimeType: 'image/png', data: 'AQID' };
-  const file = { id: '2', kind: 'file', name: 'lease.pdf', mimeType: 'application/pdf', fsPath: '/lease.pdf' };
-  const given = [image, { ...image, data: '' }, { ...image, data: '%' }, file, { ...file, fsPath: ' ' }, null];
-  expect(restoredDraftAttachments(given)).toEqual({
-    attachments: [image, file],
-    unavailable: ['door.png', 'door.png', 'lease.pdf', 'Unknown attachment'],
-  });
-});
-
-test('the words for a new thread survive the restart that the case graph needs, once', async () => {
-  await emptyDrafts();
-  const before = await showPage({ desk: deskWith({}) });
-  before.legal.getGraphActivationStatus = () => ({
-    ownerId: 'local',
-    enabled: true,
-    needsRestart: true,
-    canEnable: true,
-  });
-  await field().fill('Half a thought');
-  await before.requestDraftFlush();
-  await field().fill('');
-
-  const after = await showPage({ desk: deskWith({}) });
-  await expect.element(field().last()).toHaveValue('Half a thought');
-  await vi.waitFor(async () => expect(await loadGraphRestartDraft('local', ['harbour'])).toBeUndefined());
-  expect(after.getState().activeView).toBe('new-thread');
-  await emptyDrafts();
-});
-
-test('after that restart one window comes back: with the words of another, when it had none itself', async () => {
-  await emptyDrafts();
-  await saveGraphRestartDraft(row('asked', { initiator: true, prompt: '', returnToNewThread: false }));
-  await saveGraphRestartDraft(row('Words in a second window'));
-  const { legal, getState } = await showPage({ desk: deskWith({}) });
-  legal.getGraphActivationStatus = () => ({ ownerId: 'local', enabled: true, needsRestart: false, canEnable: false });
-  await vi.waitFor(async () => expect(await loadGraphRestartDraft('local', ['harbour'])).toBeUndefined());
-  expect(getState()).toMatchObject({ selectedSessionId: 'forfeit' });
-  await page.getByRole('button', { name: 'New conversation' }).first().click();
-  await expect.element(field().last()).toHaveValue('Words in a second window');
-  await emptyDrafts();
+test('what the browser still holds of an earlier version is taken over once', async () => {
+  const bridges = await showPage({ desk: deskWith({ activeView: 'threads' }), pace: 60_000 });
+  const file = { id: 'f', kind: 'file', name: 'lease.pdf', mimeType: 'application/pdf', fsPath: '/lease.pdf' };
+  const kept = { rootWorkspaceId: 'pellworth', environment: 'local', prompt: 'Half a thought', attachments: [file] };
+  localStorage.setItem('corvelane:new-conversation:v1:1', JSON.stringify(kept));
+  bridges.change({ activeView: 'new-thread', selectedWorkspaceId: 'pellworth' });
+  await expect.element(field()).toHaveValue('Half a thought');
+  await expect.element(page.getByText('lease.pdf')).toBeVisible();
+  await vi.waitFor(() => expect(localStorage.getItem('corvelane:new-conversation:v1:1')).toBeNull());
+  const { words } = await bridges.corvelaneApp.readHalfWritten('new-thread:pellworth');
+  expect(words).toMatchObject({ prompt: 'Half a thought' });
 });

@@ -1,12 +1,21 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ComposerAttachment, ThreadEnvironmentKind } from '../../../common/composer.ts';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
+import {
+  newThreadDraftIn,
+  newThreadPlace,
+  wordsOfAttached,
+  wordsOfNewThread,
+  wordsSentWith,
+} from '../../../common/new-thread-draft.ts';
 import type { DesktopAppState } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot } from '../../ui/app-state.tsx';
+import { reportRequest, type SetSnapshot, updateSnapshot, useHalfWrittenWords } from '../../ui/app-state.tsx';
 import type { WorkspaceContext } from '../../ui/workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n } from '../../ui/i18n.tsx';
+import { readStorage, writeStorage } from '../../ui/page-storage.ts';
+import { useHalfWritten } from '../../ui/use-half-written.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { AttachableFile } from '../composer/attachments.ts';
 import { useAttaching } from '../composer/use-attaching.ts';
@@ -17,8 +26,6 @@ import { useMentionMenu } from '../composer/use-mention-menu.ts';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
-import { useKeptDraft } from './use-kept-draft.ts';
-import { useRestartDraft } from './use-restart-draft.ts';
 
 interface NewThreadOptions {
   api: CorvelaneApp;
@@ -31,26 +38,12 @@ interface NewThreadOptions {
 
 export type NewThreadController = ReturnType<typeof useNewThreadController>;
 
-/** Everything that the user has settled about a thread before it exists. */
-export interface NewThreadDraft {
-  /** The project; empty when there is none. */
-  rootWorkspaceId: string;
-  environment: ThreadEnvironmentKind;
-  /** With the case contexts that travel behind the text. */
-  prompt: string;
-  attachments: readonly ComposerAttachment[];
-  /** Chosen for this thread; the project's defaults hold where nothing is. */
-  provider: string | undefined;
-  modelId: string | undefined;
-  thinkingLevel: string | undefined;
-}
-
 const ownModel = { provider: undefined, modelId: undefined, thinkingLevel: undefined };
-const defaults = { environment: 'local', ...ownModel } as const;
 /** Translated where it is shown. */
 const signInFirst = 'Sign in with your browser to start a conversation.';
 
-const emptyDraft: NewThreadDraft = { rootWorkspaceId: '', prompt: '', attachments: [], ...defaults };
+/** Which project the last words were for: a new window begins there. */
+const PROJECT_KEY = 'corvelane:new-thread-project:v1';
 
 /** The thread that is being written before it exists: its project, prompt and files. One for the life of the window. */
 export function useNewThreadController(options: NewThreadOptions) {
@@ -58,17 +51,38 @@ export function useNewThreadController(options: NewThreadOptions) {
   const { rootWorkspace, rootWorkspaceOptions, visibleWorkspaces, selectedWorkspace } = context;
   const { t } = useI18n();
   const composerRef = useRef<HTMLTextAreaElement>(null);
-  const [draft, readDraft, changeDraft] = useRecord(emptyDraft);
+  const [rootWorkspaceId, readProject, setProject] = useHeld('');
   const [composerError, setComposerError] = useState<string>();
   const [submitting, setSubmitting] = useState(false);
   /** Known at once, before the page has been drawn with `submitting`. */
   const isStarting = useRef(false);
   const request = (action: () => Promise<DesktopAppState>) => updateSnapshot(api, setSnapshot, action);
 
+  // ---- What is written, each project's own ----
+
+  const words = useHalfWrittenWords();
+  const { written } = useHalfWritten(newThreadPlace(rootWorkspaceId));
+  const draft = useMemo(() => newThreadDraftIn(written), [written]);
+  const wordsOf = (projectId = readProject()) => words.at(newThreadPlace(projectId));
+  const readDraft = () => newThreadDraftIn(wordsOf().read());
+  const changeDraft = (changes: Parameters<typeof wordsOfNewThread>[0]) => wordsOf().change(wordsOfNewThread(changes));
+
+  /** The words go along to the project that was chosen for them, unless something is written there already. */
+  const goOnIn = (projectId: string) => {
+    const [here, there] = [wordsOf(), wordsOf(projectId)];
+    const { prompt, attachments } = newThreadDraftIn(there.read());
+    if (here !== there && !prompt && attachments.length === 0) {
+      const { provider: _provider, modelId: _model, thinkingLevel: _level, ...moved } = here.read();
+      there.change(moved);
+      here.change(Object.fromEntries(Object.keys(here.read()).map((name) => [name, null])));
+    }
+    setProject(projectId);
+  };
+
   // ---- The project ----
 
-  /** Just opened, and awaited among the projects. */
-  const pendingWorkspaceId = useRef('');
+  /** Just opened, and awaited among the projects; for what is being written, or for itself. */
+  const pending = useRef({ id: '', isChosen: false });
   const requestedWorkspaceId = useRef('');
   const seenView = useRef<DesktopAppState['activeView']>(undefined);
   const { workspaces, activeView } = snapshot;
@@ -77,32 +91,39 @@ export function useNewThreadController(options: NewThreadOptions) {
 
   /** Follows the projects that there are. Of several reasons to choose one the last counts. */
   const settleProject = useStableCallback(() => {
-    let { rootWorkspaceId } = readDraft();
-    if (!isProject(rootWorkspaceId)) rootWorkspaceId = rootWorkspaceOptions[0]?.id ?? '';
-    if (!rootWorkspaceId) changeDraft({ environment: 'local' });
+    if (!isProject(readProject())) {
+      const first = rootWorkspaceOptions[0]?.id ?? '';
+      if (readProject()) setProject(first);
+      else goOnIn(first);
+    }
 
-    const opened = projectOf(pendingWorkspaceId.current);
+    const opened = projectOf(pending.current.id);
     if (opened && isProject(opened)) {
-      rootWorkspaceId = opened;
-      pendingWorkspaceId.current = '';
+      if (pending.current.isChosen) goOnIn(opened);
+      else setProject(opened);
+      pending.current = { id: '', isChosen: false };
     }
 
     const isEntering = activeView === 'new-thread' && seenView.current !== 'new-thread';
+    const before = seenView.current === undefined ? readStorage(PROJECT_KEY) : undefined;
     seenView.current = activeView;
-    if (isEntering) {
-      rootWorkspaceId = projectOf(requestedWorkspaceId.current || selectedWorkspace?.id) ?? rootWorkspaceId;
-      requestedWorkspaceId.current = '';
-    }
-    changeDraft({ rootWorkspaceId });
+    if (!isEntering) return;
+    const asked = requestedWorkspaceId.current || (isProject(before) ? before : selectedWorkspace?.id);
+    setProject(projectOf(asked) ?? readProject());
+    requestedWorkspaceId.current = '';
   });
   useLayoutEffect(() => settleProject(), [settleProject, rootWorkspaceOptions, workspaces, activeView]);
+  useEffect(() => {
+    if (activeView === 'new-thread') writeStorage(PROJECT_KEY, rootWorkspaceId);
+  }, [activeView, rootWorkspaceId]);
 
-  const workspace = rootWorkspaceOptions.find(({ id }) => id === draft.rootWorkspaceId);
+  const workspace = rootWorkspaceOptions.find(({ id }) => id === rootWorkspaceId);
 
   /** Words and files that have not been sent stay: who looked something up meanwhile comes back this way. */
   const resetSurface = (workspaceId?: string) => {
     const next = projectOf(workspaceId) ?? rootWorkspace?.id ?? visibleWorkspaces[0]?.id;
-    changeDraft({ ...defaults, ...(next && { rootWorkspaceId: next }) });
+    if (next) setProject(next);
+    changeDraft({ environment: 'local', ...ownModel });
     setComposerError(undefined);
   };
   const showSurface = async (workspaceId = '') => {
@@ -126,15 +147,20 @@ export function useNewThreadController(options: NewThreadOptions) {
   // ---- Prompt and files ----
 
   const setPrompt = (prompt: string) => changeDraft({ prompt });
-  const appendAttachments = (added: readonly ComposerAttachment[]) =>
-    changeDraft({ attachments: [...readDraft().attachments, ...added] });
+  /** A file that takes a while to open goes where it was given, whatever is written by then. */
+  const appendAttachments = (added: readonly ComposerAttachment[], projectId = readProject()) => {
+    const place = wordsOf(projectId);
+    place.change(wordsOfAttached(added, place.read()));
+  };
   const attaching = useAttaching();
   const addFiles = async (files: readonly AttachableFile[]) => {
     setComposerError(undefined);
-    const leftOut = await attaching.attach(files, '', (attachment) => appendAttachments([attachment]));
+    const projectId = readProject();
+    const leftOut = await attaching.attach(files, projectId, (file) => appendAttachments([file], projectId));
     if (leftOut) setComposerError(leftOut);
   };
-  const hasInput = draft.prompt.trim() !== '' || draft.attachments.length + attaching.waiting.length > 0;
+  const waitingFiles = attaching.waiting.filter(({ place }) => place === rootWorkspaceId);
+  const hasInput = draft.prompt.trim() !== '' || draft.attachments.length + waitingFiles.length > 0;
 
   const text = draftText(
     draft.prompt,
@@ -189,15 +215,19 @@ export function useNewThreadController(options: NewThreadOptions) {
   // ---- The start ----
 
   const start = async () => {
-    await attaching.settled('');
-    const { rootWorkspaceId, environment, prompt, attachments } = readDraft();
+    const projectId = readProject();
+    await attaching.settled(projectId);
     if (api.managedModels && !(await isSignedIn())) {
       setComposerError(signInFirst);
       return;
     }
+    const place = wordsOf(projectId);
+    // The program throws away what it has been sent, and so has to know it.
+    await place.flush().catch(reportRequest);
+    const { environment, prompt, attachments } = newThreadDraftIn(place.read());
     const state = await request(() =>
       api.startThread({
-        rootWorkspaceId,
+        rootWorkspaceId: projectId,
         environment: workspace?.hasGit ? environment : 'local',
         prompt,
         attachments,
@@ -206,18 +236,8 @@ export function useNewThreadController(options: NewThreadOptions) {
         ...(model.thinkingLevel && { thinkingLevel: model.thinkingLevel }),
       }),
     );
-    if (state.lastError) {
-      setComposerError(state.lastError);
-      return;
-    }
-    // What was written and added meanwhile belongs to the next thread.
-    const now = readDraft();
-    changeDraft({
-      prompt: now.prompt === prompt ? '' : now.prompt,
-      attachments: now.attachments.filter(({ id }) => !attachments.some((sent) => sent.id === id)),
-    });
-    // Of several windows that were closed over half-written words, one after the other is gone on with.
-    await takeUpKeptDraft(true);
+    if (state.lastError) setComposerError(state.lastError);
+    else place.change(wordsSentWith({ prompt, attachments }, place.read()));
   };
 
   const startThread = async () => {
@@ -250,29 +270,16 @@ export function useNewThreadController(options: NewThreadOptions) {
     onSend: startThread,
   });
 
-  const { takeUpKeptDraft, writeKeptDraft } = useKeptDraft({ draft, readDraft, changeDraft });
-  const preserveGraphRestartDraft = useRestartDraft({
-    api,
-    snapshot,
-    setSnapshot,
-    projects: rootWorkspaceOptions,
-    readDraft,
-    changeDraft,
-    showSurface,
-    onError: setComposerError,
-    onTried: (hasRestored) => takeUpKeptDraft(!hasRestored),
-  });
-
   return {
     composerRef,
     submitting,
     workspace,
     runtime,
-    rootWorkspaceId: draft.rootWorkspaceId,
+    rootWorkspaceId,
     environment: draft.environment,
     prompt: draft.prompt,
     attachments: draft.attachments,
-    waitingFiles: attaching.waiting,
+    waitingFiles,
     cancelWaitingFile: attaching.cancel,
     composerError,
     resolvedProvider: model.provider,
@@ -284,22 +291,26 @@ export function useNewThreadController(options: NewThreadOptions) {
     mentionMenu,
 
     setPrompt,
+    /** For what another view adds to the words of the project, which may have been opened a moment ago. */
+    extendPrompt: (extend: (prompt: string) => string) => setPrompt(extend(readDraft().prompt)),
     setEnvironment: (environment: ThreadEnvironmentKind) => changeDraft({ environment }),
     setModel,
     setThinkingLevel: (thinkingLevel: string) => changeDraft({ thinkingLevel }),
     /** The workspace becomes the project as soon as there is one of it. */
     setPendingWorkspaceId: (id: string) => {
-      pendingWorkspaceId.current = id;
+      pending.current = { id, isChosen: activeView === 'new-thread' };
       settleProject();
     },
-    selectWorkspace: (rootWorkspaceId: string) => {
-      pendingWorkspaceId.current = '';
-      changeDraft({ rootWorkspaceId, ...ownModel });
+    selectWorkspace: (projectId: string) => {
+      pending.current = { id: '', isChosen: false };
+      if (isProject(projectId)) goOnIn(projectId);
+      changeDraft(ownModel);
       setComposerError(undefined);
     },
     resetSurface,
+    showSurface,
     openSurface: async (workspaceId?: string) => {
-      pendingWorkspaceId.current = '';
+      pending.current = { id: '', isChosen: false };
       resetSurface(workspaceId);
       await showSurface(workspaceId);
     },
@@ -312,15 +323,9 @@ export function useNewThreadController(options: NewThreadOptions) {
       attached.catch(reportRequest);
     },
     appendAttachment: (attachment: ComposerAttachment) => appendAttachments([attachment]),
-    removeAttachment: (id: string) =>
-      changeDraft({ attachments: readDraft().attachments.filter((attachment) => attachment.id !== id) }),
+    removeAttachment: (id: string) => wordsOf().change(wordsSentWith({ attachments: [{ id }] }, wordsOf().read())),
     ...gestures,
     startThread,
-    /** The window may be about to close. */
-    preserveDraft: async (...restart: Parameters<typeof preserveGraphRestartDraft>) => {
-      writeKeptDraft();
-      await preserveGraphRestartDraft(...restart);
-    },
   };
 }
 
@@ -329,18 +334,14 @@ async function isSignedIn(): Promise<boolean> {
   return Boolean(answer?.account.user);
 }
 
-/** A record in the page's state that can also be read as it is now, by what was waiting for an answer. */
-function useRecord<Value extends object>(
-  initial: Value,
-): [value: Value, read: () => Value, change: (changes: Partial<Value>) => void] {
+/** A value of the page that can also be read as it is now, by what was waiting for an answer. */
+function useHeld(initial: string): [value: string, read: () => string, set: (value: string) => void] {
   const [value, setValue] = useState(initial);
   const latest = useRef(value);
   const read = useCallback(() => latest.current, []);
-  const change = useCallback((changes: Partial<Value>) => {
-    const names = Object.keys(changes) as (keyof Value)[];
-    if (names.every((name) => Object.is(latest.current[name], changes[name]))) return;
-    latest.current = { ...latest.current, ...changes };
-    setValue(latest.current);
+  const set = useCallback((next: string) => {
+    latest.current = next;
+    setValue(next);
   }, []);
-  return [value, read, change];
+  return [value, read, set];
 }

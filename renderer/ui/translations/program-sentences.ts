@@ -22,6 +22,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '未完成的文字由较新版本的 Corvelane 保存。在该版本再次运行之前，这些文字保持不变。',
   'Half-written words could not be read. The damaged file was kept in the folder "half-written".':
     '未完成的文字无法读取。损坏的文件已保留在“half-written”文件夹中。',
+  'Files attached to a draft were saved by a newer version of Corvelane. They are not shown, and stay as they are until it runs again.':
+    '草稿的附件由较新版本的 Corvelane 保存，目前不显示；在该版本再次运行之前，这些附件保持不变。',
+  'The list of files attached to a draft could not be read. Attach them again; the damaged list was kept in the folder "attachments".':
+    '草稿的附件列表无法读取，请重新添加附件。损坏的列表已保留在“attachments”文件夹中。',
   'There is no folder at {path}.': '{path} 处没有文件夹。',
   'A project is named by its whole path: {path}': '请填写案件文件夹的完整路径：{path}',
 
