@@ -1,3 +1,6 @@
+import { readMarkdown } from './markdown/read-markdown.ts';
+import { textOf } from './markdown/text-of.ts';
+
 /**
  * What the agent writes as `[[<passage id>]]` behind each fact, taken out of the text: papers for others are printed
  * without it, and the window shows which sentence rests on what.
@@ -43,12 +46,15 @@ const sentenceEnd = new RegExp(
 );
 
 function plain(sentence: string): string {
-  const text = sentence
-    .trim()
-    .replace(/^(?:#{1,6}|[-+*>]|\d{1,3}[.)]) +/, '')
-    .replace(/(\*{1,3}|~~|`)(?=\S)([^*~`]*?\S)\1/g, '$2')
-    .replace(/\\([\\*_`~|[\]])/g, '$1');
-  if (!text.startsWith('|')) return text;
-  const cells = text.split(/(?<!\\)\|/).map((cell) => cell.replace(/<br *\/?>/gi, ' ').trim());
-  return cells.filter(Boolean).join(' · ');
+  const text = sentence.trim();
+  if (!text.startsWith('|')) return wordsOf(text).replace(/^\d{1,3}[.)] +/, '');
+  return text
+    .split(/(?<!\\)\|/)
+    .map(wordsOf)
+    .filter(Boolean)
+    .join(' · ');
+}
+
+function wordsOf(text: string): string {
+  return textOf(readMarkdown(text)).replaceAll('\n', ' ').trim();
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { localFilePathFromReference } from './file-references.ts';
+import { localFilePathFromReference } from '../../common/file-references.ts';
 import { outputFiles } from './output-files.ts';
 
 test.each([

@@ -1,5 +1,6 @@
 import type { Code, List, Paragraph, PhrasingContent, RootContent, Table } from 'mdast';
-import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
+import type { ElementType, ReactElement, ReactNode } from 'react';
+import { Fragment, jsxs } from 'react/jsx-runtime';
 
 /**
  * These may be long themselves. What they begin with can't be changed by the next words, so it stays as it was drawn, and
@@ -16,14 +17,14 @@ export interface BegunBlock {
   restStart: number;
   /** Read before the rest, it makes that a part of the same block: the first line of code, the head of a table. */
   opening: string;
-  parts: readonly BlockPart[];
+  part: BlockPart;
 }
 
-/** Some items, rows, lines or sentences of a block. */
+/** Some items, rows, lines or words of a block. */
 export interface BlockPart {
   /** The block as it would be with this part alone. */
   block: ReactElement<Content>;
-  content: ReactElement;
+  content: readonly ReactNode[];
 }
 
 interface Content {
@@ -39,10 +40,8 @@ interface CutBlock {
   opening: string;
 }
 
-/** So much of a block is read again for each word. */
-const REST = 3000;
-/** Words that stand on both sides of a cut are not found by a search, so paragraphs are cut only where they must. */
-const REST_OF_PARAGRAPH = 8000;
+/** At most about so much of a block is read again for each word. To read less would cost no less. */
+const REST = { paragraph: 100, list: 400, table: 400, code: 3000 };
 
 export function isLongBlock(node: RootContent): node is LongBlock {
   return ['list', 'table', 'code', 'paragraph'].includes(node.type);
@@ -50,8 +49,9 @@ export function isLongBlock(node: RootContent): node is LongBlock {
 
 /** Cuts a block before its last two items, rows or lines, or before its last sentence, if it is long. */
 export function cutBlock(node: RootContent, source: string): CutBlock | undefined {
+  if (!isLongBlock(node)) return undefined;
   const { start, end } = offsetsOf(node);
-  if (end - start < REST) return undefined;
+  if (end - start < REST[node.type]) return undefined;
   const from = lineStart(source, start);
   if (node.type === 'code') {
     const written = source.slice(from, end);
@@ -65,8 +65,8 @@ export function cutBlock(node: RootContent, source: string): CutBlock | undefine
     const at = lineStart(source, source.lastIndexOf(last, end));
     return { at, opening, beginning: { ...node, value }, rest: { ...node, value: last } };
   }
-  if (node.type === 'paragraph') return end - start < REST_OF_PARAGRAPH ? undefined : cutParagraph(node, source);
-  if ((node.type !== 'list' && node.type !== 'table') || node.children.length < 5) return undefined;
+  if (node.type === 'paragraph') return cutParagraph(node, source);
+  if (node.children.length < 5) return undefined;
   const at = lineStart(source, offsetsOf(node.children.at(-2)!).start);
   if (node.type === 'list') {
     const spread = isLoose(node);
@@ -82,17 +82,19 @@ export function cutBlock(node: RootContent, source: string): CutBlock | undefine
   };
 }
 
-/** Behind a line or sentence that a letter follows: nothing but a paragraph begins with one. */
-const SENTENCE_END = /(?:\n|[.;。；！？] ?)(?=\p{L})/gu;
+/**
+ * Before a word that nothing joins to what stands before it: a paragraph begins with a letter, and addresses have no
+ * blanks ("www." makes one only behind a blank).
+ */
+const WORD_START = /(?:(?<=[\n ])|(?<=[，、；：。！？])(?!w))(?=\p{L})/giu;
 
 function cutParagraph(node: Paragraph, source: string): CutBlock | undefined {
   for (const [index, child] of [...node.children.entries()].toReversed()) {
     if (child.type !== 'text' || !child.position) continue;
     const { start, end } = offsetsOf(child);
-    const sentence = [...child.value.matchAll(SENTENCE_END)].at(-1);
+    const length = [...child.value.matchAll(WORD_START)].at(-1)?.index;
     // A text with signs that mean others stands elsewhere in the source.
-    if (!sentence || source.slice(start, end) !== child.value) continue;
-    const length = sentence.index + sentence[0].length;
+    if (!length || source.slice(start, end) !== child.value) continue;
     const before = [...node.children.slice(0, index), { ...child, value: child.value.slice(0, length) }];
     if (mayGoOn(before)) return undefined;
     const after = [{ ...child, value: child.value.slice(length) }, ...node.children.slice(index + 1)];
@@ -106,13 +108,17 @@ function cutParagraph(node: Paragraph, source: string): CutBlock | undefined {
   return undefined;
 }
 
-/** Whether a sign in these words may belong to one that is still to come: the beginning of bold words, code or a link. */
+/**
+ * Whether a sign in these words may belong to one that is still to come: the beginning of bold words, code or a link, or
+ * the head of a table. An asterisk between two figures is none.
+ */
 function mayGoOn(words: readonly PhrasingContent[]): boolean {
   const text = words.map((word) => (word.type === 'text' ? word.value : ' ')).join('');
   const withoutCitations = text
     .replace(/\[\[[\da-f-]+\]\]/gi, '')
-    .replace(/\[[^[\]]*\]/g, (name) => `${name.slice(1, -1)}]`);
-  return /[*~`[]|<\S|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|\]\(.*$/u.test(withoutCitations);
+    .replace(/\[[^[\]]*\]/g, (name) => `${name.slice(1, -1)}]`)
+    .replace(/(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])/gu, '');
+  return /[*~`[|]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|\]\(.*$/u.test(withoutCitations);
 }
 
 /** The rest of a block that began. Nothing if it turns out to be another one: a single empty line sets all items apart. */
@@ -132,23 +138,35 @@ export function isLoose(node: LongBlock): boolean {
 /** What was drawn of a block: its beginning, or some more of it. */
 export function blockPart(drawn: ReactElement, start: number, isFirst: boolean): BlockPart {
   const block = (drawn.props as Content).children as ReactElement<Content>;
-  const { children } = (innerOf(block) ?? block).props;
+  const content = [(innerOf(block) ?? block).props.children].flat();
+  if (block.type === 'p') return { block, content };
   // Lines between the items, which the part before has at its end.
-  const content = !isFirst && Array.isArray(children) && children[0] === '\n' ? children.slice(1) : children;
-  return { block, content: createElement(Fragment, { key: start }, content) };
+  const children = !isFirst && content[0] === '\n' ? content.slice(1) : content;
+  return { block, content: [jsxs(Fragment, { children }, start)] };
 }
 
-/** The block that its parts make together. */
-export function joinParts(parts: readonly BlockPart[]): ReactElement {
-  const { block } = parts[0]!;
-  const content = parts.map((part) => part.content);
+/** The two parts as one. */
+export function joinParts(before: BlockPart | undefined, { block, content }: BlockPart): BlockPart {
+  if (!before) return { block, content };
+  const [last, first] = [before.content.at(-1), content[0]];
+  // Words are found only within one text.
+  const isCut = typeof last === 'string' && last !== '\n' && typeof first === 'string';
+  const joined = isCut
+    ? [...before.content.slice(0, -1), last + first, ...content.slice(1)]
+    : [...before.content, ...content];
+  return { block: before.block.props.className ? before.block : block, content: joined };
+}
+
+/** The block of which this is all. */
+export function wholeBlock({ block, content }: BlockPart): ReactElement {
   const inner = innerOf(block);
-  if (inner) {
-    const others = [block.props.children].flat().slice(0, -1);
-    return cloneElement(block, {}, ...others, cloneElement(inner, {}, content));
-  }
-  const className = parts.find((part) => part.block.props.className)?.block.props.className;
-  return cloneElement(block, className ? { className } : {}, content);
+  if (!inner) return withContent(block, content);
+  const others = [block.props.children].flat().slice(0, -1);
+  return withContent(block, [...others, withContent(inner, content)]);
+}
+
+function withContent({ type, props }: ReactElement<Content>, children: readonly ReactNode[]): ReactElement {
+  return jsxs(type as ElementType, { ...props, children });
 }
 
 /** Items and words stand in the block itself, but rows in the body of a table and lines in the `code` of a `pre`. */

@@ -1,17 +1,12 @@
-import type { Element, Properties, Root as HastRoot } from 'hast';
+import type { Properties, Root as HastRoot } from 'hast';
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime';
-import type { Html, Root, RootContent } from 'mdast';
+import type { Root, RootContent } from 'mdast';
 import { createElement, type ReactElement } from 'react';
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
-import remarkCjkFriendly from 'remark-cjk-friendly';
-import remarkParse from 'remark-parse';
 import remarkRehype from 'remark-rehype';
-import { unified } from 'unified';
 import { visit } from 'unist-util-visit';
-import { remarkEndBareLinks } from './bare-links.ts';
-import { REMARK_PLUGINS } from './citations.ts';
-import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
-import { remarkKeepLineBreaks } from './line-breaks.ts';
+import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from '../../common/file-references.ts';
+import { markdown } from '../../common/markdown/read-markdown.ts';
 import {
   blockPart,
   cutBlock,
@@ -20,11 +15,10 @@ import {
   joinParts,
   lineStart,
   restOf,
+  wholeBlock,
   type BegunBlock,
 } from './long-blocks.ts';
 import { messageParts, TextAsWritten } from './message-parts.tsx';
-import { remarkSpacedFileLinks } from './spaced-links.ts';
-import { remarkShowUnusedDefinitions } from './unused-definitions.ts';
 
 /**
  * A message as far as it is drawn. An answer that grows is drawn on from here: blocks that can't change any more stay
@@ -123,7 +117,7 @@ function drawBlocks(
     if (!isLongBlock(node)) return { start, element, isHeading: node.type === 'heading' };
     return {
       start,
-      element: joinParts([...(before?.parts ?? []), blockPart(element, before?.restStart ?? start, !before)]),
+      element: wholeBlock(joinParts(before?.part, blockPart(element, before?.restStart ?? start, !before))),
     };
   };
   const cited = [...known.cited];
@@ -138,9 +132,9 @@ function drawBlocks(
   if (cut) {
     const { beginning, rest, at, opening } = cut;
     const start = open?.start ?? from + lineStart(source, beginning.position!.start.offset!);
-    const part = blockPart(drawNodes([beginning], cited, known.idPrefix), open?.restStart ?? start, !open);
-    const parts = [...(open?.parts ?? []), part];
-    open = { type: rest.type, isLoose: isLoose(rest), start, restStart: from + at, opening, parts };
+    const drawn = blockPart(drawNodes([beginning], cited, known.idPrefix), open?.restStart ?? start, !open);
+    const part = joinParts(open?.part, drawn);
+    open = { type: rest.type, isLoose: isLoose(rest), start, restStart: from + at, opening, part };
     nodes[first] = rest;
   }
   const citedInAll = [...cited];
@@ -184,38 +178,21 @@ function isNestedTooDeep(text: string): boolean {
   return /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){40}/m.test(text);
 }
 
-const processor = unified()
-  .use(remarkParse)
-  // Without it "**注意：**请核对" keeps its asterisks, as Chinese text has no spaces around its words.
-  .use(remarkCjkFriendly)
-  .use(remarkShowUnusedDefinitions)
-  .use(REMARK_PLUGINS)
-  .use(remarkEndBareLinks)
-  .use(remarkSpacedFileLinks)
-  .use(remarkKeepLineBreaks)
-  .use(remarkRehype, {
-    clobberPrefix: '',
-    footnoteLabelProperties: { className: ['visually-hidden'] },
-    handlers: {
-      html: (_state: unknown, node: Html, parent: RootContent | Root | undefined) => markupAsText(node, parent),
-    },
-  })
+const processor = markdown()
+  .use(remarkRehype, { clobberPrefix: '', footnoteLabelProperties: { className: ['visually-hidden'] } })
   .freeze();
 
 function drawNodes(nodes: RootContent[], cited: string[], idPrefix: string): ReactElement {
   const tree = processor.runSync({ type: 'root', children: nodes } satisfies Root, { data: { citations: cited } });
   makeSafe(tree, idPrefix);
-  return toJsxRuntime(tree, { Fragment, jsx, jsxs, components: messageParts, ignoreInvalidStyle: true });
-}
-
-/** Markup in a message is shown, never obeyed. An agent also writes placeholders such as <name> that way. */
-function markupAsText(node: Html, parent: RootContent | Root | undefined): Element | { type: 'text'; value: string } {
-  const text = { type: 'text', value: node.value } as const;
-  const isBlock =
-    parent === undefined || ['root', 'blockquote', 'listItem', 'footnoteDefinition'].includes(parent.type);
-  return isBlock
-    ? { type: 'element', tagName: 'p', properties: { className: ['as-written'] }, children: [text] }
-    : text;
+  return toJsxRuntime(tree, {
+    Fragment,
+    jsx,
+    jsxs,
+    components: messageParts,
+    ignoreInvalidStyle: true,
+    passKeys: false,
+  });
 }
 
 /** These turn the direction of writing round: "16,000" would be shown, where the text says "000,61". */

@@ -1,9 +1,9 @@
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { createContext, use, type ComponentProps, type MouseEvent, type ReactNode } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
-import { caseSourceEvent, caseSourcePrefix, isCaseSourceId } from './citations.ts';
+import { caseSourceEvent, caseSourcePrefix, isCaseSourceId } from '../../common/markdown/citations.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
-import { decodedAddress, localFilePathFromReference } from './file-references.ts';
+import { decodedAddress, localFilePathFromReference } from '../../common/file-references.ts';
 import { GrowingBlock } from './growing-block.ts';
 import { LocalFileLink } from './local-file-link.tsx';
 import { cutIntoParts } from './text-in-parts.tsx';

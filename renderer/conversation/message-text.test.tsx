@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { caseContextBlock } from '../ui/case-context.ts';
-import { caseSourceEvent } from './citations.ts';
+import { caseSourceEvent } from '../../common/markdown/citations.ts';
 import { copyWithoutStyles } from './copied-text.ts';
 import { drawMarkdown } from './markdown-drawing.ts';
 import { MessageText } from './message-text.tsx';
@@ -52,6 +52,8 @@ test.each([
     '<p><strong>注意：</strong>请核对<strong>《民法典》</strong>第</p>',
   ],
   ['lines of a signature block', 'Ann Lee\n*Solicitor*', '<p>Ann Lee<br>\n<em>Solicitor</em></p>'],
+  ['a sum', '£1,200*12*0.5 = £7,200，高 2*2 米，宽 3*4 米', '<p>£1,200*12*0.5 = £7,200，高 2*2 米，宽 3*4 米</p>'],
+  ['lines to write on', '签名：____日期：____', '<p>签名：____日期：____</p>'],
   ['a range of prices', '租金100~200元，押金300~400元', '<p>租金100~200元，押金300~400元</p>'],
   [
     'bare addresses in a Chinese sentence',
@@ -60,11 +62,7 @@ test.each([
   ],
   ['an amount written backwards', '付\u202e000,61元&#x202e;。', '<p>付000,61元。</p>'],
   ['markup in a line', 'for <name> <b>x</b>', '<p>for &lt;name&gt; &lt;b&gt;x&lt;/b&gt;</p>'],
-  [
-    'markup of its own',
-    '<script>\nalert(1)\n</script>',
-    '<p class="as-written">&lt;script&gt;\nalert(1)\n&lt;/script&gt;</p>',
-  ],
+  ['markup of its own', '<script>\nalert(1)\n</script>', '<p>&lt;script&gt;<br>\nalert(1)<br>\n&lt;/script&gt;</p>'],
   [
     'an address that is a program',
     '[x](javascript:alert(1)) [y](JaVaScript&colon;alert(1))',

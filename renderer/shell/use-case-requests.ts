@@ -3,7 +3,7 @@ import type { Matter } from '../../common/case.ts';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import type { CaseDesk, CaseFileRequest, CaseSourceRequest } from '../case/case-desk.ts';
-import { caseSourceEvent, isCaseSourceId } from '../conversation/citations.ts';
+import { caseSourceEvent, isCaseSourceId } from '../../common/markdown/citations.ts';
 import { resolveCaseFile } from '../conversation/conversation-file-card.tsx';
 import type { DiffFileRequest } from '../tools/diff-panel.tsx';
 import { failureMessage } from '../ui/failure-message.ts';

@@ -10,9 +10,10 @@ import {
   TextRun,
   WidthType,
 } from 'docx';
-import type { Token, Tokens } from 'marked';
+import type { List, ListItem, PhrasingContent, RootContent, Table as TableNode } from 'mdast';
+import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths } from './column-widths.ts';
-import { lineBreak, markdown, asMeant } from './markdown.ts';
+import { readPaper } from './read-paper.ts';
 import { isChinese } from './result-words.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
@@ -44,85 +45,95 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
 export function docxBlocks(text: string): (Paragraph | Table)[] {
-  const tokens = markdown.lexer(asMeant(text)).filter(({ type }) => type !== 'space');
-  const numbers = firstNumbers(tokens);
-  return tokens.flatMap((token, index) => {
-    const above = tokens[index - 1]?.type;
+  const { children: nodes } = readPaper(text);
+  const numbers = firstNumbers(nodes);
+  return nodes.flatMap((node, index) => {
+    const above = nodes[index - 1]?.type;
     // A table keeps no distance by itself.
     const before = above === 'table' ? spaceBetween : 0;
     // LibreOffice leaves a heading behind when what follows it has to stay together as well.
     const canSplit = above === 'heading';
-    return blocksOf(token, { before, canSplit }, numbers.get(token));
+    return blocksOf(node, { before, canSplit }, numbers.get(node));
   });
 }
 
 /**
  * A list begins at 1 whatever the text says, but the paragraphs of a pleading are numbered through, over its headings.
  */
-function firstNumbers(tokens: readonly Token[]): Map<Token, number> {
-  const numbers = new Map<Token, number>();
+function firstNumbers(nodes: readonly RootContent[]): Map<RootContent, number> {
+  const numbers = new Map<RootContent, number>();
   let next = 1;
-  for (const token of tokens) {
-    if (token.type !== 'list' || !(token as Tokens.List).ordered) continue;
-    const { start, items } = token as Tokens.List;
-    const first = start === next ? next : 1;
-    numbers.set(token, first);
-    next = first + items.length;
+  for (const node of nodes) {
+    if (node.type !== 'list' || !node.ordered) continue;
+    const first = node.start === next ? next : 1;
+    numbers.set(node, first);
+    next = first + node.children.length;
   }
   return numbers;
 }
 
-function blocksOf(token: Token, looks: ParagraphLooks, firstNumber = 1): (Paragraph | Table)[] {
-  switch (token.type) {
+function blocksOf(node: RootContent, looks: ParagraphLooks, firstNumber = 1): (Paragraph | Table)[] {
+  switch (node.type) {
     case 'heading': {
-      const heading = (token as Tokens.Heading).depth <= 2 ? HeadingLevel.HEADING_1 : HeadingLevel.HEADING_2;
-      return paragraphsOf(spansOf(token.tokens!), { ...looks, heading, before: (looks.before ?? 0) + spaceBetween });
+      const heading = node.depth <= 2 ? HeadingLevel.HEADING_1 : HeadingLevel.HEADING_2;
+      return paragraphsOf(spansOf(node.children), { ...looks, heading, before: (looks.before ?? 0) + spaceBetween });
     }
     case 'table':
-      return [tableOf(token as Tokens.Table)];
-    case 'list': {
-      const { ordered, items } = token as Tokens.List;
-      return items.flatMap((item, index) => itemOf(item, ordered ? `${firstNumber + index}.` : '•', looks));
-    }
+      return [tableOf(node)];
+    case 'list':
+      return itemsOf(node, looks, firstNumber);
     case 'blockquote': {
       const indent = (looks.indent ?? 0) + indentStep;
-      return token.tokens!.flatMap((inner) => blocksOf(inner, { ...looks, indent }));
+      return node.children.flatMap((inner) => blocksOf(inner, { ...looks, indent }));
     }
-    case 'space':
-      return [];
+    case 'paragraph':
+      return paragraphsOf(spansOf(node.children), looks);
+    case 'code':
+      return node.value === '' ? [] : paragraphsOf([{ text: node.value }], looks);
     default:
-      if ('tokens' in token && token.tokens) return paragraphsOf(spansOf(token.tokens), looks);
-      return 'text' in token && token.text ? paragraphsOf([{ text: token.text as string }], looks) : [];
+      return [];
   }
 }
 
+function itemsOf({ ordered, children }: List, looks: ParagraphLooks, firstNumber: number): (Paragraph | Table)[] {
+  return children.flatMap((item, index) => itemOf(item, ordered ? `${firstNumber + index}.` : '•', looks));
+}
+
 /** Its lines stand below each other, to the right of its sign. What it holds besides stands below it. */
-function itemOf(item: Tokens.ListItem, sign: string, looks: ParagraphLooks): (Paragraph | Table)[] {
-  const [first, ...others] = item.tokens.filter(({ type }) => type !== 'space' && type !== 'checkbox');
-  const box = item.task ? (item.checked ? '☑ ' : '☐ ') : '';
+function itemOf({ checked, children }: ListItem, sign: string, looks: ParagraphLooks): (Paragraph | Table)[] {
+  const [first, ...others] = children;
+  const box = typeof checked === 'boolean' ? (checked ? '☑ ' : '☐ ') : '';
   const start = `${sign} ${box}`;
   // As wide as a digit, a dot and a blank of the text's font.
   const hanging = sign === '•' ? 150 : sign.length * 120;
   const inner = { indent: (looks.indent ?? 0) + hanging };
-  const isText = first?.type === 'text' || first?.type === 'paragraph';
-  const spans = isText ? spansOf((first as Tokens.Text).tokens ?? [first]) : [];
+  const isText = first?.type === 'paragraph';
+  const spans = isText ? spansOf(first.children) : [];
   return [
     ...paragraphsOf([{ text: start }, ...spans], { ...looks, ...inner, hanging }),
-    ...(isText || !first ? others : [first, ...others]).flatMap((token) => blocksOf(token, inner)),
+    ...(isText ? others : children).flatMap((node) => blocksOf(node, inner)),
   ];
 }
 
-function tableOf({ header, align, rows }: Tokens.Table): Table {
-  const isWide = header.length >= wideTable.columns;
+function tableOf({ align, children }: TableNode): Table {
+  const [header] = children;
+  const isWide = header!.children.length >= wideTable.columns;
   const size = isWide ? wideTable.size : textSize;
-  const cells = [header, ...rows].map((row) => row.map(({ tokens }) => spansOf(tokens, isWide ? { size } : {})));
-  const textOf = (spans: readonly Span[]) => linesOf(spans).map((line) => line.map(({ text }) => text).join(''));
-  const texts = cells.map((row) => row.map((spans) => textOf(spans).join('\n')));
+  const cells = children.map((row) =>
+    // Rows may lack cells, and may have too many.
+    header!.children.map((_, column) => spansOf(row.children[column]?.children ?? [], isWide ? { size } : {})),
+  );
+  const textOfCell = (spans: readonly Span[]) => linesOf(spans).map((line) => line.map(({ text }) => text).join(''));
+  const texts = cells.map((row) => row.map((spans) => textOfCell(spans).join('\n')));
   const letter = size * 10;
   const widths = columnWidths(texts, textWidth / letter, (2 * cellMargin) / letter).map((part) =>
     Math.round(part * textWidth),
   );
   const shading = { type: ShadingType.CLEAR, fill: 'F0F0F0' };
+  const looksOf = (column: number) => {
+    const side = align?.[column];
+    return side ? { alignment: AlignmentType[alignments[side]] } : {};
+  };
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
     columnWidths: widths,
@@ -137,10 +148,7 @@ function tableOf({ header, align, rows }: Tokens.Table): Table {
               new TableCell({
                 ...(index === 0 && { shading }),
                 width: { size: widths[column]!, type: WidthType.DXA },
-                children: paragraphsOf(
-                  spans,
-                  align[column] ? { alignment: AlignmentType[alignments[align[column]]] } : {},
-                ),
+                children: paragraphsOf(spans, looksOf(column)),
               }),
           ),
         }),
@@ -150,22 +158,19 @@ function tableOf({ header, align, rows }: Tokens.Table): Table {
 
 const alignments = { left: 'LEFT', center: 'CENTER', right: 'RIGHT' } as const;
 
-function spansOf(tokens: readonly Token[], looks: Looks = {}): Span[] {
-  return tokens.flatMap((token): Span[] => {
-    switch (token.type) {
+function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
+  return nodes.flatMap((node): Span[] => {
+    switch (node.type) {
       case 'strong':
-        return spansOf(token.tokens!, { ...looks, bold: true });
-      case 'em':
-        return spansOf(token.tokens!, { ...looks, italics: true });
-      case 'del':
-        return spansOf(token.tokens!, { ...looks, strike: true });
-      case 'codespan':
-      case 'escape':
-        return [{ ...looks, text: (token as Tokens.Codespan).text }];
-      case 'checkbox':
-        return [];
+        return spansOf(node.children, { ...looks, bold: true });
+      case 'emphasis':
+        return spansOf(node.children, { ...looks, italics: true });
+      case 'delete':
+        return spansOf(node.children, { ...looks, strike: true });
+      case 'link':
+        return spansOf(node.children, looks);
       default:
-        return [{ ...looks, text: token.raw }];
+        return [{ ...looks, text: textOf(node) }];
     }
   });
 }
@@ -196,7 +201,7 @@ function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Parag
 function linesOf(spans: readonly Span[]): Span[][] {
   const lines: Span[][] = [[]];
   for (const span of spans) {
-    for (const [index, text] of span.text.split(new RegExp(` *\\n|${lineBreak}`)).entries()) {
+    for (const [index, text] of span.text.split('\n').entries()) {
       if (index > 0) lines.push([]);
       if (text !== '') lines.at(-1)!.push({ ...span, text });
     }

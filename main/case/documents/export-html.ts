@@ -1,5 +1,6 @@
 import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/case.ts';
-import { lineBreak, markdown, asMeant } from './markdown.ts';
+import { escapeHtml, paperHtml } from './paper-html.ts';
+import { readPaper } from './read-paper.ts';
 import { readableBody } from './readable-body.ts';
 import { resultWords } from './result-words.ts';
 
@@ -22,11 +23,7 @@ const printStyle = `
 /** A result as a page to be printed. It loads nothing and runs nothing, whatever the text says. */
 export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
   const title = escapeHtml(artifact.title);
-  // Escaped first: markup that somebody wrote into the text shows as text, while the Markdown still takes effect.
-  const text = escapeHtml(asMeant(readableBody(matter, artifact)))
-    // Here it means that the line is quoted.
-    .replace(/^[ \\]*(&gt; ?)+/gm, (signs) => signs.replaceAll('&gt;', '>'));
-  const body = markdown.parse(text, { async: false }).replaceAll(lineBreak, '<br>');
+  const body = paperHtml(readPaper(readableBody(matter, artifact)));
   const { language, subtitle } = resultWords(artifact);
   const meta = isForOthers(artifact) ? '' : `\n<p class="meta">${escapeHtml(subtitle(matter))}</p>`;
   return `<!doctype html>
@@ -43,16 +40,4 @@ ${body}
 </body>
 </html>
 `;
-}
-
-const entities: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => entities[character]!);
 }

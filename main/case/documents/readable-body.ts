@@ -2,7 +2,7 @@ import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/c
 import { withoutCitations } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { citation, citedIds } from './citations.ts';
-import { verbatim } from './markdown.ts';
+import { verbatim } from './read-paper.ts';
 import { resultWords } from './result-words.ts';
 
 /** The text of a result as people read it. In a workpaper its citations are numbered, and what they cite follows. */

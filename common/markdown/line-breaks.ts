@@ -1,13 +1,16 @@
 import type { PhrasingContent, Root } from 'mdast';
 import { visit } from 'unist-util-visit';
 
-/** Where an answer begins a new line it means one: the lines of a signature block, or "1、…" below "1、…". */
+/** Where Markdown has no line break, as in a table's cell, models write this. */
+const LINE_BREAK = /\n|<br *\/?>/i;
+
+/** Where a text begins a new line it means one: the lines of a signature block, or "1、…" below "1、…". */
 export function remarkKeepLineBreaks() {
   return (tree: Root): void => {
     visit(tree, 'text', ({ value }, index, parent) => {
-      if (!parent || index === undefined || !value.includes('\n')) return undefined;
+      if (!parent || index === undefined || !LINE_BREAK.test(value)) return undefined;
       const parts = value
-        .split('\n')
+        .split(LINE_BREAK)
         .flatMap<PhrasingContent>((line, at) => [
           ...(at > 0 ? [{ type: 'break' } as const] : []),
           ...(line ? [{ type: 'text', value: line } as const] : []),

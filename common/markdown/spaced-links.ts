@@ -1,6 +1,7 @@
 import type { PhrasingContent, Root } from 'mdast';
 import { SKIP, visit } from 'unist-util-visit';
-import { URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from './file-references.ts';
+import { URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from '../file-references.ts';
+import { isAddress } from './only-addresses.ts';
 
 /** A name may hold one pair of brackets: "合同 (1).docx". */
 const LINK = /\[([^[\]\n]{1,300})\]\(((?:[^()\n]|\([^()\n]{0,100}\)){1,400}?\.[a-z\d]{1,8}(?:#L\d+)?)\)/gi;
@@ -15,7 +16,7 @@ export function remarkSpacedFileLinks() {
       let from = 0;
       for (const match of node.value.matchAll(LINK)) {
         const [whole, label = '', path = ''] = match;
-        if (URL_SCHEME.test(path) && !WINDOWS_ABSOLUTE_PATH.test(path)) continue;
+        if ((URL_SCHEME.test(path) && !WINDOWS_ABSOLUTE_PATH.test(path)) || !isAddress(path, label)) continue;
         if (match.index > from) parts.push({ type: 'text', value: node.value.slice(from, match.index) });
         parts.push({ type: 'link', url: encodeURI(path), children: [{ type: 'text', value: label }] });
         from = match.index + whole.length;

@@ -1,7 +1,7 @@
 import type { Link, PhrasingContent, Root, Text } from 'mdast';
-import remarkGfm from 'remark-gfm';
 import type { PluggableList } from 'unified';
 import { SKIP, visit } from 'unist-util-visit';
+import { remarkGfm } from './gfm.ts';
 
 /** The address of a cited passage inside a message: this, then the passage's id. */
 export const caseSourcePrefix = '#corvelane-source-';
@@ -57,5 +57,4 @@ function sourceLink(id: string, number: number, stop: string): PhrasingContent {
   return { type: 'emphasis', data, children: [link, { type: 'text', value: stop }] };
 }
 
-/** A single tilde stands between numbers ("100~200元") far more often than around struck-out text. */
-export const REMARK_PLUGINS: PluggableList = [[remarkGfm, { singleTilde: false }], remarkCaseCitations];
+export const REMARK_PLUGINS: PluggableList = [remarkGfm, remarkCaseCitations];

@@ -1,0 +1,99 @@
+import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
+import { textOf } from '../../../common/markdown/text-of.ts';
+import { columnWidths } from './column-widths.ts';
+
+/** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
+export function paperHtml({ children }: Root): string {
+  return children.map(blockHtml).join('');
+}
+
+function blockHtml(node: RootContent): string {
+  switch (node.type) {
+    case 'heading':
+      return `<h${node.depth}>${inlineHtml(node.children)}</h${node.depth}>\n`;
+    case 'paragraph': {
+      // Bold as a whole, it stands above something, like a heading.
+      const isHeadline = node.children.every(({ type }) => type === 'strong');
+      return `<p${isHeadline ? ' class="headline"' : ''}>${inlineHtml(node.children, '\n')}</p>\n`;
+    }
+    case 'blockquote':
+      return `<blockquote>\n${node.children.map(blockHtml).join('')}</blockquote>\n`;
+    case 'list': {
+      const [name, start] = node.ordered ? ['ol', node.start ?? 1] : ['ul', 1];
+      const items = node.children.map((item) => itemHtml(item, Boolean(node.spread)));
+      return `<${name}${start === 1 ? '' : ` start="${start}"`}>\n${items.join('')}</${name}>\n`;
+    }
+    case 'table':
+      return tableHtml(node);
+    case 'code':
+      return `<pre>${escapeHtml(node.value)}</pre>\n`;
+    case 'thematicBreak':
+      return '<hr>\n';
+    default:
+      return '';
+  }
+}
+
+function itemHtml({ checked, children }: ListItem, isLoose: boolean): string {
+  const box = typeof checked === 'boolean' ? (checked ? '☑ ' : '☐ ') : '';
+  const content = children.map((node) =>
+    node.type === 'paragraph' && !isLoose ? inlineHtml(node.children) : blockHtml(node),
+  );
+  return `<li>${box}${content.join('\n')}</li>\n`;
+}
+
+function tableHtml({ align, children }: Table): string {
+  const header = children[0]!.children;
+  const texts = children.map((row) =>
+    header.map((_, column) => (row.children[column] ? textOf(row.children[column]) : '')),
+  );
+  const columns = columnWidths(texts, 47, 1.5).map((part) => `<col style="width: ${(part * 100).toFixed(1)}%">`);
+  const rows = children.map((row, index) => {
+    const name = index === 0 ? 'th' : 'td';
+    const cells = header.map((_, column) => {
+      const side = align?.[column];
+      // Cells are as wide as their longest word, which may be an address.
+      const text = inlineHtml(row.children[column]?.children ?? []).replace(/[!-%'-:=?-~]{20}/g, '$&<wbr>');
+      return `<${name}${side ? ` align="${side}"` : ''}>${text}</${name}>\n`;
+    });
+    return `<tr>\n${cells.join('')}</tr>\n`;
+  });
+  const [head, ...body] = rows;
+  return `<table>${columns.join('')}\n<thead>\n${head}</thead>\n<tbody>${body.join('')}</tbody></table>\n`;
+}
+
+function inlineHtml(nodes: readonly PhrasingContent[], lineBreak = '<br>'): string {
+  const inner = (node: { children: PhrasingContent[] }) => inlineHtml(node.children, lineBreak);
+  return nodes
+    .map((node) => {
+      switch (node.type) {
+        case 'strong':
+          return `<strong>${inner(node)}</strong>`;
+        case 'emphasis':
+          return `<em>${inner(node)}</em>`;
+        case 'delete':
+          return `<del>${inner(node)}</del>`;
+        case 'inlineCode':
+          return `<code>${escapeHtml(node.value)}</code>`;
+        case 'link':
+          return inner(node);
+        case 'break':
+          return lineBreak;
+        default:
+          return escapeHtml(textOf(node));
+      }
+    })
+    .join('');
+}
+
+const entities: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => entities[character]!);
+}

@@ -1,0 +1,19 @@
+import type { Root } from 'mdast';
+import { readMarkdown } from '../../../common/markdown/read-markdown.ts';
+import { showDefinitions } from '../../../common/markdown/unused-definitions.ts';
+
+/** The text of a result as a paper has it, which leads nowhere: `[1]` stays the number of a source. */
+export function readPaper(text: string): Root {
+  const tree = readMarkdown(text);
+  showDefinitions(tree, () => false);
+  return tree;
+}
+
+/** Markdown that shows this text as it stands: a quoted "5. 付款" must not become the first item of a list. */
+export function verbatim(text: string): string {
+  return text
+    .replace(/https?:\/\/[\w/.~%?=&#:+-]+|[\\*`~|&<]/g, (part) => (part.length > 1 ? part : `\\${part}`))
+    .replaceAll('](', ']\\(')
+    .replace(/^[ \t]*(?=#|>|[-+=])/gm, '\\')
+    .replace(/^[ \t]*(\d+)(?=[.)])/gm, '$1\\');
+}
