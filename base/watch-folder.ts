@@ -9,6 +9,8 @@ export interface FolderWatcher {
 interface FolderListener {
   /** Folders of these names are left out, with all that lies in them. */
   ignored?: ReadonlySet<string>;
+  /** Says of the name of a file that its coming and going is no change. */
+  isPassing?: (name: string) => boolean;
   /** Something changed, wherever it was: look at the whole folder soon. */
   onChange: () => void;
   /** The folder is gone, or can't be watched any longer. Called at most once, and not after `close`. */
@@ -25,8 +27,10 @@ export function watchFolder(root: string, listener: FolderListener): FolderWatch
   return process.platform === 'linux' ? watchEachFolder(root, listener) : watchTree(root, listener);
 }
 
-function watchTree(root: string, { onChange, onEnd }: FolderListener): FolderWatcher {
-  const watcher = watch(root, { recursive: true, persistent: false }, onChange);
+function watchTree(root: string, { isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
+  const watcher = watch(root, { recursive: true, persistent: false }, (_, name) => {
+    if (name === null || !isPassing?.(basename(name))) onChange();
+  });
   watcher.once('error', (error) => {
     watcher.close();
     onEnd(error);
@@ -34,7 +38,7 @@ function watchTree(root: string, { onChange, onEnd }: FolderListener): FolderWat
   return watcher;
 }
 
-function watchEachFolder(root: string, { ignored, onChange, onEnd }: FolderListener): FolderWatcher {
+function watchEachFolder(root: string, { ignored, isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
   const watchers = new Map<string, FSWatcher>();
   let isClosed = false;
 
@@ -60,6 +64,7 @@ function watchEachFolder(root: string, { ignored, onChange, onEnd }: FolderListe
 
   function add(folder: string): void {
     const watcher = watch(folder, { persistent: false }, (event, name) => {
+      if (name !== null && isPassing?.(name)) return;
       onChange();
       if (event === 'rename') void follow(folder, name).catch(end);
     });

@@ -303,8 +303,14 @@ export interface CaseGraphSnapshot {
   readonly historicalMilestones: Readonly<Record<string, readonly Milestone[]>>;
   readonly query?: CaseGraphQueryResult;
   readonly truncated?: boolean;
-  /** What of the results couldn't be written into the case folder. */
-  readonly warnings?: readonly string[];
+  readonly warnings?: readonly UnwrittenVersion[];
+}
+
+/** A version that the case folder doesn't have, though it may be the newest one. */
+export interface UnwrittenVersion {
+  readonly file: FileRef;
+  readonly name: string;
+  readonly message: string;
 }
 
 export interface GraphFacet {

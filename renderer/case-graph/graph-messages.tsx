@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { FileRef } from '../../common/case.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
 import { refreshShown } from './load-panel.ts';
@@ -9,16 +10,15 @@ interface GraphMessagesProps {
   state: PanelState;
   /** A dialog lies over the graph and says itself what went wrong. */
   isCovered: boolean;
+  onOpenFile: (ref: FileRef) => void;
 }
 
 /** What went wrong, what was done, and which results couldn't be written into the case folder. */
-export function GraphMessages({ panel, state, isCovered }: GraphMessagesProps) {
+export function GraphMessages({ panel, state, isCovered, onOpenFile }: GraphMessagesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const { error, notice, head, snapshot } = state;
-  const warnings = [...new Set((head ?? snapshot)?.warnings)].filter(
-    (text) => text && text !== error && text !== notice,
-  );
+  const { warnings = [] } = head ?? snapshot ?? {};
   return (
     <>
       {error && !isCovered && (
@@ -45,11 +45,17 @@ export function GraphMessages({ panel, state, isCovered }: GraphMessagesProps) {
           <DismissButton onPress={() => panel.set({ notice: '' })}>{l('关闭提示', 'Dismiss')}</DismissButton>
         </div>
       )}
-      {warnings.length > 0 && (
-        <div className="banner tone-pending" role="status">
-          {warnings.map((text) => t(text)).join(' · ')}
+      {warnings.map(({ file, name, message }) => (
+        <div key={file.versionId} className="banner tone-pending" role="status">
+          <span>
+            {l(`“${name}”：`, `“${name}”: `)}
+            {t(message)}
+          </span>
+          <button type="button" className="button is-small" onClick={() => onOpenFile(file)}>
+            {l('查看该版本', 'Open this version')}
+          </button>
         </div>
-      )}
+      ))}
     </>
   );
 }

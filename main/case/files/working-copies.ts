@@ -173,6 +173,9 @@ const maxNameBytes = 255;
 /** The hidden names that something works with now. */
 const underWay = new Set<string>();
 
+/** What lies beside a file only while that is being written. */
+export const isHiddenName = (name: string) => /\.corvelane-[0-9a-f-]{36}\.tmp$/.test(name);
+
 /** A name beside the file that listings hide. */
 function hiddenName(path: string, mark = '', id: string = randomUUID()): string {
   const ending = `${mark}.corvelane-${id}.tmp`;

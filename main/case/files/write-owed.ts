@@ -12,6 +12,7 @@ import { knownVersions } from '../../../common/version-line.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
+import { unchanged } from '../record/case-records.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import { systemActor } from '../record/system-actor.ts';
 import { availablePath, folderProblem, workingFolder } from './available-path.ts';
@@ -83,21 +84,25 @@ export async function writeAllOwed(store: MatterStore): Promise<void> {
   }
 }
 
-async function carryOutOrders(store: MatterStore, matter: Matter, cancelled: () => boolean): Promise<void> {
+async function carryOutOrders(store: MatterStore, matter: Matter, cancelled: () => boolean): Promise<unknown> {
   const problem = await folderProblem(matter);
   const lanes = new SerialQueues();
   const open = new Set(ordersOf(matter));
+  const before = matter.graphPublications!;
   const settled = await Promise.all(
-    matter.graphPublications!.map(async (order, index): Promise<GraphPublication | undefined> => {
+    before.map(async (order, index): Promise<GraphPublication | undefined> => {
       if (!open.has(order)) return order;
       const file = matter.files?.find(({ id }) => id === order.fileId);
       const version = file?.versions.find(({ id }) => id === order.versionId);
       if (!file || !version || isOvertaken(matter, file, version)) return undefined;
-      if (problem !== undefined) return { ...order, status: 'failed', error: problem };
+      if (problem !== undefined) return failedOrder(order, problem);
       return lanes.run(String(index % maxAtOnce), () => carryOut({ store, matter, file, version, cancelled }, order));
     }),
   );
+  // What still fails as it did is no news, and a case that nobody has changed keeps its place in the lists.
+  if (settled.every((order, index) => order === before[index])) return unchanged;
   matter.graphPublications = settled.filter((order) => order !== undefined);
+  return undefined;
 }
 
 /** Nobody needs the text in the folder any more. One that the newer version doesn't know of is kept for a decision. */
@@ -135,8 +140,12 @@ async function carryOut(writing: Writing, order: GraphPublication): Promise<Grap
     if (order.status === 'pending') {
       console.error(`[case-files] a file of the case ${matter.id} could not be written into its folder`, error);
     }
-    return { ...order, status: 'failed', error: reasonOf(error) };
+    return failedOrder(order, reasonOf(error));
   }
+}
+
+function failedOrder(order: GraphPublication, error: string): GraphPublication {
+  return order.status === 'failed' && order.error === error ? order : { ...order, status: 'failed', error };
 }
 
 /** What lies in the folder counts. The first version of a file counts in any case. */

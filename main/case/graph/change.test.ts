@@ -346,5 +346,5 @@ test('a cancelled change leaves the case as it was, and a file that can’t be w
   expect(await store.get(id)).toBe(before);
   await writeFile(join(folder, '文书'), 'a file where the folder belongs');
   const { warnings, commit } = await graph.change(id, request, lawyer);
-  expect([commit, warnings]).toEqual([1, ['目标位置被同名文件或目录占用，新版本已保留']]);
+  expect([commit, warnings]).toMatchObject([1, [{ message: '目标位置被同名文件或目录占用，新版本已保留' }]]);
 });

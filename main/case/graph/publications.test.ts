@@ -40,7 +40,9 @@ test('What can’t be written says why, keeps no other case shut, and is written
   });
   const edited = await files.edit(id, { fileId, versionId }, '五千', '六千');
   expect(edited.message).toBe('文件版本已保存，工作副本尚未同步；请预览登记的准确版本。');
-  expect((await graph.snapshot(id)).warnings).toEqual(['目标位置被同名文件或目录占用，新版本已保留']);
+  expect((await graph.snapshot(id)).warnings).toMatchObject([
+    { name: 'a-工作稿.txt', message: '目标位置被同名文件或目录占用，新版本已保留' },
+  ]);
 
   // While the drive is away, nothing is made in its place.
   await rename(folder, `${folder} away`);

@@ -9,8 +9,10 @@ import {
   type NodeData,
   type NodeRevision,
   provenanceKinds,
+  type UnwrittenVersion,
 } from '../../../common/graph-records.ts';
-import type { Matter } from '../../../common/case.ts';
+import { type Matter, ordersOf } from '../../../common/case.ts';
+import { undecidedVersions } from '../../../common/version-line.ts';
 import type { GraphContext } from './graph-context.ts';
 import { diffGraph } from './model/diff-graph.ts';
 import { graphAt } from './model/graph-at.ts';
@@ -51,7 +53,7 @@ export async function snapshot(
     nodes: nodes.map(forReaders),
     relations: relations.slice(0, maxRelations),
     truncated: view.nodes.some(isLeftOut) || relations.length > maxRelations,
-    warnings: publicationWarnings(matter),
+    warnings: unwrittenVersions(matter),
   };
 }
 
@@ -100,13 +102,22 @@ function neighbourhood(view: CaseGraphSnapshot, root: string): ReadonlySet<strin
   return selected;
 }
 
-function publicationWarnings(matter: Matter): string[] {
-  const open = (matter.graphPublications ?? []).filter(({ status }) => status !== 'synced');
-  return open.map(({ status, error }) => {
-    if (error) return error;
-    return status === 'cancelled' ? '工作文件同步已取消，成果版本仍可查看' : '工作文件尚未同步，成果版本已保留';
+/** What the folder is still to get, and what was kept beside its files until somebody decides. */
+function unwrittenVersions(matter: Matter): UnwrittenVersion[] {
+  const owed = new Map(ordersOf(matter).map(({ versionId, error }) => [versionId, error ?? notYetWritten]));
+  return (matter.files ?? []).flatMap((file) => {
+    const { id: fileId, name, currentVersionId } = file;
+    const message = owed.get(currentVersionId);
+    const waiting = message === undefined ? [] : [{ file: { fileId, versionId: currentVersionId }, name, message }];
+    const undecided = undecidedVersions(file).map(({ id: versionId }) => {
+      return { file: { fileId, versionId }, name, message: keptBeside };
+    });
+    return [...waiting, ...undecided];
   });
 }
+
+const notYetWritten = '工作文件尚未同步，成果版本已保留';
+const keptBeside = '新版本作为候选保留，未写入文件：文件已有其他修改，或正在其他程序中打开。';
 
 export async function node(
   service: GraphContext,

@@ -1,15 +1,31 @@
 import type { Matter } from '../../../common/case.ts';
 import { type FolderWatcher, watchFolder } from '../../../base/watch-folder.ts';
+import { folderProblem } from '../files/available-path.ts';
 import type { CaseFiles } from '../files/case-files.ts';
+import { isHiddenName } from '../files/working-copies.ts';
 
 /** A program that saves a file touches it several times, and a copied folder arrives bit by bit. */
 const QUIET_MS = 1200;
 
+/** How long a folder waits for what it couldn't be given, once it can. */
+const RETRY_MS = 20_000;
+
 const ignored = new Set(['.git', 'node_modules']);
 
-/** Reads a case's folder again soon after something in it changed. */
+/**
+ * Reads a case's folder again soon after something in it changed, and writes there what couldn't be written before: a drive
+ * that is plugged in again tells nobody.
+ */
 export class FolderWatchers {
   private readonly watchers = new Map<string, { watcher: FolderWatcher; timer?: NodeJS.Timeout }>();
+
+  private readonly retries = new Map<CaseFiles, NodeJS.Timeout>();
+
+  /** Sees to it that the cases' folders get what they are owed. */
+  keepWriting(files: CaseFiles): void {
+    const retry = () => void writeWaiting(files).catch(console.error);
+    this.retries.set(files, setInterval(retry, RETRY_MS).unref());
+  }
 
   /** A case is watched once, however often this is called. One that can't be watched is read at the next prompt. */
   watch({ id, projectPath }: Pick<Matter, 'id' | 'projectPath'>, files: CaseFiles): void {
@@ -18,6 +34,7 @@ export class FolderWatchers {
     try {
       const watcher = watchFolder(projectPath, {
         ignored,
+        isPassing: isHiddenName,
         onChange: () => this.scanSoon(key, id, files),
         onEnd: () => this.forget(key),
       });
@@ -29,6 +46,8 @@ export class FolderWatchers {
 
   close(): void {
     for (const key of [...this.watchers.keys()]) this.forget(key);
+    for (const timer of this.retries.values()) clearInterval(timer);
+    this.retries.clear();
   }
 
   private scanSoon(key: string, id: string, files: CaseFiles): void {
@@ -44,5 +63,12 @@ export class FolderWatchers {
     clearTimeout(entry?.timer);
     entry?.watcher.close();
     this.watchers.delete(key);
+  }
+}
+
+async function writeWaiting(files: CaseFiles): Promise<void> {
+  for (const id of await files.store.owing()) {
+    // What still can't be written is told to whoever asks for the case.
+    if ((await folderProblem(await files.store.get(id))) === undefined) await files.syncAnyway(id);
   }
 }

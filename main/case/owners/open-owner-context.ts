@@ -36,6 +36,7 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
         side.publish('onProjectEntryMoved', { workspaceId, matterId: matter.id, fromPath, toPath });
       }
     };
+    side.watchers.keepWriting(files);
     const policy = new AgentExecutionPolicyService(store, publish);
     const { account, driver } = side;
     const selection = (matter?: Matter) => modelOf(side.application, matter);

@@ -7,7 +7,7 @@ export interface CaseEntry {
   projectPath?: string;
   /** Something was being read or run when the record was saved. */
   isBusy: boolean;
-  /** Versions of files are still to be written into the case folder, or couldn't be. */
+  /** The case folder is still to get something. */
   hasOrders: boolean;
 }
 
@@ -19,7 +19,7 @@ export function caseEntry(matter: Matter): CaseEntry {
     summary: { id, name, position, updatedAt, ...counts, synthetic },
     ...(projectPath !== undefined && { projectPath }),
     isBusy: isBusy(matter),
-    hasOrders: ordersOf(matter).length > 0,
+    hasOrders: ordersOf(matter).length > 0 || hasUnfiledResult(matter),
   };
 }
 
@@ -28,4 +28,10 @@ function isBusy(matter: Matter): boolean {
     matter.runs.some((run) => run.status === 'running') ||
     matter.documents.some((document) => document.status === 'processing')
   );
+}
+
+function hasUnfiledResult({ artifacts, files = [] }: Matter): boolean {
+  if (artifacts.length === 0) return false;
+  const filed = new Set(files.flatMap(({ versions }) => versions.map(({ artifactId }) => artifactId)));
+  return artifacts.some(({ id }) => !filed.has(id));
 }

@@ -164,11 +164,11 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
     'The task was cancelled. The saved version is kept; the file is as it was.',
   '任务已取消，成果版本保留，工作副本未发布':
     'The task was cancelled. The saved version is kept; the file is as it was.',
-  '工作文件同步已取消，成果版本仍可查看': 'Writing the file was cancelled. The version can still be seen.',
   '工作文件尚未同步，成果版本已保留': 'The version is saved, but not yet in the folder.',
   '工作文件尚未同步，新版本已保留，可在预览中查看':
     'The new version is saved, but not yet in the folder. Open its preview.',
-  '工作文件已有外部修改，已保留新版本候选': 'The file was changed elsewhere. The new version is kept beside it.',
+  '新版本作为候选保留，未写入文件：文件已有其他修改，或正在其他程序中打开。':
+    'The new version is kept beside the file, which was changed elsewhere or is open in another program.',
   '工作文件无法写入，请关闭编辑器或检查权限；新版本已保留':
     "The file can't be written. Close the program that uses it, or check your access. The new version is kept.",
   '目标位置被同名文件或目录占用，新版本已保留': 'Something else has this name. The new version is kept.',

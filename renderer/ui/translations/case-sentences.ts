@@ -135,8 +135,6 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The file was changed elsewhere. Your change is kept beside it, and nothing was overwritten.',
   '文件正在其他程序中打开，未写入；修改已另存为候选版本。请在那里保存并关闭后再写入。':
     'The file is open in another program, so your change is kept beside it. Save and close the file there, then apply the change.',
-  '工作文件已有变化；新版本候选已保留，未覆盖工作文件。':
-    'The file was changed elsewhere. The new version is kept beside it, and nothing was overwritten.',
   '文件版本已保存，工作副本尚未同步；请预览登记的准确版本。':
     'The version is saved, but not yet in the folder. Open its preview.',
   '工作文件名已被其他内容占用，原文件未覆盖。': 'Another file has this name. Nothing was overwritten.',
@@ -220,7 +218,10 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The file was changed since the preview. Open it again; nothing was overwritten.',
   '文件在恢复前已变化，请重新预览': 'The file was changed before it was restored. Open the preview again.',
   '当前文件已变化，历史内容未覆盖': 'The file was changed meanwhile. The older version was not put in its place.',
-  '历史版本已保留，但工作文件尚未恢复，请重试': 'The older version is kept, but not yet in the folder. Try again.',
+  '历史版本已保留，但暂时无法写入工作文件，稍后会自动重试。':
+    'The older version is kept, but not yet in the folder. It will be tried again.',
+  '文件正在其他程序中打开，请在那里保存并关闭后再恢复。':
+    'The file is open in another program. Save and close it there before you restore a version.',
   '文件历史损坏，原件仍保留，请保留案件数据并联系支持。':
     'The history of this case is damaged. All documents are kept; keep the data of the case and contact support.',
   '文件版本索引丢失，已有 Git 历史仍保留；请恢复案件数据备份后重试。':
