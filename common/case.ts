@@ -219,6 +219,8 @@ export interface MatterSummary {
   documents: number;
   artifacts: number;
   synthetic: boolean;
+  /** It has no folder, or one that is gone, so that a project can take it over. */
+  isFree?: boolean;
 }
 
 export interface FilePreview {
@@ -382,3 +384,23 @@ export interface GraphActivationStatus {
 export const unnamedPosition = '待确认';
 /** The objective of a case whose lawyer has named none yet. */
 export const unnamedObjective = '根据对话中的律师要求办理';
+
+/** True while a case holds nothing but what its folder was found to hold: nobody has worked on it yet. */
+export function isUntouched(matter: Matter): boolean {
+  const { position, objective, parties, facts, artifacts, runs, workpapers = [], handoffs = [], files = [] } = matter;
+  const isFound = ({ role, category, source, batch, versions }: CaseFile) =>
+    role === 'material' &&
+    !category &&
+    !source &&
+    !batch &&
+    versions.every(({ origin, reviewedAt, deliveredAt }) => {
+      return (origin === 'received' || origin === 'external') && !reviewedAt && !deliveredAt;
+    });
+  return (
+    position === unnamedPosition &&
+    objective === unnamedObjective &&
+    !parties &&
+    [facts, artifacts, runs, workpapers, handoffs].every(({ length }) => length === 0) &&
+    files.every(isFound)
+  );
+}

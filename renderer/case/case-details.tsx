@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { type Matter, type MatterSummary, unnamedObjective, unnamedPosition } from '../../common/case.ts';
+import { isUntouched, type Matter, type MatterSummary, unnamedObjective, unnamedPosition } from '../../common/case.ts';
 import type { HalfWritten } from '../../common/half-written.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 
@@ -76,7 +76,7 @@ export function CaseDetailsForm({ matter, typed, onTyped, busy, onSave, earlier,
           {t('Save')}
         </button>
       </form>
-      {first && !matter.files?.length && (
+      {first && isUntouched(matter) && (
         <details className="disclosure">
           <summary>{t('Link a previous case')}</summary>
           <div className="case-link">

@@ -19,7 +19,7 @@ interface ProjectCaseOptions {
 interface HeldCase {
   matter?: Matter | undefined;
   graphAvailable: boolean;
-  /** Earlier cases with something in them, to be linked with a new project. */
+  /** Earlier cases with something in them, whose folders are gone: a new project can take one over. */
   earlier: readonly MatterSummary[];
   busy: boolean;
   error: string;
@@ -86,7 +86,7 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
       const summaries = await legal.list();
       if (isStale()) return;
       const hasSomething = ({ documents, artifacts }: MatterSummary) => documents + artifacts > 0;
-      update({ earlier: summaries.filter((one) => one.id !== matter.id && hasSomething(one)) });
+      update({ earlier: summaries.filter((one) => one.id !== matter.id && one.isFree && hasSomething(one)) });
       sync();
     };
     update({ error: '' });

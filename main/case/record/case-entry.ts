@@ -1,4 +1,4 @@
-import { type Matter, type MatterSummary, ordersOf } from '../../../common/case.ts';
+import { isUntouched, type Matter, type MatterSummary, ordersOf } from '../../../common/case.ts';
 
 /** What lists and look-ups need of a case, without its passages. */
 export interface CaseEntry {
@@ -9,6 +9,7 @@ export interface CaseEntry {
   isBusy: boolean;
   /** The case folder is still to get something. */
   hasOrders: boolean;
+  isUntouched: boolean;
 }
 
 export function caseEntry(matter: Matter): CaseEntry {
@@ -20,6 +21,7 @@ export function caseEntry(matter: Matter): CaseEntry {
     ...(projectPath !== undefined && { projectPath }),
     isBusy: isBusy(matter),
     hasOrders: ordersOf(matter).length > 0 || hasUnfiledResult(matter),
+    isUntouched: isUntouched(matter),
   };
 }
 

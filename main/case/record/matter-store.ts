@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rmdir } from 'node:fs/promises';
+import { mkdir, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FactKind, MaterialCategory, Matter, MatterSummary } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
@@ -54,7 +54,13 @@ export class MatterStore extends CaseRecords {
   }
 
   async list(): Promise<MatterSummary[]> {
-    return (await this.cases.read()).map(({ summary }) => summary);
+    return Promise.all(
+      (await this.cases.read()).map(async ({ summary, projectPath, isUntouched }) => {
+        // One that nobody worked on was left when its project took over another.
+        const isFree = projectPath === undefined ? !isUntouched : !(await isFolder(projectPath));
+        return isFree ? { ...summary, isFree } : summary;
+      }),
+    );
   }
 
   /** The case that works on this folder. One whose record is damaged is answered too, and fails when it is read. */
@@ -129,4 +135,9 @@ function endInterruptedWork(matter: Matter): void {
     run.finishedAt = now();
     run.error = '上次运行已中断，已完成的结果已保留，可重新运行。';
   }
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isDirectory() === true;
 }

@@ -1,7 +1,7 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { renameWorkspace } from '../../threads/workspaces.ts';
+import { addWorkspace, renameWorkspace } from '../../threads/workspaces.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
 
 test('A project has one case, which bears its name', async () => {
@@ -24,6 +24,29 @@ test('A case can take over a project that is still empty, and no other', async (
   await legal.syncFiles(created.id);
   const other = await legal.create({ name: '另案', position: '原告', objective: '收回租金' });
   await expect(legal.linkProject('case', other.id)).rejects.toThrow('当前项目已有案件材料，请建立新项目后关联');
+});
+
+test('A folder that was renamed gets its case back, though its papers are registered by then', async () => {
+  const { legal, application, folder, write } = await openCaseSide();
+  const renamed = `${folder}（一审）`;
+  const { id } = await legal.create({ name: '旧案', position: '原告', objective: '收回租金' });
+  await legal.linkProject('case', id);
+  await write('projects/张某诉王某/借条.txt', '今借到五万元。');
+  const before = await legal.syncFiles(id);
+  await mkdir(renamed);
+  await addWorkspace(application, renamed);
+  const project = application.state.workspaces.find(({ path }) => path === renamed)!.id;
+  await expect(legal.linkProject(project, id)).rejects.toThrow('此案件已关联其他项目');
+  await rename(folder, renamed);
+  const empty = await legal.project(project);
+  expect((await legal.syncFiles(empty.id)).files).toHaveLength(1);
+  expect((await legal.list()).filter(({ isFree }) => isFree).map((one) => one.id)).toEqual([id]);
+  await legal.linkProject(project, id);
+  const { files } = await legal.syncFiles(id);
+  expect(files!.map(({ versions, missing }) => [versions, missing])).toEqual([[before.files![0]!.versions, undefined]]);
+  expect((await legal.project(project)).id).toBe(id);
+  // What the scan had found stays nobody's, and is offered to nobody.
+  expect((await legal.list()).filter(({ isFree }) => isFree)).toEqual([]);
 });
 
 test('The lawyer’s words about a case are kept as a whole or not at all', async () => {

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
-import type { Matter } from '../../../common/case.ts';
+import { isUntouched, type Matter } from '../../../common/case.ts';
+import { folderProblem } from '../files/available-path.ts';
 import { requireText } from '../record/required.ts';
 import type { CaseRequest, CaseSide } from '../owners/case-side.ts';
 import type { OwnerCaseContext } from '../owners/owner-context.ts';
@@ -21,13 +22,13 @@ export async function linkProject(
   const { name, path } = findWorkspace(side.application, workspaceId);
   const folder = resolve(path);
   const chosen = await store.get(matterId);
-  if (chosen.projectPath !== undefined && chosen.projectPath !== folder) throw new Error('此案件已关联其他项目');
+  // A folder that was renamed or moved leaves its case behind.
+  const isTaken = chosen.projectPath !== undefined && !(await folderProblem(chosen));
+  if (isTaken && chosen.projectPath !== folder) throw new Error('此案件已关联其他项目');
   const present = await caseOfProject(side, owner, workspaceId);
   if (present.id !== chosen.id) {
-    const { documents, facts, artifacts } = present;
-    if (documents.length + facts.length + artifacts.length > 0) {
-      throw new Error('当前项目已有案件材料，请建立新项目后关联');
-    }
+    const isWorkedOn = !isUntouched(present) || (await hasPlan(owner, present.id));
+    if (isWorkedOn) throw new Error('当前项目已有案件材料，请建立新项目后关联');
     // It stays as a case without a folder.
     await store.mutate(present.id, (matter) => delete matter.projectPath);
   }
@@ -37,6 +38,12 @@ export async function linkProject(
   });
   side.publish('onChanged', linked);
   return linked;
+}
+
+/** What a lawyer drew in the case's graph stands nowhere else. */
+async function hasPlan({ graph }: OwnerCaseContext, id: string): Promise<boolean> {
+  const { nodes = [] } = (await graph?.snapshot(id)) ?? {};
+  return nodes.some(({ kind }) => kind !== 'case' && kind !== 'material' && kind !== 'source');
 }
 
 interface ProjectDetails {
