@@ -149,7 +149,7 @@ export function NodeDetails(props: NodeDetailsProps) {
         <button
           type="button"
           className="button"
-          disabled={isLocked || review.status === 'confirmed'}
+          disabled={isLocked || (review.status === 'confirmed' && !node.needsReview)}
           onClick={props.onConfirm}
         >
           {l('确认复核', 'Mark reviewed')}

@@ -32,8 +32,11 @@ export async function saveWorkpaper(store: MatterStore, id: string, input: Workp
     if (input.id) {
       const item = matter.workpapers.find((item) => item.id === input.id);
       if (!item) throw new Error('事项不存在');
+      // Who changes what was confirmed has yet to confirm the new words.
+      const isEdited = item.text !== text || item.notes !== notes || String(item.sources) !== String(sources);
+      const isConfirmedAnew = status === 'confirmed' && item.status === 'confirmed' && isEdited;
       item.history.push({ text: item.text, notes: item.notes, status: item.status, at: now() });
-      Object.assign(item, content);
+      Object.assign(item, content, isConfirmedAnew && { status: 'open' });
     } else {
       matter.workpapers.push({ id: randomUUID(), ...content, history: [] });
     }

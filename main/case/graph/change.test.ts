@@ -232,6 +232,68 @@ function addFact(matter: Matter): void {
 
 const relate = (from: string) => ({ op: 'createRelation', kind: 'relatedTo', from, to: '起诉' }) as const;
 
+test('who has confirmed a result since its paper changed has seen the change', async () => {
+  const { id, change, graph, store, write, files } = await openGraphCase();
+  const isStale = async (...ids: string[]) =>
+    Promise.all(ids.map(async (nodeId) => Boolean((await graph.node(id, nodeId)).needsReview)));
+  await write('聊天.txt', '王某：下月一定付。');
+  await files.sync(id);
+  const passage = (await store.get(id)).documents[0]!.anchors[0]!.id;
+  const body = `被告曾承诺付款[[${passage}]]。`;
+  await change([
+    create('起诉状', 'artifact', { body }, id),
+    create('承诺', 'fact', { body: '承诺付款' }),
+    { op: 'createRelation', kind: 'basedOn', from: '承诺', to: '起诉状' },
+  ]);
+  expect(await isStale('起诉状', '承诺')).toEqual([false, false]);
+  await write('聊天.txt', '王某：下月一定付。\n张某：好。');
+  await files.sync(id);
+  expect(await isStale('起诉状', '承诺')).toEqual([true, true]);
+  await change([{ op: 'confirmNode', nodeId: '起诉状' }]);
+  expect(await isStale('起诉状', '承诺')).toEqual([false, false]);
+  await write('聊天.txt', '全部删去');
+  await files.sync(id);
+  expect(await isStale('起诉状', '承诺')).toEqual([true, true]);
+
+  // Taken out of the text, the paper is nothing that it rests on; put in again, it is.
+  const { documents } = await store.get(id);
+  await change([update('起诉状', { body: '被告曾承诺付款。' })]);
+  expect(await isStale('起诉状')).toEqual([false]);
+  await change([update('起诉状', { body })]);
+  expect(await isStale('起诉状')).toEqual([true]);
+  await change([update('起诉状', { body: `被告未付款[[${documents.at(-1)!.anchors[0]!.id}]]。` })]);
+  expect(await isStale('起诉状')).toEqual([false]);
+});
+
+test('a review that is taken back is gone from the record and the graph', async () => {
+  const { id, change, store, head, files } = await openGraphCase();
+  await change([create('起诉状', 'artifact', { body: '请付款。' }, id)]);
+  const reviews = async () => {
+    const { files: [file] = [], artifacts } = await store.get(id);
+    const isReviewed = file!.versions.at(-1)!.reviewedAt !== undefined;
+    return [isReviewed, artifacts.at(-1)!.status === 'reviewed', (await head('起诉状')).review.status === 'confirmed'];
+  };
+  await store.withActor(lawyer, () => files.review(id, { fileId: '起诉状' }, 'review'));
+  expect((await reviews()).filter((isReviewed, place) => place !== 1 && !isReviewed)).toEqual([]);
+  await change([update('起诉状', { notes: '利息待核' })]);
+  expect(await reviews()).toEqual([false, false, false]);
+  await change([{ op: 'confirmNode', nodeId: '起诉状' }]);
+  expect(await reviews()).toEqual([true, true, true]);
+
+  await store.withActor(lawyer, async () => {
+    await store.mutate(id, ({ facts }) =>
+      facts.push({ id: 'paid', text: '已付', kind: 'statement', sources: [], history: [] }),
+    );
+    const kindAfter = async (text: string) => {
+      const { facts } = await store.updateFact(id, 'paid', text, 'confirmed');
+      return [facts[0]!.kind, (await head('paid')).review.status];
+    };
+    expect(await kindAfter('已付')).toEqual(['confirmed', 'confirmed']);
+    expect(await kindAfter('已付清')).toEqual(['statement', 'pending']);
+    expect(await kindAfter('已付清')).toEqual(['confirmed', 'confirmed']);
+  });
+});
+
 test('the same command changes nothing twice, also after a restart', async () => {
   const open = await openGraph();
   const { id } = await open.store.create(newCase);

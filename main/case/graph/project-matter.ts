@@ -1,15 +1,18 @@
 import type { CaseFile, FactKind, FileVersion, Matter, WorkpaperRecord } from '../../../common/case.ts';
 import {
   type CaseGraphNode,
+  type CaseGraphRelation,
   type CaseGraphSnapshot,
   type CaseGraphState,
   provenanceKinds,
 } from '../../../common/graph-records.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
 import type { StoredCase } from '../../../case-graph-worker/messages.ts';
+import { citedIds } from '../documents/citations.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import { draftOf } from '../record/record-encoding.ts';
 import { agreeWithRecord } from './model/agree-with-record.ts';
+import { isCitationOfRecord } from './model/cite-passages.ts';
 import { requireValue } from './model/errors.ts';
 import { graphAt } from './model/graph-at.ts';
 import { findById } from './model/growing-lists.ts';
@@ -36,7 +39,7 @@ export async function projectMatter(
     .filter(({ node, was }) => was?.revision !== node.revision);
   // Before the results are written: those of the same change rest on it already.
   if (changed.some(({ node, was }) => isGround(node, was))) matter.revision += 1;
-  for (const { node, was } of changed) await projectNode(projection, node, was, sourcesOf(next, view, node.id));
+  for (const { node, was } of changed) await projectNode(projection, node, was, sourcesOf(next, view, node));
   matter.updatedAt = context.at;
   const projected = reuseUnchanged(previous, matter);
   return { matter: projected, graph: agreeWithRecord(old, next, projected, context, projection.renewed) };
@@ -53,15 +56,23 @@ function isGround({ kind, revision }: CaseGraphNode, was: CaseGraphNode | undefi
 }
 
 /** The passages that a node rests on, as its evidence names them. */
-function sourcesOf(graph: CaseGraphState, view: CaseGraphSnapshot, nodeId: string): string[] {
+function sourcesOf(
+  graph: CaseGraphState,
+  view: CaseGraphSnapshot,
+  { id: nodeId, kind, revision }: CaseGraphNode,
+): string[] {
+  // What the text of a result cites stands in the text, which may be another one now.
+  const isOfText = ({ id, to }: CaseGraphRelation) =>
+    kind === 'artifact' && isCitationOfRecord({ id: graph.caseId }, id, nodeId, to);
   const bases = relationsOf(view, 'from', nodeId).filter(
-    ({ kind, revision }) => provenanceKinds.has(kind) && !revision.archived,
+    (relation) => provenanceKinds.has(relation.kind) && !relation.revision.archived && !isOfText(relation),
   );
   const passages = bases.flatMap(({ to, revision }) => {
     const pinned = findById(graph.nodeRevisions, revision.targetRevisionId ?? '');
     return pinned?.data.anchorId ?? findById(view.nodes, to)?.revision.data.anchorId ?? [];
   });
-  return [...new Set(passages)];
+  const cited = kind === 'artifact' ? citedIds(revision.data.body ?? '') : [];
+  return [...new Set([...cited, ...passages])];
 }
 
 async function projectNode(
@@ -89,7 +100,8 @@ async function projectNode(
     case 'artifact':
       return projectArtifact(projection, node, was, sources);
     case 'material':
-      return restoreFile(projection, node);
+      await restoreFile(projection, node);
+      return projectReview(projection, node);
     case 'stage':
     case 'task':
     case 'source':
@@ -131,8 +143,8 @@ async function projectArtifact(
   was: CaseGraphNode | undefined,
   sources: string[],
 ): Promise<void> {
-  const { matter, context } = projection;
-  const { data, review } = node.revision;
+  const { matter } = projection;
+  const { data } = node.revision;
   const { file, version } = versionNamed(matter, node);
   const isGenerated = !file || version?.artifactId !== undefined;
   const old = was?.revision.data;
@@ -144,11 +156,27 @@ async function projectArtifact(
     return;
   }
   if (!isGenerated) await restoreFile(projection, node);
-  if (!version || review.status !== 'confirmed') return;
-  version.reviewedAt = context.at;
-  version.reviewedRevision = matter.revision;
+  projectReview(projection, node);
+}
+
+/** A version is reviewed as long as its node is: a review that was taken back in the graph is gone here, too. */
+function projectReview({ matter, context, renewed }: Projection, node: CaseGraphNode): void {
+  const { version } = versionNamed(matter, node);
+  const { review } = node.revision;
+  if (!version || renewed.has(node.id)) return;
   const artifact = matter.artifacts.find(({ id }) => id === version.artifactId);
-  if (artifact) Object.assign(artifact, { status: 'reviewed', reviewedAt: context.at });
+  if (review.status === 'confirmed') {
+    if (review.at === version.reviewedAt) return;
+    version.reviewedAt = context.at;
+    version.reviewedRevision = matter.revision;
+    if (artifact) Object.assign(artifact, { status: 'reviewed', reviewedAt: context.at });
+    return;
+  }
+  delete version.reviewedAt;
+  delete version.reviewedRevision;
+  if (!artifact) return;
+  artifact.status = 'draft';
+  delete artifact.reviewedAt;
 }
 
 /** The graph names an older version of a file that came from outside: its bytes come back as the newest one. */

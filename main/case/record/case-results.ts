@@ -21,9 +21,12 @@ export async function updateFact(
   return store.mutate(id, (matter) => {
     const fact = matter.facts.find((fact) => fact.id === factId);
     if (!fact) throw new Error('事实不存在');
+    // Who changes the words of a confirmed fact has yet to confirm the new ones.
+    const isConfirmedAnew = kind === 'confirmed' && fact.kind === 'confirmed' && text !== fact.text;
+    const before = fact.history.findLast((one) => one.kind !== 'confirmed')?.kind ?? 'inference';
     fact.history.push({ text: fact.text, kind: fact.kind, changedAt: now() });
     fact.text = requireText(text, '事实', 10_000);
-    fact.kind = kind;
+    fact.kind = isConfirmedAnew ? before : kind;
     matter.revision++;
   });
 }

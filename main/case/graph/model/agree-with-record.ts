@@ -1,6 +1,7 @@
 import type { Matter } from '../../../../common/case.ts';
 import type { CaseGraphState } from '../../../../common/graph-records.ts';
 import { addRelation } from './add-relation.ts';
+import { archiveDroppedCitations, citePassage } from './cite-passages.ts';
 import { headOf } from './current-node.ts';
 import { addNode, replaceNodeRevision, withoutEmpty } from './graph-draft.ts';
 import { findById } from './growing-lists.ts';
@@ -47,8 +48,18 @@ export function agreeWithRecord(
         { id: revisionId, nodeId: id, commit, at, actor, data: withoutEmpty(data), archived: false, review },
       );
     }
+    const citing = { before, state, draft, matter, context, seeds };
     for (const { id, kind, from, to } of seeds.relations.values()) {
-      if (isNew(to)) addRelation(draft, { id, kind, from, to }, context, { underArchived: true });
+      if (kind === 'cites' && concerned.has(from)) citePassage(citing, { id, from, to });
+      else if (isNew(to)) addRelation(draft, { id, kind, from, to }, context, { underArchived: true });
+    }
+    for (const id of renewed) archiveDroppedCitations(citing, id);
+    // Citations that only catch up with the record take no confirmation back.
+    for (const id of written) {
+      const { review } = headOf(state, id)!;
+      const revision = headOf(draft, id)!;
+      if (review.status === 'confirmed' && revision.review !== review)
+        replaceNodeRevision(draft, { ...revision, review });
     }
   });
 }

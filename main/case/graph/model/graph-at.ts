@@ -6,16 +6,15 @@ import {
   type GraphNode,
   type GraphRelation,
   type Milestone,
-  type NodeData,
   type NodeRevision,
-  provenanceKinds,
   type RelationRevision,
 } from '../../../../common/graph-records.ts';
 import { inTurns, type Steps } from '../../../../base/turn-taker.ts';
 import { computeProgress } from './compute-progress.ts';
 import { requireValue } from './errors.ts';
-import { alignList, findById, ListForm, ListIndex, ofKinds, positionById } from './growing-lists.ts';
+import { alignList, findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
+import { isSameFile, outdatedPassages, staleNodes, type View } from './stale-nodes.ts';
 
 const views = new WeakMap<CaseGraphState, Map<number, CaseGraphSnapshot>>();
 /** The current one, and those that a comparison looks at. */
@@ -59,14 +58,12 @@ function* prepareStepwise(state: CaseGraphState): Steps<void> {
   graphAt(state);
 }
 
-type View = Pick<CaseGraphSnapshot, 'nodes' | 'relations'>;
-
 function viewAt(state: CaseGraphState, commit: number): CaseGraphSnapshot {
   const isKnown = Number.isInteger(commit) && state.commits.some(({ number }) => number === commit);
   requireValue(isKnown, '该历史提交不存在；迁移前全案状态不可重建。');
   const { caseId, baselineAt, currentCommit } = state;
   const view = commit === currentCommit ? currentView(state) : historicalView(state, commit);
-  const stale = staleNodes(state, view);
+  const stale = staleNodes(state, view, commit);
   let { nodes } = view;
   if (stale.size > 0) {
     const marked = [...nodes];
@@ -143,76 +140,4 @@ function milestonesAt(
     if (head.id === nodeRevisionId || isSameVersion) add(current, nodeId, milestone);
   }
   return { milestones: Object.fromEntries(current), historicalMilestones: Object.fromEntries(historical) };
-}
-
-/** The nodes whose evidence isn't any more what it was when they were written, and all that rests on them. */
-function staleNodes(state: CaseGraphState, view: View): ReadonlySet<string> {
-  const { nodes, relations } = view;
-  const stale = new Set(outdatedPassages(nodes));
-  for (const { from, to, revision } of ofKinds(relations, ...provenanceKinds)) {
-    if (revision.archived) continue;
-    const target = findById(nodes, to)?.revision;
-    if (target && target.id === revision.targetRevisionId && !target.archived) continue;
-    const pinned = findById(state.nodeRevisions, revision.targetRevisionId ?? '');
-    if (!target || !pinned || target.archived || !isSameBasis(target.data, pinned.data)) stale.add(from);
-  }
-  // A set goes on with what is added on the way.
-  for (const id of stale) {
-    for (const { kind, from, revision } of relationsOf(view, 'to', id)) {
-      if (provenanceKinds.has(kind) && !revision.archived) stale.add(from);
-    }
-  }
-  return stale;
-}
-
-const lastPassages = new ListIndex<CaseGraphNode, { nodes: readonly CaseGraphNode[]; outdated: readonly string[] }>(
-  () => ({ nodes: [], outdated: [] }),
-  () => undefined,
-);
-
-/** The passages whose file has another version by now, with other contents. Most changes concern no file at all. */
-function outdatedPassages(nodes: readonly CaseGraphNode[]): readonly string[] {
-  const last = lastPassages.of(nodes);
-  const isNews = (node: CaseGraphNode, position: number) =>
-    node !== last.nodes[position] && (node.kind === 'source' || node.kind === 'material' || node.kind === 'artifact');
-  if (nodes.length < last.nodes.length || nodes.some(isNews)) last.outdated = findOutdatedPassages(nodes);
-  last.nodes = nodes;
-  return last.outdated;
-}
-
-function findOutdatedPassages(nodes: readonly CaseGraphNode[]): string[] {
-  const outdated: string[] = [];
-  let fileId: string | undefined;
-  let holder: NodeData | undefined;
-  for (const { id, revision } of ofKinds(nodes, 'source')) {
-    const { file } = revision.data;
-    if (!file) continue;
-    // Passages of one file follow each other.
-    if (file.fileId !== fileId) {
-      ({ fileId } = file);
-      holder = findById(nodes, fileId)?.revision.data;
-    }
-    if (holder?.file?.versionId !== file.versionId && !isSameDocument(revision.data, holder)) outdated.push(id);
-  }
-  return outdated;
-}
-
-function isSameDocument(passage: NodeData, holder: NodeData | undefined): boolean {
-  const { documentHash } = (passage.legacyData ?? {}) as { documentHash?: string };
-  const { document } = (holder?.legacyData ?? {}) as { document?: { hash?: string } };
-  return documentHash !== undefined && documentHash === document?.hash;
-}
-
-function isSameBasis(one: NodeData, other: NodeData): boolean {
-  return (
-    (one.body ?? one.title) === (other.body ?? other.title) &&
-    one.origin === other.origin &&
-    one.anchorId === other.anchorId &&
-    one.date === other.date &&
-    isSameFile(one, other)
-  );
-}
-
-function isSameFile(one: NodeData, other: NodeData | undefined): boolean {
-  return one.file?.fileId === other?.file?.fileId && one.file?.versionId === other?.file?.versionId;
 }

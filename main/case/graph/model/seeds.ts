@@ -1,4 +1,4 @@
-import type { Anchor, Matter } from '../../../../common/case.ts';
+import type { Anchor, FileVersion, Matter, WorkpaperRecord } from '../../../../common/case.ts';
 import type { GraphNodeKind, GraphRelationKind, NodeData, NodeReview } from '../../../../common/graph-records.ts';
 import { atOnce, type Steps } from '../../../../base/turn-taker.ts';
 import { citedIds } from '../../documents/citations.ts';
@@ -77,9 +77,19 @@ export function* writeStepwise(matter: Matter, items: readonly SeedItem[]): Step
   }
   // Only now is it known which version of a result is the current one.
   for (const { id, kind, current } of seeds.nodes.values()) {
-    if (kind === 'artifact') cite(seeds, matter, id, citedIds(current.data.body ?? ''));
+    if (kind === 'artifact') cite(seeds, matter, id, citedBy(current.data));
   }
   return seeds;
+}
+
+/** The passages that a node rests on, as the record says it. Not every version of a result has a text to cite them in. */
+export function citedBy({ body, legacyData }: SeedData): readonly string[] {
+  const { sources, version, workpaper } = (legacyData ?? {}) as {
+    sources?: readonly string[];
+    version?: FileVersion;
+    workpaper?: WorkpaperRecord;
+  };
+  return version?.sources ?? workpaper?.sources ?? sources ?? citedIds(body ?? '');
 }
 
 export const pending: NodeReview = { status: 'pending' };

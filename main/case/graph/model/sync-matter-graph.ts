@@ -15,13 +15,13 @@ import type {
 } from '../../../../common/graph-records.ts';
 import { atOnce, inTurns, type Steps } from '../../../../base/turn-taker.ts';
 import { addRelation } from './add-relation.ts';
-import { currentNode, headOf, relationHeadOf } from './current-node.ts';
+import { archiveDroppedCitations, type Citing, citePassage } from './cite-passages.ts';
+import { currentNode, headOf } from './current-node.ts';
 import { requireValue } from './errors.ts';
 import {
   addNode,
   appendAudit,
   appendNodeRevision,
-  appendRelationRevision,
   type GraphDraft,
   replaceNodeRevision,
   stateOf,
@@ -29,20 +29,10 @@ import {
 } from './graph-draft.ts';
 import { findById } from './growing-lists.ts';
 import { finishStepwise, nextCommit } from './one-change.ts';
-import { relationsOf } from './relations-of.ts';
 import { sameValue } from './same-value.ts';
 import { deliveryEvent } from './seed-from-matter.ts';
 import { seedItems } from './seed-items.ts';
-import {
-  baselineId,
-  type NodeSeed,
-  type RevisionSeed,
-  type SeedData,
-  seededRelationId,
-  type SeedItem,
-  type Seeds,
-  writeStepwise,
-} from './seeds.ts';
+import { type NodeSeed, type RevisionSeed, type SeedData, type SeedItem, writeStepwise } from './seeds.ts';
 import { trustedContext, type TrustedContext } from './trusted-context.ts';
 
 const reason = '同步案件材料、事实与成果的可信变更';
@@ -81,7 +71,7 @@ function* syncStepwise(
   const items = changedItems(state, matter, previous);
   if (items.length === 0) return state;
   const seeds = yield* writeStepwise(matter, items);
-  const sync: Sync = { state, draft: nextCommit(state), matter, context, seeds };
+  const sync: Citing = { before: state, state, draft: nextCommit(state), matter, context, seeds };
   const { draft } = sync;
 
   const touched = new Map<string, WrittenReview>();
@@ -91,7 +81,7 @@ function* syncStepwise(
   }
   yield;
   yield* addSeededRelations(sync, touched);
-  archiveDroppedCitations(sync, touched);
+  for (const nodeId of touched.keys()) archiveDroppedCitations(sync, nodeId);
   yield;
   addDeliveries(sync);
   for (const [nodeId, { review, isNew }] of touched) {
@@ -124,14 +114,6 @@ interface WrittenReview {
 }
 
 type Touched = ReadonlyMap<string, WrittenReview>;
-
-interface Sync {
-  readonly state: CaseGraphState;
-  readonly draft: GraphDraft;
-  readonly matter: Matter;
-  readonly context: TrustedContext;
-  readonly seeds: Seeds;
-}
 
 interface RecordItems {
   readonly items: readonly SeedItem[];
@@ -185,7 +167,7 @@ function hasNews(state: CaseGraphState, { id, kind, current }: NodeSeed): boolea
   return !sameValue(headOf(state, id)!.data.legacyData ?? {}, current.data.legacyData ?? {}, ignored);
 }
 
-function writeNode({ state, draft, context }: Sync, { id, kind, revisions, current }: NodeSeed): WrittenReview {
+function writeNode({ state, draft, context }: Citing, { id, kind, revisions, current }: NodeSeed): WrittenReview {
   const node = findById(state.nodes, id);
   if (!node) {
     const written = revisions.map((revision) => seededRevision(draft, revision, context));
@@ -198,10 +180,23 @@ function writeNode({ state, draft, context }: Sync, { id, kind, revisions, curre
   for (const revision of revisions) {
     if (!isSeen(state, revision)) draft.nodeRevisions.push(seededRevision(draft, revision, context));
   }
-  const keepsReview = sameValue(judged(old.data), judged(current.data), placesOfPassages);
-  const review = keepsReview ? keptReview(old.review, context) : reviewFor(current.review, old, context);
+  const isAsJudged = sameValue(judged(old.data), judged(current.data), placesOfPassages);
+  const known = isAsJudged ? old.review : reviewOfVersion(state, current);
+  const review = known ? keptReview(known, context) : reviewFor(current.review, old, context);
   appendNodeRevision(draft, id, mergedData(node.kind, old.data, current.data), context, { review });
-  return { review, isNew: !keepsReview };
+  return { review, isNew: !known };
+}
+
+/** An earlier version that counts again, since the newer one could not be written, was confirmed then or never. */
+function reviewOfVersion({ nodeRevisions }: CaseGraphState, seed: RevisionSeed): NodeReview | undefined {
+  const { nodeId, data, review: seeded } = seed;
+  if (seeded.status === 'pending' || !data.file) return undefined;
+  const isSame = ({ nodeId: id, data: { file }, review }: NodeRevision) =>
+    id === nodeId &&
+    file?.versionId === data.file!.versionId &&
+    review.status === 'confirmed' &&
+    review.at === seeded.at;
+  return nodeRevisions.findLast(isSame)?.review;
 }
 
 /** A version of a file that was made from the graph has a revision of another name there. */
@@ -277,38 +272,20 @@ function keptReview(review: NodeReview, { actor }: TrustedContext): NodeReview {
   return { ...review, legacy: true };
 }
 
-function* addSeededRelations({ state, draft, context, seeds }: Sync, touched: Touched): Steps<void> {
+function* addSeededRelations(sync: Citing, touched: Touched): Steps<void> {
+  const { state, draft, context, seeds } = sync;
   for (const [index, { id, kind, from, to }] of [...seeds.relations.values()].entries()) {
     if (index % stepLength === 0) yield;
     const isWanted = !findById(state.nodes, to) || (kind !== 'contains' && touched.has(from));
     if (!isWanted) continue;
-    if (!findById(state.relations, id)) addRelation(draft, { id, kind, from, to }, context, { underArchived: true });
-    else if (wasDroppedByRecord(state, id)) {
-      const { currentRevisionId } = currentNode(draft, to);
-      appendRelationRevision(draft, id, context, { archived: false, targetRevisionId: currentRevisionId });
+    if (kind === 'cites') citePassage(sync, { id, from, to });
+    else if (!findById(state.relations, id)) {
+      addRelation(draft, { id, kind, from, to }, context, { underArchived: true });
     }
   }
 }
 
-/** What somebody archived in the graph stays archived, whatever the record cites. */
-function wasDroppedByRecord(state: CaseGraphState, relationId: string): boolean {
-  const { archived, commit } = relationHeadOf(state, relationId)!;
-  const written = state.commits.findLast(({ number }) => number === commit);
-  return archived && written?.reason === reason && written.commandId === undefined;
-}
-
-function archiveDroppedCitations({ state, draft, matter, context, seeds }: Sync, touched: Touched): void {
-  for (const nodeId of touched.keys()) {
-    for (const { id, kind, to } of relationsOf(state, 'from', nodeId)) {
-      if (kind !== 'cites' || seeds.relations.has(id) || relationHeadOf(state, id)!.archived) continue;
-      // One that was drawn in the graph has an identifier of another kind.
-      const isSeeded = id === seededRelationId(matter, 'cites', nodeId, to, baselineId(matter, to));
-      if (isSeeded) appendRelationRevision(draft, id, context, { archived: true });
-    }
-  }
-}
-
-function addDeliveries({ state, draft, context, seeds }: Sync): void {
+function addDeliveries({ state, draft, context, seeds }: Citing): void {
   for (const delivery of seeds.deliveries) {
     if (state.audit.some(({ id }) => id === delivery.id)) continue;
     const { currentRevisionId, revision } = currentNode(draft, delivery.nodeId);
