@@ -81,7 +81,7 @@ const pageScript = (name: string, path: string) => ({
   build: {
     ...shared,
     sourcemap: false,
-    outDir: at('dist'),
+    outDir: at('build'),
     target: 'chrome130',
     rolldownOptions: {
       input: { [name]: at(path) },
@@ -93,6 +93,8 @@ const pageScript = (name: string, path: string) => ({
 export default defineConfig({
   root: at('renderer'),
   builder: {},
+  // Advice for whoever writes plugins, which a slow machine would show to everybody who starts the program.
+  build: { rolldownOptions: { checks: { pluginTimings: false } } },
   plugins: [pdfData(), applicationAhead()],
   worker: { rolldownOptions: { output: names } },
   environments: {
@@ -100,7 +102,7 @@ export default defineConfig({
       build: {
         ...shared,
         minify: true,
-        outDir: at('dist/renderer'),
+        outDir: at('build/renderer'),
         target: 'chrome130',
         modulePreload: { polyfill: false },
         // Nothing travels over a network here; what the first script may hold is tested.
@@ -116,7 +118,7 @@ export default defineConfig({
       consumer: 'server',
       build: {
         ...shared,
-        outDir: at('dist'),
+        outDir: at('build'),
         target: 'node20',
         rolldownOptions: {
           input: nodeEntries,

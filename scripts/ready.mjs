@@ -9,7 +9,7 @@ import './node-rule.cjs';
 import { findBrowser } from '../desktop-shell/src/find-browser.mjs';
 import { inTurn } from './in-turn.mjs';
 
-const root = resolve(import.meta.dirname ?? fileURLToPath(new URL('.', import.meta.url)), '..');
+export const root = resolve(import.meta.dirname ?? fileURLToPath(new URL('.', import.meta.url)), '..');
 const at = (/** @type {string} */ path) => join(root, path);
 const turn = at('.program/preparing');
 const sourceFolders = [
@@ -21,6 +21,7 @@ const sourceFolders = [
   'main',
   'renderer',
   'runtime-driver',
+  'resources',
 ];
 
 function stop(/** @type {string} */ sentence) {
@@ -74,11 +75,11 @@ function stateOfSources(/** @type {string} */ lock) {
     for (const entry of readdirSync(folder, { withFileTypes: true })) {
       const path = join(folder, entry.name);
       if (entry.isDirectory() && entry.name !== 'node_modules') walk(path);
-      else if (entry.isFile() && !/\.test\.tsx?$|\.tsbuildinfo$|\.md$/.test(entry.name)) add(path);
+      else if (entry.isFile() && !/\.test\.tsx?$|\.tsbuildinfo$|^README\.md$/.test(entry.name)) add(path);
     }
   };
   for (const folder of sourceFolders) if (existsSync(at(folder))) walk(at(folder));
-  add(at('vite.config.ts'));
+  for (const file of ['package.json', 'vite.config.ts']) add(at(file));
   return hash.digest('hex');
 }
 
@@ -94,12 +95,14 @@ function installBrowser() {
   );
 }
 
+/** Answers for what it was installed and built. */
 export function makeReady() {
   const lock = readFileSync(at('package-lock.json'), 'utf8');
   const installed = createHash('sha256').update(lock).update(`${process.platform} ${process.arch}`).digest('hex');
+  const built = stateOfSources(installed);
   const steps = [
     { stamp: at('node_modules/.installed'), state: installed, run: install },
-    { stamp: at('dist/.built'), state: stateOfSources(installed), run: build },
+    { stamp: at('build/.built'), state: built, run: build },
   ];
   // What is missing is looked for again once it is this command's turn: another one may have done it meanwhile.
   if (!steps.every(isDone)) {
@@ -107,6 +110,11 @@ export function makeReady() {
       for (const step of steps) if (!isDone(step)) perform(step);
     });
   }
+  findOrInstallBrowser();
+  return { installed, built };
+}
+
+function findOrInstallBrowser() {
   if (findBrowser()) return;
   const setting = process.env['CORVELANE_BROWSER'];
   if (setting) stop(`CORVELANE_BROWSER names no program that can be started: ${setting}`);

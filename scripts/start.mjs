@@ -1,7 +1,10 @@
-import { makeReady } from './ready.mjs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { takeProgramCopy } from './program-copy.mjs';
+import { makeReady, root } from './ready.mjs';
 
-makeReady();
+const copy = takeProgramCopy(root, makeReady());
 // In place of the built-in address: who starts from the sources connects models, unless the settings name a service.
 process.env['CORVELANE_DEFAULT_SERVICE_URL'] ??= '';
 // In this same process: starting another one would delay the window.
-await import(new URL('../dist/main.js', import.meta.url).href);
+await import(pathToFileURL(join(copy, 'build', 'main.js')).href);

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 
-const built = async (name: string) => readFile(new URL(`../dist/renderer/${name}`, import.meta.url), 'utf8');
+const built = async (name: string) => readFile(new URL(`../build/renderer/${name}`, import.meta.url), 'utf8');
 
 test('a window waits for the script of its threads alone', async () => {
   const html = await built('index.html');

@@ -3,7 +3,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { lockInstance } from './instance-lock.ts';
+import { type InstanceLock, lockInstance } from './instance-lock.ts';
 
 let folder: string;
 beforeEach(async () => (folder = await mkdtemp(join(tmpdir(), 'lock-test-'))));
@@ -21,18 +21,23 @@ async function leaveStaleSocket() {
 test('of many that start at once beside a killed one, exactly one wins and hears of the others', async () => {
   await leaveStaleSocket();
   const onSecondInstance = vi.fn();
-  const locks = await Promise.all(Array.from({ length: 12 }, () => lockInstance(folder, onSecondInstance)));
-  expect(locks.filter((lock) => lock !== undefined)).toHaveLength(1);
+  const start = () => lockInstance(folder, { build: 'this build', onSecondInstance });
+  const instances = await Promise.all(Array.from({ length: 12 }, start));
+  const locks = instances.filter((instance) => 'release' in instance);
+  expect(locks).toHaveLength(1);
   await vi.waitFor(() => expect(onSecondInstance).toHaveBeenCalledTimes(11));
-  locks.forEach((lock) => lock?.release());
+  const others = instances.filter((instance) => 'runningBuild' in instance);
+  expect(new Set(others.map(({ runningBuild }) => runningBuild))).toEqual(new Set(['this build']));
+  locks.forEach((lock) => lock.release());
 });
 
 test('a successor waits until its predecessor has ended', async () => {
   const onSecondInstance = vi.fn();
-  const first = await lockInstance(folder, onSecondInstance);
-  const second = lockInstance(folder, () => undefined, 10_000);
-  setTimeout(() => first?.release(), 200);
-  expect(await second).toBeDefined();
+  const instance = { build: '', onSecondInstance };
+  const first = (await lockInstance(folder, instance)) as InstanceLock;
+  const second = lockInstance(folder, instance, 10_000);
+  setTimeout(() => first.release(), 200);
+  const lock = (await second) as InstanceLock;
+  lock.release();
   expect(onSecondInstance).not.toHaveBeenCalled();
-  (await second)?.release();
 });

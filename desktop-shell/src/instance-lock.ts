@@ -8,6 +8,18 @@ export interface InstanceLock {
   release(): void;
 }
 
+/** Another process holds the lock. */
+export interface RunningInstance {
+  /** Which build it is, as it says itself; empty when it says nothing. */
+  runningBuild: string;
+}
+
+interface Instance {
+  /** Told to whoever comes second. */
+  build: string;
+  onSecondInstance: () => void;
+}
+
 /** A socket's path holds about a hundred characters, a user's folder more; Windows has names instead of paths. */
 function lockAddress(folder: string): string {
   const path = join(folder, 'instance.sock');
@@ -18,19 +30,29 @@ function lockAddress(folder: string): string {
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-/** Tells the running instance that the program was started again; false when none listens. */
-function greet(address: string): Promise<boolean> {
+/** Tells the running instance that the program was started again. Answers which build runs; nothing when none listens. */
+function greet(address: string): Promise<string | undefined> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => socket.end('open', () => resolve(true)));
-    socket.on('error', () => resolve(false));
+    let build: string | undefined;
+    const socket = connect(address, () => {
+      build = '';
+      socket.end('open');
+    });
+    socket.on('data', (text) => (build += String(text)));
+    // One that is busy has heard it all the same.
+    socket.setTimeout(2000, () => socket.destroy());
+    socket.on('error', () => undefined).on('close', () => resolve(build));
   });
 }
 
-function listen(address: string, onGreeting: () => void): Promise<Server | undefined> {
+function listen(address: string, { build, onSecondInstance }: Instance): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => undefined);
-      socket.on('data', onGreeting);
+      socket.on('data', () => {
+        onSecondInstance();
+        socket.end(build);
+      });
     });
     server.on('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
@@ -43,14 +65,13 @@ function listen(address: string, onGreeting: () => void): Promise<Server | undef
 }
 
 /**
- * Makes this process the only one that works with the folder. Nothing when another one does already, which is then told.
- * With `patience` it waits that long for the other one to end instead.
+ * Makes this process the only one that works with the folder. When another one does already, that one is told. With `patience` it waits that long for the other one to end instead.
  */
 export async function lockInstance(
   folder: string,
-  onSecondInstance: () => void,
+  instance: Instance,
   patience = 0,
-): Promise<InstanceLock | undefined> {
+): Promise<InstanceLock | RunningInstance> {
   const address = lockAddress(folder);
   const claim = `${address}.claim`;
   const deadline = Date.now() + patience;
@@ -58,12 +79,11 @@ export async function lockInstance(
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (;;) {
     if (patience === 0 || Date.now() > deadline) {
-      if (await greet(address)) return undefined;
+      const runningBuild = await greet(address);
+      if (runningBuild !== undefined) return { runningBuild };
     }
     const server =
-      process.platform === 'win32'
-        ? await listen(address, onSecondInstance)
-        : await takeOver(address, claim, onSecondInstance);
+      process.platform === 'win32' ? await listen(address, instance) : await takeOver(address, claim, instance);
     if (server) {
       return {
         release() {
@@ -79,7 +99,7 @@ export async function lockInstance(
  * A killed process leaves its socket behind. Only one process at a time may remove it: two that do so side by side would
  * both believe that they are the first.
  */
-async function takeOver(address: string, claim: string, onGreeting: () => void): Promise<Server | undefined> {
+async function takeOver(address: string, claim: string, instance: Instance): Promise<Server | undefined> {
   try {
     mkdirSync(claim);
   } catch (error) {
@@ -89,10 +109,10 @@ async function takeOver(address: string, claim: string, onGreeting: () => void):
     return undefined;
   }
   try {
-    const server = await listen(address, onGreeting);
+    const server = await listen(address, instance);
     if (server || (await isAlive(address))) return server;
     rmSync(address, { force: true });
-    return await listen(address, onGreeting);
+    return await listen(address, instance);
   } finally {
     rmdirSync(claim);
   }

@@ -21,7 +21,7 @@ const pageHtml = `<!doctype html><title>Test</title>
 <textarea id="field"></textarea><input type="file" id="file"><iframe srcdoc="<p>frame"></iframe>`;
 
 /** `npm test` has built it. */
-const built = (name: string) => readFile(new URL(`../../dist/${name}.js`, import.meta.url), 'utf8');
+const built = (name: string) => readFile(new URL(`../../build/${name}.js`, import.meta.url), 'utf8');
 
 const eventually = { timeout: 30_000 };
 const exit = vi.spyOn(process, 'exit');

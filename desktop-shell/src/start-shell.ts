@@ -36,12 +36,16 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     browserLost: [message: string];
     systemTheme: [];
   }>();
-  const lock = await lockInstance(
+  const instance = await lockInstance(
     options.userDataDir,
-    // Whoever starts the program while it ends wants to see it again.
-    () => (ending ? (relaunching = true) : events.emit('secondInstance')),
+    {
+      build: options.build ?? '',
+      // Whoever starts the program while it ends wants to see it again.
+      onSecondInstance: () => (ending ? (relaunching = true) : events.emit('secondInstance')),
+    },
     isSuccessor ? successorPatience : 0,
   );
+  const lock = 'release' in instance ? instance : undefined;
 
   let windows: readonly ApplicationWindow[] = [];
   const handlers = createPageHandlers();
@@ -320,7 +324,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
 
     showNotification: createNotifications(async () => (await running()).pages.openHidden(`${origin}${emptyPath}`)),
   };
-  return { shell, isFirstInstance: lock !== undefined };
+  return { shell, ...('release' in instance ? {} : instance) };
 }
 
 function hasDisplay(): boolean {

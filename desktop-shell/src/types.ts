@@ -6,6 +6,8 @@
 export interface ShellOptions {
   applicationName: string;
   userDataDir: string;
+  /** Tells one build of the program from another. */
+  build?: string;
   /** The built page: the folder that is served at the application's fixed address, its entry being index.html. */
   pageFolder: string;
   /** The built scripts of this layer's own: `window-page/window-script.ts` and `dialogs/page/dialog-script.ts`. */
@@ -257,8 +259,11 @@ export type StartService = (file: string, options?: ServiceOptions) => ServicePr
 
 export interface StartedShell {
   shell: Shell;
-  /** False when another instance runs already; it has been told, and this process should end. */
-  isFirstInstance: boolean;
+  /**
+   * Set when another instance runs already: the `build` that it was started with, or nothing where it named none. It has
+   * been told, and this process should end.
+   */
+  runningBuild?: string;
 }
 
 export type StartShell = (options: ShellOptions) => Promise<StartedShell>;

@@ -18,6 +18,8 @@ export interface Launch {
   /** The language of the shell layer's own dialogs. */
   language: () => AppLanguage;
   shell: Promise<StartedShell>;
+  /** Another one for each build. */
+  build: string;
 }
 
 /**
@@ -29,11 +31,13 @@ export function launchShell(): Launch {
   if (searchPath.changed) process.env['PATH'] = searchPath.path;
   const userDataDir = process.env['CORVELANE_USER_DATA_DIR']?.trim() || defaultUserDataDir();
   const defaultLanguage = initialLanguage();
-  const settled = { userDataDir, defaultLanguage, language: () => defaultLanguage };
+  const build = existsSync(built('.built')) ? readFileSync(built('.built'), 'utf8') : '';
+  const settled = { userDataDir, defaultLanguage, build, language: () => defaultLanguage };
   const script = (name: string) => readFileSync(built(`${name}.js`), 'utf8');
   const shell = startShell({
     applicationName: 'Corvelane',
     userDataDir,
+    build,
     pageFolder: built('renderer'),
     windowScript: script('shell-window'),
     dialogScript: script('shell-dialog'),

@@ -58,8 +58,13 @@ const UNTIL_DRAWN_MS = 1000;
 
 /** Brings everything to life behind the shell layer, which starts its browser meanwhile. */
 export async function startApplication(launch: Launch): Promise<void> {
-  const { shell, isFirstInstance } = await launch.shell;
-  if (!isFirstInstance) {
+  const { shell, runningBuild } = await launch.shell;
+  if (runningBuild !== undefined) {
+    if (runningBuild !== launch.build) {
+      console.log(
+        'An earlier version of Corvelane is still running, and stays as it is until you close it. Start Corvelane again then to use the new one.',
+      );
+    }
     shell.exit(0);
     return;
   }

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { Browser, Frame, Page } from 'puppeteer-core';
 import { attachToWindows, openDialog, windowPages } from '../../desktop-shell/src/testing/attach.ts';
 
-const program = fileURLToPath(new URL('../../dist/main.js', import.meta.url));
+const program = fileURLToPath(new URL('../../build/main.js', import.meta.url));
 const hookServer = new URL('hook-server.mjs', import.meta.url).href;
 /** For everything that a test waits for: it asks again and again, so only a failure takes this long. */
 export const patience = { timeout: 60_000, interval: 20 };

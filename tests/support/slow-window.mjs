@@ -31,7 +31,7 @@ if (slow === 'script') {
   fs.readFileSync = /** @type {any} */ (
     (/** @type {any} */ path, /** @type {any} */ ...rest) => {
       const text = readFileSync(path, ...rest);
-      return /dist.bridge\.js$/.test(String(path)) ? lateBridge(String(text)) : text;
+      return /build.bridge\.js$/.test(String(path)) ? lateBridge(String(text)) : text;
     }
   );
 }
