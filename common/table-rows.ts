@@ -5,26 +5,29 @@ import type { Anchor } from './case.ts';
  * found and quoted as one line.
  */
 
-/** The passages of the row that this one stands in, or itself alone. */
-export function rowOf(anchors: readonly Anchor[], anchor: Anchor): readonly Anchor[] {
-  const { cell, ordinal } = anchor;
-  if (!cell) return [anchor];
-  const isBeside = (one: Anchor | undefined) => one?.cell?.row === cell.row;
-  let start = ordinal - 1;
-  let end = ordinal;
+type Passage = Pick<Anchor, 'text' | 'cell'>;
+
+/** The passages of the row that the one at this place stands in, or that one alone. */
+export function rowOf<One extends Passage>(anchors: readonly One[], index: number): readonly One[] {
+  const alone = anchors.slice(index, index + 1);
+  const cell = alone[0]?.cell;
+  if (!cell) return alone;
+  const isBeside = (one: One | undefined) => one?.cell?.row === cell.row;
+  let start = index;
+  let end = index + 1;
   while (isBeside(anchors[start - 1])) start--;
   while (isBeside(anchors[end])) end++;
   const row = anchors.slice(start, end);
   const isTable = row.some((one) => one.cell!.column !== cell.column);
   // Some contracts stand in a table as a whole: there each paragraph is a passage to be cited.
-  return isTable && row.reduce((length, { text }) => length + text.length, 0) <= longestRow ? row : [anchor];
+  return isTable && row.reduce((length, { text }) => length + text.length, 0) <= longestRow ? row : alone;
 }
 
 const longestRow = 1500;
 
 /** The passages as one line. An empty cell has no passage, and keeps its place. */
-export function rowText(row: readonly Anchor[]): string {
-  if (row.length === 1) return row[0]!.text;
+export function rowText(row: readonly Passage[]): string {
+  if (row.length < 2) return row[0]?.text ?? '';
   const cells: string[] = [];
   for (const { text, cell } of row) {
     const before = cells[cell!.column - 1];

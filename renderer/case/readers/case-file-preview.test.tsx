@@ -5,7 +5,7 @@ import { show } from '../../testing/show.tsx';
 import { CaseFilePreview, type CaseFilePreviewProps } from './case-file-preview.tsx';
 import { paragraph as p, run, wordFile } from './preview/testing.ts';
 
-type Cited = { text: string; label?: string };
+type Cited = { text: string; label?: string; cell?: { row: number; column: number } };
 
 function showFile(format: string, data: string, more: Partial<CaseFilePreviewProps> = {}, anchors: Cited[] = []) {
   const reports = {
@@ -15,7 +15,7 @@ function showFile(format: string, data: string, more: Partial<CaseFilePreviewPro
     onActivate: vi.fn(),
     onAnchorMissing: vi.fn(),
   };
-  const passages = anchors.map(({ text, label = '' }) => ({ text, label }));
+  const passages = anchors.map(({ label = '', ...anchor }) => ({ ...anchor, label }));
   const preview = (props: Partial<CaseFilePreviewProps>) => (
     <div className="reader" style={{ width: 700, height: 500 }}>
       <CaseFilePreview
@@ -113,6 +113,19 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
     [{ text: '前言' }, { text: '出租人李燕债权已转让。' }],
     2,
     [1],
+  ],
+  [
+    'the row of a sum, which says nothing alone',
+    `${p('5,000')}<w:tbl><w:tr><w:tc>${p('3月')}</w:tc><w:tc>${p('')}</w:tc><w:tc>${p('5,000')}</w:tc></w:tr>` +
+      `<w:tr><w:tc>${p('4月')}</w:tc></w:tr></w:tbl>`,
+    [
+      { text: '5,000' },
+      { text: '3月', cell: { row: 1, column: 1 } },
+      { text: '5,000', cell: { row: 1, column: 3 } },
+      { text: '4月', cell: { row: 2, column: 1 } },
+    ],
+    3,
+    [1, 3],
   ],
   [
     'a cell of a form, behind a row that was deleted',

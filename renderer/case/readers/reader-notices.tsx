@@ -1,4 +1,5 @@
-import type { Matter } from '../../../common/case.ts';
+import type { Anchor, Matter } from '../../../common/case.ts';
+import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';
@@ -20,6 +21,11 @@ interface ReaderNoticesProps {
   onLatest: () => void;
   /** Reads the file's text again. */
   onRetry: () => void;
+}
+
+/** Of a table, the whole row: a sum alone says nothing. */
+function quotedText({ id, ordinal, text }: Anchor, anchors: readonly Anchor[] = []): string {
+  return anchors[ordinal - 1]?.id === id ? rowText(rowOf(anchors, ordinal - 1)) : text;
 }
 
 /** What a reader has to know before relying on the version below. */
@@ -91,7 +97,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
               {versionNumber(file, version?.id)}
             </span>
           </summary>
-          <blockquote className="cited-text">{source.text}</blockquote>
+          <blockquote className="cited-text">{quotedText(source, document?.anchors)}</blockquote>
         </details>
       )}
       {document?.error && (

@@ -18,10 +18,9 @@ export function linesOf(anchors: readonly Anchor[]): readonly PassageLine[] {
   if (!lines) {
     const made: PassageLine[] = [];
     for (let index = 0; index < anchors.length;) {
-      const anchor = anchors[index]!;
-      const row = rowOf(anchors, anchor);
+      const row = rowOf(anchors, index);
       index += row.length;
-      made.push({ anchor, last: row.at(-1)!.ordinal, text: rowText(row) });
+      made.push({ anchor: row[0]!, last: row.at(-1)!.ordinal, text: rowText(row) });
     }
     known.set(anchors, (lines = made));
   }

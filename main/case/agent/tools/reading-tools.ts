@@ -106,7 +106,7 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
     const passage = findPassage(matter, passageMeantBy(matter, sourceId));
     if (!passage) throw new Error('来源不属于当前案件');
     const { document, anchor } = passage;
-    const text = rowText(rowOf(document.anchors, anchor));
+    const text = rowText(rowOf(document.anchors, anchor.ordinal - 1));
     return jsonResult({
       ...withWindow({ ...anchor, text }, 'text', offset),
       name: document.name,

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { rowOf } from '../../../../common/table-rows.ts';
 import { useI18n } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
@@ -151,7 +152,7 @@ export function WordPreview({
   );
 }
 
-/** Marks the passage and no other; answers where it begins. */
+/** Marks the passage and no other, of a table its whole row; answers where it begins. */
 function markPassage(
   paragraphs: readonly DrawnParagraph[],
   { document: { anchors } }: PreviewedFile,
@@ -163,13 +164,14 @@ function markPassage(
   const kind = cited ? kindOf(cited.label) : 'text';
   const candidates = paragraphs.filter((paragraph) => paragraph.kind === kind);
   const passages = cited ? (anchors ?? []).filter(({ label }) => kindOf(label) === kind) : [{ text }];
-  const place = findPlace(
-    candidates.map((candidate) => candidate.text),
-    passages.map((one) => comparable(one.text)),
-    cited ? passages.indexOf(cited) : 0,
+  const drawn = candidates.map((candidate) => candidate.text);
+  const texts = passages.map((one) => comparable(one.text));
+  const row: readonly unknown[] = cited ? rowOf(anchors ?? [], ordinal! - 1) : passages;
+  const [first, last] = [row[0], row.at(-1)].map((one) =>
+    findPlace(drawn, texts, (passages as readonly unknown[]).indexOf(one)),
   );
-  if (!place) return undefined;
-  const marked = candidates.slice(place.first, place.last + 1).filter((candidate) => candidate.text !== '');
+  if (!first || !last) return undefined;
+  const marked = candidates.slice(first.first, last.last + 1).filter((candidate) => candidate.text !== '');
   for (const { element } of marked) element.setAttribute('data-citation', 'true');
   return marked[0]?.element;
 }
