@@ -1,7 +1,16 @@
-import { executionPolicy } from '../../../common/case.ts';
-import { currentDocuments } from '../agent/current-documents.ts';
+import { join, posix } from 'node:path';
+import { executionPolicy, type Matter } from '../../../common/case.ts';
+import { resolveCorvelaneHome } from '../../../runtime-driver/src/config.ts';
+import { newestResults } from '../record/case-results.ts';
+import { type CurrentDocument, currentDocuments } from '../agent/current-documents.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
-import { CASE_CONTEXT_LABEL, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../agent/policy/instructions.ts';
+import {
+  CASE_CONTEXT_LABEL,
+  CASE_RULES,
+  EXECUTION_INSTRUCTIONS,
+  LEGAL_SYSTEM,
+  SAVE_OR_ANSWER,
+} from '../agent/policy/instructions.ts';
 import { graphCapabilityContext } from '../agent/tools/graph-capability.ts';
 import type { GraphView } from './graph-view.ts';
 
@@ -25,6 +34,7 @@ export function promptWithCase(
   const { name, parties, position, objective } = snapshot;
   const documents = currentDocuments(snapshot);
   const earlier = documents.length - mostDocuments;
+  const recorded = recordedFacts(snapshot);
   const facts = snapshot.facts.filter(({ kind, history }) => kind === 'confirmed' || history.length > 0);
   const state = {
     executionPolicy: executionPolicy(snapshot),
@@ -34,19 +44,49 @@ export function promptWithCase(
     objective,
     graph: graphView?.description ?? graphCapabilityContext(false),
     // What can be searched, and what can't be read: a version that was replaced would be a second document.
-    documents: documents.slice(-mostDocuments).map(({ document, name, category }) => ({
-      name,
-      status: document.status,
-      category,
-    })),
+    documents: documents.slice(-mostDocuments).map((paper) => describe(paper, recorded)),
     earlierDocuments:
       earlier > 0
         ? `另有 ${earlier} 份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出。`
         : undefined,
     facts: facts.slice(-mostFacts),
-    artifacts: snapshot.artifacts.slice(-mostArtifacts).map(({ id, kind, title }) => ({ id, kind, title })),
+    artifacts: newestResults(snapshot)
+      .slice(-mostArtifacts)
+      .map(({ id, kind, title }) => ({ id, kind, title })),
     folderNotice: notice,
     otherFiles: otherFiles?.length ? otherFiles.slice(0, mostOtherFiles) : undefined,
   };
-  return `${systemPrompt}\n\n${LEGAL_SYSTEM}\n${EXECUTION_INSTRUCTIONS}\n${CASE_CONTEXT_LABEL}\n${JSON.stringify(state)}`;
+  return `${systemPrompt}\n\n${rules.join('\n')}\n${CASE_CONTEXT_LABEL}\n${JSON.stringify(state)}`;
+}
+
+const rules = [LEGAL_SYSTEM, SAVE_OR_ANSWER, CASE_RULES, placeOfSkills(), EXECUTION_INSTRUCTIONS];
+
+/** Without it a new skill ends up among the case's papers, where nobody finds it again. */
+function placeOfSkills(): string {
+  const place = join(resolveCorvelaneHome(), 'skills');
+  return `律师要新建或修改技能时，写成 ${place} 下的“<技能名>/SKILL.md”，开头是 name 和 description；只用于本项目的，放在案件文件夹的 .corvelane/skills 下。技能不是案件材料，也不用 save_result 保存。`;
+}
+
+function describe({ document, file, name, category, copies }: CurrentDocument, recorded: ReadonlyMap<string, number>) {
+  const folder = posix.dirname(file?.relativePath ?? '.');
+  return {
+    name,
+    fileId: file?.id,
+    ...(folder !== '.' && { folder }),
+    status: document.status,
+    error: document.error,
+    category,
+    recordedFacts: recorded.get(document.id),
+    ...(copies.length > 0 && { copies }),
+  };
+}
+
+/** How many facts on record rest on each document, by its id. */
+function recordedFacts({ facts }: Matter): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const { sources } of facts) {
+    const documents = new Set(sources.map((id) => id.slice(0, id.lastIndexOf('-'))));
+    for (const id of documents) counts.set(id, (counts.get(id) ?? 0) + 1);
+  }
+  return counts;
 }

@@ -108,9 +108,10 @@ test('A prompt tells of each file once, whatever it went through, and of what no
     folderNotice: string;
   };
   expect(state.otherFiles).toEqual(['证言.rtf']);
+  const fileId = expect.any(String);
   expect(state.documents).toEqual([
-    { name: '坏.docx', status: 'failed', category: 'evidence' },
-    { name: '意见.txt', status: 'ready', category: 'evidence' },
+    { name: '坏.docx', fileId, status: 'failed', error: expect.stringContaining('已损坏'), category: 'evidence' },
+    { name: '意见.txt', fileId, status: 'ready', category: 'evidence' },
   ]);
   expect(state.folderNotice).toContain('录像.pdf');
   // The lawyer is told once, not at every question.

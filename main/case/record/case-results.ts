@@ -60,6 +60,11 @@ export async function saveArtifact(
   });
 }
 
+/** The last version of each result. An older one, continued, would become a second paper. */
+export function newestResults({ artifacts }: Pick<Matter, 'artifacts'>): ArtifactRecord[] {
+  return [...new Map(artifacts.map((artifact) => [artifact.fileId ?? artifact.id, artifact])).values()];
+}
+
 /** The identity that all versions of a result share. */
 export function artifactRootIdentity(matter: Matter, artifact: ArtifactRecord): string {
   const visited = new Set<ArtifactRecord>();

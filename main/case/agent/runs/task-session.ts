@@ -4,7 +4,7 @@ import { executionPolicy } from '../../../../common/case.ts';
 import { nativeCaseToolNames } from '../../../../common/case-tools.ts';
 import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
-import { EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
+import { CASE_RULES, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
 import { graphCapabilityContext } from '../tools/graph-capability.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 
@@ -40,6 +40,7 @@ export async function createSession(
 function withCaseRules(systemPrompt: string, matter: Matter, hasGraph: boolean): string {
   return [
     systemPrompt,
+    CASE_RULES,
     EXECUTION_INSTRUCTIONS,
     `宿主当前的执行策略：${JSON.stringify(executionPolicy(matter))}`,
     `办理图当前能力：${JSON.stringify(graphCapabilityContext(hasGraph))}`,

@@ -31,11 +31,7 @@ export function createCaseTools(
     saveWorkpaperTool,
   ];
   return [
-    // The graph's tools come and go with the case, after the prompt was made: they have no line in it.
-    ...tools.map((tool) => ({
-      ...behindGate(tool, getContext, cancelled),
-      promptSnippet: `${tool.name}: ${tool.label}`,
-    })),
+    ...tools.map((tool) => behindGate(tool, getContext, cancelled)),
     ...(includeGraphTools ? createGraphTools(getContext, cancelled) : []),
   ];
 }
