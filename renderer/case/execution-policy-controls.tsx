@@ -1,19 +1,26 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { type ExecutionPolicy, executionPolicy, type Matter } from '../../common/case.ts';
+import { getSelectedSession } from '../../common/state.ts';
+import { useAppState } from '../ui/app-state.tsx';
 import { useLabels } from '../ui/i18n.tsx';
 
 interface ExecutionPolicyControlsProps {
   matter: Matter;
   /** The case as it is after a change made here. */
   onMatter: (matter: Matter) => void;
+  /** A stage was released, and the lawyer's next message goes on with it. */
+  onReleased: () => void;
 }
 
 type Choices = Pick<ExecutionPolicy, 'mode' | 'commandPermission'>;
 
 /** How the agent may work on this case. It holds for every thread of the project. */
-export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyControlsProps) {
+export function ExecutionPolicyControls({ matter, onMatter, onReleased }: ExecutionPolicyControlsProps) {
   const { l } = useLabels();
   const { mode, commandPermission, pendingStage } = executionPolicy(matter);
+  const [released, setReleased] = useState<{ caseId: string; title: string }>();
+  const isWorking = useAppState((state) => getSelectedSession(state)?.status === 'running');
+  if (released && isWorking) setReleased(undefined);
   const shownCase = useRef('');
   const [status, setStatus] = useState({ caseId: matter.id, busy: false, error: '' });
   const { busy, error } = status.caseId === matter.id ? status : { busy: false, error: '' };
@@ -25,7 +32,7 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
     };
   }, [matter.id]);
 
-  const ask = async (request: Promise<Matter> | undefined, failure: string) => {
+  const ask = async (request: Promise<Matter> | undefined, failure: string, finish = () => undefined as void) => {
     const caseId = matter.id;
     // Another case may be shown when the answer comes.
     const whileShown = (act: () => void) => {
@@ -36,6 +43,7 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
       const answered = await request;
       whileShown(() => answered && onMatter(answered));
       whileShown(() => setStatus({ caseId, busy: false, error: '' }));
+      whileShown(finish);
     } catch (reason) {
       const message = (reason instanceof Error && reason.message) || failure;
       whileShown(() => setStatus({ caseId, busy: false, error: message }));
@@ -43,6 +51,12 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
   };
   const change = (changed: Partial<Choices>) =>
     ask(window.legalApp?.setExecutionPolicy(matter.id, { mode, commandPermission, ...changed }), '执行策略保存失败');
+
+  const release = ({ id, title }: NonNullable<ExecutionPolicy['pendingStage']>) =>
+    ask(window.legalApp?.approveExecutionStage(matter.id, id), '阶段放行失败', () => {
+      setReleased({ caseId: matter.id, title });
+      onReleased();
+    });
 
   return (
     <>
@@ -80,12 +94,7 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
         <span className="banner" role="status">
           {l('待确认阶段：', 'Stage confirmation required: ')}
           {pendingStage.title}{' '}
-          <button
-            type="button"
-            className="button is-small"
-            disabled={busy}
-            onClick={() => ask(window.legalApp?.approveExecutionStage(matter.id, pendingStage.id), '阶段放行失败')}
-          >
+          <button type="button" className="button is-small" disabled={busy} onClick={() => release(pendingStage)}>
             {l('放行阶段', 'Approve stage')}
           </button>
           <small>
@@ -94,6 +103,13 @@ export function ExecutionPolicyControls({ matter, onMatter }: ExecutionPolicyCon
               'Continue in the conversation after approval. Document review remains separate.',
             )}
           </small>
+        </span>
+      )}
+      {!pendingStage && released?.caseId === matter.id && (
+        <span className="banner" role="status">
+          {l('已放行：', 'Approved: ')}
+          {released.title}
+          <small>{l('发送下一条消息，助手就接着办。', 'Send your next message, and the agent goes on.')}</small>
         </span>
       )}
       {error && (

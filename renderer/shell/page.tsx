@@ -211,11 +211,13 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   });
   const openConnections = useStableCallback(() => setActiveView('connections'));
 
-  const toggleAssistant = () => {
-    setAssistantVisibility(!layout.assistantShown);
-    if (layout.assistantShown) return;
+  const focusShownComposer = () => {
     const shownComposer = isNewThread ? newThread.composerRef : conversation.composerRef;
     requestAnimationFrame(() => shownComposer.current?.focus());
+  };
+  const toggleAssistant = () => {
+    setAssistantVisibility(!layout.assistantShown);
+    if (!layout.assistantShown) focusShownComposer();
   };
 
   const hideTerminal = () => {
@@ -290,7 +292,9 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   }
 
   const { matter } = cases.desk;
-  const executionControls = matter && <ExecutionPolicyControls matter={matter} onMatter={cases.updateMatter} />;
+  const executionControls = matter && (
+    <ExecutionPolicyControls matter={matter} onMatter={cases.updateMatter} onReleased={focusShownComposer} />
+  );
   const pickWorkspace = () => send(() => api.pickWorkspace());
   const openInFileManager = (id: string) => {
     setFileActionError('');
