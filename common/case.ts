@@ -1,3 +1,5 @@
+import type { CitedSentence } from './cited-sentences.ts';
+
 /** The record of a case: its materials and their versions, the passages that answers cite, and what was made of them. */
 
 /** Who changes a case: carried by every change and kept in the case's history. */
@@ -107,7 +109,10 @@ export interface FileVersion {
   hash: string;
   createdAt: string;
   origin: FileVersionOrigin;
+  /** The passages that the version rests on. */
   sources?: string[];
+  /** Which sentence rests on what, where the text of no result tells it. */
+  sentences?: readonly CitedSentence[];
   artifactId?: string;
   /** The version that was edited. A draft names its forerunner itself (`ArtifactRecord.parentId`). */
   madeFrom?: string;

@@ -6,7 +6,8 @@ import { textOf } from './markdown/text-of.ts';
  * without it, and the window shows which sentence rests on what.
  */
 
-const mark = String.raw`\[\[[^\]\n]+\]\]`;
+/** Other words in such brackets are the text's own. */
+const mark = String.raw`\[\[[^\]\s]+-\d+\]\]`;
 /** Several in a row, and the brackets that hold nothing else. */
 const marks = `${mark}(?:[ ,;，、；]*${mark})*`;
 const written = String.raw`(?:[（(] *${marks} *[)）]|${marks})`;
@@ -18,10 +19,17 @@ export function withoutCitations(text: string): string {
   return text.replace(atStart, '$1').replace(elsewhere, '');
 }
 
+const citation = new RegExp(mark, 'g');
+
 export interface CitedSentence {
   text: string;
   /** The ids of the passages that it rests on. */
   sources: string[];
+}
+
+/** The passages that a text cites, each once, in the order of their first citation. */
+export function citedIn(text: string): string[] {
+  return [...new Set(Array.from(text.matchAll(citation), ([id]) => id.slice(2, -2)))];
 }
 
 /** Every sentence of a Markdown text that cites something: whole, without Markdown's signs, a table's row as a row. */
@@ -30,7 +38,7 @@ export function citedSentences(body: string): CitedSentence[] {
     .split('\n')
     .flatMap((line) => (/^\s*\|/.test(line) ? [line] : line.split(sentenceEnd)))
     .flatMap((sentence) => {
-      const sources = [...new Set(Array.from(sentence.matchAll(/\[\[([^\]]+)\]\]/g), ([, id]) => id!))];
+      const sources = citedIn(sentence);
       return sources.length === 0 ? [] : [{ text: plain(withoutCitations(sentence)), sources }];
     });
 }
@@ -44,6 +52,16 @@ const sentenceEnd = new RegExp(
     String.raw`(?<=(?<!\b(?:\p{L}|Mr|Mrs|Ms|Dr|Prof|Ltd|Co|Inc|Corp|Hon|St|vs|Messrs))[.!?]["”’)]*(?: *${mark})*)\s+(?=["“‘(]?\p{Lu})`,
   'u',
 );
+
+/** The sentences of a text, whole, that the part from `start` to `end` touches. */
+export function sentencesAround(text: string, start: number, end: number): string {
+  let from = 0;
+  for (const { index, 0: gap } of text.matchAll(new RegExp(sentenceEnd, 'gu'))) {
+    if (index <= start && index + gap.length < text.length) from = index + gap.length;
+    if (index >= Math.max(end, start + 1)) return text.slice(from, index).trim();
+  }
+  return text.slice(from).trim();
+}
 
 function plain(sentence: string): string {
   const text = sentence.trim();

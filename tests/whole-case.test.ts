@@ -83,7 +83,7 @@ test('a lawyer asks, reads the cited passage, has a pleading drafted and correct
   expect(await readDocxBody(await readFile(file))).toContain('716,000');
 
   // Somebody corrects the pleading in an office program; what the lawyer reads follows.
-  await writeFile(file, await patchDocx(await readFile(file), '716,000', '715,000'));
+  await writeFile(file, await patchDocx(await readFile(file), [{ quote: '716,000', replacement: '715,000' }]));
   await page.locator('::-p-xpath(//button[.="刷新查看最新内容"])').click();
   await vi.waitFor(async () => expect((await readWindow(page)).shown).toContain('715,000'), patience);
 

@@ -1,5 +1,6 @@
 import { join, posix } from 'node:path';
-import { executionPolicy, type Matter } from '../../../common/case.ts';
+import { currentVersion, executionPolicy, type Matter } from '../../../common/case.ts';
+import { replacedSources } from '../../../common/paper-sources.ts';
 import { resolveCorvelaneHome } from '../../../runtime-driver/src/config.ts';
 import { newestResults } from '../record/case-results.ts';
 import { type CurrentDocument, currentDocuments } from '../agent/current-documents.ts';
@@ -44,7 +45,7 @@ export function promptWithCase(
     objective,
     graph: graphView?.description ?? graphCapabilityContext(false),
     // What can be searched, and what can't be read: a version that was replaced would be a second document.
-    documents: documents.slice(-mostDocuments).map((paper) => describe(paper, recorded)),
+    documents: documents.slice(-mostDocuments).map((paper) => describe(snapshot, paper, recorded)),
     earlierDocuments:
       earlier > 0
         ? `另有 ${earlier} 份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出。`
@@ -67,7 +68,12 @@ function placeOfSkills(): string {
   return `律师要新建或修改技能时，写成 ${place} 下的“<技能名>/SKILL.md”，开头是 name 和 description；只用于本项目的，放在案件文件夹的 .corvelane/skills 下。技能不是案件材料，也不用 save_result 保存。`;
 }
 
-function describe({ document, file, name, category, copies }: CurrentDocument, recorded: ReadonlyMap<string, number>) {
+function describe(
+  matter: Matter,
+  { document, file, name, category, copies }: CurrentDocument,
+  recorded: ReadonlyMap<string, number>,
+) {
+  const version = file && currentVersion(file);
   const folder = posix.dirname(file?.relativePath ?? '.');
   return {
     name,
@@ -78,6 +84,7 @@ function describe({ document, file, name, category, copies }: CurrentDocument, r
     category,
     recordedFacts: recorded.get(document.id),
     ...(copies.length > 0 && { copies }),
+    ...(version && replacedSources(matter, file, version).size > 0 && { outdated: true }),
   };
 }
 

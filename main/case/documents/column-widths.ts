@@ -1,34 +1,71 @@
 /**
- * How a table shares its width among its columns, as parts of 1: each holds its longest word, and long texts get the room
- * that is left. Office programs that are told nothing make all columns equal, and break words in the middle. Widths are
+ * How a table shares its width among its columns, as parts of 1: so that it becomes as low as it can, while a date or a sum
+ * stays on one line. Office programs that are told nothing make all columns equal, and break words in the middle. Widths are
  * those of a Chinese character, which is as wide as it is high; the padding is that of one cell, left and right.
  */
 export function columnWidths(rows: readonly (readonly string[])[], tableWidth: number, padding: number): number[] {
-  const columns = rows[0]!.map((_, index) => rows.map((row) => row[index] ?? ''));
-  const longest = columns.map((texts) => Math.max(...texts.flatMap((text) => text.split('\n')).map(widthOf)));
-  const widths = columns.map((texts) => {
-    const word = Math.max(...texts.flatMap(wordsOf).map(widthOf), minWidth);
-    return Math.max(Math.min(word, maxWord), Math.min(widthOf(texts[0]!), maxHeading));
-  });
-  const room = Math.max(tableWidth - widths.length * padding, 0);
-  // The column that makes the table highest grows, until nothing is broken any more or the room is used up.
-  let spare = room - sum(widths);
-  for (; spare > step; spare -= step) {
-    const lines = widths.map((width, index) => longest[index]! / width);
-    const highest = Math.max(...lines);
-    if (highest <= 1) break;
-    widths[lines.indexOf(highest)]! += step;
+  const cells = rows.map((row) => rows[0]!.map((_, column) => linesOf(row[column] ?? '')));
+  const room = Math.max(tableWidth - rows[0]!.length * padding, 0);
+  const widths = narrowest(cells, shortCell);
+  const least = sum(widths) <= room ? widths : narrowest(cells, 0);
+  let spare = room - sum(least);
+  for (; spare > step && heightsOf(cells, least).some((height) => height > 1); spare -= step) {
+    const heights = least.map((width, column) => totalHeight(cells, least.with(column, width + step)));
+    least[heights.indexOf(Math.min(...heights))]! += step;
   }
-  const rest = Math.max(spare, 0) / columns.length;
-  const total = sum(widths) + rest * columns.length;
-  return widths.map((width) => (((width + rest) / total) * room + padding) / tableWidth);
+  const rest = room - sum(least);
+  // Where everything has its room, the broad columns look too broad if they got as much more as they are broader.
+  const shares = least.map((width) => (rest > 0 ? Math.sqrt(width) : width));
+  return least.map((width, column) => (width + (shares[column]! / sum(shares)) * rest + padding) / tableWidth);
 }
 
 const step = 0.5;
 const minWidth = 1.5;
 /** What is longer than this may be broken, so that the others keep some room. */
 const maxWord = 8;
+/** "12 September 2023" or "£1,234,567.00"; words may be broken between each other. */
+const shortCell = 9.5;
 const maxHeading = 4;
+
+interface Line {
+  width: number;
+  longestWord: number;
+  hasNumber: boolean;
+}
+
+function linesOf(text: string): Line[] {
+  return text.split('\n').map((line) => ({
+    width: widthOf(line),
+    longestWord: Math.max(...wordsOf(line).map(widthOf), 0),
+    hasNumber: /\d/.test(line),
+  }));
+}
+
+/** Each column holds its longest word, and its dates and sums that are no longer than `short`. */
+function narrowest(cells: readonly (readonly (readonly Line[])[])[], short: number): number[] {
+  return cells[0]!.map((heading, column) => {
+    const words = cells.flatMap((row, index) =>
+      row[column]!.map(({ width, longestWord, hasNumber }) =>
+        index > 0 && hasNumber && width <= short ? width : Math.min(longestWord, maxWord),
+      ),
+    );
+    return Math.max(...words, Math.min(heading[0]!.width, maxHeading), minWidth);
+  });
+}
+
+/** How many lines the highest cell of each row takes. */
+function heightsOf(cells: readonly (readonly (readonly Line[])[])[], widths: readonly number[]): number[] {
+  return cells.map((row) => Math.max(...row.map((lines, column) => heightOf(lines, widths[column]!))));
+}
+
+/** As a high cell beside another one counts for little, a row's height is a mean that favours its highest. */
+function totalHeight(cells: readonly (readonly (readonly Line[])[])[], widths: readonly number[]): number {
+  return sum(cells.map((row) => sum(row.map((lines, column) => heightOf(lines, widths[column]!) ** 4)) ** 0.25));
+}
+
+function heightOf(lines: readonly Line[], room: number): number {
+  return sum(lines.map(({ width }) => Math.max(width / room, 1)));
+}
 
 /** Chinese may break after any character, but a few of them look better together. */
 function wordsOf(text: string): string[] {

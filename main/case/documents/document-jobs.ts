@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os';
 import { WorkerProcesses } from '../../../base/worker-processes.ts';
 import type { DocxContent } from './build-docx.ts';
+import type { TextChange } from './patch-docx.ts';
 import type { PagePicture } from './pdf.ts';
 import type { ReadBlocks } from './read-blocks.ts';
 import type { Block } from './block.ts';
@@ -11,7 +12,7 @@ export interface DocumentJobs {
   read(input: { file: string }, tell: (blocks: Block[]) => void): Promise<Omit<ReadBlocks, 'blocks'>>;
   hash(input: { file: string }): string;
   drawPage(input: { file: string; page: number }): Promise<PagePicture>;
-  patchDocx(input: { bytes: Uint8Array; quote: string; replacement: string }): Promise<Uint8Array>;
+  patchDocx(input: { bytes: Uint8Array; changes: readonly TextChange[] }): Promise<Uint8Array>;
   buildDocx(input: DocxContent): Promise<Uint8Array>;
 }
 
@@ -39,7 +40,6 @@ export const documentJobs = {
   /** The SHA-256 of a file. */
   hash: (file: string) => importing.run('hash', { file }),
   drawPage: (file: string, page: number) => attending.run('drawPage', { file, page }),
-  patchDocx: (bytes: Uint8Array, quote: string, replacement: string) =>
-    attending.run('patchDocx', { bytes, quote, replacement }),
+  patchDocx: (bytes: Uint8Array, changes: readonly TextChange[]) => attending.run('patchDocx', { bytes, changes }),
   buildDocx: (content: DocxContent) => attending.run('buildDocx', content),
 };

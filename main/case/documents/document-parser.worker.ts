@@ -23,8 +23,7 @@ const jobs: DocumentJobs = {
   },
   hash: ({ file }) => hashFile(file),
   drawPage: async ({ file, page }) => (await import('./pdf.ts')).drawPdfPage(file, page),
-  patchDocx: async ({ bytes, quote, replacement }) =>
-    (await import('./patch-docx.ts')).patchDocx(bytes, quote, replacement),
+  patchDocx: async ({ bytes, changes }) => (await import('./patch-docx.ts')).patchDocx(bytes, changes),
   buildDocx: async (content) => (await import('./build-docx.ts')).buildDocx(content),
 };
 

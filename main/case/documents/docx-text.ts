@@ -26,6 +26,8 @@ export interface DocxParagraph {
   /** The number that Word puts before it. */
   number?: string | undefined;
   cell?: Anchor['cell'];
+  /** Where the paragraph's contents begin in the source. */
+  place?: number;
 }
 
 /** What the text itself doesn't tell. */
@@ -72,7 +74,12 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
         continue;
       }
       const textBoxes: XmlElement[] = [];
-      const paragraph = continued ?? { text: '', number: context.numberOf(child), ...(cell && { cell }) };
+      const paragraph = continued ?? {
+        text: '',
+        number: context.numberOf(child),
+        place: child.tagEnd,
+        ...(cell && { cell }),
+      };
       if (!continued) found.push(paragraph);
       paragraph.text += textOf(child, child, context, textBoxes);
       continued = hasDeletedMark(child) ? paragraph : undefined;

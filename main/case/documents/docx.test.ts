@@ -106,7 +106,7 @@ test('A result becomes a Word document whose text can be read, edited and read a
   rest.push('具状人：王五', '二〇二七年一月一日');
   expect(paragraphs(await readDocxBody(bytes))).toEqual([...text, ...rest]);
 
-  const patched = await patchDocx(bytes, '张三', '李四');
+  const patched = await patchDocx(bytes, [{ quote: '张三', replacement: '李四' }]);
   expect(paragraphs(await readDocxBody(patched))).toEqual(
     [...text, ...rest].map((line) => line.replace('张三', '李四')),
   );
@@ -139,13 +139,24 @@ test('Each column of a table holds its longest word, and the longest text gets t
   expect(proof).toBeGreaterThan(15);
 });
 
+test('A date stays on one line, however much the others say', () => {
+  const long = 'The landlord confirmed that the deposit had been received and would be protected. '.repeat(3);
+  const rows = [
+    ['Date', 'Document', 'What it shows'],
+    ['12 September 2023', long, long],
+  ];
+  const widths = columnWidths(rows, 40, 1).map((part) => part * 40 - 1);
+  expect(widths[0]).toBeGreaterThan(8.9);
+  expect(widths[0]).toBeLessThan(11);
+});
+
 test.each(['word/document2.xml', 'word\\document.xml'])('The text is found under the name %s', async (name) => {
   const writer = new ZipWriter(new Uint8ArrayWriter());
   const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument';
   const relations = `<Relationships><Relationship Id="r1" Type="${type}" Target="/word/document2.xml"/></Relationships>`;
   await writer.add('_rels/.rels', new TextReader(relations));
   await writer.add(name, new TextReader(body(p(run('甲方')))));
-  const patched = await patchDocx(await writer.close(), '甲方', '乙方');
+  const patched = await patchDocx(await writer.close(), [{ quote: '甲方', replacement: '乙方' }]);
   expect(paragraphs(await readDocxBody(patched))).toEqual(['乙方']);
 });
 

@@ -1,4 +1,5 @@
 import { isWord, parseBody } from './docx-text.ts';
+import { placesOfPassages } from './read-docx.ts';
 import { replaceDocxBody } from './docx-package.ts';
 import { descendants, type XmlElement } from './xml.ts';
 
@@ -9,14 +10,37 @@ const fragile = new Set(
   ),
 );
 
-/** Replaces the only place of a DOCX file that reads `quote`, and leaves every other byte of its parts as it is. */
-export async function patchDocx(bytes: Uint8Array, quote: string, replacement: string): Promise<Uint8Array> {
-  return replaceDocxBody(bytes, (xml) => replaceQuote(xml, quote, replacement));
+export interface TextChange {
+  quote: string;
+  replacement: string;
+  /** The numbers of the passages in one of which the quotation stands, from 1. Without them it stands in the text once. */
+  passages?: readonly number[];
 }
 
-export function replaceQuote(xml: string, quote: string, replacement: string): string {
+/** Replaces quotations in a DOCX file, one after the other, and leaves every other byte of its parts as it is. */
+export async function patchDocx(bytes: Uint8Array, changes: readonly TextChange[]): Promise<Uint8Array> {
+  const places = changes.some(({ passages }) => passages) ? await placesOfPassages(bytes) : [];
+  return replaceDocxBody(bytes, (xml) => {
+    // No edit adds or removes a paragraph, so their numbers stay true.
+    const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
+    const numberOf = new Map(paragraphs.map(({ tagEnd }, index) => [tagEnd, index]));
+    return changes.reduce((text, { quote, replacement, passages }) => {
+      const meant = passages && new Set(passages.map((passage) => numberOf.get(places[passage - 1] ?? -1)));
+      return replaceQuote(text, quote, replacement, meant);
+    }, xml);
+  });
+}
+
+/** `meant` are the numbers of the paragraphs that are looked through. */
+export function replaceQuote(
+  xml: string,
+  quote: string,
+  replacement: string,
+  meant?: ReadonlySet<number | undefined>,
+): string {
   const places = [...descendants(parseBody(xml))]
     .filter((element) => isWord(element, 'p'))
+    .filter((_, index) => meant?.has(index) ?? true)
     .map((paragraph) => {
       const texts = [...descendants(paragraph)].filter((element) => isWord(element, 't'));
       const whole = texts.map(textOf).join('');

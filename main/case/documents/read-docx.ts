@@ -25,6 +25,12 @@ export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
   });
 }
 
+/** Where the paragraph of each passage of the text begins in the source, the first passage first. */
+export async function placesOfPassages(bytes: Uint8Array): Promise<(number | undefined)[]> {
+  const paragraphs = await readDocxParts(bytes, (parts) => readText(parts, parseBody(parts.body), () => undefined));
+  return paragraphs.flatMap((paragraph) => partsOf(paragraph).map(() => paragraph.place));
+}
+
 async function readText(
   parts: DocxParts,
   root: XmlElement,
@@ -121,13 +127,19 @@ function remarkedTexts(root: XmlElement): ReadonlyMap<string | undefined, string
   return texts;
 }
 
+/** A blank line parts passages also within a paragraph. */
+function partsOf({ text }: DocxParagraph): string[] {
+  return text
+    .split(/\n\s*\n/)
+    .map((part) => part.trim())
+    .filter((part) => part !== '');
+}
+
 export function paragraphBlocks(paragraphs: readonly DocxParagraph[]): Block[] {
   return paragraphs
-    .flatMap(({ text, number, cell }) => {
-      const parts = text.split(/\n\s*\n/).map((part) => part.trim());
-      return parts
-        .filter((part) => part !== '')
-        .map((part, index) => ({ part, number: index === 0 ? number : undefined, cell }));
+    .flatMap((paragraph) => {
+      const { number, cell } = paragraph;
+      return partsOf(paragraph).map((part, index) => ({ part, number: index === 0 ? number : undefined, cell }));
     })
     .map(({ part, number, cell }, index) => ({
       text: part,

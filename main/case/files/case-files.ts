@@ -14,7 +14,7 @@ import type {
 } from '../../../common/case.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { requireId } from '../record/required.ts';
-import { editFile } from './edit-file.ts';
+import { editFile, type FileChange } from './edit-file.ts';
 import { type FileDetails, reviewFile, updateFile } from './file-details.ts';
 import * as references from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
@@ -162,9 +162,19 @@ export class CaseFiles implements FilesContext {
     ref: OpenFileRef,
     quote: string,
     replacement: string,
+    cancelled?: () => boolean,
+  ): Promise<EditFileResult> {
+    return this.editAll(id, ref, [{ quote, replacement }], cancelled);
+  }
+
+  /** Several changes become one version. */
+  editAll(
+    id: string,
+    ref: OpenFileRef,
+    changes: readonly FileChange[],
     cancelled: () => boolean = () => false,
   ): Promise<EditFileResult> {
-    return this.serial(id, () => editFile(this, id, ref, quote, replacement, cancelled));
+    return this.serial(id, () => editFile(this, id, ref, changes, cancelled));
   }
 
   update(id: string, fileId: string, details: FileDetails): Promise<Matter> {

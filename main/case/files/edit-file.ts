@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { join, posix } from 'node:path';
-import type { CaseFile, EditFileResult, OpenFileRef } from '../../../common/case.ts';
+import type { CaseFile, EditFileResult, FileVersion, OpenFileRef } from '../../../common/case.ts';
+import { withoutCitations } from '../../../common/cited-sentences.ts';
+import { numberedSources, sentencesAfter, sentencesOf, startOfQuotations } from '../../../common/paper-sources.ts';
+import { rowOf } from '../../../common/table-rows.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
+import type { TextChange } from '../documents/patch-docx.ts';
 import { decodeText } from '../documents/read-blocks.ts';
 import { isChinese } from '../documents/result-words.ts';
 import { exists, safeName } from '../record/file-identity.ts';
@@ -13,30 +17,39 @@ import type { FilesContext } from './files-context.ts';
 import { saveVersion } from './register-version.ts';
 import { scanAnyway } from './scan-folder.ts';
 
+export interface FileChange {
+  quote: string;
+  /** What it cites is kept beside the text. */
+  replacement: string;
+  /** The id of the passage that the quotation stands in, where its words stand in others, too. */
+  passage?: string;
+}
+
 /**
- * Replaces one exactly quoted passage. Materials are evidence and stay as they came: an edited one becomes a document of
+ * Replaces exactly quoted words, all of them in one new version. Materials are evidence and stay as they came: an edited one becomes a document of
  * its own. Nobody else's change of a working file is written over; the edit is then kept beside it.
  */
 export async function editFile(
   files: FilesContext,
   id: string,
   ref: OpenFileRef,
-  quote: string,
-  replacement: string,
+  changes: readonly FileChange[],
   cancelled: () => boolean,
 ): Promise<EditFileResult> {
   if (!ref.versionId) throw new Error('修改必须指定材料版本');
   const located = await readBytes(files, id, ref);
-  requireText(quote, '选中文字', 20_000);
-  if (typeof replacement !== 'string' || replacement.length > 50_000) throw new Error('替换内容过长');
-  const bytes = await replaceQuote(located.document.format, located.bytes, quote, replacement);
+  for (const { quote, replacement } of changes) {
+    requireText(quote, '选中文字', 20_000);
+    if (typeof replacement !== 'string' || replacement.length > 50_000) throw new Error('替换内容过长');
+  }
+  const { printed, basis } = printedChanges(located, changes);
+  const bytes = await replaceQuotes(located.document.format, located.bytes, printed);
   if (cancelled()) throw new Error('任务已取消，未写入文件');
 
   // The lawyer edits in the window, the agent with its tool.
   const origin = files.store.actor?.kind === 'human' ? 'user' : 'agent';
   const save = async (file: CaseFile, madeFrom?: string): Promise<EditFileResult> => {
-    const { sources } = located.version;
-    const options = { cancelled, ...(madeFrom !== undefined && { madeFrom }), ...(sources && { sources }) };
+    const options = { cancelled, ...(madeFrom !== undefined && { madeFrom }), ...basis };
     const { isWritten: _, ...result } = await saveVersion(files, id, file, bytes, origin, options);
     return result;
   };
@@ -77,31 +90,72 @@ async function workingDraft(files: FilesContext, { matter, file, document }: Loc
   };
 }
 
-async function replaceQuote(
-  format: string,
-  bytes: Uint8Array,
-  quote: string,
-  replacement: string,
-): Promise<Uint8Array> {
+/**
+ * The changes as they are made in the text, and what the new version rests on. An id never stands in the text: a workpaper
+ * has a number in its place where it prints one, and a paper for others nothing.
+ */
+function printedChanges(
+  { matter, file, version, document }: LocatedFile,
+  changes: readonly FileChange[],
+): { printed: TextChange[]; basis: Pick<FileVersion, 'sources' | 'sentences'> } {
+  const { anchors } = document;
+  const numbers = startOfQuotations(anchors) < 0 ? [] : numberedSources(matter, file, version);
+  const print = (text: string) =>
+    withoutCitations(
+      numbers.reduce((whole, source, index) => whole.replaceAll(`[[${source}]]`, `[${index + 1}]`), text),
+    );
+  const texts = anchors.map(({ text }) => text);
+  const before = sentencesOf(matter, file, version);
+  let sentences = before;
+  const printed = changes.map(({ quote, replacement, passage }): TextChange => {
+    const named = passage === undefined ? undefined : anchors.findIndex((anchor) => anchor.id === passage);
+    if (named === -1) throw new Error('要修改的段落不属于这个版本，请重新读取');
+    const row = named === undefined ? undefined : rowOf(anchors, named).map(({ ordinal }) => ordinal);
+    const isThere = (words: string) => (text: string, index: number) =>
+      text.includes(words) && (row?.includes(index + 1) ?? true);
+    const words = texts.some(isThere(quote)) ? quote : print(quote);
+    const place = texts.findIndex(isThere(words));
+    const edit = { passage: texts[place] ?? words, quote: words, replacement };
+    sentences = sentencesAfter(matter, sentences, edit);
+    const change = { quote: words, replacement: print(replacement), ...(row && { passages: row }) };
+    if (place >= 0) texts[place] = texts[place]!.replace(words, () => change.replacement);
+    return change;
+  });
+  if (sentences === before) return { printed, basis: version.sources ? { sources: version.sources } : {} };
+
+  const [known, now] = [before, sentences].map((list) => new Set(list.flatMap(({ sources }) => sources)));
+  // What no sentence is known to rest on stays: nobody can tell whether the paper still does.
+  const kept = (version.sources ?? []).filter((source) => now!.has(source) || !known!.has(source));
+  return { printed, basis: { sources: [...new Set([...kept, ...now!])], sentences } };
+}
+
+async function replaceQuotes(format: string, bytes: Uint8Array, changes: readonly TextChange[]): Promise<Uint8Array> {
   switch (format) {
     case 'docx':
-      return documentJobs.patchDocx(bytes, quote, replacement);
+      return documentJobs.patchDocx(bytes, changes);
     case 'txt':
     case 'md':
     case 'csv':
     case 'tsv':
-      return replaceInText(bytes, quote, replacement);
+      return replaceInText(bytes, changes);
     default:
       throw new Error('此格式不能直接修改，请根据材料起草文书');
   }
 }
 
-/** Everything but the quotation keeps its bytes, the mark at the beginning of some files among them. */
-function replaceInText(bytes: Uint8Array, quote: string, replacement: string): Uint8Array {
-  const text = decodeText(bytes);
-  const start = text.indexOf(quote);
-  if (start < 0 || text.includes(quote, start + 1)) throw new Error('选中文字不唯一或已经变化，请重新选择');
+/** Everything but the quotations keeps its bytes, the mark at the beginning of some files among them. */
+function replaceInText(bytes: Uint8Array, changes: readonly TextChange[]): Uint8Array {
   const hasMark = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
-  const edited = text.slice(0, start) + replacement + text.slice(start + quote.length);
-  return Buffer.from((hasMark ? '\ufeff' : '') + edited);
+  let text = decodeText(bytes);
+  for (const { quote, replacement, passages } of changes) {
+    // Each line that isn't blank is a passage.
+    const lines =
+      passages && Array.from(text.matchAll(/^.*\S.*$/gm), ({ index, 0: line }) => [index, index + line.length]);
+    const [from = 0, to = text.length] = lines?.[passages![0]! - 1] ?? [];
+    const start = text.indexOf(quote, from);
+    const isOnce = start >= 0 && start + quote.length <= to && !text.slice(start + 1, to).includes(quote);
+    if (!isOnce) throw new Error('选中文字不唯一或已经变化，请重新选择');
+    text = text.slice(0, start) + replacement + text.slice(start + quote.length);
+  }
+  return Buffer.from((hasMark ? '\ufeff' : '') + text);
 }

@@ -26,7 +26,7 @@ import { isAsLeft, keptBeside, lookAt, orderVersion, writeOwed } from './write-o
 /** Registering the bytes of a file as a version that is kept for good. */
 
 export interface VersionOptions extends Partial<
-  Pick<FileVersion, 'sources' | 'artifactId' | 'madeFrom' | 'reviewedAt' | 'restoredFromVersionId'>
+  Pick<FileVersion, 'sources' | 'sentences' | 'artifactId' | 'madeFrom' | 'reviewedAt' | 'restoredFromVersionId'>
 > {
   /** The case folder is to get the version. Otherwise it has it already. */
   isOrdered?: boolean;

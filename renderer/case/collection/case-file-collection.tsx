@@ -45,7 +45,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   const { l } = useLabels();
   const { resultsGroup } = view;
   const files = useMemo(() => filesOfTab(matter.files, tab, resultsGroup), [matter.files, tab, resultsGroup]);
-  const onOldPapers = useMemo(() => filesOnOldPapers(matter.files), [matter.files]);
+  const onOldPapers = useMemo(() => filesOnOldPapers(matter), [matter]);
   const documents = useMemo(() => new Map(matter.documents.map((one) => [one.id, one])), [matter.documents]);
   const listed = useMemo(() => matchingFiles(files, tab, view), [files, tab, view]);
   const chosen = useMemo(() => new Set(selected), [selected]);

@@ -75,14 +75,17 @@ test.each([
 test('a result says when a paper that it cites was replaced, not when it was only saved again', () => {
   const paper = (name: string, hashes: readonly string[]) => {
     const [first] = caseFile(name).versions;
-    const versions = hashes.map((hash, index) => ({ ...first!, id: `${name}-${index}`, hash }));
+    const versions = hashes.map((hash, index) => {
+      const id = `${name}-${index}`;
+      return { ...first!, id, documentId: id, hash };
+    });
     return caseFile(name, { versions, currentVersionId: versions.at(-1)!.id });
   };
   const result = (name: string, source: string) =>
-    caseFile(name, { role: 'document' }, { sources: [source], reviewedAt: 'x' });
+    caseFile(name, { role: 'document' }, { sources: [source], reviewedAt: '2026-03-04' });
   const results = [result('on the old one', 'lease-0-12'), result('on the new one', 'lease-1-12')];
   const others = [result('on one saved twice', 'reply-0-3'), caseFile('without sources')];
   const all = [paper('lease', ['a', 'b']), paper('reply', ['c', 'c']), ...results, ...others];
-  expect([...filesOnOldPapers(all)]).toEqual([results[0]]);
+  expect([...filesOnOldPapers({ artifacts: [], files: all })]).toEqual([results[0]]);
   expect(stateOf(results[0]!, 'ready', true)?.text).toBe('Evidence changed');
 });

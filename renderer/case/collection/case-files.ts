@@ -6,6 +6,7 @@ import {
   type FileVersion,
   type Matter,
 } from '../../../common/case.ts';
+import { replacedSources } from '../../../common/paper-sources.ts';
 import type { CaseTab } from '../workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
 
@@ -72,17 +73,13 @@ export function listedFiles(matter: Matter, tab: CaseTab, view: CollectionSettin
   return matchingFiles(filesOfTab(matter.files, tab, view.resultsGroup), tab, view);
 }
 
-/** The files whose newest version cites a paper that has other contents by now. */
-export function filesOnOldPapers(files: readonly CaseFile[] = []): ReadonlySet<CaseFile> {
-  const replaced = new Set(
-    files.flatMap((file) => {
-      const hash = currentVersion(file)?.hash;
-      return file.versions.filter((version) => version.hash !== hash).map(({ id }) => id);
-    }),
-  );
-  // A passage has the id of its version and its place there.
-  const isOld = (passage: string) => replaced.has(passage.slice(0, passage.lastIndexOf('-')));
-  return new Set(files.filter((file) => currentVersion(file)?.sources?.some(isOld)));
+/** The files whose newest version cites a paper that says something else by now, and that nobody has reviewed since. */
+export function filesOnOldPapers(matter: Pick<Matter, 'artifacts' | 'files'>): ReadonlySet<CaseFile> {
+  const isOnOld = (file: CaseFile) => {
+    const version = currentVersion(file);
+    return version !== undefined && replacedSources(matter, file, version).size > 0;
+  };
+  return new Set(matter.files?.filter(isOnOld));
 }
 
 interface FileState {

@@ -1,20 +1,38 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Matter } from '../../../common/case.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
-import { citationLabel } from './shown-version.ts';
+import { citationLabel, shownSentences, type ShownVersion } from './shown-version.ts';
 
 interface CitedSourcesProps {
   matter: Matter;
-  sources: readonly string[];
-  isReadOnly: boolean;
+  shown: ShownVersion;
   onSource: (anchorId: string) => void;
 }
 
-/** The passages that a version rests on. Made anew for each version, so that it begins closed. */
-export function CitedSources({ matter, sources, isReadOnly, onSource }: CitedSourcesProps) {
+/**
+ * What each sentence of a version rests on: papers for others don't show it themselves. Made anew for each version, so
+ * that it begins closed.
+ */
+export function CitedSources({ matter, shown, onSource }: CitedSourcesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const [open, setOpen] = useState(false);
+  const { sources, replaced, isReadOnly, file, version, document } = shown;
+  const sentences = useMemo(
+    () => (open && file && version ? shownSentences(matter, file, version, document?.anchors) : []),
+    [open, matter, file, version, document],
+  );
+  const named = new Set(sentences.flatMap((sentence) => sentence.sources));
+  const others = sources.filter((id) => !named.has(id));
+  const source = (id: string, index: number) => {
+    const label = citationLabel(matter, id, { index, isReadOnly }, { t, l });
+    return (
+      <button key={id} type="button" className="row" title={label} onClick={() => onSource(id)}>
+        <span className="one-line">{label}</span>
+        {replaced.has(id) && <span className="badge tone-changed">{l('已有新版本', 'Replaced')}</span>}
+      </button>
+    );
+  };
   return (
     <details className="disclosure" open={open} onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>
@@ -23,14 +41,13 @@ export function CitedSources({ matter, sources, isReadOnly, onSource }: CitedSou
       </summary>
       {open && (
         <div className="cited-sources">
-          {sources.map((id, index) => {
-            const label = citationLabel(matter, id, { index, isReadOnly }, { t, l });
-            return (
-              <button key={id} type="button" className="row one-line" title={label} onClick={() => onSource(id)}>
-                {label}
-              </button>
-            );
-          })}
+          {sentences.map((sentence, place) => (
+            <div key={place} className="cited-sentence">
+              <p>{sentence.text}</p>
+              {sentence.sources.map((id) => source(id, sources.indexOf(id)))}
+            </div>
+          ))}
+          {others.map((id) => source(id, sources.indexOf(id)))}
         </div>
       )}
     </details>

@@ -17,10 +17,18 @@ interface ReaderNoticesProps {
   onDismiss: () => void;
   /** Puts the lawyer's change into the newest version too, where it isn't in the file yet. */
   onWrite: (() => void) | undefined;
+  /** The lawyer has checked what rests on replaced papers. */
+  onReviewed: () => void;
   /** Opens the newest version. */
   onLatest: () => void;
   /** Reads the file's text again. */
   onRetry: () => void;
+}
+
+/** The papers whose newer versions these are. */
+function namesOf({ files = [] }: Matter, replaced: ShownVersion['replaced']): string[] {
+  const newer = new Set(replaced.values());
+  return files.filter(({ versions }) => versions.some((version) => newer.has(version))).map(({ name }) => name);
 }
 
 /** Of a table, the whole row: a sum alone says nothing. */
@@ -32,7 +40,7 @@ function quotedText({ id, ordinal, text }: Anchor, anchors: readonly Anchor[] = 
 export function ReaderNotices({ matter, resource, shown, error, notice, busy, isSaving, ...host }: ReaderNoticesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
-  const { isReadOnly, file, version, document, result } = shown;
+  const { isReadOnly, file, version, document, result, replaced } = shown;
   const { source } = resource;
   const basis = version?.reviewedRevision ?? result?.basedOnRevision;
   const isStale = result !== undefined && basis !== undefined && basis < matter.revision;
@@ -80,7 +88,22 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           )}
         </p>
       )}
-      {isStale && <p className="banner">{t('Case materials or facts have changed. Please review this version.')}</p>}
+      {replaced.size > 0 && (
+        <p className="banner tone-changed">
+          <span>
+            {l(
+              `依据已变化：${namesOf(matter, replaced).join('、')}。请核对依据它的语句，再标记为已复核。`,
+              `Evidence changed: ${namesOf(matter, replaced).join(', ')}. Check the sentences that rest on it, then mark this version as reviewed.`,
+            )}
+          </span>
+          <button type="button" className="button is-small" disabled={busy} onClick={host.onReviewed}>
+            {t('Mark as reviewed')}
+          </button>
+        </p>
+      )}
+      {isStale && replaced.size === 0 && (
+        <p className="banner">{t('Case materials or facts have changed. Please review this version.')}</p>
+      )}
       {isOld && !isSaving && (
         <p className="banner">
           {t('A newer version is available.')}

@@ -161,17 +161,12 @@ export function ResourceReader(props: ResourceReaderProps) {
         isSaving={busy && reading.editing === true}
         onDismiss={() => setError('')}
         onWrite={unwritten && file && (() => save(unwritten.passage, unwritten.replacement, file.currentVersionId))}
+        onReviewed={() => change(() => legal.reviewFile(matter.id, ref, 'review'))}
         onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}
         onRetry={() => document && change(() => legal.retryDocument(matter.id, document.id))}
       />
       {shown.sources.length > 0 && (
-        <CitedSources
-          key={ref.versionId}
-          matter={matter}
-          sources={shown.sources}
-          isReadOnly={isReadOnly}
-          onSource={props.onSource}
-        />
+        <CitedSources key={ref.versionId} matter={matter} shown={shown} onSource={props.onSource} />
       )}
       {loadError !== undefined && (
         <div className="empty is-centred" role="alert">

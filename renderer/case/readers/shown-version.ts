@@ -1,4 +1,5 @@
 import type {
+  Anchor,
   ArtifactRecord,
   CaseFile,
   DocumentRecord,
@@ -6,7 +7,9 @@ import type {
   FileVersion,
   Matter,
 } from '../../../common/case.ts';
+import { citedIn, type CitedSentence } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
+import { replacedSources, sentencesOf } from '../../../common/paper-sources.ts';
 import type { Labels, Translate } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';
@@ -24,6 +27,8 @@ export interface ShownVersion {
   result: ArtifactRecord | undefined;
   /** The passages it cites, by their ids. */
   sources: readonly string[];
+  /** Those of them whose papers say something else by now, each with the version that does. */
+  replaced: ReadonlyMap<string, FileVersion>;
 }
 
 /**
@@ -48,13 +53,28 @@ export function shownVersion(matter: Matter, resource: FileResource, preview: Fi
     document: live ?? preview?.document,
     result,
     sources: version?.sources ?? citedIn(result?.body ?? ''),
+    replaced: own && version ? replacedSources(matter, own, version) : new Map(),
   };
 }
 
-/** A result writes a citation as `[[…]]`. */
-function citedIn(body: string): string[] {
-  return [...new Set(Array.from(body.matchAll(/\[\[([^[\]]+)\]\]/g), ([, id]) => id!))];
+/**
+ * Which sentence of the shown text rests on what. What somebody has changed in an office program stands there no more, and
+ * its sources are listed by themselves.
+ */
+export function shownSentences(
+  matter: Matter,
+  file: CaseFile,
+  version: FileVersion,
+  anchors: readonly Anchor[] = [],
+): readonly CitedSentence[] {
+  const sentences = sentencesOf(matter, file, version);
+  const text = comparable(anchors.map((anchor) => anchor.text).join(''));
+  const isThere = (sentence: CitedSentence) =>
+    sentence.text.split(' · ').every((part) => text.includes(comparable(part)));
+  return text === '' ? sentences : sentences.filter(isThere);
 }
+
+const comparable = (text: string) => text.replace(/\s+|\[\d+\]/g, '');
 
 /** From 1, in the order in which the versions were saved. */
 export function versionNumber(file: CaseFile | undefined, versionId: string | undefined): number {

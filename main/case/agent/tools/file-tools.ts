@@ -1,6 +1,9 @@
-import type { WorkpaperInput } from '../../../../common/case.ts';
+import type { Matter, WorkpaperInput } from '../../../../common/case.ts';
+import { findPassage } from '../../../../common/find-passage.ts';
 import { caseFiles } from '../../files/case-files.ts';
+import type { FileChange } from '../../files/edit-file.ts';
 import type { OrganizeOperation } from '../../files/history/organize-files.ts';
+import { replaceCitations } from '../written-citations.ts';
 import type { CaseTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
 import { jsonResult, textResult } from './tool-context.ts';
@@ -75,32 +78,58 @@ const whenChanged =
   '他人的修改已是当前版本。请读取 currentVersionId：所改之处仍是原文的，就在那一版上再改一次，使两处修改都在文件中；已被改写的，不要再改，告诉律师由其选择。';
 const whenOpen = '请告诉律师：修改已另存，在其他程序中保存并关闭文件后，再让你写入。不要重复修改。';
 
-export const editFileTool: CaseTool<{ fileId: string; versionId: string; quote: string; replacement: string }> = {
+interface Edit {
+  fileId: string;
+  versionId: string;
+  quote?: string;
+  replacement?: string;
+  changes?: FileChange[];
+}
+
+export const editFileTool: CaseTool<Edit> = {
   name: 'edit_case_file',
   label: '修改案件文书',
   description: [
-    '把一个文件版本中恰好出现一次的一段文字换成新的，Word 文件的其余内容和格式保持不变。适合改动几处；整篇重写用 save_result。',
-    'quote 逐字抄自 read_case_file 读到的该版本，并且只在一个段落之内；不唯一时多引几个字。连续修改时用上一次返回的 versionId。',
-    '原始材料不会被改动，而是生成一份工作稿。文件已被他人修改时，新版本作为候选另存，不覆盖。含修订、批注等复杂内容而不能修改的，会返回原因。',
+    '把一个文件版本中的几处文字换成新的，Word 文件的其余内容和格式保持不变。整篇重写用 save_result。',
+    '要改的地方全部放在一次调用的 changes 中，只生成一个新版本；只改一处时也可直接给 quote 和 replacement。再次修改用上一次返回的 versionId。',
+    'quote 逐字抄自 read_case_file 读到的该版本，只在一个段落或表格的一格之内，并且恰好出现一次；同样的金额、日期出现多次时，用 passage 写明所在一段（表格为所在一行）的来源标识。',
+    '新写的事实照样在句后写 [[来源标识]]：它记在版本中供律师核对，不印进文书。',
+    '原始材料不会被改动，而是生成一份工作稿。文件已被他人修改时，新版本作为候选另存，不覆盖。含修订、批注等复杂内容而不能修改的，会返回原因，其他几处也不改。',
   ].join('\n'),
   parameters: {
     type: 'object',
     properties: {
       fileId: { type: 'string' },
       versionId: { type: 'string', description: '读过的那个版本。' },
-      quote: { type: 'string', description: '要替换的原文。' },
-      replacement: { type: 'string', description: '新的文字；留空则删去原文。' },
+      changes: {
+        type: 'array',
+        minItems: 1,
+        maxItems: 200,
+        items: {
+          type: 'object',
+          properties: {
+            quote: { type: 'string', description: '要替换的原文。' },
+            replacement: { type: 'string', description: '新的文字；留空则删去原文。' },
+            passage: { type: 'string', description: '所在一段的来源标识，不带方括号。' },
+          },
+          required: ['quote', 'replacement'],
+        },
+      },
+      quote: { type: 'string' },
+      replacement: { type: 'string' },
     },
-    required: ['fileId', 'versionId', 'quote', 'replacement'],
+    required: ['fileId', 'versionId'],
   },
   async run({ context, caseId, input, cancelled }) {
     const { graph, store, publish } = context;
-    const { fileId, versionId, quote, replacement } = input;
-    const role = (await store.get(caseId)).files?.find(({ id }) => id === fileId)?.role;
+    const { fileId, versionId } = input;
+    const before = await store.get(caseId);
+    const changes = changesOf(input).map((change) => withSources(before, change));
+    const role = before.files?.find(({ id }) => id === fileId)?.role;
     // Editing a material changes nothing that exists: it makes a copy.
     if (graph && role !== undefined && role !== 'material') await graph.authorizeLegacyEdit(caseId, fileId, true);
     const files = caseFiles(store, publish);
-    const edited = await files.edit(caseId, { fileId, versionId }, quote, replacement, cancelled);
+    const edited = await files.editAll(caseId, { fileId, versionId }, changes, cancelled);
     // What somebody else saved becomes a version that the agent can go on with.
     const matter = edited.conflict ? (await files.syncAnyway(caseId)).matter : await store.get(caseId);
     publish(matter);
@@ -116,6 +145,22 @@ export const editFileTool: CaseTool<{ fileId: string; versionId: string; quote: 
     });
   },
 };
+
+function changesOf({ changes = [], quote, replacement = '' }: Edit): readonly FileChange[] {
+  const all = quote ? [{ quote, replacement }, ...changes] : changes;
+  if (all.length === 0) throw new Error('没有要修改的内容：请给出 changes，或 quote 和 replacement');
+  return all;
+}
+
+/** With its citations as they are kept; one that names no passage would be lost without a word. */
+function withSources(matter: Matter, { quote, replacement, passage }: FileChange): FileChange {
+  const written = replaceCitations(replacement, (id) => {
+    if (!findPassage(matter, id)) throw new Error(`无效引用 ${id}，请改用工具返回的来源标识`);
+    return `[[${id}]]`;
+  });
+  // Models fill in blanks for what they leave out.
+  return { quote, replacement: written, ...(passage && { passage }) };
+}
 
 export const saveWorkpaperTool: CaseTool<Omit<WorkpaperInput, 'id' | 'status'>> = {
   name: 'save_workpaper',

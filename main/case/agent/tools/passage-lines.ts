@@ -1,4 +1,5 @@
 import type { Anchor } from '../../../../common/case.ts';
+import { startOfQuotations } from '../../../../common/paper-sources.ts';
 import { searchForm } from '../../../../common/search-text.ts';
 import { rowOf, rowText } from '../../../../common/table-rows.ts';
 
@@ -39,7 +40,6 @@ export function searchableTexts(lines: readonly PassageLine[], name: string): re
   return known.texts;
 }
 
-const headings = new Set(['引用材料', 'Sources']);
 const ownLines = new WeakMap<readonly Anchor[], readonly PassageLine[]>();
 
 /**
@@ -51,9 +51,7 @@ export function paperLines(anchors: readonly Anchor[], sources: readonly string[
   if (sources.length === 0) return lines;
   let own = ownLines.get(anchors);
   if (!own) {
-    const isList = ({ text }: PassageLine, index: number) =>
-      headings.has(text) && lines[index + 1]?.text.startsWith('[1] ') === true;
-    const end = lines.findLastIndex(isList);
+    const end = startOfQuotations(lines);
     const named = (text: string) =>
       text.replace(/\[(\d{1,4})\]/g, (number, digits: string) => {
         const id = sources[Number(digits) - 1];

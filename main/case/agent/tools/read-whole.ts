@@ -8,6 +8,9 @@ const mostVersions = 10;
 const mostChanges = 20;
 const changeLength = 300;
 
+/** The message beside it speaks to the lawyer who sees the button. */
+const recognition = '你无法识别它：请律师在窗口中打开此文件，按“重试”（Retry），由能看图的模型识别，之后再读。';
+
 interface Paper {
   matter: Matter;
   file: CaseFile;
@@ -42,6 +45,7 @@ export function readWhole(paper: Paper, offset: number): object {
     name: file.name,
     status: document.status,
     error: document.error,
+    advice: document.status === 'needs-ocr' ? recognition : undefined,
     text: parts.join('\n'),
     next: isCut ? last : undefined,
     changes: isOwn && offset === 0 ? changesOf(paper) : undefined,

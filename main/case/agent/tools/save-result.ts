@@ -62,7 +62,7 @@ const parameters = {
             type: 'string',
             description: '文书的真实名称，用律师所用的语言，如“民事起诉状”；也是文件名。不填则用默认名称。',
           },
-          parentId: { type: 'string', description: '修改已有成果时必填：它最新一版的 id。' },
+          parentId: { type: 'string', description: '修改已有成果时必填：它最新一版的 id，即保存时返回的 artifactId。' },
         },
         required: ['kind', 'body'],
       },
@@ -146,6 +146,8 @@ async function authorizeParents({ context, caseId, input }: CaseToolCall<Results
 }
 
 interface Output extends FileRef {
+  /** The `parentId` of the next version. */
+  artifactId: string;
   name: string;
   url: string;
 }
@@ -155,7 +157,13 @@ function outputsOf({ files = [] }: Matter, created: readonly ArtifactRecord[]): 
   return files.flatMap(({ id: fileId, name, versions }) =>
     versions
       .filter(({ artifactId }) => ids.has(artifactId))
-      .map(({ id: versionId }) => ({ name, fileId, versionId, url: `corvelane-file:${fileId}:${versionId}` })),
+      .map(({ id: versionId, artifactId }) => ({
+        name,
+        artifactId: artifactId!,
+        fileId,
+        versionId,
+        url: `corvelane-file:${fileId}:${versionId}`,
+      })),
   );
 }
 

@@ -164,6 +164,44 @@ test('An edited material stays as it came: the change goes into a copy', async (
   expect([await read('合同.txt'), await read('文书/合同-工作稿.txt')]).toEqual(['月租金五千元', '月租金六千元']);
 });
 
+test('A paper for others is corrected in one go, shows no source, and still rests on each', async () => {
+  const { ask, id, store, files, contract, write } = await openWithSources();
+  const table = `| 月份 | 租金 |\n|---|---|\n| 3月 | 5,000 |\n| 4月 | 5,000 [[${contract}]] |`;
+  const body = `月租金五千元[[${contract}]]。押金另计[[${contract}]]。\n\n${table}`;
+  const saved = await ask<Saved>('save_result', draft(body, { title: '函' }));
+  await write('补充协议.txt', '月租金六千元');
+  await files.sync(id);
+  const { matches } = await ask<{ matches: Anchor[] }>('case_search', { query: '六千' });
+  const { fileId, versionId } = saved.outputs[0]!;
+  const april = `${versionId}-7`;
+  const changes = [
+    { quote: '五千元', replacement: `六千元【${matches[0]!.id}】` },
+    { quote: '5,000', replacement: '6,000', passage: april },
+  ];
+  const twice = { fileId, versionId, changes: [{ quote: '5,000', replacement: '6,000' }] };
+  await expect(ask('edit_case_file', twice)).rejects.toThrow('重复');
+  const unknown = { fileId, versionId, quote: '五千元', replacement: `六千元[[${contract}9]]` };
+  await expect(ask('edit_case_file', unknown)).rejects.toThrow(`无效引用 ${contract}9`);
+  const edited = await ask<EditFileResult>('edit_case_file', { fileId, versionId, changes });
+  expect(edited.conflict).toBe(false);
+  const { file, version, document } = await files.locate(id, edited);
+  const texts = document.anchors.map(({ text }) => text);
+  expect(texts).toEqual(['函', '月租金六千元。押金另计。', '月份', '租金', '3月', '5,000', '4月', '6,000']);
+  expect(file.versions).toHaveLength(2);
+  expect(version).toMatchObject({
+    sources: [contract, matches[0]!.id],
+    sentences: [
+      { text: '月租金六千元。', sources: [contract, matches[0]!.id] },
+      { text: '押金另计。', sources: [contract] },
+      { text: '4月 · 6,000', sources: [contract] },
+    ],
+  });
+  // The next draft goes on from the corrected file, which is the agent's own work.
+  const [artifact] = (await store.get(id)).artifacts;
+  const next = await ask<Saved>('save_result', draft('第二稿', { parentId: artifact!.id }));
+  expect(next).not.toHaveProperty('conflict');
+});
+
 /** One valid call of each tool that writes. */
 async function writingCalls({ file }: OpenTools): Promise<Record<string, unknown>> {
   const { id: fileId, currentVersionId: versionId } = await file('合同.txt');

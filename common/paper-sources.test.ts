@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import type { CaseFile, FileVersion, Matter } from './case.ts';
+import { replacedSources, sentencesAfter, sentencesOf } from './paper-sources.ts';
+
+const version = (id: string, at: number, more: Partial<FileVersion> = {}): FileVersion => ({
+  id,
+  documentId: id,
+  hash: id,
+  createdAt: `2027-01-0${at}`,
+  origin: 'agent',
+  ...more,
+});
+const file = (id: string, ...versions: FileVersion[]): CaseFile => ({
+  id,
+  name: `${id}.docx`,
+  role: 'material',
+  currentVersionId: versions.at(-1)!.id,
+  versions,
+});
+const contract = file('contract', version('old', 1), version('new', 4));
+
+test.each<[string, string, string, [string, string[]][]]>([
+  [
+    'a word of a cited sentence',
+    '五千',
+    '六千',
+    [
+      ['租金六千元。', ['old-1']],
+      ['押金一万元。', ['old-2']],
+    ],
+  ],
+  [
+    'a source of a newer version',
+    '五千',
+    '六千[[new-1]]',
+    [
+      ['租金六千元。', ['new-1']],
+      ['押金一万元。', ['old-2']],
+    ],
+  ],
+  [
+    'both versions',
+    '五千',
+    '五千，后为六千[[old-1]][[new-1]]',
+    [
+      ['租金五千，后为六千元。', ['old-1', 'new-1']],
+      ['押金一万元。', ['old-2']],
+    ],
+  ],
+  ['a sentence taken out', '租金五千元。', '', [['押金一万元。', ['old-2']]]],
+  [
+    'a new sentence behind them',
+    '一万元。',
+    '一万元。已付清[[note-1]]。',
+    [
+      ['租金五千元。', ['old-1']],
+      ['押金一万元。已付清。', ['old-2', 'note-1']],
+    ],
+  ],
+  [
+    'words that nothing is cited for',
+    '以上',
+    '以下',
+    [
+      ['租金五千元。', ['old-1']],
+      ['押金一万元。', ['old-2']],
+    ],
+  ],
+])('An edit keeps what the others rest on: %s', (_, quote, replacement, expected) => {
+  const sentences = [
+    { text: '租金五千元。', sources: ['old-1'] },
+    { text: '押金一万元。', sources: ['old-2'] },
+  ];
+  const edit = { passage: '租金五千元。押金一万元。以上。', quote, replacement };
+  const after = sentencesAfter({ artifacts: [], files: [contract] }, sentences, edit);
+  expect(after.map(({ text, sources }) => [text, sources])).toEqual(expected);
+});
+
+test('The cell of a row is edited, and the row goes on resting on its sources', () => {
+  const rows = [
+    { text: '3月 · 5,000', sources: ['old-1'] },
+    { text: '4月 · 7,000', sources: ['old-2'] },
+  ];
+  const edit = { passage: '5,000', quote: '5,000', replacement: '6,000' };
+  expect(sentencesAfter({ artifacts: [], files: [] }, rows, edit)).toEqual([
+    { text: '3月 · 6,000', sources: ['old-1'] },
+    rows[1],
+  ]);
+});
+
+test('A replaced source marks a paper through every edit, until somebody reviews it', () => {
+  const sources = ['old-1', 'note-1'];
+  const [first, edited, reviewed, later] = [
+    version('a', 2, { artifactId: 'draft', sources, reviewedAt: '2027-01-03' }),
+    version('b', 5, { madeFrom: 'a', sources }),
+    version('c', 6, { madeFrom: 'b', sources, reviewedAt: '2027-01-07' }),
+    version('d', 8, { madeFrom: 'c', sources }),
+  ];
+  const draft = file('draft', first, edited, reviewed, later);
+  const artifacts = [{ id: 'draft', body: '租金五千元[[old-1]]，已付[[note-1]]。' }] as Matter['artifacts'];
+  const matter = { artifacts, files: [contract, file('note', version('note', 1)), draft] };
+  const marked = draft.versions.map((one) => [...replacedSources(matter, draft, one).keys()]);
+  expect(marked).toEqual([['old-1'], ['old-1'], [], []]);
+  expect(sentencesOf(matter, draft, later)).toEqual([{ text: '租金五千元，已付。', sources }]);
+});

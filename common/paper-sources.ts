@@ -1,0 +1,169 @@
+import { type ArtifactRecord, type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
+import { type CitedSentence, citedIn, citedSentences, sentencesAround, withoutCitations } from './cited-sentences.ts';
+import { forerunnerOf } from './version-line.ts';
+
+/**
+ * What a paper rests on, asked here by the program and the page alike. Papers for others don't show it, and whoever edits
+ * one, restores a version of it or saves it in an office program must not lose it.
+ */
+
+type Papers = Pick<Matter, 'artifacts' | 'files'>;
+
+/** Which sentence of a version rests on what. One that was changed outside may not stand in the text any more. */
+export function sentencesOf(matter: Papers, file: CaseFile, version: FileVersion): readonly CitedSentence[] {
+  for (const one of lineOf(matter, file, version)) {
+    if (one.sentences) return one.sentences;
+    const result = resultOf(matter, one);
+    if (result) return citedSentences(result.body);
+  }
+  return [];
+}
+
+/** The passages whose numbers are printed in a workpaper, `[1]` first: those of the text that it was made of. */
+export function numberedSources(matter: Papers, file: CaseFile, version: FileVersion): readonly string[] {
+  for (const one of lineOf(matter, file, version)) {
+    const result = resultOf(matter, one);
+    if (result) return citedIn(result.body);
+  }
+  return [];
+}
+
+/** Where the quotations at the end of a workpaper begin, or -1. */
+export function startOfQuotations(passages: readonly { text: string }[]): number {
+  return passages.findLastIndex(
+    ({ text }, index) => (text === '引用材料' || text === 'Sources') && passages[index + 1]?.text.startsWith('[1] '),
+  );
+}
+
+/** The version and those that it goes on from. */
+function* lineOf(matter: Papers, file: CaseFile, version: FileVersion): Generator<FileVersion> {
+  const seen = new Set<FileVersion>();
+  for (let one: FileVersion | undefined = version; one && !seen.has(one); one = forerunnerOf(matter, file, one)) {
+    seen.add(one);
+    yield one;
+  }
+}
+
+function resultOf({ artifacts }: Papers, { artifactId }: FileVersion): ArtifactRecord | undefined {
+  return artifacts.find(({ id }) => id === artifactId);
+}
+
+/**
+ * The sources of a version whose papers say something else by now, each with the version that says it. Whoever has
+ * reviewed this version after that, or one that it goes on from, has seen it.
+ */
+export function replacedSources(
+  matter: Papers,
+  file: CaseFile,
+  version: FileVersion,
+): ReadonlyMap<string, FileVersion> {
+  const replaced = new Map<string, FileVersion>();
+  if (!version.sources?.length) return replaced;
+  const reviewedAt = lastReview(matter, file, version);
+  const replacements = new Map<string, FileVersion | undefined>();
+  for (const id of version.sources) {
+    const documentId = id.slice(0, id.lastIndexOf('-'));
+    if (!replacements.has(documentId)) replacements.set(documentId, replacementOf(matter, documentId));
+    const replacement = replacements.get(documentId);
+    if (replacement && replacement.createdAt > reviewedAt) replaced.set(id, replacement);
+  }
+  return replaced;
+}
+
+function replacementOf({ files = [] }: Papers, documentId: string): FileVersion | undefined {
+  const cited = placesOf(files).get(documentId);
+  const current = cited && currentVersion(cited.file);
+  return current?.hash === cited?.version.hash ? undefined : current;
+}
+
+interface PlaceInCase {
+  file: CaseFile;
+  version: FileVersion;
+}
+
+const known = new WeakMap<readonly CaseFile[], ReadonlyMap<string, PlaceInCase>>();
+
+/** Every version of a case by its document: a list of files asks for each of its papers. */
+function placesOf(files: readonly CaseFile[]): ReadonlyMap<string, PlaceInCase> {
+  let places = known.get(files);
+  if (!places) {
+    places = new Map(files.flatMap((file) => file.versions.map((version) => [version.documentId, { file, version }])));
+    known.set(files, places);
+  }
+  return places;
+}
+
+function lastReview(matter: Papers, file: CaseFile, version: FileVersion): string {
+  const reviews = Array.from(lineOf(matter, file, version), ({ reviewedAt = '' }) => reviewedAt);
+  return reviews.sort().at(-1)!;
+}
+
+export interface PassageEdit {
+  /** The text of the passage before it was edited. */
+  passage: string;
+  quote: string;
+  /** What takes the quotation's place. What it cites is part of it. */
+  replacement: string;
+}
+
+/** Which sentence rests on what, after one passage was edited. */
+export function sentencesAfter(
+  matter: Papers,
+  sentences: readonly CitedSentence[],
+  { passage, quote, replacement }: PassageEdit,
+): readonly CitedSentence[] {
+  const start = Math.max(passage.indexOf(quote), 0);
+  const end = start + quote.length;
+  const words = withoutCitations(replacement);
+  const edited = passage.slice(0, start) + words + passage.slice(end);
+  const cited = citedIn(replacement);
+
+  const touched: CitedSentence[] = [];
+  const after: CitedSentence[] = [];
+  let place = -1;
+  for (const sentence of sentences) {
+    const isCell = cellsOf(sentence).some((cell) => isSame(cell, passage));
+    const [from, to] = isCell ? [0, passage.length] : (placeIn(passage, sentence.text) ?? [-1, -1]);
+    if (from >= end || to <= start) {
+      after.push(sentence);
+      continue;
+    }
+    if (place < 0) place = after.length;
+    // A sentence that was taken out rests on nothing any more.
+    if (isCell || words.trim() !== '' || from < start || to > end) touched.push(sentence);
+  }
+  if (touched.length === 0 && cited.length === 0) return place < 0 ? sentences : after;
+
+  const row = touched.map(cellsOf).find((cells) => cells.some((cell) => isSame(cell, passage)));
+  const text = row
+    ? row.map((cell) => (isSame(cell, passage) ? edited : cell)).join(between)
+    : sentencesAround(edited, start, start + words.length);
+  const kept = touched
+    .flatMap(({ sources }) => sources)
+    .filter((id) => !cited.some((other) => isNewer(matter, other, id)));
+  after.splice(place < 0 ? after.length : place, 0, { text, sources: [...new Set([...kept, ...cited])] });
+  return after;
+}
+
+/** How the cells of a row are told apart, as `citedSentences` writes them. */
+const between = ' · ';
+
+const cellsOf = ({ text }: CitedSentence) => (text.includes(between) ? text.split(between) : []);
+
+const isSame = (one: string, other: string) => one.replace(/\s+/g, '') === other.replace(/\s+/g, '');
+
+/** Where a sentence stands in a passage, whatever blanks and printed numbers lie between its letters. */
+function placeIn(passage: string, sentence: string): [number, number] | undefined {
+  const letters = Array.from(sentence.replace(/\s+/g, ''), (letter) => letter.replace(/[\\^$.*+?()[\]{}|/-]/, '\\$&'));
+  if (letters.length === 0) return undefined;
+  const found = new RegExp(letters.join(String.raw`(?:\s|\[\d+\])*`), 'u').exec(passage);
+  return found ? [found.index, found.index + found[0].length] : undefined;
+}
+
+/** Both are passages of the same file, and the first one's version came later. */
+function isNewer({ files = [] }: Papers, one: string, other: string): boolean {
+  const [newer, older] = [one, other].map((id) => id.slice(0, id.lastIndexOf('-')));
+  const [later, earlier] = [newer, older].map((documentId) => placesOf(files).get(documentId!));
+  if (!later || later.file !== earlier?.file) return false;
+  return later.file.versions.indexOf(later.version) > earlier.file.versions.indexOf(earlier.version);
+}
