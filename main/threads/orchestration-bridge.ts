@@ -27,7 +27,8 @@ export function createStoreBackedOrchestrationRuntimeBridge(
     createChildThread: (context, request) =>
       run(context, (store, caller) => createChildThreadToolResult(store, caller, request)),
     listThreads: (context) => run(context, listThreadsToolResult),
-    readThread: (context, threadId) => run(context, (store, caller) => readThreadToolResult(store, caller, threadId)),
+    readThread: (context, threadId, waiting) =>
+      run(context, (store, caller) => readThreadToolResult(store, caller, threadId, waiting)),
     sendMessageToThread: (context, request) =>
       run(context, (store, caller) => sendMessageToThreadToolResult(store, caller, request)),
   };

@@ -1,3 +1,4 @@
+import { isRecord } from '../../common/read-json.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { ExtensionContext, ExtensionFactory, ToolDefinition, ToolResult } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
@@ -22,7 +23,8 @@ export interface OrchestrationRuntimeBridge {
     request: { prompt: string; toolCallId: string },
   ): Promise<ThreadToolResult>;
   listThreads(context: ExtensionContext): Promise<ThreadToolResult>;
-  readThread(context: ExtensionContext, threadId: string): Promise<ThreadToolResult>;
+  /** With a signal it waits for a child until that has finished, and answers its last message alone. */
+  readThread(context: ExtensionContext, threadId: string, waiting?: AbortSignal): Promise<ThreadToolResult>;
   sendMessageToThread(
     context: ExtensionContext,
     request: { threadId: string; message: string },
@@ -76,12 +78,14 @@ function createOrchestrationRuntimeTools(bridge: OrchestrationRuntimeBridge): To
       promptGuidelines: [
         'Use read_thread with a thread id returned by list_threads or create_child_thread.',
         'Prefer reading a child thread before summarizing its status back to the parent.',
+        'To wait for a child thread, call read_thread once with wait: true instead of reading it again and again.',
       ],
-      parameters: objectOfTexts({ thread_id: 'Thread id, child thread id, or session id to read.' }),
+      parameters: withWait(objectOfTexts({ thread_id: 'Thread id, child thread id, or session id to read.' })),
       checkArguments: false,
-      async execute(_toolCallId, params, _signal, _onUpdate, context) {
+      async execute(_toolCallId, params, signal, _onUpdate, context) {
         const threadId = threadIdFromParams(params);
-        return threadId ? bridge.readThread(context, threadId) : missingThreadId();
+        const isWaiting = isRecord(params) && params['wait'] === true;
+        return threadId ? bridge.readThread(context, threadId, isWaiting ? signal : undefined) : missingThreadId();
       },
     },
     {
@@ -122,6 +126,12 @@ function objectOfTexts(descriptions: Record<string, string>): Record<string, unk
   const properties = Object.entries(descriptions).map(([name, description]) => [name, { type: 'string', description }]);
   const required = Object.keys(descriptions);
   return { type: 'object', properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) };
+}
+
+function withWait(schema: Record<string, unknown>): Record<string, unknown> {
+  const description =
+    'Comes back when the child thread has finished or asks the user something, at the latest after ten minutes, with its status and last answer alone.';
+  return { ...schema, properties: { ...(schema['properties'] as object), wait: { type: 'boolean', description } } };
 }
 
 export interface TestToolInput {

@@ -3,11 +3,16 @@ import { sessionKey, type SessionRef } from '../../common/state.ts';
 import { changed } from '../../common/changed.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
 import type { DesktopAppStore } from '../store/store.ts';
-import { projectOrchestrationChildren, toChildTranscript } from '../store/child-threads/child-projection.ts';
+import {
+  projectOrchestrationChildren,
+  projectOrchestrationChildrenForSession,
+  toChildTranscript,
+} from '../store/child-threads/child-projection.ts';
 import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from '../store/child-threads/child-records.ts';
 import { sendFollowUp } from './child-requests.ts';
 import { createChildThreadRecord } from './child-threads.ts';
 import { sendThreadMessage } from './send-message.ts';
+import { waitForChild } from './wait-for-child.ts';
 import {
   createChildThreadAction,
   listThreadsAction,
@@ -72,20 +77,30 @@ export async function readThreadToolResult(
   store: DesktopAppStore,
   parent: SessionRef,
   requestedId: string,
+  waiting?: AbortSignal,
 ): Promise<ThreadToolResult> {
   const threadId = requestedId.trim();
-  const target = resolveThreadTarget(store, parent, threadId);
-  if (!target) return threadToolError({ action: readThreadAction, threadId, error: `Unknown thread: ${threadId}` });
-  const { sessionRef, child } = target;
+  const failed = (error: string) => threadToolError({ action: readThreadAction, threadId, error });
+  const found = resolveThreadTarget(store, parent, threadId);
+  if (!found) return failed(`Unknown thread: ${threadId}`);
+  const { sessionRef } = found;
+  if (waiting) {
+    // A thread that waits for itself, or for one that waits for it, would never go on.
+    if (!found.child) return failed('Only a child thread can be waited for. Read this one without wait.');
+    await waitForChild(store, sessionRef, waiting);
+    store.changeState({ orchestrationChildren: projectOrchestrationChildrenForSession(store, sessionRef) });
+  }
+  const { child } = resolveThreadTarget(store, parent, threadId) ?? found;
   const record = store.findSessionRecord(sessionRef);
-  const messages = child && isLegacyChild(child) ? child.transcript : await readMessages(store, sessionRef);
+  const all = child && isLegacyChild(child) ? child.transcript : await readMessages(store, sessionRef);
+  const messages = waiting ? all.filter(({ role }) => role === 'child').slice(-1) : all;
   const title = record?.title || child?.title || sessionRef.sessionId;
   const status = child?.status ?? record?.status ?? 'unknown';
   const text = [
     `Thread ${threadId}: ${title}`,
     `Status: ${status}`,
-    ...(child?.goal ? [`Goal: ${child.goal}`] : []),
-    'Transcript:',
+    ...(child?.goal && !waiting ? [`Goal: ${child.goal}`] : []),
+    waiting ? 'Last answer:' : 'Transcript:',
     ...(messages.length > 0
       ? messages.map((message) => `- ${message.role}: ${message.text}`)
       : ['- No transcript messages loaded.']),
