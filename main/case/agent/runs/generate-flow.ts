@@ -3,6 +3,8 @@ import type { Actor, Matter } from '../../../../common/case.ts';
 import type { CaseGraphSnapshot } from '../../../../common/graph-records.ts';
 import type { RunStatus, ToolDefinition } from '../../../../runtime-driver/src/types.ts';
 import type { CaseGraphOperations } from '../../record/case-graph.ts';
+import { changesOfTool } from '../../../../common/case-tools.ts';
+import { isChinese } from '../../documents/result-words.ts';
 import { currentDocuments } from '../current-documents.ts';
 import { createCaseTools } from '../tools/case-tools.ts';
 import { jsonResult } from '../tools/tool-context.ts';
@@ -14,7 +16,8 @@ import type { WorkflowServices } from './workflow-services.ts';
 
 const systemPrompt = [
   '你是律师的办案助手。根据办案目标、材料范围和已确认的事实，制定清楚、可由律师编辑的办理阶段和任务。',
-  '每项任务写明需要哪些材料、形成什么成果、由谁作出哪些人工判断。任务执行完毕不等于律师已经确认。',
+  '每项任务的 notes 写三行：需要哪些材料、形成什么成果、由谁作出哪些人工判断，各占一行。任务执行完毕不等于律师已经确认。',
+  '阶段和任务用律师要求所用的语言书写；没有写要求的，用案件目标或材料的语言。时间以 today 为准，已经过去的期限写明已过。',
   '可以并行的工作不要设成先后。after 填写本次 stages 数组中所等待阶段的位置，从 0 开始。',
   '不得把任何事项记为已经完成。必须调用一次 save_case_flow，只调用一次，然后简要说明。',
 ].join('\n');
@@ -100,8 +103,8 @@ async function plan(services: WorkflowServices, log: RunLog, run: FlowRun): Prom
     { includeGraphTools: true },
   );
   const cwd = matter.projectPath ?? store.directory(matter.id);
-  const tools = [saving.tool, ...caseTools];
-  const { session } = await createSession(services, { runId, cwd, tools, systemPrompt, matter });
+  const tools = [saving.tool, ...caseTools.filter(({ name }) => changesOfTool(name) === 'nothing')];
+  const { session } = await createSession(services, { runId, cwd, tools, systemPrompt, matter, isOnlyReading: true });
   task.session = session;
   try {
     await log.keepSessionFile(session.sessionFile);
@@ -171,11 +174,18 @@ function isSameWork(before: CaseGraphSnapshot, now: CaseGraphSnapshot): boolean 
 function requestOf({ matter, before, instruction }: FlowRun): object {
   const { name, parties, position, objective, facts } = matter;
   return {
+    // As the lawyer's calendar has it.
+    today: new Date().toLocaleDateString('sv'),
     name,
     parties,
     position,
     objective,
-    instruction: (instruction.trim() ? instruction : '请为本案制定办理流程。').slice(0, 10_000),
+    instruction: (instruction.trim()
+      ? instruction
+      : isChinese(name)
+        ? '请为本案制定办理流程。'
+        : 'Plan the work on this case.'
+    ).slice(0, 10_000),
     materials: currentDocuments(matter)
       .slice(0, 100)
       .map(({ document: { status }, name, category }) => ({ name, status, category })),

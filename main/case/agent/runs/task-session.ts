@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Matter } from '../../../../common/case.ts';
 import { executionPolicy } from '../../../../common/case.ts';
-import { nativeCaseToolNames } from '../../../../common/case-tools.ts';
+import { changesOfTool, nativeCaseToolNames } from '../../../../common/case-tools.ts';
 import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
 import { CASE_RULES, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
@@ -16,14 +16,17 @@ interface TaskOptions {
   systemPrompt?: string;
   /** With a case, its policy holds and the agent's own tools may be used; without one there are only `tools`. */
   matter?: Matter;
+  /** Of the agent's own tools it gets those that change nothing. */
+  isOnlyReading?: boolean;
 }
 
 /** One piece of work for a model. Whoever creates it disposes of it. */
 export async function createSession(
   { store, graph, driver, account, policy, selection }: WorkflowServices,
-  { runId, cwd, tools, systemPrompt = LEGAL_SYSTEM, matter }: TaskOptions,
+  { runId, cwd, tools, systemPrompt = LEGAL_SYSTEM, matter, isOnlyReading = false }: TaskOptions,
 ): Promise<{ session: TaskSession }> {
   const names = tools.map(({ name }) => name);
+  const own = nativeCaseToolNames.filter((name) => !isOnlyReading || changesOfTool(name) === 'nothing');
   return driver.createTaskSession({
     workspace: matter
       ? { workspaceId: matter.id, displayName: matter.name, path: cwd }
@@ -32,7 +35,7 @@ export async function createSession(
     systemPrompt: matter ? withCaseRules(systemPrompt, matter, graph !== undefined) : systemPrompt,
     extensionFactories: matter ? [policy.extension(matter.id)] : [],
     customTools: tools,
-    tools: matter ? [...nativeCaseToolNames, ...names] : names,
+    tools: matter ? [...own, ...names] : names,
     ...((await account.modelOptions(runId)) ?? (await selection(matter))),
   });
 }
