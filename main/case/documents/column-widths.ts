@@ -4,7 +4,9 @@
  * those of a Chinese character, which is as wide as it is high; the padding is that of one cell, left and right.
  */
 export function columnWidths(rows: readonly (readonly string[])[], tableWidth: number, padding: number): number[] {
-  const cells = rows.map((row) => rows[0]!.map((_, column) => linesOf(row[column] ?? '')));
+  const cells = rows
+    .filter((row) => !isGroupRow(row))
+    .map((row) => rows[0]!.map((_, column) => linesOf(row[column] ?? '')));
   const room = Math.max(tableWidth - rows[0]!.length * padding, 0);
   const widths = narrowest(cells, shortCell);
   const least = sum(widths) <= room ? widths : narrowest(cells, 0);
@@ -17,6 +19,11 @@ export function columnWidths(rows: readonly (readonly string[])[], tableWidth: n
   // Where everything has its room, the broad columns look too broad if they got as much more as they are broader.
   const shares = least.map((width) => (rest > 0 ? Math.sqrt(width) : width));
   return least.map((width, column) => (width + (shares[column]! / sum(shares)) * rest + padding) / tableWidth);
+}
+
+/** A row like "一、合同关系", which names those below it and takes the whole width. */
+export function isGroupRow([name, ...others]: readonly string[]): boolean {
+  return others.length > 1 && name !== '' && others.every((text) => text === '');
 }
 
 const step = 0.5;

@@ -12,14 +12,16 @@ import {
 } from 'docx';
 import type { List, ListItem, PhrasingContent, RootContent, Table as TableNode } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
-import { columnWidths } from './column-widths.ts';
+import { columnWidths, isGroupRow } from './column-widths.ts';
 import { readPaper } from './read-paper.ts';
-import { isChinese } from './result-words.ts';
+import { isChinese, isToSign } from './result-words.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
 const textWidth = 9026;
 const spaceBetween = 120;
 const indentStep = 420;
+/** Above a line that stands alone, as it does below "Yours faithfully,". */
+const roomToSign = 800;
 const cellMargin = 80;
 const wideTable = { columns: 5, size: 21 };
 const textSize = 24;
@@ -143,17 +145,25 @@ function tableOf({ align, children }: TableNode): Table {
         new TableRow({
           tableHeader: index === 0,
           cantSplit: true,
-          children: row.map(
-            (spans, column) =>
-              new TableCell({
-                ...(index === 0 && { shading }),
-                width: { size: widths[column]!, type: WidthType.DXA },
-                children: paragraphsOf(spans, looksOf(column)),
-              }),
-          ),
+          children: isGroupRow(texts[index]!)
+            ? [groupCell(row)]
+            : row.map(
+                (spans, column) =>
+                  new TableCell({
+                    ...(index === 0 && { shading }),
+                    width: { size: widths[column]!, type: WidthType.DXA },
+                    children: paragraphsOf(spans, looksOf(column)),
+                  }),
+              ),
         }),
     ),
   });
+}
+
+/** It stays with the first row that it names. */
+function groupCell(row: readonly (readonly Span[])[]): TableCell {
+  const spans = row[0]!.map((span) => ({ ...span, bold: true }));
+  return new TableCell({ columnSpan: row.length, children: paragraphsOf(spans) });
 }
 
 const alignments = { left: 'LEFT', center: 'CENTER', right: 'RIGHT' } as const;
@@ -180,8 +190,9 @@ function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
  * be edited by quotation later.
  */
 function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Paragraph[] {
-  const { indent = 0, hanging = 0, before = 0, canSplit = false, ...others } = looks;
+  const { indent = 0, hanging = 0, before: above = 0, canSplit = false, ...others } = looks;
   const lines = linesOf(spans);
+  const before = isToSign(lines[0]!.map(({ text }) => text).join('')) ? roomToSign : above;
   const isHeading = looks.heading !== undefined || (spans.length > 0 && spans.every(({ bold }) => bold));
   // Who signs, where and when stays on one page.
   const staysWhole = isHeading || (!canSplit && lines.length <= 5);

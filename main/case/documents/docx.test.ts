@@ -121,6 +121,11 @@ test.each([
   ['a sum', '716,000*0.05%*30 天，单价*数量*税率', ['716,000*0.05%*30 天，单价*数量*税率']],
   ['lines to write on', '签名：____日期：____\n\n_____\n\n\\_\\_', ['签名：____日期：____', '_____', '__']],
   ['the name of a case', '*Roe v Doe*, `s 5`', ['Roe v Doe, s 5']],
+  [
+    'a row that names those below it',
+    '| 编号 | 证据 | 页数 |\n|---|---|---|\n| 一、合同 |\n| 1 | 租约 | 6 |',
+    ['编号', '证据', '页数', '一、合同', '1', '租约', '6'],
+  ],
   ['a line break in a cell', '| 日期 |\n|---|\n| 一月<br>二月 |', ['日期', '一月', '二月']],
   ['a year at the beginning', '1. 甲\n\n2025. 4. 18 到货', ['1. 甲', '2025. 4. 18 到货']],
 ])('A Word document shows %s', async (_, markdown, expected) => {

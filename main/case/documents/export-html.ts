@@ -12,11 +12,13 @@ const printStyle = `
   h2 { font-size: 14pt; break-after: avoid; }
   p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
   .headline { break-after: avoid; }
+  .to-sign { margin-top: 36pt; }
   table { border-collapse: collapse; width: 100%; margin-bottom: 8pt; font-size: 10pt; }
   thead { display: table-header-group; }
   tr { break-inside: avoid; }
   th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }
   th { background: #eee; }
+  .group { background: none; text-align: left; }
   .meta { text-align: center; font-size: 10pt; color: #555; }
 `;
 

@@ -1,6 +1,7 @@
 import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
-import { columnWidths } from './column-widths.ts';
+import { columnWidths, isGroupRow } from './column-widths.ts';
+import { isToSign } from './result-words.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
 export function paperHtml({ children }: Root): string {
@@ -14,7 +15,8 @@ function blockHtml(node: RootContent): string {
     case 'paragraph': {
       // Bold as a whole, it stands above something, like a heading.
       const isHeadline = node.children.every(({ type }) => type === 'strong');
-      return `<p${isHeadline ? ' class="headline"' : ''}>${inlineHtml(node.children, '\n')}</p>\n`;
+      const kind = isHeadline ? 'headline' : isToSign(textOf(node).split('\n')[0]!) ? 'to-sign' : '';
+      return `<p${kind && ` class="${kind}"`}>${inlineHtml(node.children, '\n')}</p>\n`;
     }
     case 'blockquote':
       return `<blockquote>\n${node.children.map(blockHtml).join('')}</blockquote>\n`;
@@ -49,6 +51,9 @@ function tableHtml({ align, children }: Table): string {
   );
   const columns = columnWidths(texts, 47, 1.5).map((part) => `<col style="width: ${(part * 100).toFixed(1)}%">`);
   const rows = children.map((row, index) => {
+    if (isGroupRow(texts[index]!)) {
+      return `<tr>\n<th colspan="${header.length}" class="group">${inlineHtml(row.children[0]!.children)}</th>\n</tr>\n`;
+    }
     const name = index === 0 ? 'th' : 'td';
     const cells = header.map((_, column) => {
       const side = align?.[column];

@@ -31,6 +31,11 @@ export function resultWords({ title, body }: Pick<ArtifactRecord, 'title' | 'bod
   return isChinese(title) || isChinese(body) ? chinese : english;
 }
 
+/** A line on which somebody signs, without a word beside it. */
+export function isToSign(line: string): boolean {
+  return /^_{3,}$/.test(line.trim());
+}
+
 export function isChinese(text: string): boolean {
   return /\p{Script=Han}/u.test(text);
 }
