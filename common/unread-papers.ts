@@ -12,13 +12,18 @@ const endings = new Set(
   ).split(' '),
 );
 
+/** The project's own settings and skills, whatever their format: none of its papers. */
+export function isProjectSetting(path: string): boolean {
+  return path.startsWith('.corvelane/');
+}
+
 /** The papers among the files of a case folder that are none of its materials, because nothing can be read from them. */
 export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matter, 'files'>): string[] {
   // Whoever added one by hand finds it among the materials, with the reason beside it.
   const listed = new Set(files.map(({ relativePath }) => relativePath));
   const isUnread = (path: string) => {
     // A Mac puts such a note of its own beside each file.
-    if (/(^|\/)\._[^/]*$/.test(path)) return false;
+    if (isProjectSetting(path) || /(^|\/)\._[^/]*$/.test(path)) return false;
     const ending = /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
     // A name from another system's packed folder may hold letters that nobody can write, nor open the file by them.
     return (endings.has(ending) || path.includes('\ufffd')) && !listed.has(path);

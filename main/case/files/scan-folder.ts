@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
+import { isProjectSetting } from '../../../common/unread-papers.ts';
 import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
@@ -151,7 +152,8 @@ const notes = /^(~\$|\._|\.corvelane-)/;
 /** The documents in the folder, and every registered file that is there though the listing leaves it out. */
 async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
   const paths = await listWorkspaceFiles(root, { force: true });
-  const listing = new Set(paths.filter((path) => !notes.test(posix.basename(path)) && supported.has(formatOf(path))));
+  const isPaper = (path: string) => !isProjectSetting(path) && !notes.test(posix.basename(path));
+  const listing = new Set(paths.filter((path) => isPaper(path) && supported.has(formatOf(path))));
   const realRoot = await findInside(root, '.');
   for (const { relativePath } of registered) {
     if (realRoot === undefined || relativePath === undefined || listing.has(relativePath)) continue;

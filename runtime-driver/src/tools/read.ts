@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { decodeText } from '../text-encoding.ts';
+import { mailText } from './mail-text.ts';
 import { answer, fileProblem, resolvePath } from './tool.ts';
 import type { NativeTool, NativeToolResult } from './tool.ts';
 
@@ -39,7 +40,7 @@ export const readTool: NativeTool = {
   label: 'Read',
   readOnly: true,
   description:
-    'Read a text file (any encoding, GB18030 included) or look at a picture (PNG, JPEG, GIF, WebP). ' +
+    'Read a text file (any encoding, GB18030 included), a mail (.eml) or look at a picture (PNG, JPEG, GIF, WebP). ' +
     `Gives up to ${LINE_LIMIT} lines; a longer file is read on with "offset". ` +
     'PDF, Word and Excel files are no text: the case tools read them and give numbered passages to cite.',
   parameters: {
@@ -80,7 +81,8 @@ export const readTool: NativeTool = {
         );
       if (size > LARGEST_TEXT)
         throw new Error(`${path} has ${megabytes(size)}, too much to read. Search it with grep.`);
-      const decoded = decodeText(await readFile(file));
+      const bytes = await readFile(file);
+      const decoded = extension === '.eml' ? { text: mailText(bytes) } : decodeText(bytes);
       if (!decoded) throw new Error(`${path} is no text file (${megabytes(size)}).`);
       // A model with a small window would have no room left for its work.
       const room = Math.min(CHARACTER_LIMIT, (context.getContextUsage()?.contextWindow ?? Infinity) / 4);

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { mailText } from './mail-text.ts';
+
+const base64 = (text: string) => Buffer.from(text).toString('base64');
+
+test('A mail is read as its reader sees it', () => {
+  const mail = [
+    `From: =?utf-8?B?${base64('陈立')}?= <chen@muze.example>`,
+    'Date: Tue, 6 May 2025 10:00:00 +0800',
+    `Subject: =?utf-8?B?${base64('验收')}?=`,
+    ` =?utf-8?B?${base64('报告')}?=`,
+    'Received: from somewhere',
+    'Content-Type: multipart/mixed; boundary="outer"',
+    '',
+    '--outer',
+    'Content-Type: multipart/alternative; boundary=inner',
+    '',
+    '--inner',
+    'Content-Type: text/plain; charset=utf-8',
+    'Content-Transfer-Encoding: base64',
+    '',
+    base64('报告今天签好了。'),
+    '--inner',
+    'Content-Type: text/html; charset=utf-8',
+    '',
+    '<p>again</p>',
+    '--inner--',
+    '--outer',
+    'Content-Type: application/pdf',
+    "Content-Disposition: attachment; filename*=utf-8''%E6%8A%A5%E5%91%8A.pdf",
+    'Content-Transfer-Encoding: base64',
+    '',
+    'AAAA',
+    '--outer--',
+  ];
+  expect(mailText(Buffer.from(mail.join('\r\n')))).toBe(
+    'From: 陈立 <chen@muze.example>\nDate: Tue, 6 May 2025 10:00:00 +0800\nSubject: 验收报告\n\n报告今天签好了。\n\n[Attachment: 报告.pdf]',
+  );
+});
+
+test.each([
+  ['text/plain; charset=gb2312', '8bit', Buffer.from([0xc4, 0xe3, 0xba, 0xc3]), '你好'],
+  [
+    'text/plain; charset=utf-8',
+    'quoted-printable',
+    Buffer.from('=C2=A3900,000 is due =\r\nnow.'),
+    '£900,000 is due now.',
+  ],
+  [
+    'text/html',
+    '7bit',
+    Buffer.from('<style>p{}</style><p>Rent&nbsp;is<br>due &amp; payable</p>'),
+    'Rent is\ndue & payable',
+  ],
+])('%s in %s', (type, encoding, body, expected) => {
+  const head = `Content-Type: ${type}\nContent-Transfer-Encoding: ${encoding}\n\n`;
+  expect(mailText(Buffer.concat([Buffer.from(head), body]))).toBe(expected);
+});
