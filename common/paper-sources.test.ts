@@ -76,6 +76,13 @@ test.each<[string, string, string, [string, string[]][]]>([
   expect(after.map(({ text, sources }) => [text, sources])).toEqual(expected);
 });
 
+test('Signs of any kind may stand in a sentence, and printed numbers in its passage', () => {
+  const sentences = [{ text: 'HY-24/3 (new) costs $5*2. [sic] {a}', sources: ['old-1'] }];
+  const edit = { passage: 'HY-24/3 (new)  costs $5*2.[1] [sic] {a}', quote: '$5', replacement: '$6' };
+  const [after] = sentencesAfter({ artifacts: [], files: [] }, sentences, edit);
+  expect(after).toEqual({ text: 'HY-24/3 (new)  costs $6*2.[1] [sic] {a}', sources: ['old-1'] });
+});
+
 test('The cell of a row is edited, and the row goes on resting on its sources', () => {
   const rows = [
     { text: '3月 · 5,000', sources: ['old-1'] },

@@ -154,10 +154,16 @@ const isSame = (one: string, other: string) => one.replace(/\s+/g, '') === other
 
 /** Where a sentence stands in a passage, whatever blanks and printed numbers lie between its letters. */
 function placeIn(passage: string, sentence: string): [number, number] | undefined {
-  const letters = Array.from(sentence.replace(/\s+/g, ''), (letter) => letter.replace(/[\\^$.*+?()[\]{}|/-]/, '\\$&'));
-  if (letters.length === 0) return undefined;
-  const found = new RegExp(letters.join(String.raw`(?:\s|\[\d+\])*`), 'u').exec(passage);
-  return found ? [found.index, found.index + found[0].length] : undefined;
+  const places: number[] = [];
+  let letters = '';
+  for (const { index, 0: letter } of passage.matchAll(/\[\d+\]|\S/g)) {
+    if (letter.length > 1) continue;
+    letters += letter;
+    places.push(index);
+  }
+  const wanted = sentence.replace(/\s+/g, '');
+  const start = letters.indexOf(wanted);
+  return start < 0 || wanted === '' ? undefined : [places[start]!, places[start + wanted.length - 1]! + 1];
 }
 
 /** Both are passages of the same file, and the first one's version came later. */

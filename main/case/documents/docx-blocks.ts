@@ -14,7 +14,7 @@ import type { List, ListItem, PhrasingContent, RootContent, Table as TableNode }
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
 import { readPaper } from './read-paper.ts';
-import { isChinese, isToSign } from './result-words.ts';
+import { isChinese, isSigned, isToSign } from './result-words.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
 const textWidth = 9026;
@@ -43,6 +43,8 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
   hanging?: number;
   before?: number;
   canSplit?: boolean;
+  /** What comes next may not begin a page alone. */
+  isFollowed?: boolean;
 };
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
@@ -55,7 +57,9 @@ export function docxBlocks(text: string): (Paragraph | Table)[] {
     const before = above === 'table' ? spaceBetween : 0;
     // LibreOffice leaves a heading behind when what follows it has to stay together as well.
     const canSplit = above === 'heading';
-    return blocksOf(node, { before, canSplit }, numbers.get(node));
+    const next = node.type === 'paragraph' ? nodes[index + 1] : undefined;
+    const isFollowed = next !== undefined && isSigned(next);
+    return blocksOf(node, { before, canSplit, ...(isFollowed && { isFollowed }) }, numbers.get(node));
   });
 }
 
@@ -190,7 +194,7 @@ function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
  * be edited by quotation later.
  */
 function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Paragraph[] {
-  const { indent = 0, hanging = 0, before: above = 0, canSplit = false, ...others } = looks;
+  const { indent = 0, hanging = 0, before: above = 0, canSplit = false, isFollowed = false, ...others } = looks;
   const lines = linesOf(spans);
   const before = isToSign(lines[0]!.map(({ text }) => text).join('')) ? roomToSign : above;
   const isHeading = looks.heading !== undefined || (spans.length > 0 && spans.every(({ bold }) => bold));
@@ -198,7 +202,7 @@ function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Parag
   const staysWhole = isHeading || (!canSplit && lines.length <= 5);
   return lines.map((line, index) => {
     const isLast = index === lines.length - 1;
-    const keepNext = isLast ? isHeading : staysWhole;
+    const keepNext = isLast ? isHeading || isFollowed : staysWhole;
     return new Paragraph({
       ...others,
       ...(keepNext && { keepNext }),

@@ -75,7 +75,7 @@ test('The printed page shows markup as text and leads nowhere', () => {
   expect(body).toContain('张某诉&lt;王某&gt; · 原告');
   const signed = exportHtml(matter, result('716,000*0.05*30\n\n签名：____日期：____\n\n_____\n\n> 引文'));
   expect(signed).toContain(
-    '<p>716,000*0.05*30</p>\n<p>签名：____日期：____</p>\n<p class="to-sign">_____</p>\n<blockquote>\n<p>引文</p>',
+    '<p class="headline">716,000*0.05*30</p>\n<p class="headline">签名：____日期：____</p>\n<p class="to-sign">_____</p>\n<blockquote>\n<p>引文</p>',
   );
   expect(html).toContain(`content="default-src 'none'; style-src 'unsafe-inline'"`);
 });

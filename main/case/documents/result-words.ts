@@ -1,3 +1,5 @@
+import type { RootContent } from 'mdast';
+import { textOf } from '../../../common/markdown/text-of.ts';
 import type { ArtifactRecord, Matter } from '../../../common/case.ts';
 
 /** What the program itself writes into a result, in the language that the result is written in. */
@@ -29,6 +31,11 @@ const english: ResultWords = {
 /** A document with no Chinese character in its own text may go where nobody reads Chinese. */
 export function resultWords({ title, body }: Pick<ArtifactRecord, 'title' | 'body'>): ResultWords {
   return isChinese(title) || isChinese(body) ? chinese : english;
+}
+
+/** Where somebody signs. Whoever finds that alone on a page doesn't know what was signed. */
+export function isSigned(node: RootContent): boolean {
+  return node.type === 'paragraph' && /_{4}/.test(textOf(node));
 }
 
 /** A line on which somebody signs, without a word beside it. */
