@@ -14,7 +14,7 @@ import type { List, ListItem, PhrasingContent, RootContent, Table as TableNode }
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
 import { readPaper } from './read-paper.ts';
-import { isChinese, isSigned, isToSign } from './result-words.ts';
+import { isChinese, isSignedBelow, isToSign } from './result-words.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
 const textWidth = 9026;
@@ -57,8 +57,7 @@ export function docxBlocks(text: string): (Paragraph | Table)[] {
     const before = above === 'table' ? spaceBetween : 0;
     // LibreOffice leaves a heading behind when what follows it has to stay together as well.
     const canSplit = above === 'heading';
-    const next = node.type === 'paragraph' ? nodes[index + 1] : undefined;
-    const isFollowed = next !== undefined && isSigned(next);
+    const isFollowed = isSignedBelow(nodes, index);
     return blocksOf(node, { before, canSplit, ...(isFollowed && { isFollowed }) }, numbers.get(node));
   });
 }

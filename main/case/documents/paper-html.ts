@@ -1,15 +1,14 @@
 import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
-import { isSigned, isToSign } from './result-words.ts';
+import { isSignedBelow, isToSign } from './result-words.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
 export function paperHtml({ children }: Root): string {
   return children
     .map((node, index) => {
       const html = blockHtml(node);
-      const next = children[index + 1];
-      return next && isSigned(next) ? html.replace(/^<p>/, '<p class="headline">') : html;
+      return isSignedBelow(children, index) ? html.replace(/^<p>/, '<p class="headline">') : html;
     })
     .join('');
 }

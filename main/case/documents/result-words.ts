@@ -33,9 +33,15 @@ export function resultWords({ title, body }: Pick<ArtifactRecord, 'title' | 'bod
   return isChinese(title) || isChinese(body) ? chinese : english;
 }
 
-/** Where somebody signs. Whoever finds that alone on a page doesn't know what was signed. */
-export function isSigned(node: RootContent): boolean {
-  return node.type === 'paragraph' && /_{4}/.test(textOf(node));
+/**
+ * Whether somebody signs below this part of a text, with nothing between but a few words such as "Yours faithfully,". Whoever
+ * finds a signature alone on a page doesn't know what was signed.
+ */
+export function isSignedBelow(nodes: readonly RootContent[], index: number): boolean {
+  const next = nodes[index + 1];
+  if (nodes[index]?.type !== 'paragraph' || next?.type !== 'paragraph') return false;
+  const text = textOf(next);
+  return /_{4}/.test(text) || (text.length < 40 && isSignedBelow(nodes, index + 1));
 }
 
 /** A line on which somebody signs, without a word beside it. */
