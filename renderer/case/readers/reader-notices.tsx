@@ -88,7 +88,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           )}
         </p>
       )}
-      {replaced.size > 0 && (
+      {replaced.size > 0 && !isOld && (
         <p className="banner tone-changed">
           <span>
             {l(

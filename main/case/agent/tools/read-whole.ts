@@ -1,4 +1,5 @@
 import type { Anchor, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../../common/case.ts';
+import { replacedSources, sentencesOf } from '../../../../common/paper-sources.ts';
 import { linesOf, paperLines } from './passage-lines.ts';
 
 /** About as much as a model reads at once without forgetting the question. */
@@ -49,6 +50,7 @@ export function readWhole(paper: Paper, offset: number): object {
     text: parts.join('\n'),
     next: isCut ? last : undefined,
     changes: isOwn && offset === 0 ? changesOf(paper) : undefined,
+    outdated: isOwn && offset === 0 ? outdatedSentences(paper) : undefined,
     earlierVersions:
       earlier.length > 0
         ? earlier.slice(-mostVersions).map(({ id, createdAt, origin }) => ({ versionId: id, createdAt, origin }))
@@ -61,6 +63,15 @@ function placeOf({ label }: Anchor): string {
   const [, number] = /^第 \d+ 段 · (.+)$/.exec(label) ?? [];
   if (number !== undefined) return `${number} `;
   return /^第 \d+ [段行]$/.test(label) ? '' : `〔${label}〕`;
+}
+
+/** The sentences that rest on passages whose papers say something else by now. */
+function outdatedSentences({ matter, file, version }: Paper): object[] | undefined {
+  const replaced = replacedSources(matter, file, version);
+  if (replaced.size === 0) return undefined;
+  return sentencesOf(matter, file, version)
+    .map(({ text, sources }) => ({ text, sources: sources.filter((id) => replaced.has(id)) }))
+    .filter(({ sources }) => sources.length > 0);
 }
 
 /** What the lawyer has changed in a paper since the agent wrote it: nobody finds that by comparing two versions. */

@@ -135,7 +135,10 @@ test('One paper counts once, however often it lies in the folder, and own papers
 test('Whoever reads a replaced passage is told what it says now, and what the lawyer has changed', async () => {
   const { ask, write, files, id, file } = await openTools({ '合同.txt': '租金五千元\n押金一万元' });
   const { matches } = await ask<Found>('case_search', { query: '' });
-  await ask('save_result', { facts: [], artifacts: [{ kind: 'draft', title: '函', body: '请付五千元。\n\n此致' }] });
+  await ask('save_result', {
+    facts: [],
+    artifacts: [{ kind: 'draft', title: '函', body: `请付五千元[[${matches[0]!.id}]]。\n\n此致` }],
+  });
   await write('合同.txt', '前言\n租金六千元\n押金一万元');
   await write('文书/函.docx', await docx('请付六千元。\n\n此致'));
   await files.sync(id);
@@ -147,6 +150,7 @@ test('Whoever reads a replaced passage is told what it says now, and what the la
   expect(letter).toMatchObject({
     changes: { removed: ['函', '请付五千元。'], added: ['甲', '请付六千元。'] },
     earlierVersions: [{ origin: 'agent' }],
+    outdated: [{ text: '请付五千元。', sources: [matches[0]!.id] }],
   });
 });
 

@@ -148,7 +148,7 @@ export const readCaseFileTool: CaseTool<FileToRead> = {
     '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。案件信息 documents 中已有各文件的 fileId，不必先列。',
     '给出 fileId 和 whole：true：一次读完一份文件，每次约 40000 个字符，通常一次就够。text 中每行一段，末尾的 [[来源标识]] 就是引用这一段时照抄的；表格一行作为一段，各格以 | 隔开。有 next 时还没有读完，把它填作 offset 接着读：附表和补充条款往往在最后，会改变前面的期限和金额。',
     '只给 fileId：每页 30 段，带 totalCharacters 的段落只给了开头，用 read_source 读完。不给 versionId 则读当前版本。',
-    'changes 是律师对你写的上一版所作的修改，earlierVersions 是已被替换的版本。修改文件前必须先读过要修改的那个版本。',
+    'changes 是律师对你写的上一版所作的修改，earlierVersions 是已被替换的版本，outdated 是文书中依据已有新版本的语句：用 read_source 看新版本怎么写，再决定是否要改。修改文件前必须先读过要修改的那个版本。',
   ].join('\n'),
   parameters: {
     type: 'object',
