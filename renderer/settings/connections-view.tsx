@@ -1,3 +1,4 @@
+import { useRequests } from '../ui/app-state.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { SettingsGroup, SettingsRow } from './settings-group.tsx';
 
@@ -9,6 +10,7 @@ interface ConnectionsViewProps {
 export function ConnectionsView({ onConnectModel }: ConnectionsViewProps) {
   const { t } = useI18n();
   const { l } = useLabels();
+  const { app } = useRequests();
   return (
     <>
       <header>
@@ -16,7 +18,7 @@ export function ConnectionsView({ onConnectModel }: ConnectionsViewProps) {
         <p>{t('Bring your office tools into your case workspace.')}</p>
       </header>
       <SettingsGroup>
-        {!window.corvelaneApp?.managedModels && (
+        {!app.managedModels && (
           <SettingsRow
             title={l('模型', 'Models')}
             description={l(

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { CustomProviderEntry } from '../../common/runtime.ts';
+import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { useConfirmation } from '../ui/use-confirmation.tsx';
@@ -23,6 +24,7 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
   const { existingProviderIds, configurationRevision, dialog, onDialog } = props;
   const { onSaveCustomProvider, onDeleteCustomProvider } = props;
   const { t } = useI18n();
+  const { app } = useRequests();
   const [entries, setEntries] = useState<readonly CustomProviderEntry[]>([]);
   const [error, setError] = useState<string>();
   const [reloads, setReloads] = useState(0);
@@ -31,7 +33,7 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
 
   useEffect(() => {
     let isNewest = true;
-    window.corvelaneApp?.listCustomProviders().then(
+    app.listCustomProviders().then(
       (read) => {
         if (!isNewest) return;
         setEntries(read);
@@ -44,7 +46,7 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
     return () => {
       isNewest = false;
     };
-  }, [reloads, configurationRevision]);
+  }, [app, reloads, configurationRevision]);
 
   const remove = async ({ providerId }: CustomProviderEntry) => {
     const question = t('Remove {provider}? Its saved key is deleted as well.', { provider: providerId });

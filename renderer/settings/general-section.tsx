@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import { UpdateSettings } from './update-settings.tsx';
-import { useAppState } from '../ui/app-state.tsx';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { GraphActivation } from './graph-activation.tsx';
 import { ManagedAccountSettings } from './managed-account-settings.tsx';
@@ -30,7 +30,7 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
   const shell = useAppState((state) => state.integratedTerminalShell);
   const { t } = useI18n();
   const { l } = useLabels();
-  const { platform, managedModels } = window.corvelaneApp ?? {};
+  const { platform, managedModels } = useRequests().app;
   const modifier = platform === 'darwin' ? 'Cmd' : 'Ctrl';
   const connected = runtime?.providers.filter(({ hasAuth }) => hasAuth).length ?? 0;
   return (

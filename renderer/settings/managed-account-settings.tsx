@@ -1,10 +1,12 @@
+import { useRequests } from '../ui/app-state.tsx';
 import { FirmAccountPanel } from './firm-account-panel.tsx';
 import { SignInButton, SignInError, SignInProgress } from './sign-in.tsx';
 import { useFirmAccount } from './use-firm-account.ts';
 
 /** The account of the firm's service; nothing where the users connect their models themselves. */
 export function ManagedAccountSettings({ compact = false }: { compact?: boolean }) {
-  if (!window.corvelaneApp?.managedModels) return null;
+  const { app } = useRequests();
+  if (!app.managedModels) return null;
   return compact ? <AccountSignIn /> : <FirmAccountPanel />;
 }
 

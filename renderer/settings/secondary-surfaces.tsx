@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import type { ConfigurationScope } from '../../common/configuration.ts';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { AppView, DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
+import type { AppView, WorkspaceRecord } from '../../common/state.ts';
 import { getEffectiveModelRuntime } from './models/model-options.ts';
-import type { SetSnapshot } from '../ui/app-state.tsx';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { ConfigurationLayer, WorkspaceSelect } from './configuration-layer.tsx';
@@ -24,9 +23,6 @@ import { tellFailure, WorkspaceExtensions, WorkspaceSkills } from './workspace-r
 type SecondaryView = Exclude<AppView, 'threads' | 'new-thread'>;
 
 interface SecondarySurfacesProps {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
-  setSnapshot: SetSnapshot;
   activeView: SecondaryView;
   rootWorkspaceOptions: readonly WorkspaceRecord[];
   settingsSection: SettingsSectionId;
@@ -52,7 +48,9 @@ const titles: Readonly<Record<SecondaryView, string>> = {
 
 /** The settings and the views that look like them, in place of the whole shell, with all that their sections share. */
 export function SecondarySurfaces(props: SecondarySurfacesProps) {
-  const { api, snapshot, setSnapshot, activeView, rootWorkspaceOptions, settingsSection } = props;
+  const { activeView, rootWorkspaceOptions, settingsSection } = props;
+  const { app } = useRequests();
+  const state = useAppState((held) => held);
   const { t } = useI18n();
   const inSettings = activeView === 'settings';
   const [query, setQuery] = useState('');
@@ -64,26 +62,18 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
   const workspaceId = workspace?.id ?? '';
   const scope = workspace ? chosenScope : 'user';
 
-  const read = useConfiguration({
-    api,
-    isShown: inSettings,
-    workspaceId,
-    revision: snapshot.configurationRevision,
-    onFailure: setError,
-  });
+  const read = useConfiguration({ isShown: inSettings, workspaceId, onFailure: setError });
   const { configuration } = read;
   const { saveSetting, isSaving, allWritten } = useSettingWrites({
-    api,
-    setSnapshot,
     onOutcome: setError,
     readConfigurationAgain: read.refresh,
   });
   const showsNotifications = inSettings && settingsSection === 'notifications';
-  const permission = useNotificationPermission(api, showsNotifications, setError);
+  const permission = useNotificationPermission(showsNotifications, setError);
   const handlers = useSettingHandlers(saveSetting, workspaceId);
 
-  const runtime = workspace ? snapshot.runtimeByWorkspace[workspaceId] : snapshot.userRuntime;
-  const modelRuntime = workspace ? getEffectiveModelRuntime(snapshot, workspace) : snapshot.userRuntime;
+  const runtime = workspace ? state.runtimeByWorkspace[workspaceId] : state.userRuntime;
+  const modelRuntime = workspace ? getEffectiveModelRuntime(state, workspace) : state.userRuntime;
 
   const skillCommands = skillCommandsSetting(configuration, scope === 'project', runtime);
   const setSkillCommands = useStableCallback(async (enabled: boolean | undefined) => {
@@ -98,7 +88,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
 
   const feedback = <SettingsFeedback isSaving={isSaving} error={error} />;
 
-  const resources = { api, snapshot, saveSetting, onFailure: setError, workspaces: rootWorkspaceOptions };
+  const resources = { saveSetting, onFailure: setError, workspaces: rootWorkspaceOptions };
   const settingsWorkspace = { workspaceId, onSelectWorkspace: props.onSelectSettingsWorkspace };
 
   const workspaceSelect = (
@@ -110,7 +100,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
   );
   const settings = () => (
     <>
-      {settingsSection === 'models' && snapshot.modelSettingsScopeMode === 'per-repo' && workspaceSelect}
+      {settingsSection === 'models' && state.modelSettingsScopeMode === 'per-repo' && workspaceSelect}
       {settingsSection === 'skills' && (
         <WorkspaceSkills {...resources} {...settingsWorkspace} onTrySkill={props.onTrySkill} />
       )}
@@ -142,7 +132,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
         hasWorkspace={workspace !== undefined}
         isSaving={isSaving}
         onSelectScope={setChosenScope}
-        onOpen={() => tellFailure(api.openConfiguration(scope, workspaceId || undefined), setError)}
+        onOpen={() => tellFailure(app.openConfiguration(scope, workspaceId || undefined), setError)}
         onReload={refreshRuntime}
         onSetTrust={(trusted) => saveSetting((bridge) => bridge.setProjectTrust(workspaceId, trusted))}
         workspaceSelect={settingsSection === 'providers' && workspaceSelect}
@@ -150,7 +140,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
     </>
   );
 
-  const offered = settingsSections.filter((id) => !api.managedModels || (id !== 'providers' && id !== 'models'));
+  const offered = settingsSections.filter((id) => !app.managedModels || (id !== 'providers' && id !== 'models'));
   const frame = { title: t(titles[activeView]), onBack: props.onBack };
   switch (activeView) {
     case 'settings':
@@ -167,7 +157,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
           sidebarHeader={
             <SettingsSearch
               query={query}
-              managed={api.managedModels}
+              managed={app.managedModels}
               onQueryChange={(next) => {
                 setQuery(next);
                 if (next.trim()) setSearchTarget(undefined);

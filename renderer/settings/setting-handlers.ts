@@ -20,29 +20,29 @@ export function useSettingHandlers(save: SaveSetting, workspaceId: string): Sett
  */
 function settingHandlers(save: SaveSetting, workspaceId: string) {
   /** Whoever connects a single model has chosen it: it becomes the default, unless there is one. */
-  const connect = (action: (api: CorvelaneApp) => Promise<DesktopAppState>) =>
-    save(async (api) => {
-      const state = await action(api);
+  const connect = (action: (app: CorvelaneApp) => Promise<DesktopAppState>) =>
+    save(async (app) => {
+      const state = await action(app);
       const model = state.lastError ? undefined : onlyModel(state, workspaceId);
-      return model ? api.setDefaultModel(workspaceId, model.providerId, model.modelId) : state;
+      return model ? app.setDefaultModel(workspaceId, model.providerId, model.modelId) : state;
     });
   return {
-    onSetPreferences: (changes: PreferenceChanges) => save((api) => api.setPreferences(changes)),
+    onSetPreferences: (changes: PreferenceChanges) => save((app) => app.setPreferences(changes)),
 
     onSetDefaultModel: (provider: string, modelId: string) =>
-      save((api) => api.setDefaultModel(workspaceId, provider, modelId)),
-    onSetThinkingLevel: (level: string) => save((api) => api.setDefaultThinkingLevel(workspaceId, level)),
+      save((app) => app.setDefaultModel(workspaceId, provider, modelId)),
+    onSetThinkingLevel: (level: string) => save((app) => app.setDefaultThinkingLevel(workspaceId, level)),
     onSetScopedModelPatterns: (patterns: readonly string[]) =>
-      save((api) => api.setScopedModelPatterns(workspaceId, patterns)),
+      save((app) => app.setScopedModelPatterns(workspaceId, patterns)),
 
-    onLoginProvider: (provider: string) => connect((api) => api.loginProvider(workspaceId, provider)),
-    onLogoutProvider: (provider: string) => save((api) => api.logoutProvider(workspaceId, provider)),
+    onLoginProvider: (provider: string) => connect((app) => app.loginProvider(workspaceId, provider)),
+    onLogoutProvider: (provider: string) => save((app) => app.logoutProvider(workspaceId, provider)),
     onSetProviderApiKey: (provider: string, key: string) =>
-      connect((api) => api.setProviderApiKey(workspaceId, provider, key)),
-    onRemoveProviderApiKey: (provider: string) => save((api) => api.logoutProvider(workspaceId, provider)),
+      connect((app) => app.setProviderApiKey(workspaceId, provider, key)),
+    onRemoveProviderApiKey: (provider: string) => save((app) => app.logoutProvider(workspaceId, provider)),
     onSaveCustomProvider: (provider: CustomProviderInput) =>
-      connect((api) => api.setCustomProvider(workspaceId, provider)),
-    onDeleteCustomProvider: (provider: string) => save((api) => api.deleteCustomProvider(workspaceId, provider)),
+      connect((app) => app.setCustomProvider(workspaceId, provider)),
+    onDeleteCustomProvider: (provider: string) => save((app) => app.deleteCustomProvider(workspaceId, provider)),
   };
 }
 
@@ -60,8 +60,8 @@ export function saveSkillCommands(
   enabled: boolean | undefined,
 ): Promise<string | undefined> {
   const { scope, workspaceId, revision } = layer;
-  return save((api) =>
-    api.updateConfiguration({
+  return save((app) =>
+    app.updateConfiguration({
       scope,
       ...(workspaceId && { workspaceId }),
       ...(revision !== undefined && { expectedRevision: revision }),

@@ -2,6 +2,7 @@ import { memo, useEffect, useRef } from 'react';
 import type { RuntimeSnapshot } from '../../common/runtime.ts';
 import type { NotificationPermissionStatus } from '../../common/services.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
+import { useRequests } from '../ui/app-state.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { SettingsAppearanceSection } from './appearance-section.tsx';
 import { SettingsGeneralSection, type SkillCommandsProps } from './general-section.tsx';
@@ -33,6 +34,7 @@ interface SettingsViewProps extends SettingHandlers, SkillCommandsProps {
 export const SettingsView = memo(function SettingsView(props: SettingsViewProps) {
   const { workspace, section, searchTarget } = props;
   const { t, language } = useI18n();
+  const { app } = useRequests();
   const body = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
@@ -51,7 +53,7 @@ export const SettingsView = memo(function SettingsView(props: SettingsViewProps)
     };
   }, [searchTarget, section, language, t]);
 
-  if (window.corvelaneApp?.managedModels && (section === 'models' || section === 'providers')) {
+  if (app.managedModels && (section === 'models' || section === 'providers')) {
     return (
       <header>
         <h1>{t('Managed by administrator')}</h1>

@@ -1,17 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ConfigurationSnapshot } from '../../common/configuration.ts';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
 interface UseConfigurationOptions {
-  api: CorvelaneApp;
   /** Follows the configuration while the settings are shown. */
   isShown: boolean;
   /** Empty: the user's configuration alone. */
   workspaceId: string;
-  /** Another one means that the configuration has changed. */
-  revision: string | undefined;
   onFailure: (message: string) => void;
 }
 
@@ -27,7 +24,10 @@ export interface ReadConfiguration {
 
 /** The configuration as it was last read. What is overtaken by a newer reading is dropped. */
 export function useConfiguration(options: UseConfigurationOptions): ReadConfiguration {
-  const { api, isShown, workspaceId, revision } = options;
+  const { isShown, workspaceId } = options;
+  const { app } = useRequests();
+  /** Another one means that the configuration has changed. */
+  const revision = useAppState((state) => state.configurationRevision);
   const [read, setRead] = useState<{ configuration: ConfigurationSnapshot; workspaceId: string }>();
   const newest = useRef<Promise<void>>(undefined);
   const revisionRead = useRef<string>(undefined);
@@ -36,7 +36,7 @@ export function useConfiguration(options: UseConfigurationOptions): ReadConfigur
     const isOvertaken = () => newest.current !== reading;
     const reading: Promise<void> = (async () => {
       try {
-        const configuration = await api.getConfiguration(workspaceId || undefined);
+        const configuration = await app.getConfiguration(workspaceId || undefined);
         if (!isOvertaken()) {
           revisionRead.current = configuration.revision;
           setRead({ configuration, workspaceId });
@@ -65,7 +65,7 @@ export function useConfiguration(options: UseConfigurationOptions): ReadConfigur
       dropUnanswered();
       window.removeEventListener('focus', start);
     };
-  }, [api, isShown, workspaceId, revision, refresh]);
+  }, [app, isShown, workspaceId, revision, refresh]);
 
   return {
     configuration: read?.configuration,

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { AccountSnapshot } from '../../common/case.ts';
 import type { LegalApp } from '../../common/requests/case.ts';
+import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
@@ -16,6 +17,7 @@ export interface FirmAccount {
 
 /** The account as the main process has it. A sign-in goes on there by itself, and tells of every step. */
 export function useFirmAccount(): FirmAccount {
+  const { legal } = useRequests();
   const [account, setAccount] = useState<AccountSnapshot>();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
@@ -26,22 +28,21 @@ export function useFirmAccount(): FirmAccount {
   const load = useStableCallback(async () => {
     const own = ++newest.current;
     try {
-      const loaded = await window.legalApp?.bootstrap();
-      if (loaded && own === newest.current) setAccount(loaded.account);
+      const loaded = await legal.bootstrap();
+      if (own === newest.current) setAccount(loaded.account);
     } catch (failure) {
       if (own === newest.current) setError(failureMessage(failure));
     }
   });
   const perform = useStableCallback(async (act: (app: LegalApp) => Promise<unknown>) => {
-    const app = window.legalApp;
-    if (isRunning.current || !app) return;
+    if (isRunning.current) return;
     isRunning.current = true;
     setBusy(true);
     setError('');
     // A load that is under way would show how all stood before.
     newest.current++;
     try {
-      await act(app);
+      await act(legal);
     } catch (failure) {
       setError(failureMessage(failure));
     }
@@ -56,12 +57,12 @@ export function useFirmAccount(): FirmAccount {
       load().catch(console.error);
     };
     reload();
-    const stop = window.legalApp?.onAccountChanged(reload);
+    const stop = legal.onAccountChanged(reload);
     return () => {
       answers.current++;
-      stop?.();
+      stop();
     };
-  }, [load]);
+  }, [legal, load]);
 
   return { account, busy, error, perform };
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ProbeFailure, ProviderProbeInput } from '../../common/runtime.ts';
+import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { isValidHttpBaseUrl } from './provider-address.ts';
@@ -21,6 +22,7 @@ const nothing: Probe = { models: [] };
 
 /** Asks a server for its models. An answer that comes after the address or the key has changed counts no more. */
 export function useModelProbe(onFound: (models: readonly string[]) => void) {
+  const { app } = useRequests();
   const [probe, setProbe] = useState(nothing);
   const newest = useRef(0);
   const found = useStableCallback(onFound);
@@ -32,13 +34,11 @@ export function useModelProbe(onFound: (models: readonly string[]) => void) {
   );
 
   const start = async (input: ProviderProbeInput) => {
-    const api = window.corvelaneApp;
     const refuse = (failure: ProbeRefusal) => setProbe({ models: [], failure });
-    if (!api) return refuse({ error: 'Desktop bridge is not available.' });
     if (!isValidHttpBaseUrl(input.baseUrl)) return refuse({ error: 'Base URL must start with http:// or https://' });
     const own = ++newest.current;
     setProbe(({ models }) => ({ pending: true, models }));
-    const answer = await api
+    const answer = await app
       .probeCustomProviderModels(input)
       .catch((failure: unknown) => ({ ok: false, error: failureMessage(failure) }) as const);
     if (own !== newest.current) return;

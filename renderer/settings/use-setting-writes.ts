@@ -1,16 +1,14 @@
 import { useRef, useState } from 'react';
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { DesktopAppState } from '../../common/state.ts';
-import { updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
+import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
 /** Sends one change of the settings. Resolves to what went wrong, if anything did; never rejects. */
-export type SaveSetting = (action: (api: CorvelaneApp) => Promise<DesktopAppState>) => Promise<string | undefined>;
+export type SaveSetting = (action: (app: CorvelaneApp) => Promise<DesktopAppState>) => Promise<string | undefined>;
 
 interface UseSettingWritesOptions {
-  api: CorvelaneApp;
-  setSnapshot: SetSnapshot;
   /** Called when a change starts and when it has ended, with what went wrong. */
   onOutcome: (error: string | undefined) => void;
   readConfigurationAgain: () => Promise<void>;
@@ -25,7 +23,8 @@ interface SettingWrites {
 
 /** The one way by which the settings change anything. */
 export function useSettingWrites(options: UseSettingWritesOptions): SettingWrites {
-  const { api, setSnapshot, onOutcome, readConfigurationAgain } = options;
+  const { onOutcome, readConfigurationAgain } = options;
+  const { change } = useRequests();
   const [writes, setWrites] = useState(0);
   const underWay = useRef<Promise<unknown>>(undefined);
 
@@ -33,7 +32,7 @@ export function useSettingWrites(options: UseSettingWritesOptions): SettingWrite
     onOutcome(undefined);
     setWrites((count) => count + 1);
     try {
-      const { lastError } = await updateSnapshot(api, setSnapshot, action);
+      const { lastError } = await change(action);
       onOutcome(lastError);
       // Also after a refusal: the file may have changed under the page.
       await readConfigurationAgain();

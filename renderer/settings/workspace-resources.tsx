@@ -1,5 +1,5 @@
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { WorkspaceSelect } from './configuration-layer.tsx';
 import { ExtensionsView } from './extensions-view.tsx';
@@ -7,8 +7,6 @@ import { SkillsView } from './skills-view.tsx';
 import type { SaveSetting } from './use-setting-writes.ts';
 
 interface WorkspaceResourcesProps {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
   saveSetting: SaveSetting;
   onFailure: (message: string) => void;
   workspaces: readonly WorkspaceRecord[];
@@ -23,15 +21,17 @@ interface WorkspaceSkillsProps extends WorkspaceResourcesProps {
 
 /** The skills of a project that can be chosen here. */
 export function WorkspaceSkills(props: WorkspaceSkillsProps) {
-  const { api, snapshot, saveSetting, workspaces, workspaceId } = props;
+  const { saveSetting, workspaces, workspaceId } = props;
+  const { app } = useRequests();
+  const runtime = useAppState((state) => state.runtimeByWorkspace[workspaceId]);
   return (
     <>
       <WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />
       <SkillsView
         workspace={workspaces.find(({ id }) => id === workspaceId)}
-        runtime={snapshot.runtimeByWorkspace[workspaceId]}
+        runtime={runtime}
         onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
-        onOpenSkillFolder={(path) => tellFailure(api.openSkillInFinder(workspaceId, path), props.onFailure)}
+        onOpenSkillFolder={(path) => tellFailure(app.openSkillInFinder(workspaceId, path), props.onFailure)}
         onToggleSkill={(path, enabled) => saveSetting((bridge) => bridge.setSkillEnabled(workspaceId, path, enabled))}
         onTrySkill={({ filePath, slashCommand }) =>
           props.onTrySkill(
@@ -48,16 +48,19 @@ export function WorkspaceSkills(props: WorkspaceSkillsProps) {
 
 /** The extensions of a project that can be chosen here. */
 export function WorkspaceExtensions(props: WorkspaceResourcesProps) {
-  const { api, snapshot, saveSetting, workspaces, workspaceId } = props;
+  const { saveSetting, workspaces, workspaceId } = props;
+  const { app } = useRequests();
+  const runtime = useAppState((state) => state.runtimeByWorkspace[workspaceId]);
+  const compatibility = useAppState((state) => state.extensionCommandCompatibilityByWorkspace[workspaceId]);
   return (
     <>
       <WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />
       <ExtensionsView
         workspace={workspaces.find(({ id }) => id === workspaceId)}
-        runtime={snapshot.runtimeByWorkspace[workspaceId]}
-        commandCompatibility={snapshot.extensionCommandCompatibilityByWorkspace[workspaceId] ?? []}
+        runtime={runtime}
+        commandCompatibility={compatibility ?? []}
         onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
-        onOpenExtensionFolder={(path) => tellFailure(api.openExtensionInFinder(workspaceId, path), props.onFailure)}
+        onOpenExtensionFolder={(path) => tellFailure(app.openExtensionInFinder(workspaceId, path), props.onFailure)}
         onToggleExtension={(path, enabled) =>
           saveSetting((bridge) => bridge.setExtensionEnabled(workspaceId, path, enabled))
         }

@@ -270,9 +270,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
       <GraphRestartPreparation value={prepareGraphRestart}>
         <AppUpdateDialog />
         <SecondarySurfaces
-          api={api}
-          snapshot={snapshot}
-          setSnapshot={setSnapshot}
           activeView={view}
           rootWorkspaceOptions={rootWorkspaceOptions}
           settingsSection={secondary.settingsSection}
