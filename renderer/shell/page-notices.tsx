@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { StartupDiagnostic } from '../../common/state.ts';
-import { useAppState } from '../ui/app-state.tsx';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { sentenceGap, useI18n } from '../ui/i18n.tsx';
 import { PlusIcon } from '../ui/icons.tsx';
 
@@ -66,6 +66,7 @@ interface NoProjectProps {
 /** Where everybody begins: with a folder, and a model to ask about it. */
 export function NoProject({ onOpenFolder, onConnectModel }: NoProjectProps) {
   const { t } = useI18n();
+  const { app } = useRequests();
   const hasModel = useAppState((state) => state.userRuntime?.providers.some(({ hasAuth }) => hasAuth) ?? false);
   // A first Enter opens the folder.
   const begin = useRef<HTMLButtonElement>(null);
@@ -79,7 +80,7 @@ export function NoProject({ onOpenFolder, onConnectModel }: NoProjectProps) {
         <button ref={begin} type="button" className="button is-primary" onClick={onOpenFolder}>
           {t('Choose a case folder…')}
         </button>
-        {!hasModel && !window.corvelaneApp?.managedModels && (
+        {!hasModel && !app.managedModels && (
           <button type="button" className="button" onClick={onConnectModel}>
             {t('Connect a model')}
           </button>

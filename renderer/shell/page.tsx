@@ -103,7 +103,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   });
 
   const [confirm, confirmation] = useConfirmation();
-  const wsMenu = useWorkspaceMenu({ api, setSnapshot, confirm });
+  const wsMenu = useWorkspaceMenu(confirm);
   const conversation = useConversation({
     api,
     snapshot,
@@ -144,8 +144,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   useChange(displayedId, () => setHistoryOpen(false));
 
   const incomingPrompts = useIncomingPrompts({
-    api,
-    setSnapshot,
     view,
     hasThread,
     draft,
@@ -189,8 +187,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     newThread.openSurface(workspaceId ?? projectId).catch(reportRequest);
   });
   const threadRequests = useThreadRequests({
-    api,
-    setSnapshot,
     leaveThread: () => {
       draft.flushComposerDraft();
       conversation.scroll.saveCurrentTimelineScrollState();
@@ -226,7 +222,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     if (hasFocus) focusComposer();
   };
 
-  useDesktopCommands(api, {
+  useDesktopCommands({
     openSettings: () => openSettings(projectId),
     openNewThread: () => openNewThread(projectId),
     toggleTerminal: () => (panes.terminalShown ? hideTerminal() : panes.toggleTerminal()),
@@ -255,7 +251,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     if (threadShown && document.activeElement === document.body) focusComposer();
   }, [threadShown, thread.key, focusComposer]);
 
-  useProjectsToBegin({ api, view, selectedWorkspace, hasThread, newThread });
+  useProjectsToBegin({ view, selectedWorkspace, hasThread, newThread });
 
   const forgetAccount = useStableCallback(({ ownerChanged }: { ownerChanged: boolean }) => {
     // The account is refreshed with every question; what the same person has open stays.
@@ -319,8 +315,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
             pinnedSessionOrder={snapshot.pinnedSessionOrder}
             linkedWorktreeByWorkspaceId={context.linkedWorktreeByWorkspaceId}
             wsMenu={wsMenu}
-            api={api}
-            setSnapshot={setSnapshot}
             onNewThread={openNewThread}
             onOpenSkills={openSkills}
             onOpenExtensions={openExtensions}
@@ -352,7 +346,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
               activeWorktrees={context.activeWorktrees}
               workspaces={workspaces}
               wsMenu={wsMenu}
-              api={api}
               panes={panes}
               onToggleAssistant={toggleAssistant}
             />

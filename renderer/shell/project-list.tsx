@@ -1,6 +1,5 @@
 import { DndContext, DragOverlay, PointerSensor, useSensor, useSensors, type DndContextProps } from '@dnd-kit/core';
 import { SortableContext, verticalListSortingStrategy } from '@dnd-kit/sortable';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorktreeRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { headerCollision } from './header-collision.ts';
@@ -22,7 +21,6 @@ interface ProjectListProps extends ThreadActions, Selection {
   wsMenu: WorkspaceMenuState;
   threadMenu: ThreadMenuController;
   drag: ReturnType<typeof useSidebarDrag>;
-  api: CorvelaneApp;
   onNewThread: WorkspaceGroupProps['onNewThread'];
   onNotice: (text: string) => void;
 }
@@ -63,7 +61,6 @@ export function ProjectList(props: ProjectListProps) {
     wsMenu: projectMenuFor(wsMenu, group.rootWorkspace.id),
     collapsed: isCollapsed(group),
     archiveOpen: wsMenu.expandedArchivedByWorkspace[group.rootWorkspace.id] ?? false,
-    api: props.api,
     threadMenu: threadMenuWithin(threadMenu, group),
     onArchiveSession: props.onArchiveSession,
     onUnarchiveSession: props.onUnarchiveSession,

@@ -1,5 +1,4 @@
 import { memo, useEffect, useState, type ReactNode, useRef } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
@@ -17,7 +16,7 @@ import {
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { useOneTabStop } from '../ui/one-tab-stop.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
+import { reportRequest, useRequests } from '../ui/app-state.tsx';
 import { ProjectList } from './project-list.tsx';
 import { RecentThreads } from './recent-threads.tsx';
 import type { ThreadActions } from './thread-actions.ts';
@@ -38,8 +37,6 @@ interface SidebarProps extends ThreadActions, Selection {
   pinnedSessionOrder: readonly string[];
   linkedWorktreeByWorkspaceId: ReadonlyMap<string, WorktreeRecord>;
   wsMenu: WorkspaceMenuState;
-  api: CorvelaneApp;
-  setSnapshot: SetSnapshot;
   onNewThread: (workspaceId: string | undefined, focusAssistant?: boolean) => void;
   onOpenSkills: (workspaceId?: string) => void;
   onOpenExtensions: (workspaceId?: string) => void;
@@ -52,11 +49,12 @@ const NOTICE_TIME = 2200;
 
 /** Everything between the logo and the settings button: the ways to a thread. */
 export const Sidebar = memo(function Sidebar(props: SidebarProps) {
-  const { selectedWorkspace, threadGroups, wsMenu, api, setSnapshot } = props;
+  const { selectedWorkspace, threadGroups, wsMenu } = props;
+  const { app, change } = useRequests();
   const { t } = useI18n();
   const [notice, setNotice] = useState('');
   const projectId = selectedWorkspace?.rootWorkspaceId || selectedWorkspace?.id;
-  const threadMenu = useThreadMenu(api, setSnapshot, (code) =>
+  const threadMenu = useThreadMenu((code) =>
     setNotice(t(code === 'conversation-id-copied' ? 'Conversation ID copied' : 'Could not open project in Finder')),
   );
   const pinnedThreads = threadGroups
@@ -74,7 +72,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
   }, [notice]);
 
   const addProject = () => {
-    updateSnapshot(api, setSnapshot, () => api.pickWorkspace()).catch(reportRequest);
+    change(() => app.pickWorkspace()).catch(reportRequest);
   };
 
   return (
@@ -157,7 +155,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
           <SettingsIcon />
           <span className="one-line">{t('Settings')}</span>
           <span className="row-end" aria-hidden="true">
-            {getDesktopShortcutLabel(api.platform, ',')}
+            {getDesktopShortcutLabel(app.platform, ',')}
           </span>
         </button>
         <p className="visually-hidden" role="status" aria-live="polite">

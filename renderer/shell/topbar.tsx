@@ -1,9 +1,8 @@
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, SessionRecord, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, SidebarToggleIcon } from '../ui/icons.tsx';
-import { reportRequest } from '../ui/app-state.tsx';
+import { reportRequest, useRequests } from '../ui/app-state.tsx';
 import { threadTitle } from '../ui/thread-title.ts';
 import type { Panes } from './use-panes.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
@@ -19,14 +18,14 @@ interface TopbarProps {
   activeWorktrees: readonly WorktreeRecord[];
   workspaces: readonly WorkspaceRecord[];
   wsMenu: WorkspaceMenuState;
-  api: CorvelaneApp;
   panes: Panes;
   onToggleAssistant: () => void;
 }
 
 /** Says where the user is, as a path, and opens the workbench. */
 export function Topbar(props: TopbarProps) {
-  const { activeView, rootWorkspace, selectedWorkspace, selectedSession, activeWorktrees, api } = props;
+  const { activeView, rootWorkspace, selectedWorkspace, selectedSession, activeWorktrees } = props;
+  const { app } = useRequests();
   const { t } = useI18n();
   const inThreads = activeView === 'threads' && selectedWorkspace !== undefined;
   const hasEnvironments = selectedWorkspace?.kind === 'worktree' || activeWorktrees.length > 0;
@@ -36,7 +35,7 @@ export function Topbar(props: TopbarProps) {
       className="topbar"
       onDoubleClick={(event) => {
         if ((event.target as Element).closest('.topbar-actions')) return;
-        api.toggleWindowMaximize().catch(reportRequest);
+        app.toggleWindowMaximize().catch(reportRequest);
       }}
     >
       <div className="topbar-path">
@@ -65,7 +64,6 @@ export function Topbar(props: TopbarProps) {
         available={selectedWorkspace !== undefined}
         sessionAvailable={activeView === 'threads' && selectedSession !== undefined}
         onToggleAssistant={props.onToggleAssistant}
-        platform={api.platform}
       />
     </header>
   );

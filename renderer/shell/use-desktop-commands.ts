@@ -1,7 +1,8 @@
 import { useEffect } from 'react';
-import type { CorvelaneApp, DesktopCommand } from '../../common/desktop-requests.ts';
+import type { DesktopCommand } from '../../common/desktop-requests.ts';
 import { getDesktopCommandFromShortcut } from '../../common/shortcuts.ts';
 import type { AppView } from '../../common/state.ts';
+import { useRequests } from '../ui/app-state.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
 interface DesktopCommandActions {
@@ -18,7 +19,8 @@ interface DesktopCommandActions {
  * The window's shortcuts. Most arrive as commands of the main process, which sees every key first. The page takes those
  * that it leaves: find and changes, the other modifier key, and all keys while the terminal has the focus.
  */
-export function useDesktopCommands(api: CorvelaneApp, actions: DesktopCommandActions): void {
+export function useDesktopCommands(actions: DesktopCommandActions): void {
+  const { app } = useRequests();
   const run = useStableCallback((command: DesktopCommand): boolean => {
     switch (command) {
       case 'open-settings':
@@ -54,7 +56,7 @@ export function useDesktopCommands(api: CorvelaneApp, actions: DesktopCommandAct
     }
   });
 
-  useEffect(() => api.onCommand(run), [api, run]);
+  useEffect(() => app.onCommand(run), [app, run]);
 
   useEffect(() => {
     window.addEventListener('keydown', handleKey);

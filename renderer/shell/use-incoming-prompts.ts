@@ -1,17 +1,14 @@
 import { useEffect } from 'react';
 import type { ComposerImageAttachment } from '../../common/composer.ts';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView } from '../../common/state.ts';
 import { replaceCaseContextText, splitCaseContext } from '../ui/case-context.ts';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
+import { reportRequest, useRequests } from '../ui/app-state.tsx';
 import { joinPrompts, promptForSkill } from './joined-prompts.ts';
 import type { Conversation } from './use-conversation.ts';
 
 interface IncomingPromptsOptions {
-  api: CorvelaneApp;
-  setSnapshot: SetSnapshot;
   view: AppView;
   hasThread: boolean;
   draft: ComposerDraftSync;
@@ -23,19 +20,20 @@ interface IncomingPromptsOptions {
 
 /** What other views put into the composer: that of the thread, or of a new one where there is none. */
 export function useIncomingPrompts(options: IncomingPromptsOptions) {
-  const { api, setSnapshot, view, hasThread, draft, conversation, projectId, displayedId } = options;
+  const { view, hasThread, draft, conversation, projectId, displayedId } = options;
   const { newThread, composer, focusComposer } = conversation;
+  const { app, change } = useRequests();
 
   const takeClipboardImage = useStableCallback((image: ComposerImageAttachment) => {
     composer.handlePastedClipboardImage(image).catch(reportRequest);
   });
-  useEffect(() => api.onClipboardImagePasted(takeClipboardImage), [api, takeClipboardImage]);
+  useEffect(() => app.onClipboardImagePasted(takeClipboardImage), [app, takeClipboardImage]);
 
   return {
     /** In the open thread only when that is one of the project whose skill it is: the agent works in its folder. */
     trySkill: (text: string, workspaceId: string) => {
       if (hasThread && workspaceId === projectId) {
-        updateSnapshot(api, setSnapshot, () => api.setActiveView('threads')).then(() => {
+        change(() => app.setActiveView('threads')).then(() => {
           const written = draft.composerDraftRef.current;
           draft.setComposerDraft(replaceCaseContextText(written, ''));
           composer.fillComposerFromSlash(promptForSkill(splitCaseContext(written).text, text));

@@ -1,12 +1,10 @@
 import { useEffect } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, WorkspaceRecord } from '../../common/state.ts';
 import type { NewThreadController } from '../conversation/new-thread/use-new-thread-controller.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest } from '../ui/app-state.tsx';
+import { reportRequest, useRequests } from '../ui/app-state.tsx';
 
 interface ProjectsToBeginOptions {
-  api: CorvelaneApp;
   view: AppView;
   selectedWorkspace: WorkspaceRecord | undefined;
   hasThread: boolean;
@@ -14,13 +12,8 @@ interface ProjectsToBeginOptions {
 }
 
 /** A project that was just opened, or has no thread yet, goes straight to writing the first one. */
-export function useProjectsToBegin({
-  api,
-  view,
-  selectedWorkspace,
-  hasThread,
-  newThread,
-}: ProjectsToBeginOptions): void {
+export function useProjectsToBegin({ view, selectedWorkspace, hasThread, newThread }: ProjectsToBeginOptions): void {
+  const { app } = useRequests();
   const takePicked = useStableCallback((id: string) => {
     if (view === 'new-thread') {
       newThread.selectWorkspace(id);
@@ -28,7 +21,7 @@ export function useProjectsToBegin({
     } else newThread.resetSurface();
     newThread.setPendingWorkspaceId(id);
   });
-  useEffect(() => api.onWorkspacePicked(takePicked), [api, takePicked]);
+  useEffect(() => app.onWorkspacePicked(takePicked), [app, takePicked]);
 
   const emptyProjectId =
     view === 'threads' && !hasThread && selectedWorkspace?.kind === 'primary' ? selectedWorkspace.id : undefined;

@@ -1,27 +1,25 @@
 import type { DragEndEvent, DragOverEvent, DragStartEvent } from '@dnd-kit/core';
 import { arrayMove } from '@dnd-kit/sortable';
 import { useState } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { MoveConversationInput } from '../../common/requests/threads.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import type { Translate } from '../ui/i18n.tsx';
-import { applySnapshotIfNewer, reportRequest, type SetSnapshot } from '../ui/app-state.tsx';
+import { reportRequest, useRequests } from '../ui/app-state.tsx';
 import { sessionKeyFromDragId } from './header-collision.ts';
 import { sameMembers, sessionThreadKey, type ThreadEntry, type ThreadGroup } from './thread-groups.ts';
 
 interface SidebarDragOptions {
   threadGroups: readonly ThreadGroup[];
   pinnedThreads: readonly ThreadEntry[];
-  api: CorvelaneApp;
-  setSnapshot: SetSnapshot;
   onMoveConversation: (input: MoveConversationInput) => Promise<DesktopAppState>;
   t: Translate;
 }
 
 /** Threads onto other projects, pinned threads and projects into another order. */
 export function useSidebarDrag(options: SidebarDragOptions) {
-  const { threadGroups, pinnedThreads, api, setSnapshot, onMoveConversation, t } = options;
+  const { threadGroups, pinnedThreads, onMoveConversation, t } = options;
+  const { change } = useRequests();
   const [activeId, setActiveId] = useState<string>();
   const [dropTargetWorkspaceId, setDropTarget] = useState<string>();
   const [movingSessionKey, setMovingKey] = useState<string>();
@@ -96,8 +94,8 @@ export function useSidebarDrag(options: SidebarDragOptions) {
       if (from < 0 || to < 0 || from === to) return;
       const order = arrayMove(ids, from, to).map((one) => one.slice(one.indexOf(':') + 1));
       (isPinned
-        ? reorder(setSnapshot, 'pinnedSessionOrder', order, () => api.reorderPinnedSessions(order))
-        : reorder(setSnapshot, 'workspaceOrder', order, () => api.reorderWorkspaces(order))
+        ? change((app) => app.reorderPinnedSessions(order), { pinnedSessionOrder: order })
+        : change((app) => app.reorderWorkspaces(order), { workspaceOrder: order })
       ).catch(reportRequest);
     },
   };
@@ -130,25 +128,4 @@ function dropProject(over: DragOverEvent['over']): string | undefined {
   const prefix = 'project-drop:';
   const id = String(over?.id ?? '');
   return id.startsWith(prefix) ? id.slice(prefix.length) : undefined;
-}
-
-/** Shows the new order at once. A refusal takes back the order alone, and only if nothing newer has replaced it. */
-async function reorder(
-  setSnapshot: SetSnapshot,
-  field: 'pinnedSessionOrder' | 'workspaceOrder',
-  order: readonly string[],
-  commit: () => Promise<DesktopAppState>,
-): Promise<void> {
-  let before: readonly string[] = [];
-  setSnapshot((held) => {
-    if (!held) return held;
-    if (held[field] !== order) before = held[field];
-    return { ...held, [field]: order };
-  });
-  try {
-    applySnapshotIfNewer(setSnapshot, await commit());
-  } catch (error) {
-    setSnapshot((held) => (held?.[field] === order ? { ...held, [field]: before } : held));
-    throw error;
-  }
 }

@@ -1,9 +1,7 @@
 import { useMemo, useRef, useState, type MouseEvent, type RefObject } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { DesktopAppState } from '../../common/state.ts';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
+import { reportRequest, useRequests, type Requests } from '../ui/app-state.tsx';
 import { refOf } from './thread-actions.ts';
 import type { ThreadEntry, ThreadGroup } from './thread-groups.ts';
 
@@ -54,11 +52,8 @@ export function threadMenuWithin(controller: ThreadMenuController, group: Thread
 }
 
 /** The menu of every thread row, and the renaming of a thread in its row. */
-export function useThreadMenu(
-  api: CorvelaneApp,
-  setSnapshot: SetSnapshot,
-  onNotice: (code: ThreadMenuNotice) => void,
-): ThreadMenuController {
+export function useThreadMenu(onNotice: (code: ThreadMenuNotice) => void): ThreadMenuController {
+  const { app, change } = useRequests();
   const [menuSessionId, setMenuSessionId] = useState<string>();
   const [renameSessionId, setRenameSessionId] = useState<string>();
   const [renameDraft, setRenameDraft] = useState('');
@@ -69,8 +64,8 @@ export function useThreadMenu(
   const draft = useStableCallback(() => renameDraft.trim());
 
   const idle = useMemo<ThreadMenuController>(() => {
-    const change = (request: () => Promise<DesktopAppState>) => {
-      updateSnapshot(api, setSnapshot, request).catch(reportRequest);
+    const send = (action: Parameters<Requests['change']>[0]) => {
+      change(action).catch(reportRequest);
     };
     const resting: ThreadMenuController = {
       get idle() {
@@ -104,24 +99,24 @@ export function useThreadMenu(
       submitRename: (thread) => {
         const title = draft();
         setRenameSessionId(undefined);
-        if (title && title !== thread.session.title) change(() => api.renameSession(refOf(thread), title));
+        if (title && title !== thread.session.title) send(() => app.renameSession(refOf(thread), title));
       },
       cancelRename: () => setRenameSessionId(undefined),
 
       archiveOrRestore: (thread) =>
-        change(() =>
-          thread.session.archivedAt ? api.unarchiveSession(refOf(thread)) : api.archiveSession(refOf(thread)),
+        send(() =>
+          thread.session.archivedAt ? app.unarchiveSession(refOf(thread)) : app.archiveSession(refOf(thread)),
         ),
       openProjectInFinder: ({ workspaceId }) => {
-        api.openWorkspaceInFinder(workspaceId).catch(() => notify('open-project-failed'));
+        app.openWorkspaceInFinder(workspaceId).catch(() => notify('open-project-failed'));
       },
-      markRead: (thread) => change(() => api.markSessionRead(refOf(thread))),
+      markRead: (thread) => send(() => app.markSessionRead(refOf(thread))),
       copySessionId: ({ session }) => {
         navigator.clipboard.writeText(session.id).then(() => notify('conversation-id-copied'), reportRequest);
       },
     };
     return resting;
-  }, [api, setSnapshot, notify, draft]);
+  }, [app, change, notify, draft]);
 
   useDismiss([menuWrapRef, renamePanelRef], () => {
     setMenuSessionId(undefined);

@@ -1,18 +1,11 @@
 import { useMemo, useRef, useState, type MouseEvent } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { DesktopAppState, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
+import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import type { Confirm } from '../ui/use-confirmation.tsx';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, updateSnapshot, type SetSnapshot } from '../ui/app-state.tsx';
+import { reportRequest, useRequests, type Requests } from '../ui/app-state.tsx';
 import { useSidebarCollapse } from './use-sidebar-collapse.ts';
-
-interface WorkspaceMenuOptions {
-  api: CorvelaneApp;
-  setSnapshot: SetSnapshot;
-  confirm: Confirm;
-}
 
 export type WorkspaceMenuState = ReturnType<typeof useWorkspaceMenu>;
 /** The menu and the form of a single project. */
@@ -24,7 +17,8 @@ export function projectMenuFor(menu: WorkspaceMenuState, projectId: string): Pro
 }
 
 /** What the projects of the sidebar and the top bar's choice of folder remember, and the requests behind their menus. */
-export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOptions) {
+export function useWorkspaceMenu(confirm: Confirm) {
+  const { app, change } = useRequests();
   const { t } = useI18n();
   const collapse = useSidebarCollapse();
   /** The project whose menu is open; at most one. */
@@ -50,8 +44,8 @@ export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOpt
   });
 
   const operations = useMemo(() => {
-    const change = (request: () => Promise<DesktopAppState>) => {
-      updateSnapshot(api, setSnapshot, request).catch(reportRequest);
+    const send = (action: Parameters<Requests['change']>[0]) => {
+      change(action).catch(reportRequest);
     };
     const closeRename = () => {
       setRenameId(undefined);
@@ -86,7 +80,7 @@ export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOpt
         const name = draft();
         setMenuId(undefined);
         closeRename();
-        if (name && name !== workspace.name) change(() => api.renameWorkspace(workspace.id, name));
+        if (name && name !== workspace.name) send(() => app.renameWorkspace(workspace.id, name));
       },
       cancelRename: closeRename,
       removeWorkspace: (workspace: WorkspaceRecord) => {
@@ -94,15 +88,15 @@ export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOpt
         setRenameId(undefined);
         const question = 'Remove {workspace} from Corvelane? This will not delete any files.';
         ask(question, { workspace: workspace.name }, 'Remove').then((confirmed) => {
-          if (confirmed) change(() => api.removeWorkspace(workspace.id));
+          if (confirmed) send(() => app.removeWorkspace(workspace.id));
         }, reportRequest);
       },
       toggleArchived: (id: string, open: boolean) => setExpandedArchived((before) => ({ ...before, [id]: open })),
       createWorktree: (workspaceId: string, fromSessionWorkspaceId?: string, fromSessionId?: string) => {
         setMenuId(undefined);
         setEnvironmentMenuOpen(false);
-        change(() =>
-          api.createWorktree({
+        send(() =>
+          app.createWorktree({
             workspaceId,
             ...(fromSessionWorkspaceId && { fromSessionWorkspaceId }),
             ...(fromSessionId && { fromSessionId }),
@@ -113,15 +107,15 @@ export function useWorkspaceMenu({ api, setSnapshot, confirm }: WorkspaceMenuOpt
         setEnvironmentMenuOpen(false);
         const question = 'Remove worktree {worktree}? This removes the git worktree from disk.';
         ask(question, { worktree: worktree.name }, 'Remove worktree').then((confirmed) => {
-          if (confirmed) change(() => api.removeWorktree({ workspaceId: rootWorkspaceId, worktreeId: worktree.id }));
+          if (confirmed) send(() => app.removeWorktree({ workspaceId: rootWorkspaceId, worktreeId: worktree.id }));
         }, reportRequest);
       },
       selectWorkspace: (id: string) => {
         setEnvironmentMenuOpen(false);
-        change(() => api.selectWorkspace(id));
+        send(() => app.selectWorkspace(id));
       },
     };
-  }, [api, setSnapshot, draft, ask]);
+  }, [app, change, draft, ask]);
 
   const { toggleWorkspace } = collapse;
   /** The operations with nothing open. It never changes. */

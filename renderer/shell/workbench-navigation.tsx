@@ -1,5 +1,6 @@
 import { useRef, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
+import { useRequests } from '../ui/app-state.tsx';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, DiffIcon, FileIcon, PromptRailIcon, TerminalIcon, WorkbenchIcon } from '../ui/icons.tsx';
@@ -16,12 +17,12 @@ interface WorkbenchNavigationProps {
   /** A thread is shown; changes and terminal belong to one. */
   sessionAvailable: boolean;
   onToggleAssistant: () => void;
-  platform: string;
 }
 
 /** The buttons and the menu by which panes are opened and closed. */
 export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
-  const { panes, available, sessionAvailable, platform } = props;
+  const { panes, available, sessionAvailable } = props;
+  const { platform } = useRequests().app;
   const { workbench, workbenchOpen, promptRailVisible } = panes;
   const { t } = useI18n();
   const [open, setOpen] = useState(false);

@@ -1,7 +1,7 @@
 import { useDroppable } from '@dnd-kit/core';
 import { useState, type CSSProperties, type HTMLAttributes } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { WorktreeRecord } from '../../common/state.ts';
+import { useRequests } from '../ui/app-state.tsx';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, FolderIcon, MoreIcon, PlusIcon } from '../ui/icons.tsx';
@@ -33,7 +33,6 @@ export interface WorkspaceGroupProps extends ThreadActions, Selection, Conversat
   archiveOpen: boolean;
   /** Drawn with its threads from the beginning; others draw them when the list is scrolled near. */
   isInView: boolean;
-  api: CorvelaneApp;
   threadMenu: ThreadMenuController;
   /** Given while the whole project may be dragged by its name. */
   dragHandleProps?: HTMLAttributes<HTMLElement> | undefined;
@@ -197,12 +196,13 @@ function ProjectHeader(props: WorkspaceGroupProps) {
   );
 }
 
-function ProjectMenu({ group, wsMenu, api, linkedWorktree, onNewThread, onNotice }: WorkspaceGroupProps) {
+function ProjectMenu({ group, wsMenu, linkedWorktree, onNewThread, onNotice }: WorkspaceGroupProps) {
   const { rootWorkspace: project } = group;
   const { t } = useI18n();
+  const { app } = useRequests();
 
   const openFolder = () => {
-    api.openWorkspaceInFinder(project.id).catch(() => onNotice(t('Could not open project in Finder')));
+    app.openWorkspaceInFinder(project.id).catch(() => onNotice(t('Could not open project in Finder')));
   };
   const copyPath = () => {
     navigator.clipboard.writeText(project.path).then(

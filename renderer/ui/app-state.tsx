@@ -36,8 +36,15 @@ interface PageState {
 export interface Requests {
   app: CorvelaneApp;
   legal: LegalApp;
-  /** Runs a request that changes the state, and shows its answer without waiting for the push. */
-  change: (action: (app: CorvelaneApp) => Promise<DesktopAppState>) => Promise<DesktopAppState>;
+  /**
+   * Runs a request that changes the state, and shows its answer without waiting for the push. Resolves to the action's
+   * own state, whose `lastError` tells whether it failed, also when a newer state is held. What is `expected` of it is
+   * shown at once.
+   */
+  change: (
+    action: (app: CorvelaneApp) => Promise<DesktopAppState>,
+    expected?: Partial<DesktopAppState>,
+  ) => Promise<DesktopAppState>;
 }
 
 const PageStateContext = createContext<PageState | undefined>(undefined);
@@ -59,7 +66,23 @@ export function AppStateProvider({ held, app, legal, children }: AppStateProvide
     return () => window.removeEventListener('pagehide', flush);
   }, [words]);
   const value = useMemo<PageState>(
-    () => ({ held, words, requests: { app, legal, change: async (action) => updateSnapshot(app, held.set, action) } }),
+    () => ({
+      held,
+      words,
+      requests: {
+        app,
+        legal,
+        change: async (action, expected) => {
+          const takeBack = expected && showExpected(held, expected);
+          try {
+            return await updateSnapshot(app, held.set, action);
+          } catch (error) {
+            takeBack?.();
+            throw error;
+          }
+        },
+      },
+    }),
     [held, words, app, legal],
   );
   return <PageStateContext value={value}>{children}</PageStateContext>;
@@ -166,6 +189,19 @@ function holdState(): HeldState {
 function looksTheSame(one: DesktopAppState, other: DesktopAppState): boolean {
   const names = Object.keys({ ...one, ...other }) as (keyof DesktopAppState)[];
   return names.every((name) => name === 'revision' || one[name] === other[name]);
+}
+
+/** Answers what takes it back: that alone, and only where nothing newer has replaced it. */
+function showExpected({ get, set }: HeldState, expected: Partial<DesktopAppState>): () => void {
+  const before = get();
+  set((held) => held && { ...held, ...expected });
+  return () =>
+    set((held) => {
+      if (!held || !before) return held;
+      const names = Object.keys(expected) as (keyof DesktopAppState)[];
+      const unanswered = names.filter((name) => held[name] === expected[name]);
+      return { ...held, ...Object.fromEntries(unanswered.map((name) => [name, before[name]])) };
+    });
 }
 
 /** Answers and pushes may overtake each other: an older state never replaces a newer one. */
