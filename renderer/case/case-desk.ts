@@ -1,21 +1,5 @@
 import { createContext, useContext } from 'react';
-import type { Matter } from '../../common/case.ts';
 import type { CaseTab } from './workbench-modules.ts';
-
-/** A cited source that the conversation asks to show. */
-export interface CaseSourceRequest {
-  id: string;
-  workspaceId: string;
-}
-
-/** A file that the conversation or the folder tree asks to open. */
-export interface CaseFileRequest {
-  /** Relative to the workspace, or a `corvelane-file:` link. */
-  path: string;
-  workspaceId: string;
-  nonce: number;
-  pin?: boolean;
-}
 
 /**
  * Where the case views and the page around them meet: what the page asks them to show, and what they tell it. Reports
@@ -27,24 +11,10 @@ export interface CaseDesk {
   filesActive: boolean;
   /** A change makes the case panel leave what it was reading. */
   navigationKey: number;
-  /** Requests for the shown project alone; whoever carries one out calls `consumeSource` or `consumeFile` with it. */
-  sourceRequest: CaseSourceRequest | undefined;
-  fileRequest: CaseFileRequest | undefined;
-  /** The case of the shown project, as it was last reported. */
-  matter: Matter | undefined;
-  /** The file that the folder tree marks. */
-  revealedPath: string | undefined;
-  /** What couldn't be imported, by case: it is told also to who has looked at another project meanwhile. */
-  failedImports: Readonly<Record<string, string>>;
 
   selectTab: (tab: CaseTab) => void;
   /** From then on the files that a conversation names open in the case panel, and no longer outside. */
   reportReady: (workspaceId: string, result: { tab: CaseTab; graphAvailable: boolean }) => void;
-  reportMatter: (workspaceId: string, matter: Matter | undefined) => void;
-  consumeSource: (request: CaseSourceRequest) => void;
-  consumeFile: (request: CaseFileRequest) => void;
-  /** Without a message what was told before is done with. */
-  reportImport: (caseId: string, failure?: string) => void;
   /** The tree marks this file, and the files are shown; what the graph opens stands beside the graph. */
   openResource: (path?: string) => void;
   openFromTree: (path: string, options?: { pin: boolean }) => void;

@@ -23,6 +23,7 @@ import { UnreadPapers } from './collection/unread-papers.tsx';
 import { Workpapers } from './collection/workpapers.tsx';
 import { ResourceWorkspace, roomForBoth } from './documents/resource-workspace.tsx';
 import { onSecondClick } from './on-second-click.ts';
+import { useOpenCase } from './open-case.ts';
 import { PanelBanner } from './panel-banner.tsx';
 import { openFromList, useAskedDocuments } from './use-asked-documents.ts';
 import { useProjectCase } from './use-project-case.ts';
@@ -46,7 +47,8 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   const { l } = useLabels();
   const { legal } = useRequests();
   const desk = useCaseDesk();
-  const { tab, filesActive, navigationKey, reportMatter } = desk;
+  const { tab, filesActive, navigationKey } = desk;
+  const { failedImports, reportImport } = useOpenCase();
   const panel = useRef<HTMLElement>(null);
   const documents = useRef<DocumentOperations>(null);
   const [view, setView] = useState(initialView);
@@ -87,9 +89,6 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   const forgetDetails = () => details.write({ parties: null, position: null, objective: null });
   const graphActive = !filesActive && graphAvailable && tab === 'graph';
   if (graphActive && !graphVisited) setGraphVisited(true);
-
-  useEffect(() => reportMatter(workspace.id, matter), [reportMatter, workspace.id, matter]);
-  useEffect(() => () => reportMatter(workspace.id, undefined), [reportMatter, workspace.id]);
 
   useLayoutEffect(() => {
     const { tab: before, navigationKey: stepBefore } = shown.current;
@@ -133,11 +132,11 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   });
   const importFiles = useStableCallback((folder: boolean) =>
     act(async (id) => {
-      desk.reportImport(id);
+      reportImport(id);
       try {
         await (folder ? legal.importFiles(id, undefined, true) : legal.importFiles(id));
       } catch (reason) {
-        desk.reportImport(id, failureMessage(reason));
+        reportImport(id, failureMessage(reason));
       }
       return legal.syncFiles(id);
     }),
@@ -187,7 +186,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   };
 
   const activationShown = tab === 'graph' && !filesActive && !graphAvailable;
-  const failedImport = caseId === undefined ? undefined : desk.failedImports[caseId];
+  const failedImport = caseId === undefined ? undefined : failedImports[caseId];
   return (
     <section ref={panel} className="case-panel" aria-label={t('Case materials and results')}>
       {handoffOpen && matter && (
@@ -229,7 +228,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
         />
       )}
       {failedImport && caseId !== undefined && (
-        <PanelBanner message={failedImport} onDismiss={() => desk.reportImport(caseId)} />
+        <PanelBanner message={failedImport} onDismiss={() => reportImport(caseId)} />
       )}
       {notice && <PanelBanner isNotice message={notice} onDismiss={() => setNotice('')} />}
       {detailsOpen && matter && (

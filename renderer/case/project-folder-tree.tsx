@@ -1,5 +1,6 @@
 import type { Ref } from 'react';
 import { useCaseDesk } from './case-desk.ts';
+import { useOpenCase } from './open-case.ts';
 import { FolderTree } from './folder-tree/folder-tree.tsx';
 
 export interface ProjectFolderTreeProps {
@@ -12,7 +13,8 @@ export interface ProjectFolderTreeProps {
 
 /** The folder tree of the shown project: it marks the file that is read, and follows the changes of the case. */
 export function ProjectFolderTree(props: ProjectFolderTreeProps) {
-  const { matter, revealedPath, openFromTree } = useCaseDesk();
+  const { openFromTree } = useCaseDesk();
+  const { matter, revealedPath } = useOpenCase();
   return (
     <FolderTree
       key={props.workspaceId}

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
-import { useCaseDesk } from './case-desk.ts';
 import type { DocumentOperations } from './case-resource.ts';
+import { useOpenCase } from './open-case.ts';
 
 interface AskedDocumentsOptions {
   panel: RefObject<HTMLElement | null>;
@@ -15,7 +15,7 @@ interface AskedDocumentsOptions {
  * document, and with Escape back to the place in the answer; the others go on where they were.
  */
 export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOptions): void {
-  const { sourceRequest, fileRequest, consumeFile, consumeSource } = useCaseDesk();
+  const { sourceRequest, fileRequest, consume } = useOpenCase();
   const cameFrom = useRef<HTMLElement>(undefined);
   const isFollowing = useRef(false);
 
@@ -30,13 +30,13 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
     }
     if (fileRequest) {
       documents.current?.openPath(fileRequest.path, { pin: fileRequest.pin ?? false });
-      consumeFile(fileRequest);
+      consume(fileRequest);
     }
     if (sourceRequest) {
       documents.current?.openSource(sourceRequest.id);
-      consumeSource(sourceRequest);
+      consume(sourceRequest);
     }
-  }, [documents, caseId, fileRequest, consumeFile, sourceRequest, consumeSource]);
+  }, [documents, caseId, fileRequest, sourceRequest, consume]);
 
   useEffect(() => {
     if (sourceRequest || fileRequest || !isFollowing.current) return;

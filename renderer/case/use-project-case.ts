@@ -4,6 +4,7 @@ import type { WorkspaceRecord } from '../../common/state.ts';
 import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
+import { useOpenCase } from './open-case.ts';
 
 interface ProjectCaseOptions {
   workspace: WorkspaceRecord;
@@ -17,7 +18,6 @@ interface ProjectCaseOptions {
 }
 
 interface HeldCase {
-  matter?: Matter | undefined;
   graphAvailable: boolean;
   /** Earlier cases with something in them, whose folders are gone: a new project can take one over. */
   earlier: readonly MatterSummary[];
@@ -30,6 +30,7 @@ const nothing: HeldCase = { graphAvailable: false, earlier: [], busy: false, err
 /** The case of a project: found or made when the panel appears, and kept as the main process has it. */
 export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwnerChanged }: ProjectCaseOptions) {
   const { legal } = useRequests();
+  const { matter, hold, take: takeAnswer } = useOpenCase();
   const [held, setHeld] = useState(nothing);
   /** Answers count only for the newest load, and only for the case that is shown when they come. */
   const load = useRef(0);
@@ -45,15 +46,12 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
     caseId.current = '';
   }, []);
 
-  const take = useCallback((answer: Matter) => {
-    if (answer.id !== caseId.current) return;
-    // An answer may be overtaken by the news of a later change.
-    setHeld((before) =>
-      before.matter?.id === answer.id && before.matter.revision > answer.revision
-        ? before
-        : { ...before, matter: answer },
-    );
-  }, []);
+  const take = useCallback(
+    (answer: Matter) => {
+      if (answer.id === caseId.current) takeAnswer(answer);
+    },
+    [takeAnswer],
+  );
 
   /** Looks through the case's folder. A notice that was dismissed stays away until it says something else. */
   const sync = useCallback(() => {
@@ -78,15 +76,16 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
     const mine = ++load.current;
     const isStale = () => mine !== load.current;
     const find = async () => {
-      const [matter, graphAvailable] = await Promise.all([legal.project(workspace.id), legal.graphAvailable()]);
+      const [found, graphAvailable] = await Promise.all([legal.project(workspace.id), legal.graphAvailable()]);
       if (isStale()) return;
-      caseId.current = matter.id;
-      update({ matter, graphAvailable });
-      onTaken(matter, graphAvailable);
+      caseId.current = found.id;
+      hold(workspace.id, found);
+      update({ graphAvailable });
+      onTaken(found, graphAvailable);
       const summaries = await legal.list();
       if (isStale()) return;
       const hasSomething = ({ documents, artifacts }: MatterSummary) => documents + artifacts > 0;
-      update({ earlier: summaries.filter((one) => one.id !== matter.id && one.isFree && hasSomething(one)) });
+      update({ earlier: summaries.filter((one) => one.id !== found.id && one.isFree && hasSomething(one)) });
       sync();
     };
     update({ error: '' });
@@ -100,6 +99,7 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
     if (!ownerChanged) return;
     forget();
     setHeld(nothing);
+    hold(workspace.id, undefined);
     onOwnerChanged();
     begin();
   });
@@ -117,7 +117,9 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
     // The case bears the project's name, so a new name is a reason to read it anew.
   }, [workspace.id, workspace.name, legal, begin, sync, take, forget, followOwner]);
 
-  const shownId = held.matter?.id;
+  useEffect(() => () => hold(workspace.id, undefined), [hold, workspace.id]);
+
+  const shownId = matter?.id;
   useEffect(() => {
     if (isListed && shownId !== undefined) sync();
   }, [isListed, shownList, shownId, sync]);
@@ -144,6 +146,7 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
 
   return {
     ...held,
+    matter,
     take,
     act,
     fail,

@@ -152,7 +152,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     displayedId,
   });
   const cases = useCaseRequests({
-    api,
     selectedWorkspace,
     displayedWorkspaceId: displayedId,
     workbench,
@@ -256,7 +255,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const forgetAccount = useStableCallback(({ ownerChanged }: { ownerChanged: boolean }) => {
     // The account is refreshed with every question; what the same person has open stays.
     if (!ownerChanged) return;
-    cases.forgetCase();
+    cases.open.forget();
     setHistoryOpen(false);
   });
   useEffect(() => window.legalApp?.onAccountChanged(forgetAccount), [forgetAccount]);
@@ -284,9 +283,9 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     );
   }
 
-  const { matter } = cases.desk;
+  const { matter, take } = cases.open;
   const executionControls = matter && (
-    <ExecutionPolicyControls matter={matter} onMatter={cases.updateMatter} onReleased={focusShownComposer} />
+    <ExecutionPolicyControls matter={matter} onMatter={take} onReleased={focusShownComposer} />
   );
   const pickWorkspace = () => send(() => api.pickWorkspace());
   const openInFileManager = (id: string) => {
@@ -335,6 +334,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
 
       <GraphRestartPreparation value={prepareGraphRestart}>
         <CaseFileScope value={displayedWorkspace?.id}>
+          {' '}
           <main className="main">
             <Topbar
               activeView={view}
@@ -412,7 +412,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
                 />
               )}
             </div>
-          </main>
+          </main>{' '}
         </CaseFileScope>
       </GraphRestartPreparation>
 

@@ -2,6 +2,7 @@ import { CloseIcon } from '../ui/icons.tsx';
 import { useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { CaseDeskContext } from '../case/case-desk.ts';
+import { OpenCaseContext } from '../case/open-case.ts';
 import { useAppState } from '../ui/app-state.tsx';
 import { buildFileWorkbenchContexts } from '../ui/changed-files.ts';
 import { drawnLater } from '../ui/drawn-later.tsx';
@@ -80,29 +81,31 @@ export function WorkbenchPane({ panes, cases, context, workspace, session }: Wor
       </div>
 
       <div ref={body} className={layout.treeFloats ? 'workbench-body has-floating-tree' : 'workbench-body'}>
-        <CaseDeskContext value={cases.desk}>
-          {workspace && wasOpen && (
-            <ProjectFolderTree
-              ref={tree}
-              workspaceId={workspace.id}
-              active={workbenchOpen}
-              collapsed={!layout.treeShown}
-              onToggleCollapsed={panes.toggleTreeCollapsed}
-            />
-          )}
-          {showsChanges && session && (
-            <DiffPanel session={session} contexts={changeContexts} fileRequest={cases.diffRequest} />
-          )}
-          {workspace && workbench.workspaceId === workspace.id && (
-            <div className="case-place" hidden={showsChanges}>
-              <ProjectCasePanel
-                key={workspace.id}
-                workspace={workspace}
-                active={workbenchOpen && !showsChanges && !terminalCovers}
+        <OpenCaseContext value={cases.open}>
+          <CaseDeskContext value={cases.desk}>
+            {workspace && wasOpen && (
+              <ProjectFolderTree
+                ref={tree}
+                workspaceId={workspace.id}
+                active={workbenchOpen}
+                collapsed={!layout.treeShown}
+                onToggleCollapsed={panes.toggleTreeCollapsed}
               />
-            </div>
-          )}
-        </CaseDeskContext>
+            )}
+            {showsChanges && session && (
+              <DiffPanel session={session} contexts={changeContexts} fileRequest={cases.diffRequest} />
+            )}
+            {workspace && workbench.workspaceId === workspace.id && (
+              <div className="case-place" hidden={showsChanges}>
+                <ProjectCasePanel
+                  key={workspace.id}
+                  workspace={workspace}
+                  active={workbenchOpen && !showsChanges && !terminalCovers}
+                />
+              </div>
+            )}
+          </CaseDeskContext>
+        </OpenCaseContext>
       </div>
     </section>
   );
