@@ -76,7 +76,7 @@ async function refuseLinksOut(folder: string, allowed: readonly string[]): Promi
 }
 
 async function readLine(path: string, start = ''): Promise<string | undefined> {
-  const text = await readRegularFile(path, { maxBytes: 64 * 1024 }).catch(() => undefined);
+  const text = await readRegularFile(path, 64 * 1024).catch(() => undefined);
   const line = text?.toString().trim();
   return line?.startsWith(start) ? line.slice(start.length) : undefined;
 }

@@ -1,12 +1,5 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
-import { resolveExistingWorkspacePath } from './workspace-paths.ts';
-
-export interface ReadLimits {
-  maxBytes?: number;
-  /** The folder that the file must really lie in, whatever links say. */
-  within?: string;
-}
 
 /** Of a file that is larger nobody wants all at once. */
 const MAX_BYTES = 1024 * 1024;
@@ -16,12 +9,8 @@ const MAX_BYTES = 1024 * 1024;
  * or a pipe instead, and one that never answers would take a thread of the program for good. Anything but an ordinary
  * file of at most `maxBytes` is refused.
  */
-export async function readRegularFile(
-  path: string,
-  { maxBytes = MAX_BYTES, within }: ReadLimits = {},
-): Promise<Buffer> {
-  const place = within === undefined ? path : await resolveExistingWorkspacePath(within, path);
-  return withRegularFile(place, async (file, { size }) => {
+export async function readRegularFile(path: string, maxBytes = MAX_BYTES): Promise<Buffer> {
+  return withRegularFile(path, async (file, { size }) => {
     if (size > maxBytes) throw new Error(`${path} is too large.`);
     return readStart(file, size);
   });
@@ -33,11 +22,11 @@ export async function withRegularFile<Result>(
   work: (file: FileHandle, stats: Stats) => Promise<Result>,
 ): Promise<Result> {
   // Asked before it is opened, which alone may never end, and again afterwards, when nobody can exchange it any more.
-  if (!(await stat(path)).isFile()) throw notRegular(path);
+  refuseOthers(path, await stat(path));
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const stats = await file.stat();
-    if (!stats.isFile()) throw notRegular(path);
+    refuseOthers(path, stats);
     return await work(file, stats);
   } finally {
     await file.close();
@@ -56,6 +45,7 @@ export async function readStart(file: FileHandle, length: number): Promise<Buffe
   return buffer.subarray(0, filled);
 }
 
-function notRegular(path: string): Error {
-  return new Error(`${path} is no ordinary file.`);
+function refuseOthers(path: string, stats: Stats): void {
+  // The system has its own word for a folder.
+  if (!stats.isFile() && !stats.isDirectory()) throw new Error(`${path} is no ordinary file.`);
 }

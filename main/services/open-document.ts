@@ -1,6 +1,7 @@
-import { open, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { Shell } from '@corvelane/desktop-shell';
+import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { openPath } from './open-path.ts';
 
 const endings = (names: string) => new Set(names.split(' ').map((name) => `.${name}`));
@@ -35,14 +36,8 @@ async function isProgram(path: string): Promise<boolean> {
 
 /** Without an ending the system goes by the first bytes: of scripts, starters and compiled programs. */
 async function startsLikeProgram(path: string): Promise<boolean> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0);
-    const start = buffer.toString('latin1', 0, bytesRead);
-    return ['#!', '[Desktop Entry]', '\x7fELF', '\xcf\xfa\xed\xfe', '\xca\xfe\xba\xbe'].some((signature) =>
-      start.startsWith(signature),
-    );
-  } finally {
-    await file.close();
-  }
+  const start = (await withRegularFile(path, (file) => readStart(file, 16))).toString('latin1');
+  return ['#!', '[Desktop Entry]', '\x7fELF', '\xcf\xfa\xed\xfe', '\xca\xfe\xba\xbe'].some((signature) =>
+    start.startsWith(signature),
+  );
 }

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { readFile } from 'node:fs/promises';
+import { readRegularFile, type RegularFile } from './regular-file.ts';
 
 /** Case folders hold texts from many years and systems: what was read in one encoding is written back in it. */
 export type TextEncoding = 'utf-8' | 'utf-8-bom' | 'utf-16le' | 'utf-16be' | 'gb18030' | 'windows-1252';
@@ -31,8 +31,8 @@ export function decodeText(bytes: Uint8Array): DecodedText | undefined {
 }
 
 /** For files that people write for us, in whatever editor they have. Rejects when there is none. */
-export async function readText(path: string): Promise<string> {
-  return toText(await readFile(path));
+export async function readText(path: string, limits?: RegularFile): Promise<string> {
+  return toText(await readRegularFile(path, limits));
 }
 
 export function toText(bytes: Buffer): string {

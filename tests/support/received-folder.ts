@@ -62,15 +62,6 @@ export const attacks = {
     await mkdir(join(folder, 'old'), { recursive: true });
     await writeFile(join(folder, 'old', 'note.md'), 'new\n');
   },
-  async 'programs that show and convert its files'(received) {
-    const { folder } = received;
-    const program = programOf(received);
-    git(folder, 'config', 'core.fsmonitor', `${program} watch`);
-    git(folder, 'config', 'diff.external', `${program} external`);
-    git(folder, 'config', 'diff.z.textconv', `${program} textconv`);
-    git(folder, 'config', 'filter.x=y.clean', `${program} clean`);
-    await writeFile(join(folder, '.git', 'info', 'attributes'), '*.md filter=x=y diff=z\n');
-  },
   async 'a repository inside it whose differences are shown by a program'(received) {
     const inner = join(received.folder, 'inner');
     await mkdir(inner);
@@ -103,6 +94,16 @@ export const attacks = {
     await symlink(pipe, join(folder, '.corvelane', 'prompts', 'ask.md'));
     await symlink(pipe, join(folder, '.corvelane', 'config.toml'));
     await symlink(pipe, join(folder, 'AGENTS.md'));
+  },
+  // The last one: git would run them for those above, too.
+  async 'programs that show and convert its files'(received) {
+    const { folder } = received;
+    const program = programOf(received);
+    git(folder, 'config', 'core.fsmonitor', `${program} watch`);
+    git(folder, 'config', 'diff.external', `${program} external`);
+    git(folder, 'config', 'diff.z.textconv', `${program} textconv`);
+    git(folder, 'config', 'filter.x=y.clean', `${program} clean`);
+    await writeFile(join(folder, '.git', 'info', 'attributes'), '*.md filter=x=y diff=z\n');
   },
 } satisfies Record<string, Attack>;
 

@@ -33,7 +33,7 @@ export class ConfigStore implements ConfigurationStore {
   /** Cheap, and the same object for as long as the files stay as they are. */
   read({ workspacePath, trusted = false }: ConfigurationLayer = {}): ConfigurationReading {
     const user = this.readLayer(this.userFile);
-    const project = workspacePath === undefined ? undefined : this.readLayer(projectFile(workspacePath));
+    const project = workspacePath === undefined ? undefined : this.readLayer(projectFile(workspacePath), workspacePath);
     const key = `${trusted}:${workspacePath ?? ''}`;
     const known = this.readings.get(key);
     if (known && known.user === user && known.project === project) return known.reading;
@@ -74,9 +74,9 @@ export class ConfigStore implements ConfigurationStore {
     return join(this.home, 'config.toml');
   }
 
-  private readLayer(file: string): Layer {
+  private readLayer(file: string, within?: string): Layer {
     let layer = this.layers.get(file);
-    if (!layer) this.layers.set(file, (layer = createLayerReader(file)));
+    if (!layer) this.layers.set(file, (layer = createLayerReader(file, within)));
     return layer();
   }
 }
@@ -85,21 +85,25 @@ function projectFile(workspacePath: string): string {
   return join(workspacePath, '.corvelane', 'config.toml');
 }
 
-function createLayerReader(file: string): () => Layer {
+function createLayerReader(file: string, within?: string): () => Layer {
   let last: Layer = { values: {}, text: '', diagnostics: [] };
-  const read = createFileReader(file, (text = '') => {
-    try {
-      const { values, diagnostics } = withoutKeys(file, readToml(text));
-      last = { values, text, diagnostics };
-    } catch (error) {
-      // Someone is in the middle of editing it: nothing may fall back to its default for that time.
-      const meanwhile =
-        Object.keys(last.values).length > 0 ? 'the settings from before stay in force' : 'none of its settings count';
-      const message = `${describeMistake(file, error)} Until then ${meanwhile}.`;
-      last = { ...last, text, diagnostics: [{ severity: 'error', message }] };
-    }
-    return last;
-  });
+  const read = createFileReader(
+    file,
+    (text = '') => {
+      try {
+        const { values, diagnostics } = withoutKeys(file, readToml(text));
+        last = { values, text, diagnostics };
+      } catch (error) {
+        // Someone is in the middle of editing it: nothing may fall back to its default for that time.
+        const meanwhile =
+          Object.keys(last.values).length > 0 ? 'the settings from before stay in force' : 'none of its settings count';
+        const message = `${describeMistake(file, error)} Until then ${meanwhile}.`;
+        last = { ...last, text, diagnostics: [{ severity: 'error', message }] };
+      }
+      return last;
+    },
+    { within },
+  );
   return () => {
     try {
       return read();

@@ -1,12 +1,17 @@
 import { statSync } from 'node:fs';
+import type { RegularFile } from '../regular-file.ts';
 import { readText } from './locked-file.ts';
 
 /** Reads a file again only after it has changed; asking costs one look at its date. Nothing stands for no file. */
-export function createFileReader<Content>(path: string, parse: (text: string | undefined) => Content): () => Content {
+export function createFileReader<Content>(
+  path: string,
+  parse: (text: string | undefined) => Content,
+  limits?: RegularFile,
+): () => Content {
   let known: { stamp: string; content: Content } | undefined;
   return () => {
     const stamp = stampOf(path);
-    if (known?.stamp !== stamp) known = { stamp, content: parse(readText(path)) };
+    if (known?.stamp !== stamp) known = { stamp, content: parse(readText(path, limits)) };
     return known.content;
   };
 }

@@ -5,7 +5,6 @@ import {
   fsyncSync,
   mkdirSync,
   openSync,
-  readFileSync,
   realpathSync,
   renameSync,
   statSync,
@@ -15,6 +14,7 @@ import {
 import { hostname } from 'node:os';
 import { dirname } from 'node:path';
 import { codeOf } from '../caught-errors.ts';
+import { readRegularFileSync, type RegularFile } from '../regular-file.ts';
 import { toText } from '../text-encoding.ts';
 import { StoreConflictError } from './store-conflict.ts';
 
@@ -59,9 +59,9 @@ export function withLockedFile(
   }
 }
 
-export function readText(path: string): string | undefined {
+export function readText(path: string, limits: RegularFile = { maxBytes: Infinity }): string | undefined {
   try {
-    return toText(readFileSync(path));
+    return toText(readRegularFileSync(path, limits));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;

@@ -4,13 +4,14 @@ import type { PromptResource } from '../internal.ts';
 import { readText } from '../text-encoding.ts';
 import { readFrontMatter } from './front-matter.ts';
 
-/** Every Markdown file of the folder is a command with the file's name. */
-export async function findPrompts(folder: string, scope: 'project' | 'user'): Promise<PromptResource[]> {
+/** Every Markdown file of the folder is a command with the file's name. `within` is the project whose they are. */
+export async function findPrompts(folder: string, within?: string): Promise<PromptResource[]> {
+  const scope = within === undefined ? 'user' : 'project';
   const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.md')).toSorted();
   const prompts = await Promise.all(
     names.map(async (name): Promise<PromptResource | undefined> => {
       const filePath = join(folder, name);
-      const text = await readText(filePath).catch(() => undefined);
+      const text = await readText(filePath, { within }).catch(() => undefined);
       if (text === undefined) return undefined;
       const { fields, body } = readFrontMatter(text);
       return {

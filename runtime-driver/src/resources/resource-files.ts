@@ -41,11 +41,12 @@ export async function findUserResources(home: string, pack: readonly BuiltinSkil
 
 async function findIn(folder: string, instructions: string, scope: 'project' | 'user'): Promise<FoundResources> {
   const file = join(instructions, 'AGENTS.md');
+  const within = scope === 'project' ? instructions : undefined;
   const [skills, extensions, prompts, text] = await Promise.all([
-    findSkills(join(folder, 'skills'), scope),
+    findSkills(join(folder, 'skills'), within),
     findExtensions(join(folder, 'extensions'), scope),
-    findPrompts(join(folder, 'prompts'), scope),
-    readText(file).catch(() => ''),
+    findPrompts(join(folder, 'prompts'), within),
+    readText(file, { within }).catch(() => ''),
   ]);
   return { skills, extensions, prompts, contextFiles: text.trim() ? [{ path: file, text, scope }] : [] };
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { SkillResource } from '../internal.ts';
+import { liesIn } from '../regular-file.ts';
 import { readText } from '../text-encoding.ts';
 import type { BuiltinSkill, ConfigurationTable, RuntimeSkill } from '../types.ts';
 import { readFrontMatter } from './front-matter.ts';
@@ -20,7 +21,9 @@ export interface FoundSkill extends Omit<SkillResource, 'sourceInfo'> {
 /** Folders may be grouped in folders, but not without end. */
 const DEPTH = 3;
 
-export async function findSkills(folder: string, kind: 'project' | 'user', depth = DEPTH): Promise<FoundSkill[]> {
+/** `within` is the project whose skills they are. Those of the user may be links to anywhere. */
+export async function findSkills(folder: string, within?: string, depth = DEPTH): Promise<FoundSkill[]> {
+  if (within !== undefined && !(await liesIn(within, folder))) return [];
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const inner = entries.filter(
     (entry) => (entry.isDirectory() || entry.isSymbolicLink()) && !entry.name.startsWith('.'),
@@ -28,9 +31,9 @@ export async function findSkills(folder: string, kind: 'project' | 'user', depth
   const found = await Promise.all(
     inner.map(async ({ name }) => {
       const baseDir = join(folder, name);
-      const text = await readText(join(baseDir, 'SKILL.md')).catch(() => undefined);
-      if (text !== undefined) return [describe(baseDir, text, kind)];
-      return depth > 1 ? findSkills(baseDir, kind, depth - 1) : [];
+      const text = await readText(join(baseDir, 'SKILL.md'), { within }).catch(() => undefined);
+      if (text !== undefined) return [describe(baseDir, text, within === undefined ? 'user' : 'project')];
+      return depth > 1 ? findSkills(baseDir, within, depth - 1) : [];
     }),
   );
   return found.flat();

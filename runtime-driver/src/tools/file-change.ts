@@ -4,7 +4,6 @@ import {
   chmodSync,
   constants,
   mkdirSync,
-  readFileSync,
   realpathSync,
   renameSync,
   rmSync,
@@ -12,7 +11,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, extname, join } from 'node:path';
-import { documentKinds } from './read.ts';
+import { readRegularFileSync } from '../regular-file.ts';
+import { documentKinds, LARGEST_TEXT } from './read.ts';
 import { decodeText, encodeText } from '../text-encoding.ts';
 import type { TextEncoding } from '../text-encoding.ts';
 
@@ -27,7 +27,7 @@ export interface TextFile {
 export const newTextFile: TextFile = { text: '', encoding: 'utf-8', lineEnd: '\n' };
 
 export function readTextFile(path: string, shownPath: string): TextFile {
-  const decoded = decodeText(readFileSync(path));
+  const decoded = decodeText(readRegularFileSync(path, { maxBytes: LARGEST_TEXT }));
   if (!decoded) throw new Error(`${shownPath} is no text file; it can't be changed as text.`);
   const isWindows = decoded.text.includes('\r\n') && !/(^|[^\r])\n/.test(decoded.text);
   return isWindows

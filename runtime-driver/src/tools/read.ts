@@ -7,7 +7,7 @@ import type { NativeTool, NativeToolResult } from './tool.ts';
 
 const LINE_LIMIT = 2000;
 const CHARACTER_LIMIT = 40_000;
-const LARGEST_TEXT = 50_000_000;
+export const LARGEST_TEXT = 50_000_000;
 const LARGEST_PICTURE = 30_000_000;
 
 const pictureTypes: Record<string, string> = {

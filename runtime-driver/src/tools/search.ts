@@ -78,9 +78,10 @@ export const grepTool: NativeTool = {
 
 async function existingPlace(cwd: string, path = '.'): Promise<string> {
   const place = resolvePath(cwd, path);
-  await stat(place).catch((error: unknown) => {
+  const stats = await stat(place).catch((error: unknown) => {
     throw fileProblem(error, path);
   });
+  if (!stats.isFile() && !stats.isDirectory()) throw new Error(`${path} is no ordinary file.`);
   return place;
 }
 
