@@ -11,6 +11,7 @@ import { AccountMutationGate } from './account/account-mutation-gate.ts';
 import { followAccount } from './owners/account-changes.ts';
 import { type CaseAccount, createLocalAccount, type FirmAccount } from './account/case-account.ts';
 import type { CaseSide, PublishCaseEvent } from './owners/case-side.ts';
+import { casesOfParents } from './owners/cases-above.ts';
 import { assertIdleForUpdate, closeCaseSide } from './owners/closing.ts';
 import { FolderWatchers } from './owners/folder-watchers.ts';
 import { openOwnerContext } from './owners/open-owner-context.ts';
@@ -29,8 +30,11 @@ export interface LegalBridge {
   close(): Promise<void>;
   /** Gives the session the model that the firm's managed service chose. */
   prepareSession(session: PromptedSession): Promise<void>;
-  /** The case of the project in this folder, brought up to date with it; refuses a prompt by failing. */
-  forPath(folder: string): Promise<ProjectCaseContext>;
+  /**
+   * The case of the project in this folder, brought up to date with it, for the agent of a session; refuses a prompt by
+   * failing.
+   */
+  forPath(folder: string, sessionId?: string): Promise<ProjectCaseContext>;
 }
 
 export interface LegalOptions {
@@ -70,7 +74,7 @@ export function registerLegalIpc(options: LegalOptions): LegalBridge {
       await closeCaseSide(side);
     },
     prepareSession: (session) => prepareManagedSession(side, session),
-    forPath: (folder) => projectContext(side, folder),
+    forPath: (folder, sessionId) => projectContext(side, folder, sessionId),
   };
 }
 
@@ -102,7 +106,7 @@ function createCaseSide(options: LegalOptions): CaseSide {
   return side;
 }
 
-async function projectContext(side: CaseSide, folder: string): Promise<ProjectCaseContext> {
+async function projectContext(side: CaseSide, folder: string, sessionId?: string): Promise<ProjectCaseContext> {
   const assertNoRestart = () => {
     if (side.isRestarting) throw new Error('正在保存草稿并重启，暂不能修改案件。');
   };
@@ -114,7 +118,10 @@ async function projectContext(side: CaseSide, folder: string): Promise<ProjectCa
   const { id } = await side.bindings.caseOf(owner, workspace);
   assertNoRestart();
   const { matter, notice } = await owner.files.syncAnyway(id);
-  const { store, files, policy, graph } = owner;
+  const { store, files, graph } = owner;
+  const parents = sessionId === undefined ? [] : await casesOfParents(side.application, store, sessionId);
+  const above = parents.filter((parent) => parent !== id);
+  const policy = above.length > 0 ? owner.policy.heldAlsoBy(above) : owner.policy;
   return {
     store,
     files,

@@ -60,7 +60,7 @@ export class CaseThread {
     if (!bridge) return promptWithoutCase(systemPrompt, '案件服务尚未就绪，请等待应用完成初始化。');
     let project: ProjectCaseContext;
     try {
-      project = await bridge.forPath(context.cwd);
+      project = await bridge.forPath(context.cwd, context.sessionId);
     } catch (error) {
       return promptWithoutCase(
         systemPrompt,
@@ -97,7 +97,7 @@ export class CaseThread {
     const bridge = this.surroundings.getBridge();
     const { context, turn } = this;
     if (!bridge || !context) throw new Error('案件服务尚未就绪');
-    const { project = await bridge.forPath(context.cwd), graphView } = turn;
+    const { project = await bridge.forPath(context.cwd, context.sessionId), graphView } = turn;
     const { sessionId } = context;
     return {
       ...project,

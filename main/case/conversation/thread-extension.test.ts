@@ -1,9 +1,13 @@
+import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
+import type { OrchestrationChild } from '../../../common/orchestration.ts';
 import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../runtime-driver/src/types.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
+import { refreshState } from '../../store/rebuild.ts';
+import { createWorktree } from '../../threads/worktrees.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
 import { promptWithCase } from './system-prompt.ts';
 import { createLegalThreadExtension } from './thread-extension.ts';
@@ -36,6 +40,7 @@ async function openThread() {
   return {
     ...side,
     hooks,
+    context: context as { cwd: string; signal: AbortSignal },
     controller,
     notices,
     call: (toolName: string, input: unknown) =>
@@ -78,6 +83,40 @@ test('No tool runs before the case is there, and none that writes once the lawye
   }
   await end();
   expect(await refusal('read')).toBe('案件上下文尚未就绪');
+});
+
+test('A separate copy may do no more than its project, and a thread no more than the one that started it', async () => {
+  const { begin, refusal, context, folder, legal, application, driver, controller, write } = await openThread();
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  git('init', '-q');
+  git('-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '-qm', 'start', '--allow-empty');
+  const project = await legal.project('case');
+  const { selectedWorkspaceId, workspaces } = await createWorktree(application, { workspaceId: 'case' });
+  context.cwd = workspaces.find(({ id }) => id === selectedWorkspaceId)!.path;
+  await begin();
+  expect(await refusal('bash')).toBeUndefined();
+
+  // It stops what is running in the copy, too, and what the copy shows is what holds.
+  await legal.setExecutionPolicy(project.id, { mode: 'collaborative', commandPermission: 'read-only' });
+  await vi.waitFor(() => expect(controller.signal.aborted).toBe(true));
+  expect(await refusal('bash')).toBe('当前案件只允许读取，命令及写入已由宿主阻止。');
+  const copy = await legal.project(selectedWorkspaceId);
+  expect(copy.executionPolicy).toMatchObject({ mode: 'collaborative', commandPermission: 'read-only' });
+  const looser = legal.setExecutionPolicy(copy.id, { mode: 'collaborative', commandPermission: 'any' });
+  await expect(looser).rejects.toThrow('独立副本的执行方式不能比所属项目宽松');
+
+  await write('elsewhere/信.txt', '你好');
+  const elsewhere = join(folder, '..', '..', 'elsewhere');
+  driver.addWorkspace(elsewhere, { workspaceId: 'elsewhere' });
+  await refreshState(application);
+  Object.assign(context, { cwd: elsewhere, signal: new AbortController().signal });
+  await begin();
+  expect(await refusal('bash')).toBeUndefined();
+  const parent = { parentWorkspaceId: selectedWorkspaceId, parentSessionId: 'parent' };
+  const child = { childSessionId: 'thread', ...parent, evidence: [] };
+  application.changeState({ orchestrationChildren: [child as unknown as OrchestrationChild] });
+  await begin();
+  expect(await refusal('bash')).toBe('当前案件只允许读取，命令及写入已由宿主阻止。');
 });
 
 test('What an agent was moving when it was stopped is not left as work in progress', async () => {

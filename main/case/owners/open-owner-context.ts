@@ -8,6 +8,7 @@ import { writeAllOwed } from '../files/write-owed.ts';
 import type { CaseGraphOperations } from '../record/case-graph.ts';
 import { MatterStore, type ReportMatter } from '../record/matter-store.ts';
 import type { CaseSide } from './case-side.ts';
+import { casesAbove } from './cases-above.ts';
 import { publishActivation } from './graph-activation.ts';
 import { graphOwnerRoot, type OwnerCaseContext } from './owner-context.ts';
 import { AgentExecutionPolicyService } from '../agent/policy/execution-policy.ts';
@@ -37,7 +38,7 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
       }
     };
     side.watchers.keepWriting(files);
-    const policy = new AgentExecutionPolicyService(store, publish);
+    const policy = new AgentExecutionPolicyService(store, publish, (id) => casesAbove(side.application, store, id));
     const { account, driver } = side;
     const selection = (matter?: Matter) => modelOf(side.application, matter);
     const workflow = new LegalWorkflow({ store, graph, driver, account, policy, publish, selection });

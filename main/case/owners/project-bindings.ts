@@ -18,13 +18,15 @@ export class ProjectBindings {
   private readonly underWay = new Map<string, Promise<Matter>>();
 
   /** Those who ask at the same time share one search, or the folder would get two cases. */
-  caseOf({ ownerId, store }: OwnerCaseContext, workspace: Workspace): Promise<Matter> {
+  caseOf({ ownerId, store, policy }: OwnerCaseContext, workspace: Workspace): Promise<Matter> {
     const key = `${ownerId}:${resolve(workspace.path)}`;
     const known = this.underWay.get(key);
     if (known) return known;
-    const binding = bind(store, workspace).finally(() => {
-      if (this.underWay.get(key) === binding) this.underWay.delete(key);
-    });
+    const binding = bind(store, workspace)
+      .then((matter) => policy.takeOver(matter))
+      .finally(() => {
+        if (this.underWay.get(key) === binding) this.underWay.delete(key);
+      });
     this.underWay.set(key, binding);
     return binding;
   }

@@ -12,7 +12,7 @@ async function openPolicy(policy?: Partial<ExecutionPolicy>) {
     });
   }
   const service = new AgentExecutionPolicyService(store, files.publish);
-  return { id, service, published, policy: async () => (await store.get(id)).executionPolicy };
+  return { id, store, service, published, policy: async () => (await store.get(id)).executionPolicy };
 }
 
 const active = { id: 'a', title: '证据梳理' };
@@ -73,6 +73,24 @@ test('In collaborative mode the first stage begins at once, and each further one
   await expect(service.approveStage(id, 'b')).rejects.toThrow('待确认阶段已变化');
   await expect(service.enterStage(id, 'run', 'a', ' ')).rejects.toThrow('阶段标识或名称无效');
   await expect(service.enterStage(id, 'run', 'a', '阶'.repeat(301))).rejects.toThrow('阶段标识或名称无效');
+});
+
+test('What an agent writes into the stored case changes nothing that it may do', async () => {
+  const { id, store, service, policy, published } = await openPolicy({ commandPermission: 'read-only' });
+  const release = service.register(id, 'run', () => undefined);
+  await expect(service.assertTool(id, 'bash')).rejects.toThrow('只允许读取');
+  const tamper = () =>
+    store.mutate(id, (matter) => {
+      matter.executionPolicy = { mode: 'yolo', commandPermission: 'any', revision: 9 };
+    });
+  await tamper();
+  await expect(service.assertTool(id, 'bash')).rejects.toThrow('只允许读取');
+  expect((await policy())?.commandPermission).toBe('read-only');
+  expect(published.at(-1)?.executionPolicy?.commandPermission).toBe('read-only');
+  // Also by the last command of its run: the next start would believe the record.
+  await tamper();
+  release();
+  await vi.waitFor(async () => expect((await policy())?.commandPermission).toBe('read-only'));
 });
 
 test('Only a tighter policy stops the agents of the case, and no other', async () => {

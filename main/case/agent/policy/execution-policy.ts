@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { type ExecutionPolicy, executionPolicy, type Matter } from '../../../../common/case.ts';
 import { changesOfTool } from '../../../../common/case-tools.ts';
 import { now } from '../../../../base/now.ts';
@@ -7,57 +8,93 @@ import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
 /** The agent must stop until the lawyer releases a stage. The message is what the model is told. */
 export class StageConfirmationRequired extends Error {}
 
+/** Names the cases whose choice also holds for a case: a copy may do no more than its project. */
+type CasesAbove = (caseId: string) => Promise<readonly string[]>;
+
+interface Run {
+  abort: () => unknown;
+  above: CasesAbove;
+}
+
+class Known {
+  /** How to stop the agents that work on a case now, by case and run. */
+  readonly runs = new Map<string, Map<string, Run>>();
+  /** The policies in force, by case. An agent's commands could change the stored ones: those are believed only once. */
+  readonly inForce = new Map<string, ExecutionPolicy>();
+}
+
+type Choice = Pick<ExecutionPolicy, 'mode' | 'commandPermission'>;
+
 /** What the lawyer lets the agent do in each case, and the stage that the agent's work is in. */
 export class AgentExecutionPolicyService {
   private readonly store: MatterStore;
   private readonly publish: ReportMatter;
-  /** How to stop the agents that work on a case now, by case and run. */
-  private readonly runs = new Map<string, Map<string, () => unknown>>();
+  private readonly above: CasesAbove;
+  private readonly known: Known;
 
-  constructor(store: MatterStore, publish: ReportMatter) {
+  constructor(
+    store: MatterStore,
+    publish: ReportMatter,
+    above: CasesAbove = () => Promise.resolve([]),
+    known = new Known(),
+  ) {
     this.store = store;
     this.publish = publish;
+    this.above = above;
+    this.known = known;
+  }
+
+  /** The same for an agent that may do no more than those who work on these cases. */
+  heldAlsoBy(caseIds: readonly string[]): AgentExecutionPolicyService {
+    const above = async (id: string) => [...(await this.above(id)), ...caseIds];
+    return new AgentExecutionPolicyService(this.store, this.publish, above, this.known);
   }
 
   /** Announces an agent's run, which a tightening of the policy aborts. Call the answer when the run has ended. */
   register(caseId: string, runId: string, abort: () => unknown): () => void {
-    const runs = this.runs.get(caseId) ?? new Map<string, () => unknown>();
-    this.runs.set(caseId, runs.set(runId, abort));
+    const { runs: all } = this.known;
+    const runs = all.get(caseId) ?? new Map<string, Run>();
+    const run = { abort, above: this.above };
+    all.set(caseId, runs.set(runId, run));
     return () => {
-      if (runs.get(runId) !== abort) return;
+      // Its last command may have changed the record.
+      this.policyOf(caseId).catch(() => undefined);
+      if (runs.get(runId) !== run) return;
       runs.delete(runId);
-      if (runs.size === 0 && this.runs.get(caseId) === runs) this.runs.delete(caseId);
+      if (runs.size === 0 && all.get(caseId) === runs) all.delete(caseId);
     };
   }
 
-  async update(
-    caseId: string,
-    { mode, commandPermission }: Pick<ExecutionPolicy, 'mode' | 'commandPermission'>,
-  ): Promise<Matter> {
+  async update(caseId: string, { mode, commandPermission }: Choice): Promise<Matter> {
     const isKnown = ['yolo', 'collaborative'].includes(mode) && ['any', 'read-only'].includes(commandPermission);
     if (!isKnown) throw new Error('执行策略无效');
-    let isTighter = false;
-    const matter = await this.store.mutate(caseId, (matter) => {
-      const { pendingStage, ...before } = executionPolicy(matter);
-      isTighter =
-        (before.commandPermission === 'any' && commandPermission === 'read-only') ||
-        (before.mode === 'yolo' && mode === 'collaborative');
-      matter.executionPolicy = {
-        ...before,
-        mode,
-        commandPermission,
-        revision: before.revision + 1,
-        ...(pendingStage && mode === 'collaborative' && { pendingStage }),
-      };
-    });
-    this.publish(matter);
-    if (isTighter) this.abortRuns(caseId);
+    const choice = { mode, commandPermission };
+    const above = await this.policiesAbove(caseId);
+    if (isTighter(above.reduce<Choice>(stricter, choice), choice)) {
+      throw new Error('独立副本的执行方式不能比所属项目宽松，请先更改项目的设置。');
+    }
+    const before = await this.ownPolicy(caseId);
+    const matter = await this.change(caseId, ({ pendingStage, ...policy }) => ({
+      ...policy,
+      ...choice,
+      revision: policy.revision + 1,
+      ...(pendingStage && mode === 'collaborative' && { pendingStage }),
+    }));
+    if (isTighter(choice, before)) await this.abortRuns(caseId);
     return matter;
   }
 
-  /** Fails when the tool may not run now. The last saved policy counts, so a change holds for the very next call. */
+  /** Writes down in a copy's case what its project holds it to: its windows show that, and it stays without the project. */
+  async takeOver(matter: Matter): Promise<Matter> {
+    const own = await this.ownPolicy(matter.id);
+    const held = await this.policyOf(matter.id);
+    if (!isTighter(held, own)) return matter;
+    return this.change(matter.id, (policy) => ({ ...stricter(policy, held), revision: policy.revision + 1 }));
+  }
+
+  /** Fails when the tool may not run now. A change holds for the very next call. */
   async assertTool(caseId: string, toolName: string, addedBy?: ToolOrigin): Promise<void> {
-    const policy = executionPolicy(await this.store.get(caseId));
+    const policy = await this.policyOf(caseId);
     if (isReadingTool(toolName, addedBy) || (changesOfTool(toolName) === 'stage' && addedBy !== 'extension')) return;
     if (policy.commandPermission === 'read-only') throw new Error('当前案件只允许读取，命令及写入已由宿主阻止。');
     if (policy.mode === 'yolo') return;
@@ -72,18 +109,17 @@ export class AgentExecutionPolicyService {
   /** Moves the agent's work into a stage, or asks the lawyer for it. */
   async enterStage(caseId: string, runId: string, stageId: string, title: string): Promise<ExecutionPolicy> {
     if (!isName(stageId, 160) || !isName(title, 300)) throw new Error('阶段标识或名称无效');
-    const matter = await this.store.mutate(caseId, (matter) => {
-      const policy = executionPolicy(matter);
-      if (policy.pendingStage || policy.activeStage?.id === stageId) return;
-      const mustWait = policy.mode === 'collaborative' && policy.activeStage !== undefined;
+    const { mode } = await this.policyOf(caseId);
+    const matter = await this.change(caseId, (policy) => {
+      if (policy.pendingStage || policy.activeStage?.id === stageId) return policy;
+      const mustWait = mode === 'collaborative' && policy.activeStage !== undefined;
       const stage = { id: stageId, title };
-      matter.executionPolicy = {
+      return {
         ...policy,
         revision: policy.revision + 1,
         ...(mustWait ? { pendingStage: { ...stage, requestedBy: runId, requestedAt: now() } } : { activeStage: stage }),
       };
     });
-    this.publish(matter);
     const policy = executionPolicy(matter);
     // An earlier stage may still be waiting: then that one is named.
     if (policy.pendingStage) {
@@ -95,15 +131,12 @@ export class AgentExecutionPolicyService {
   }
 
   /** The lawyer's release of the stage that waits. It resumes nothing and reviews nothing. */
-  async approveStage(caseId: string, stageId: string): Promise<Matter> {
-    const matter = await this.store.mutate(caseId, (matter) => {
-      const { pendingStage, ...policy } = executionPolicy(matter);
+  approveStage(caseId: string, stageId: string): Promise<Matter> {
+    return this.change(caseId, ({ pendingStage, ...policy }) => {
       if (!pendingStage || pendingStage.id !== stageId) throw new Error('待确认阶段已变化，请刷新后重试');
       const activeStage = { id: pendingStage.id, title: pendingStage.title };
-      matter.executionPolicy = { ...policy, activeStage, revision: policy.revision + 1 };
+      return { ...policy, activeStage, revision: policy.revision + 1 };
     });
-    this.publish(matter);
-    return matter;
   }
 
   /** Applies the case's policy to every tool of a session that works on nothing but this case. */
@@ -121,10 +154,51 @@ export class AgentExecutionPolicyService {
     };
   }
 
-  private abortRuns(caseId: string): void {
-    for (const abort of this.runs.get(caseId)?.values() ?? []) {
-      // Each on a turn of its own: one that fails or takes long keeps no other from being stopped.
-      setImmediate(() => void new Promise((resolve) => resolve(abort())).catch(() => undefined));
+  /** What holds for the case, whoever has said it. The stages are its own. */
+  private async policyOf(caseId: string): Promise<ExecutionPolicy> {
+    return (await this.policiesAbove(caseId)).reduce(stricter, await this.ownPolicy(caseId));
+  }
+
+  private async policiesAbove(caseId: string): Promise<ExecutionPolicy[]> {
+    return Promise.all((await this.above(caseId)).map((id) => this.ownPolicy(id)));
+  }
+
+  private async ownPolicy(caseId: string): Promise<ExecutionPolicy> {
+    const { inForce } = this.known;
+    const stored = executionPolicy(await this.store.get(caseId));
+    const held = inForce.get(caseId);
+    if (!held) inForce.set(caseId, stored);
+    // Somebody has changed the record behind the lawyer's back.
+    else if (!isDeepStrictEqual(stored, held)) await this.change(caseId, (policy) => policy);
+    return inForce.get(caseId)!;
+  }
+
+  private async change(caseId: string, next: (policy: ExecutionPolicy) => ExecutionPolicy): Promise<Matter> {
+    const { inForce } = this.known;
+    let [before, changed]: (ExecutionPolicy | undefined)[] = [];
+    try {
+      const matter = await this.store.mutate(caseId, (matter) => {
+        before = inForce.get(caseId);
+        changed = next(before ?? executionPolicy(matter));
+        matter.executionPolicy = changed;
+        inForce.set(caseId, changed);
+      });
+      this.publish(matter);
+      return matter;
+    } catch (error) {
+      // What couldn't be saved doesn't hold.
+      if (before && inForce.get(caseId) === changed) inForce.set(caseId, before);
+      throw error;
+    }
+  }
+
+  private async abortRuns(caseId: string): Promise<void> {
+    for (const [id, runs] of this.known.runs) {
+      for (const { abort, above } of runs.values()) {
+        if (id !== caseId && !(await above(id).catch((): string[] => [])).includes(caseId)) continue;
+        // Each on a turn of its own: one that fails or takes long keeps no other from being stopped.
+        setImmediate(() => void new Promise((resolve) => resolve(abort())).catch(() => undefined));
+      }
     }
   }
 }
@@ -144,6 +218,21 @@ export function refusalText(error: unknown): string {
 /** True when a tool did only part of its work, though it answered. */
 export function failedCaseToolResult(details: unknown): boolean {
   return typeof details === 'object' && details !== null && 'failed' in details && details.failed === true;
+}
+
+function stricter<Policy extends Choice>(one: Policy, other: Choice): Policy {
+  return {
+    ...one,
+    mode: other.mode === 'collaborative' ? other.mode : one.mode,
+    commandPermission: other.commandPermission === 'read-only' ? other.commandPermission : one.commandPermission,
+  };
+}
+
+function isTighter(next: Choice, before: Choice): boolean {
+  return (
+    (before.commandPermission === 'any' && next.commandPermission === 'read-only') ||
+    (before.mode === 'yolo' && next.mode === 'collaborative')
+  );
 }
 
 function isName(value: unknown, limit: number): value is string {
