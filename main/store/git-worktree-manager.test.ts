@@ -76,7 +76,9 @@ test('work that exists only in a checkout is never removed', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const changed = await manager.createWorktree(project, nameWorktree(worktreeRoot, project.path, 'changed'));
   await writeFile(join(changed.path, '证据.txt'), 'x');
-  await expect(manager.removeWorktree(project, changed.worktreeId)).rejects.toThrow('contains modified or untracked');
+  await expect(manager.removeWorktree(project, changed.worktreeId)).rejects.toThrow(
+    `holds changes, so it was kept: 证据.txt. They lie in ${changed.path}`,
+  );
   expect(await exists(join(changed.path, '证据.txt'))).toBe(true);
 
   const unmerged = await manager.createWorktree(project, nameWorktree(worktreeRoot, project.path, 'unmerged'));

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
@@ -28,6 +29,7 @@ export async function canonicalPath(path: string): Promise<string> {
   return realpath(absolute).catch(() => absolute);
 }
 
+const SHOWN_NAMES = 10;
 /** All files of a checkout are written, or looked through. */
 const CHECKOUT_LIMIT_MS = 10 * 60_000;
 
@@ -105,10 +107,19 @@ export class GitWorktreeManager {
     return named;
   }
 
-  /** What git ignores in the checkout and deletes with it: finished work often lies there, as `*.pdf`. */
-  async listIgnored(path: string): Promise<string[]> {
-    const status = await runGit(path, ['status', '--porcelain', '-z', '--ignored']);
-    return status.split('\0').flatMap((entry) => (entry.startsWith('!! ') ? [entry.slice(3)] : []));
+  /**
+   * What git ignores in the checkout and deletes with it: finished work often lies there, as `*.pdf`. Fails for one that
+   * holds other changes, which is never removed.
+   */
+  async listIgnored(path: string, project?: WorkspaceRef): Promise<string[]> {
+    const trusted = project !== undefined && this.isTrusted(project);
+    const status = await runGit(path, ['status', '--porcelain', '--no-renames', '-z', '--ignored'], { trusted });
+    const [ignored, changed]: [string[], string[]] = [[], []];
+    for (const entry of status.split('\0').filter(Boolean))
+      (entry.startsWith('!! ') ? ignored : changed).push(entry.slice(3));
+    if (changed.length === 0) return ignored;
+    const names = changed.slice(0, SHOWN_NAMES).join('、') + (changed.length > SHOWN_NAMES ? ' …' : '');
+    throw new Error(`The separate copy holds changes, so it was kept: ${names}. They lie in ${path}`);
   }
 
   /** Git refuses a checkout that holds changes, and so does this; files that git ignores go with it. */
@@ -122,6 +133,7 @@ export class GitWorktreeManager {
 
     try {
       const trusted = this.isTrusted(workspace);
+      if (existsSync(target)) await this.listIgnored(target, workspace);
       await runGit(root, ['worktree', 'remove', target], { trusted, alsoIn: target, timeLimitMs: CHECKOUT_LIMIT_MS });
     } catch (error) {
       // Someone may have removed it meanwhile: then the user has what was asked for.

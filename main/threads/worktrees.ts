@@ -76,16 +76,16 @@ export async function createWorktree(store: DesktopAppStore, input: CreateWorktr
 }
 
 /**
- * What would be deleted with a checkout without a word: for all other files that lie there alone, git refuses. Fails when
- * nobody can tell.
+ * What would be deleted with a checkout without a word: with other changes it is kept. Fails then, and when nobody can tell.
  */
 export async function filesLostWithWorktree(
   store: DesktopAppStore,
-  { worktreeId }: RemoveWorktreeInput,
+  { workspaceId, worktreeId }: RemoveWorktreeInput,
 ): Promise<readonly string[]> {
+  const project = requireWorkspace(store, workspaceId);
   const entry = await store.driver.worktrees.getWorktree(worktreeId);
   // A checkout that was deleted by hand holds nothing more.
-  return entry && existsSync(entry.path) ? store.worktreeManager.listIgnored(entry.path) : [];
+  return entry && existsSync(entry.path) ? store.worktreeManager.listIgnored(entry.path, project) : [];
 }
 
 export async function removeWorktree(store: DesktopAppStore, input: RemoveWorktreeInput): Promise<DesktopAppState> {

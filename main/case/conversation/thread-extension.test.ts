@@ -103,7 +103,7 @@ test('A separate copy may do no more than its project, and a thread no more than
   const copy = await legal.project(selectedWorkspaceId);
   expect(copy.executionPolicy).toMatchObject({ mode: 'collaborative', commandPermission: 'read-only' });
   const looser = legal.setExecutionPolicy(copy.id, { mode: 'collaborative', commandPermission: 'any' });
-  await expect(looser).rejects.toThrow('独立副本的执行方式不能比所属项目宽松');
+  await expect(looser).rejects.toThrow('工作副本的执行方式不能比主目录宽松');
 
   await write('elsewhere/信.txt', '你好');
   const elsewhere = join(folder, '..', '..', 'elsewhere');

@@ -269,7 +269,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '{names}已另有修改，或正在其他程序中打开：文件夹中的内容保留，新版本作为候选另存，未覆盖。请告诉律师，由律师选择。':
     '{names} was changed or is open elsewhere. What is in the folder stays, and the new version is kept beside it.',
   执行策略无效: 'Choose how the agent may work.',
-  '独立副本的执行方式不能比所属项目宽松，请先更改项目的设置。':
+  '工作副本的执行方式不能比主目录宽松，请先在主目录的对话中更改。':
     "A separate copy can't have looser rules than its project. Change those of the project first.",
   '当前案件只允许读取，命令及写入已由宿主阻止。':
     'The agent may only read in this case. Commands and changes are blocked.',

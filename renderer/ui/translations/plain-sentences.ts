@@ -51,6 +51,8 @@ export const plainSentencesEnglish: Readonly<Record<string, string>> = {
   'Unknown terminal session: {id}': 'This terminal was closed.',
   'Changed files are unavailable because this workspace could not be found.':
     "This project is no longer in the list, so its changes can't be shown.",
+  'The separate copy holds changes, so it was kept: {names}. They lie in {path}':
+    'This copy holds changes that the project does not have, so it was kept: {names}. Save what you need elsewhere, delete the rest and remove the copy again. It lies in {path}',
   'This folder is not a git repository, so it can have no worktree.':
     'This folder has no Git records, so it can have no separate copy.',
   'The primary workspace cannot be removed as a git worktree.':

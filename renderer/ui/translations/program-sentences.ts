@@ -192,6 +192,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Unknown workspace: {id}': '此案件已不在列表中。',
   'Unknown project: {id}': '此案件已不在列表中。',
   'The primary workspace cannot be removed as a git worktree.': '这是案件自身的文件夹，不是工作副本，未作移除。',
+  'The separate copy holds changes, so it was kept: {names}. They lie in {path}':
+    '工作副本中有尚未并入主目录的更改，已予保留：{names}。请将需要的文件另存到别处，删除其余更改后再移除副本。位置：{path}',
+  'Git took too long, and was ended.': 'Git 长时间没有响应，已停止。',
+  'Git {version} or newer is needed; here is {found}.': '需要 Git {version} 或更高版本，当前为 {found}。',
   'Workspace is not a directory: {path}': '{path} 不是文件夹。',
   'Turn notifications on or off in the settings of your system.': '请在系统设置中开启或关闭通知。',
   'Unknown terminal session: {id}': '此终端已关闭。',

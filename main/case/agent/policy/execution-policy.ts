@@ -71,7 +71,7 @@ export class AgentExecutionPolicyService {
     const choice = { mode, commandPermission };
     const above = await this.policiesAbove(caseId);
     if (isTighter(above.reduce<Choice>(stricter, choice), choice)) {
-      throw new Error('独立副本的执行方式不能比所属项目宽松，请先更改项目的设置。');
+      throw new Error('工作副本的执行方式不能比主目录宽松，请先在主目录的对话中更改。');
     }
     const before = await this.ownPolicy(caseId);
     const matter = await this.change(caseId, ({ pendingStage, ...policy }) => ({
