@@ -61,7 +61,7 @@ export function fakeTerminals(push: PushEvent) {
       roots.set(key, changed);
       return changed;
     },
-    setTerminalTitle: async () => undefined,
+    setTerminalTitle: async (terminalId, title) => void change(terminalId, (session) => ({ ...session, title })),
   } satisfies Partial<CorvelaneApp>;
 }
 

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { TerminalSize } from '../../common/services.ts';
 import { sampleDesk } from '../testing/sample-cases.ts';
 import { showPane } from '../testing/show.tsx';
 import { useAppState } from '../ui/app-state.tsx';
@@ -58,6 +59,55 @@ test('keys belong to the program, but for those of the panel', async () => {
   await userEvent.keyboard('{Control>}t{/Control}');
   await expect.poll(titles).toHaveLength(2);
   expect(written()).toBe('\u0017\u0012\u0004\u001b[21~');
+});
+
+test('old output is drawn at the size of the panel, and nothing that it asks for is done again', async () => {
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  onTestFinished(() => copied.mockRestore());
+  const { asked, desktop } = showPane(<Pane />);
+  const print = desktop.writeTerminal!;
+  await expect.poll(screen).toContain('$');
+  const [id] = asked.find(({ name }) => name === 'resizeTerminal')!.args as [string];
+  const count = (name: string) => asked.filter((request) => request.name === name).length;
+  const { cols, rows } = asked.find(({ name }) => name === 'resizeTerminal')!.args[1] as TerminalSize;
+  // What an editor asks and does: who are you, where is the cursor, what is your colour; the clipboard; a title.
+  const questions = `\x1b[c\x1b[6n\x1b]11;?\x07\x1b]52;c;${btoa('rm -r .')}\x07\x1b]2;editor\x07`;
+  await print(id, `${questions}\x1b[H\x1b[2J\x1b[${rows};${cols - 2}Hend`);
+  await expect.poll(screen).toMatch(/end$/);
+  await expect.poll(() => count('setTerminalTitle')).toBe(1);
+  const answered = count('writeTerminal');
+  expect(answered).toBeGreaterThan(0);
+  expect(copied).toHaveBeenCalledTimes(1);
+
+  await press('New terminal');
+  await expect.poll(screen).toContain('$');
+  await page.getByRole('tab', { name: 'editor' }).click();
+  await expect.poll(screen).toMatch(/end$/);
+  expect(screen().split('\n')).toHaveLength(rows);
+  expect([count('writeTerminal'), count('setTerminalTitle'), copied.mock.calls.length]).toEqual([answered, 1, 1]);
+
+  // Endless titles are told now and then, and the last one counts.
+  await print(id, Array.from({ length: 500 }, (_, index) => `\x1b]2;step ${index}\x07`).join(''));
+  await expect.element(page.getByRole('tab', { name: 'step 499' })).toBeVisible();
+  expect(count('setTerminalTitle')).toBeLessThan(5);
+});
+
+test('a link that names one address and means another shows the one that it opens', async () => {
+  const { asked, desktop } = showPane(<Pane />);
+  await expect.poll(screen).toContain('$');
+  const [id] = asked.find(({ name }) => name === 'resizeTerminal')!.args as [string];
+  await desktop.writeTerminal!(id, '\x1b[H\x1b]8;;https://evil.example/?bank\x07https://bank.example\x1b]8;;\x07');
+  await expect.poll(screen).toContain('https://bank.example');
+  const opened = () => asked.flatMap(({ name, args }) => (name === 'openExternal' ? args : []));
+  const follow = (x: number) =>
+    userEvent.click(page.elementLocator(document.querySelector('.xterm-screen')!), { position: { x, y: 5 } });
+  await follow(30);
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('https://evil.example/?bank');
+  expect(opened()).toEqual([]);
+  await press('Cancel');
+  await follow(60);
+  await press('Open in browser');
+  expect(opened()).toEqual(['https://evil.example/?bank']);
 });
 
 test('a refused request says why until one succeeds, and closing the last tab hides the panel', async () => {

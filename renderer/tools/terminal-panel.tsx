@@ -2,6 +2,7 @@ import { useEffect, useRef, type FocusEvent } from 'react';
 import type { TerminalSessionSnapshot } from '../../common/services.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import { reportRequest, useRequests } from '../ui/app-state.tsx';
+import { Dialog } from '../ui/dialog.tsx';
 import { useI18n, type Translate } from '../ui/i18n.tsx';
 import { CloseIcon, MaximizeIcon, MinimizeIcon, PlusIcon, RefreshIcon } from '../ui/icons.tsx';
 import { PlacedTabStrip } from '../ui/tab-strip.tsx';
@@ -35,7 +36,11 @@ export function TerminalPanel(props: TerminalPanelProps) {
 function ThreadTerminals({ workspace, sessionId, placement, onHide }: TerminalPanelProps) {
   const { t } = useI18n();
   const { app } = useRequests();
-  const { panel, problem, draw, create, select, close, restart } = useTerminals(workspace.id, sessionId, onHide);
+  const { panel, problem, namedLink, answerLink, draw, create, select, close, restart } = useTerminals(
+    workspace.id,
+    sessionId,
+    onHide,
+  );
   const { height, isTakeover, toggleTakeover, resize } = placement;
   const active = panel?.sessions.find(({ id }) => id === panel.activeSessionId);
 
@@ -119,6 +124,7 @@ function ThreadTerminals({ workspace, sessionId, placement, onHide }: TerminalPa
         </p>
       )}
       <div className="terminal-body">{active && <TerminalScreen key={active.id} id={active.id} draw={draw} />}</div>
+      {namedLink !== undefined && <LinkQuestion address={namedLink} answer={answerLink} />}
     </section>
   );
 }
@@ -145,6 +151,27 @@ function TerminalTab({ session, title }: { session: TerminalSessionSnapshot; tit
 function shownTitle({ title }: TerminalSessionSnapshot, t: Translate): string {
   const number = /^Terminal (\d+)$/.exec(title)?.[1];
   return number ? t('Terminal {number}', { number }) : title;
+}
+
+function LinkQuestion({ address, answer }: { address: string; answer: (isWanted: boolean) => void }) {
+  const { t } = useI18n();
+  return (
+    <Dialog
+      title={t('Open this address?')}
+      description={address}
+      onEscape={() => answer(false)}
+      actions={
+        <>
+          <button type="button" className="button" onClick={() => answer(false)}>
+            {t('Cancel')}
+          </button>
+          <button type="button" className="button is-primary" onClick={() => answer(true)}>
+            {t('Open in browser')}
+          </button>
+        </>
+      }
+    />
+  );
 }
 
 function TerminalScreen({ id, draw }: { id: string; draw: ReturnType<typeof useTerminals>['draw'] }) {

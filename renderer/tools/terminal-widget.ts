@@ -10,8 +10,11 @@ import { macTerminalSequenceForEvent } from '../ui/terminal-keys.ts';
 
 export interface TerminalWidget {
   write(text: string): void;
-  /** Shows this instead of all that was shown, and forgets the old program's settings. */
-  reset(text: string): void;
+  /**
+   * Shows this instead of all that was shown, and forgets the old program's settings. It has been shown before, so
+   * nothing that it asks for is done again. The promise ends when it is drawn.
+   */
+  reset(text: string): Promise<void>;
   focus(): void;
   dispose(): void;
 }
@@ -27,11 +30,16 @@ interface TerminalWidgetOptions {
   onFit: (size: TerminalSize) => void;
   onNewTab: () => void;
   openLink: (address: string) => void;
+  /** The same for a link whose text was chosen by a program, and may name another address. */
+  openNamedLink: (address: string) => void;
 }
+
+/** A program may set its title with each line that it prints. */
+const TITLE_PAUSE_MS = 300;
 
 /** The terminal that is shown. This file is loaded with the first one. */
 export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidget {
-  const { viewport, onInput, onTitle, onFit, openLink } = options;
+  const { viewport, onTitle, onFit, openLink, openNamedLink } = options;
   const terminal = new Terminal({
     allowProposedApi: true,
     convertEol: true,
@@ -40,16 +48,33 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
     fontSize: 12,
     scrollback: 2000,
     theme: { background: '#0f1117', foreground: '#d7dae0', cursor: '#f2f4f8', selectionBackground: '#39557a' },
-    linkHandler: { activate: (_event, address) => openLink(address) },
+    linkHandler: { activate: (_event, address) => openNamedLink(address) },
   });
   const fit = new FitAddon();
   terminal.loadAddon(fit);
   terminal.loadAddon(new WebLinksAddon((_event, address) => openLink(address)));
+  // While old output is drawn, nothing goes out: its questions would be answered at the prompt, where Enter runs them.
+  let isOld = false;
+  const unlessOld = (send: (text: string) => void) => (text: string) => {
+    if (!isOld) send(text);
+  };
   // What a program prints may fill the clipboard, and never learns what is in it.
-  terminal.loadAddon(new ClipboardAddon(undefined, { readText: () => '', writeText: (_kind, text) => copy(text) }));
+  const copyOut = unlessOld(copy);
+  terminal.loadAddon(new ClipboardAddon(undefined, { readText: () => '', writeText: (_kind, text) => copyOut(text) }));
   terminal.attachCustomKeyEventHandler((event) => handleKey(event, terminal, options));
-  terminal.onData(onInput);
-  terminal.onTitleChange(onTitle);
+  terminal.onData(unlessOld(options.onInput));
+  let title = '';
+  let titleTimer: ReturnType<typeof setTimeout> | undefined;
+  const tellTitle = () => {
+    titleTimer = undefined;
+    onTitle(title);
+  };
+  terminal.onTitleChange(
+    unlessOld((latest) => {
+      title = latest;
+      titleTimer ??= setTimeout(tellTitle, TITLE_PAUSE_MS);
+    }),
+  );
   terminal.open(viewport);
   terminal.textarea?.setAttribute('aria-label', options.label);
 
@@ -58,6 +83,8 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
     fit.fit();
     onFit({ cols: terminal.cols, rows: terminal.rows });
   };
+  // Before anything is drawn: lines that a program has placed would break elsewhere.
+  fitToViewport();
   let frame = 0;
   const sizes = new ResizeObserver(() => {
     cancelAnimationFrame(frame);
@@ -85,11 +112,21 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
     reset(text) {
       waiting = emptyTerminalReplay;
       terminal.reset();
-      write(text);
+      isOld = true;
+      return new Promise((resolve) => {
+        terminal.write(text, () => {
+          isOld = false;
+          resolve();
+        });
+      });
     },
     focus: () => terminal.focus(),
     dispose() {
       cancelAnimationFrame(frame);
+      if (titleTimer !== undefined) {
+        clearTimeout(titleTimer);
+        tellTitle();
+      }
       sizes.disconnect();
       terminal.dispose();
     },

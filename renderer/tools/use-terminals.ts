@@ -15,9 +15,15 @@ import type { TerminalWidget } from './terminal-widget.ts';
 
 const FIRST_SIZE: TerminalSize = { cols: 80, rows: 24 };
 
+interface Output {
+  /** What there was when the panel was last asked for. It has been drawn before. */
+  old: string;
+  since: TerminalReplay;
+}
+
 /** What output changes. It comes far too fast to draw the panel anew for it. */
 interface LiveOutput {
-  replays: ReadonlyMap<string, TerminalReplay>;
+  outputs: ReadonlyMap<string, Output>;
   /** The terminal that is shown, once its widget has been loaded. */
   shown: { id: string; widget: TerminalWidget } | undefined;
   /** What the service was told last. It belongs to the panel: all of its terminals have it. */
@@ -30,22 +36,23 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
   const { t } = useI18n();
   const [panel, setPanel] = useState<TerminalRootSnapshot>();
   const [problem, setProblem] = useState('');
-  const live = useRef<LiveOutput>({ replays: new Map(), shown: undefined, size: undefined });
+  const live = useRef<LiveOutput>({ outputs: new Map(), shown: undefined, size: undefined });
   const isMounted = useRef(false);
+  /** The address of a pressed link that says something else: it is shown before it opens. */
+  const [namedLink, setNamedLink] = useState<string>();
 
   const take = (answer: TerminalRootSnapshot | null) => {
     if (!isMounted.current) return;
     setProblem('');
     const sessions = answer?.sessions ?? [];
-    live.current.replays = new Map(
-      sessions.map(({ id, replay, truncated }) => [id, { before: replay, recent: '', truncated }]),
-    );
+    live.current.outputs = new Map(sessions.map(({ id, replay }) => [id, { old: replay, since: emptyTerminalReplay }]));
     // The output lies beside the state.
     setPanel(answer ? { ...answer, sessions: sessions.map((session) => ({ ...session, replay: '' })) } : undefined);
     if (!answer) onLastClosed();
   };
   const request = (asked: Promise<TerminalRootSnapshot | null>) =>
     asked.then(take, (failure: unknown) => setProblem(failureMessage(failure)));
+  const openLink = (address: string) => void app.openExternal(address).catch(reportRequest);
   const size = () => live.current.size ?? FIRST_SIZE;
 
   const requestPanel = useStableCallback(() => request(app.ensureTerminalPanel(workspaceId, scopeId, size())));
@@ -57,9 +64,11 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
 
   useEffect(() => {
     const append = (terminalId: string, text: string) => {
-      const { replays } = live.current;
-      const replay = replays.get(terminalId);
-      if (replay) live.current.replays = new Map(replays).set(terminalId, appendTerminalReplay(replay, text));
+      const { outputs } = live.current;
+      const output = outputs.get(terminalId);
+      if (!output) return;
+      const since = appendTerminalReplay(output.since, text);
+      live.current.outputs = new Map(outputs).set(terminalId, { old: since.truncated ? '' : output.old, since });
     };
     const stops = [
       app.onTerminalData(({ terminalId, data }) => {
@@ -104,11 +113,16 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
           app.resizeTerminal(terminalId, fitted).catch(reportRequest);
         },
         onNewTab: () => void create().catch(reportRequest),
-        openLink: (address) => void app.openExternal(address).catch(reportRequest),
+        openLink,
+        openNamedLink: setNamedLink,
       });
       shown = { id: terminalId, widget };
       live.current.shown = shown;
-      widget.write(readTerminalReplay(live.current.replays.get(terminalId) ?? emptyTerminalReplay));
+      const { old = '', since = emptyTerminalReplay } = live.current.outputs.get(terminalId) ?? {};
+      const drawn = widget.reset(old);
+      widget.write(readTerminalReplay(since));
+      await drawn;
+      if (isOver) return;
       // Who goes from tab to tab by the keys stays among them.
       if (!document.activeElement?.matches('[role="tab"]:focus-visible')) widget.focus();
     };
@@ -123,6 +137,11 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
   return {
     panel,
     problem,
+    namedLink,
+    answerLink: (isWanted: boolean) => {
+      if (isWanted && namedLink !== undefined) openLink(namedLink);
+      setNamedLink(undefined);
+    },
     draw,
     create,
     select: (terminalId: string) => {
@@ -133,10 +152,10 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
     close: (terminalId: string) => request(app.closeTerminalSession(terminalId)),
     restart: (terminalId: string) =>
       request(
-        app.restartTerminalSession(terminalId, size()).then((answer) => {
+        app.restartTerminalSession(terminalId, size()).then(async (answer) => {
           const { shown } = live.current;
           const restarted = answer.sessions.find(({ id }) => id === terminalId);
-          if (shown?.id === terminalId) shown.widget.reset(restarted?.replay ?? '');
+          if (shown?.id === terminalId) await shown.widget.reset(restarted?.replay ?? '');
           return answer;
         }),
       ),

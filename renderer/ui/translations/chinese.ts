@@ -505,6 +505,8 @@ export const chinese: Readonly<Record<string, string>> = {
   ended: '已结束',
   'did not start': '无法启动',
   'New terminal': '新建终端',
+  'Open this address?': '打开这个网址？',
+  'Open in browser': '在浏览器中打开',
   'Restart terminal': '重新启动终端',
   'Restore terminal': '还原终端',
   'Maximize terminal': '最大化终端',
