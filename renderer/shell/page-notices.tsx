@@ -50,11 +50,25 @@ export function EmptyProject({ name, onNewThread }: { name: string; onNewThread:
       <span className="hint">{t('Workspace')}</span>
       <h2>{name}</h2>
       <p>{t('Create a thread for this folder, then jump between sessions from the sidebar.')}</p>
+      <LastFailure />
       <button type="button" className="button is-primary" onClick={onNewThread}>
         <PlusIcon />
         {t('New thread')}
       </button>
     </div>
+  );
+}
+
+/** What a composer would show, where there is none. */
+function LastFailure() {
+  const { t } = useI18n();
+  const failure = useAppState((state) => state.lastError);
+  return (
+    failure && (
+      <p className="banner tone-error" role="alert">
+        {t(failure)}
+      </p>
+    )
   );
 }
 
@@ -76,6 +90,7 @@ export function NoProject({ onOpenFolder, onConnectModel }: NoProjectProps) {
       <span className="hint">{t('Workspace')}</span>
       <h2>{t('Open a folder to start')}</h2>
       <p>{t('Add project folders, group sessions under them, and jump between threads from the sidebar.')}</p>
+      <LastFailure />
       <span className="empty-actions">
         <button ref={begin} type="button" className="button is-primary" onClick={onOpenFolder}>
           {t('Choose a case folder…')}
