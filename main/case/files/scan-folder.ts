@@ -180,8 +180,9 @@ async function look(root: string, entry: string, file: CaseFile | undefined): Pr
   const observed = observationOf(stats);
   if (isSameObservation(observed, file?.observed)) return { kind: 'unchanged', entry };
   const path = await findInside(root, entry);
-  if (path === undefined) return { kind: 'gone', entry };
-  if (!stats.isFile() || stats.size > maxFileBytes) return { kind: 'too-large', entry };
+  // Git also lists what has become a pipe since.
+  if (path === undefined || !stats.isFile()) return { kind: 'gone', entry };
+  if (stats.size > maxFileBytes) return { kind: 'too-large', entry };
   return { kind: 'changed', entry, path, observed };
 }
 
