@@ -112,6 +112,40 @@ test('what is being edited comes back after a restart and cannot be closed', asy
     .toContainEqual({ editing: true, replacement: 'better words' });
 });
 
+test('a passage that another window replaces opens with its words, follows them, and is given up with them', async () => {
+  const place = 'replacements:matter-harbour';
+  const ref = { fileId: 'file-0', versionId: '00000000-0000-4000-8000-000000000001' };
+  const resource = { kind: 'file', ref, title: 'Lease 2019.docx' } as const;
+  const layout = openResource(initialResourceLayout(), resource);
+  const begun = {
+    editing: true,
+    replacement: 'better',
+    replacementOf: 'To pay',
+    selection: { text: 'To pay', location: '' },
+  };
+  localStorage.setItem(
+    `${storageKey}:edits:closed-window`,
+    JSON.stringify({ ...layout, reading: { [layout.groups[0]!.tabs[0]!.id]: begun } }),
+  );
+  const { bridges } = await showDocuments();
+  const words = page.getByRole('textbox', { name: 'Replacement text' });
+  await expect.element(words).toHaveValue('better');
+  expect(Object.keys(localStorage).filter((key) => key.includes(':edits:'))).toEqual([]);
+  await words.fill('better words');
+
+  const kept = async () => Object.entries((await bridges.corvelaneApp.readHalfWritten(place)).words);
+  await expect.poll(kept).toMatchObject([[expect.any(String), { reading: { replacement: 'better words' } }]]);
+  const [[name, edit]] = (await kept()) as [[string, object]];
+  const tell = async (value: object | null) => {
+    const news = await bridges.corvelaneApp.changeHalfWritten(place, { [name]: value }, 1000);
+    bridges.push('onHalfWrittenChanged', { place, news });
+  };
+  await tell({ ...edit, reading: { ...begun, replacement: 'the best words' } });
+  await expect.element(words).toHaveValue('the best words');
+  await tell(null);
+  await expect.element(words).not.toBeInTheDocument();
+});
+
 test('open documents follow files that are renamed or moved', async () => {
   const { bridges, documents } = await showDocuments();
   documents.openPath('/home/ann/Cases/Harbour Row lease dispute/Notes/call.txt', { pin: true });

@@ -55,6 +55,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   const [isSaved, setSaved] = useState(true);
   const held = useResourceLayout(
     storageKey,
+    `replacements:${matter.id}`,
     () => {
       const own = readWindowLayout(storageKey);
       if (own) return own;

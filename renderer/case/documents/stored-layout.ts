@@ -20,7 +20,8 @@ function layoutIn(text: string | undefined): ResourceLayout | undefined {
   return repairLayout(parseJson(text));
 }
 
-function validResource(value: unknown): value is CaseResource {
+/** For what was stored, perhaps by another version. */
+export function isCaseResource(value: unknown): value is CaseResource {
   if (!isRecord(value)) return false;
   const isTextOrAbsent = (field: string) => value[field] === undefined || typeof value[field] === 'string';
   switch (value['kind']) {
@@ -72,7 +73,7 @@ function repairGroups(stored: readonly unknown[]): ResourceGroup[] {
     if (groupIds.has(group['id'])) continue;
     groupIds.add(group['id']);
     const tabs = group['tabs'].flatMap((tab: unknown): ResourceTab[] => {
-      if (!isRecord(tab) || typeof tab['id'] !== 'string' || tabIds.has(tab['id']) || !validResource(tab['resource']))
+      if (!isRecord(tab) || typeof tab['id'] !== 'string' || tabIds.has(tab['id']) || !isCaseResource(tab['resource']))
         return [];
       tabIds.add(tab['id']);
       return [{ ...tab, id: tab['id'], resource: tab['resource'], pinned: tab['pinned'] === true }];

@@ -1,9 +1,18 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { writeStorage, writeWindowStorage } from '../../ui/page-storage.ts';
+import { useHalfWritten } from '../../ui/use-half-written.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { ReadingState } from '../case-resource.ts';
-import type { ResourceLayout } from './resource-layout.ts';
-import { keepEdits, takeUpEdits, withEdits, withoutEdits } from './unfinished-edits.ts';
+import type { ResourceLayout, ResourceTab } from './resource-layout.ts';
+import {
+  editedWords,
+  followingEdits,
+  takeEditsFromBrowser,
+  unkeptEdits,
+  withBegunWords,
+  withEdits,
+  withoutEdits,
+} from './unfinished-edits.ts';
 
 /** So long after the last change the layout is stored. */
 const quietBeforeSaving = 120;
@@ -18,9 +27,10 @@ export interface HeldLayout {
   report: (tabId: string, changes: ReadingState) => void;
 }
 
-/** The open documents of one case, stored after every change. */
+/** The open documents of one case, stored after every change. Passages that are being replaced are kept in `place`. */
 export function useResourceLayout(
   storageKey: string,
+  place: string,
   readAtStart: () => ResourceLayout,
   onSaved: (isSaved: boolean) => void,
 ): HeldLayout {
@@ -47,6 +57,7 @@ export function useResourceLayout(
     };
   }, [save, saveSoon, storageKey]);
 
+  const { written, isRead, read, write } = useHalfWritten(place);
   const operations = useMemo(() => {
     const change: HeldLayout['change'] = (update) => {
       const next = update(latest.current);
@@ -59,13 +70,22 @@ export function useResourceLayout(
       ...held,
       reading: { ...held.reading, [tabId]: { ...held.reading[tabId], ...changes } },
     });
+    const edit = (tab: ResourceTab, changes: ReadingState) => {
+      const before = latest.current.reading[tab.id] ?? {};
+      const after = { ...before, ...changes };
+      const reading = changes.editing && !before.editing ? withBegunWords(tab, after, read()) : after;
+      change((held) => withReading(held, tab.id, reading));
+      write(editedWords(tab, before, reading));
+    };
     return {
       now: () => latest.current,
       change,
       report: (tabId: string, changes: ReadingState) => {
         const isScrolling = Object.keys(changes).every((name) => name === 'position');
         if (!isScrolling) {
-          change((held) => withReading(held, tabId, changes));
+          const tab = latest.current.groups.flatMap(({ tabs }) => tabs).find(({ id }) => id === tabId);
+          if (tab && ('editing' in changes || 'replacement' in changes)) edit(tab, changes);
+          else change((held) => withReading(held, tabId, changes));
           return;
         }
         // Nothing is drawn from it, and it comes with every frame.
@@ -73,15 +93,21 @@ export function useResourceLayout(
         saveSoon();
       },
     };
-  }, [saveSoon]);
+  }, [saveSoon, read, write]);
 
   const { change } = operations;
   useEffect(() => {
-    takeUpEdits(storageKey, (left) => {
-      change((held) => withEdits(held, left));
-      save();
-    }).catch(console.error);
-  }, [storageKey, change, save]);
+    if (!isRead) return;
+    takeEditsFromBrowser(storageKey, write);
+    write(unkeptEdits(latest.current, read()));
+    change((held) => withEdits(held, read()));
+  }, [isRead, storageKey, change, read, write]);
+  const followed = useRef(written);
+  useEffect(() => {
+    const before = followed.current;
+    followed.current = written;
+    change((held) => followingEdits(held, before, written));
+  }, [written, change]);
 
   return useMemo(() => ({ layout, ...operations }), [layout, operations]);
 }
@@ -89,6 +115,5 @@ export function useResourceLayout(
 /** For this window as it is, and for those that are opened later. */
 function store(storageKey: string, layout: ResourceLayout): boolean {
   writeWindowStorage(storageKey, JSON.stringify(layout));
-  const isKept = keepEdits(storageKey, layout);
-  return writeStorage(storageKey, JSON.stringify(withoutEdits(layout))) && isKept;
+  return writeStorage(storageKey, JSON.stringify(withoutEdits(layout)));
 }

@@ -141,12 +141,6 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Cannot pin archived session: {id}': '请先恢复此对话，再置顶。',
   'Thread title cannot be empty.': '对话名称不能为空。',
   'Create or select a session before sending a message.': '请先新建或选择对话，再发送消息。',
-  'Could not save the new conversation draft before restarting.': '重新启动前未能保存新对话的草稿。',
-  'Saving the restart draft was interrupted.': '保存草稿时中断，请重试。',
-  'Could not read the saved restart draft.': '无法读取重新启动前保存的草稿。',
-  'Could not open restart draft storage.': '无法打开草稿的存放位置。',
-  'Restart draft storage is busy. Close other Corvelane windows and retry.':
-    '草稿正被其他窗口使用。请关闭其他 Corvelane 窗口后重试。',
   'Account changed before saving the restart draft. Retry in the current account.':
     '保存草稿前账号已切换，请在当前账号中重试。',
   'File action target is unavailable': '该文件已无法访问。',
