@@ -91,8 +91,12 @@ function placeAfter({ start, end, inserted }: Change, place: number): number {
   return place <= start ? place : start + inserted.length;
 }
 
-/** As if the user had typed it, so that the user can take it back. */
+/** The browser types line by line, and takes longer for each the more there are: a long draft would stop the window. */
+const MOST_TYPED_LINES = 40;
+
+/** As if the user had typed it, so that the user can take it back. False when it is too long for that. */
 function typeChange(area: HTMLTextAreaElement, { start, end, inserted }: Change): boolean {
+  if (inserted.split('\n', MOST_TYPED_LINES + 1).length > MOST_TYPED_LINES) return false;
   area.setSelectionRange(start, end);
   return inserted ? document.execCommand('insertText', false, inserted) : document.execCommand('delete');
 }

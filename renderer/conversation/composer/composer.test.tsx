@@ -88,6 +88,17 @@ test('what a menu has written can be taken back with the keyboard', async () => 
   await expect.element(field()).toHaveValue('See @not');
 });
 
+test('a draft of 400 KB comes back without stopping the window', async () => {
+  const bridges = await showComposer();
+  const draft = 'The bank confirms the rent for April and for May.\n'.repeat(8000);
+  const before = performance.now();
+  fill(bridges, draft);
+  await vi.waitFor(() => expect(area().value.length).toBe(draft.length));
+  // Typed line by line it would take a minute.
+  expect(performance.now() - before).toBeLessThan(10_000);
+  expect(area().selectionStart).toBe(draft.length);
+});
+
 test('another window’s words arrive around the caret, and wait for an input method to finish', async () => {
   const bridges = await showComposer();
   const hear = (composerDraft: string) => {
