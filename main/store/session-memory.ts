@@ -36,6 +36,8 @@ export class RunMemory {
   assistantRow: string | undefined;
   /** The row that says "Working…". */
   workingRow: string | undefined;
+  /** The row that says what the run waits for. */
+  passingRow: string | undefined;
 }
 
 /** What was read of the session's own file, which another program may write too. */

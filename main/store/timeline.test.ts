@@ -56,6 +56,22 @@ test.each<[string, (Given | string)[], string[]]>([
   ],
   ['a failure that says something', [running, read, failedRead, failed('Overloaded')].toSpliced(1, 2), ['Overloaded']],
   [
+    'an answer that broke off and came again: what it waited for is over',
+    [
+      running,
+      'Half',
+      {
+        type: 'hostUiRequest',
+        timestamp: at(1),
+        request: { kind: 'notify', message: 'Trying again in 2 s.', passes: true },
+      },
+      { type: 'assistantReplaced', timestamp: at(3), text: 'A whole' },
+      ' answer.',
+      completed,
+    ],
+    ['assistant: A whole answer.', 'Worked for 1m 1s'],
+  ],
+  [
     'a message that an extension changed',
     ['See a.md', { type: 'assistantReplaced', timestamp: at(1), text: 'See [a.md]' }, ' now'],
     ['assistant: See [a.md] now'],

@@ -100,6 +100,7 @@ export function appendQueuedUserMessage(
 
 /** Grows the row that is being streamed, or starts one. */
 export function appendAssistantDelta(memory: SessionMemory, text: string): void {
+  removePassingRow(memory);
   const { transcript } = memory;
   const index = activeAssistantIndex(memory);
   const row = transcript[index];
@@ -140,9 +141,11 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
       appendQueuedUserMessage(memory, event.message);
       break;
     case 'assistantReplaced':
+      removePassingRow(memory);
       replaceAssistantText(memory, event.text);
       break;
     case 'toolStarted': {
+      removePassingRow(memory);
       const { callId, toolName, input } = event;
       const metrics = memory.run.metrics ?? startOfRun(timestamp);
       clearActiveAssistantMessage(memory);
@@ -205,8 +208,11 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
       break;
     case 'hostUiRequest':
       if (event.request.kind === 'notify') {
-        const metadata = timeOfDay(timestamp);
-        appendItems(memory, makeActivityItem(event.request.message, { metadata }));
+        const { message, passes } = event.request;
+        const notice = makeActivityItem(message, { metadata: timeOfDay(timestamp) });
+        removePassingRow(memory);
+        if (passes) memory.run.passingRow = notice.id;
+        appendItems(memory, notice);
       }
       break;
     case 'assistantDelta':
@@ -247,8 +253,16 @@ export function upsertToolRow(memory: SessionMemory, callId: string, changes: To
   memory.transcript = existing ? transcript.with(index, next) : [...transcript, next];
 }
 
+function removePassingRow(memory: SessionMemory): void {
+  const { passingRow } = memory.run;
+  if (!passingRow) return;
+  memory.transcript = memory.transcript.filter(({ id }) => id !== passingRow);
+  memory.run.passingRow = undefined;
+}
+
 /** The live state of a run ends with it, its "Working…" row included. */
 function clearRunState(memory: SessionMemory): void {
+  removePassingRow(memory);
   const { workingRow } = memory.run;
   if (workingRow) memory.transcript = memory.transcript.filter((item) => item.id !== workingRow);
   memory.run = new RunMemory();

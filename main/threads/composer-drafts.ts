@@ -48,7 +48,10 @@ export function setComposerContents(
 ): void {
   const attachments = cloneComposerAttachments(contents.attachments);
   resolveComposerDraft(store, session.workspaceId, session.sessionId, contents.draft);
-  store.sessions.of(session).attachments = attachments;
+  const memory = store.sessions.of(session);
+  memory.attachments = attachments;
+  // A window that is being typed in merges them, and must not write over what it hasn't heard of.
+  if (source === 'remote-persist') memory.typedDraft = contents.draft;
   if (!store.isSelectedSession(session)) return;
   store.changeState({
     composerDraft: contents.draft,

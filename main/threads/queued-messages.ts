@@ -107,6 +107,7 @@ export async function endEditOfSentMessage(store: DesktopAppStore, session: Sess
   const edit = live.queuedEdit;
   if (!edit || live.queue.some((message) => message.id === edit.messageId)) return;
   live.queuedEdit = undefined;
+  await store.driver.holdQueuedMessages(session);
   const { draft } = composerContentsOf(store, session);
   const changed = draft.trim() === edit.text.trim() ? '' : draft;
   const contents = {
@@ -117,7 +118,7 @@ export async function endEditOfSentMessage(store: DesktopAppStore, session: Sess
   await replaceComposerContents(store, session, contents, 'remote-persist');
 }
 
-/** The edit ends with the work, whatever the driver reports meanwhile; a failure leaves it as it was. */
+/** The edit ends with the work, whatever the driver reports meanwhile; a failure leaves it as it was. The queue goes on then. */
 export async function endingEdit<Result>(
   store: DesktopAppStore,
   session: SessionRef,
@@ -127,7 +128,9 @@ export async function endingEdit<Result>(
   const edit = live.queuedEdit;
   live.queuedEdit = undefined;
   try {
-    return await work();
+    const result = await work();
+    if (edit) await store.driver.holdQueuedMessages(session);
+    return result;
   } catch (error) {
     live.queuedEdit = edit;
     throw error;
@@ -144,6 +147,7 @@ export async function editQueuedComposerMessage(
   await store.initialize();
   const message = session && store.sessions.of(session).live.queue.find((queued) => queued.id === messageId);
   if (!session || !message) return store.emit();
+  await store.driver.holdQueuedMessages(session, messageId);
   await ensureComposerAttachmentsLoaded(store, session);
   const before = composerContentsOf(store, session);
   store.sessions.of(session).live.queuedEdit = {
@@ -163,7 +167,9 @@ export async function cancelQueuedComposerEdit(
   const edit = session && store.sessions.of(session).live.queuedEdit;
   if (!session || !edit) return store.emit();
   store.sessions.of(session).live.queuedEdit = undefined;
-  return showInComposer(store, session, contentsBefore(edit));
+  const state = await showInComposer(store, session, contentsBefore(edit));
+  await store.driver.holdQueuedMessages(session);
+  return state;
 }
 
 /** What the composer held before the edit began. */
@@ -218,6 +224,9 @@ export async function steerQueuedComposerMessage(
       if (!message) return false;
       const steered: QueuedComposerMessage = { ...message, mode: 'steer', updatedAt: new Date().toISOString() };
       await replaceQueue(store, session, replaceQueuedComposerMessage(queue, messageId, steered), steered);
+      // Whoever sends it on its way while it is being corrected means it as it stands.
+      if (store.sessions.of(session).live.queuedEdit?.messageId === messageId)
+        await store.driver.holdQueuedMessages(session);
       return true;
     });
     if (!isKnown) return store.emit();

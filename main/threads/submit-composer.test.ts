@@ -255,6 +255,9 @@ test('a message that was sent while it was being edited gives the composer back,
   await updateComposerDraft(store, session, 'two, but better');
   await sendNext();
   await vi.waitFor(() => expect(store.state.composerDraft).toBe('unsent thought\n\ntwo, but better'));
+  // A window that typed on meanwhile learns of it before it writes.
+  const late = await updateComposerDraft(store, session, 'two, but better still', 'two, but better');
+  expect(late.composerDraft).toBe('unsent thought\n\ntwo, but better');
 });
 
 test('what a stopped run never heard waits in the queue, where it can be seen and removed', async () => {

@@ -241,3 +241,20 @@ test('titles: the application first, then the model, then the beginning of the m
   server.sideAnswer = { delayMs: 5000 };
   expect(await title(AbortSignal.timeout(20))).toBeUndefined();
 });
+
+test('a message that is being corrected waits for that, and those behind it wait too', async () => {
+  const { driver, server, startThread } = await startDriver();
+  server.script('Yes.', 'First.', 'Corrected.', 'Last.');
+  const { ref, events } = await startThread();
+  const { completion } = await driver.beginUserMessage(ref, { text: 'One' });
+  await driver.replaceQueuedMessages(ref, [queued('before'), queued('to Mr Pryce'), queued('after')]);
+  await driver.holdQueuedMessages(ref, 'id-to Mr Pryce');
+  await completion;
+  await until(() => story(events).at(-1) === 'runCompleted idle +to Mr Pryce +after');
+  const corrected = { ...queued('to Mr Pryce'), text: 'to his solicitors' };
+  await driver.replaceQueuedMessages(ref, [corrected, queued('after')]);
+  await driver.holdQueuedMessages(ref);
+  await until(() => server.requests.length === 4 && story(events).at(-1) === 'runCompleted idle');
+  const said = server.requests.map((request) => request.messages.at(-1)?.text);
+  expect(said).toEqual(['One', 'before', 'to his solicitors', 'after']);
+});

@@ -309,6 +309,10 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     await (await this.thread(ref)).replaceQueue(messages);
   }
 
+  async holdQueuedMessages(ref: SessionRef, from?: string): Promise<void> {
+    (await this.thread(ref)).holdQueue(from);
+  }
+
   async cancelCurrentRun(ref: SessionRef): Promise<void> {
     await this.open.get(sessionKey(ref))?.cancel();
   }

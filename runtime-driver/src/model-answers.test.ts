@@ -34,8 +34,10 @@ test('a provider that stumbles, and one that refuses', async () => {
   await driver.sendUserMessage(ref, { text: 'One' });
   const lines = story(events);
   expect(lines.filter((line) => line.startsWith('notice')).length).toBe(1);
-  expect(lines.slice(0, 3)).toEqual(['sessionUpdated running', 'text Half an ans', 'assistantReplaced']);
-  expect(lines.slice(-2)).toEqual(['text A whole answer.', 'runCompleted idle']);
+  // What there was stays in sight until something better is there.
+  expect(lines.slice(0, 2)).toEqual(['sessionUpdated running', 'text Half an ans']);
+  expect(lines.slice(-2)).toEqual(['assistantReplaced', 'runCompleted idle']);
+  expect((await driver.getTranscript(ref)).at(-1)).toMatchObject({ text: 'A whole answer.' });
   server.script({ status: 429, headers: { 'retry-after': '7200' } }, { status: 401, error: 'Wrong key' });
   await expect(driver.sendUserMessage(ref, { text: 'Later' })).rejects.toThrow('Try again in 2 hours.');
   await expect(driver.sendUserMessage(ref, { text: 'Two' })).rejects.toThrow("doesn't accept the sign-in");
@@ -47,6 +49,25 @@ test('a provider that stumbles, and one that refuses', async () => {
     label: reason,
     tone: 'error',
   });
+});
+
+test('of an answer that breaks off again and again the longest text stays, marked as incomplete', async () => {
+  const { driver, server, startThread } = await startDriver();
+  const busy = { status: 429, headers: { 'retry-after': '7200' } };
+  server.script(
+    { pieces: ['The notice is valid, because'], breakOff: true },
+    { pieces: ['The'], breakOff: true },
+    busy,
+  );
+  const { ref, events } = await startThread();
+  const failure = /^The answer above is incomplete\. .*Try again in 2 hours\.$/;
+  await expect(driver.sendUserMessage(ref, { text: 'Is it valid?' })).rejects.toThrow(failure);
+  expect((await driver.getTranscript(ref)).slice(-2)).toMatchObject([
+    { role: 'assistant', text: 'The notice is valid, because' },
+    { kind: 'activity', tone: 'error', label: expect.stringMatching(failure) },
+  ]);
+  const replaced = events.flatMap((event) => (event.type === 'assistantReplaced' ? [event.text] : []));
+  expect(replaced.at(-1)).toBe('The notice is valid, because');
 });
 
 test.each(['chat', 'messages', 'responses'] as const)(

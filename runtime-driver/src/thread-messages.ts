@@ -6,6 +6,8 @@ import type { SessionQueuedMessage, UserMessageInput } from './types.ts';
 
 /** What users say to a thread: straight into its conversation, or into the queue first. */
 export class ThreadMessages {
+  /** The message that is being corrected: it must not go out in its old words, nor anything overtake it. */
+  heldFrom: string | undefined;
   private readonly file: SessionFile;
   private readonly pictures: Pictures;
   private readonly emit: (event: ThreadEvent) => void;
@@ -23,7 +25,8 @@ export class ThreadMessages {
   /** The message that an idle thread answers next. */
   get next(): StoredQueuedMessage | undefined {
     const { queue } = this.file;
-    return queue.find((message) => message.mode === 'steer') ?? queue[0];
+    const steering = queue.find((message) => message.mode === 'steer' && message.id !== this.heldFrom);
+    return steering ?? (queue[0]?.id === this.heldFrom ? undefined : queue[0]);
   }
 
   /** `expanded` is what the model reads when the text is a command. */
@@ -55,7 +58,7 @@ export class ThreadMessages {
 
   /** Delivers what is meant for the run that is going on. False when there is nothing. */
   deliverSteering(): boolean {
-    const steering = this.file.queue.filter((message) => message.mode === 'steer');
+    const steering = this.file.queue.filter(({ id, mode }) => mode === 'steer' && id !== this.heldFrom);
     for (const message of steering) this.deliver(message);
     return steering.length > 0;
   }

@@ -60,6 +60,8 @@ export class ThreadRuns {
   private readonly thread: RunningThread;
   private run: Run | undefined;
   private latecomers: Latecomer[] = [];
+  /** A message would have been answered by now if it weren't held. */
+  private isHeldBack = false;
 
   constructor(thread: RunningThread, hasFailed: boolean) {
     this.thread = thread;
@@ -90,6 +92,11 @@ export class ThreadRuns {
   takeQueue(): void {
     if (this.run) this.run.hasNewQueue = true;
     else this.startQueued();
+  }
+
+  /** No message of the queue is held any more. */
+  endHold(): void {
+    if (this.isHeldBack && !this.run) this.startQueued();
   }
 
   /** Ends what is going on; comes back when it has ended. */
@@ -138,6 +145,7 @@ export class ThreadRuns {
       completion: Promise.resolve(),
     };
     this.run = run;
+    this.isHeldBack = false;
     const { hasFailed } = this;
     let endOfRun: EndOfRun | undefined;
     let agent: AgentSession;
@@ -239,7 +247,7 @@ export class ThreadRuns {
 
   private noteArriving(agent: AgentSession): void {
     try {
-      this.thread.file.noteArriving(agent.arrivingText);
+      this.thread.file.noteArriving(agent.longestText);
     } catch {
       // The answer itself can't be saved then either, and its end will tell.
     }
@@ -261,6 +269,7 @@ export class ThreadRuns {
   private startQueued(): void {
     const { messages } = this.thread;
     const { next } = messages;
+    this.isHeldBack = !next && messages.queue.length > 0;
     if (!next) return;
     this.start(() => messages.deliver(next)).catch((error: unknown) => {
       this.hasFailed = true;

@@ -249,6 +249,11 @@ export class ThreadSession {
     if (messages.some((message) => before.get(message.id) !== message.mode)) this.runs.takeQueue();
   }
 
+  holdQueue(from: string | undefined): void {
+    this.messages.heldFrom = from;
+    if (from === undefined) this.runs.endHold();
+  }
+
   cancel(): Promise<void> {
     return this.runs.cancel();
   }

@@ -118,7 +118,8 @@ export type DriverTranscriptItem =
 export type HostUiRequest =
   | { kind: 'reset' }
   | { kind: 'editorText'; text: string }
-  | { kind: 'notify'; message: string }
+  /** What `passes` is only true until the agent goes on. */
+  | { kind: 'notify'; message: string; passes?: true }
   | { kind: 'status'; key: string; text?: string }
   | { kind: 'widget'; key: string; lines?: readonly string[]; placement: ExtensionWidget['placement'] }
   | { kind: 'title'; title: string }
@@ -302,6 +303,8 @@ export interface RuntimeDriver {
   beginUserMessage(ref: SessionRef, message: UserMessageInput): Promise<{ completion: Promise<void> }>;
   sendUserMessage(ref: SessionRef, message: UserMessageInput): Promise<void>;
   replaceQueuedMessages(ref: SessionRef, messages: readonly SessionQueuedMessage[]): Promise<void>;
+  /** This message and those behind it wait, whatever ends, until the call is made without one. */
+  holdQueuedMessages(ref: SessionRef, from?: string): Promise<void>;
   cancelCurrentRun(ref: SessionRef): Promise<void>;
   respondToHostUiRequest(ref: SessionRef, response: HostUiResponse): Promise<void>;
   subscribe(ref: SessionRef, listener: SessionEventListener): () => void;

@@ -271,6 +271,10 @@ export class FakeDriver implements RuntimeDriver {
     this.report(ref);
   }
 
+  async holdQueuedMessages(ref: SessionRef, from?: string): Promise<void> {
+    this.calls.push(['holdQueuedMessages', ref, from]);
+  }
+
   async cancelCurrentRun(ref: SessionRef): Promise<void> {
     this.calls.push(['cancelCurrentRun', ref]);
     this.endRun(ref);

@@ -7,6 +7,7 @@ import { caseToolSentencesChinese } from '../../../common/case-tools.ts';
  */
 export const programSentencesChinese: Readonly<Record<string, string>> = {
   // Around other sentences
+  'The answer above is incomplete. {message}': '以上回答不完整。{message}',
   '{message} Trying again in {seconds} s.': '{message}{seconds} 秒后重试。',
   '{message} Try again in {count} minutes.': '{message}请在 {count} 分钟后重试。',
   '{message} Try again in {count} hours.': '{message}请在 {count} 小时后重试。',

@@ -30,7 +30,7 @@ import type {
   WorkspaceRef,
 } from '../types.ts';
 import { AnswerLog } from './answer-log.ts';
-import { emptyAnswer, receiveAnswer } from './answer.ts';
+import { emptyAnswer, receiveAnswer, saidIn } from './answer.ts';
 import type { ArrivingAnswer } from './answer.ts';
 import { contextOf, picturesIn, promptOf } from './conversation.ts';
 import { ConversationRoom } from './room.ts';
@@ -107,6 +107,8 @@ export class AgentSession {
   /** The calls that are being carried out. */
   readonly runningCalls = new Set<string>();
   private arriving: ArrivingAnswer | undefined;
+  /** Of an answer that broke off and is asked for again, the most that there was. */
+  private longest = emptyAnswer();
   private readonly options: AgentSessionOptions;
   private readonly room: ConversationRoom;
   private readonly log: AnswerLog;
@@ -138,7 +140,13 @@ export class AgentSession {
 
   /** What has been said so far of an answer that is still arriving. */
   get arrivingText(): string {
-    return this.arriving?.parts.map((part) => (part.type === 'text' ? part.text : '')).join('') ?? '';
+    return this.arriving ? saidIn(this.arriving) : '';
+  }
+
+  /** What is worth keeping of it, should nothing more arrive. */
+  get longestText(): string {
+    const before = this.arriving ? saidIn(this.longest) : '';
+    return before.length > this.arrivingText.length ? before : this.arrivingText;
   }
 
   async resolveModel(): Promise<ResolvedModel> {
@@ -224,15 +232,23 @@ export class AgentSession {
   /** One answer of the model, repeated where that may help, and kept in the session's file. */
   private async answer(signal: AbortSignal): Promise<AssistantMessage> {
     const { emit, retries } = this.options;
+    this.longest = emptyAnswer();
+    let shown = '';
+    const show = (text: string) => {
+      if (text !== shown) emit({ type: 'textReplaced', text });
+      shown = text;
+    };
     for (let failures = 0; ;) {
       const model = await orAborted(this.resolveModel(), signal);
       const arriving = emptyAnswer();
       this.arriving = arriving;
       this.lastModel = model.info;
-      let shown = '';
+      let said = '';
       try {
         const request = await this.nextRequest(model, signal, failures === 0);
         await receiveAnswer(model, request, arriving, (text) => {
+          said += text;
+          if (said === text && shown) return show(text);
           shown += text;
           emit({ type: 'text', text });
         });
@@ -242,18 +258,22 @@ export class AgentSession {
         this.arriving = undefined;
         return answer;
       } catch (error) {
+        if (saidIn(arriving).length >= saidIn(this.longest).length) this.longest = arriving;
+        this.arriving = this.longest;
+        show(saidIn(this.longest));
         if (signal.aborted || !(error instanceof ModelError)) throw error;
         if (error.kind === 'tooLong') {
           await this.room.makeMore(model, this.fixedPart(), signal, error);
         } else {
-          if (error.kind !== 'temporary' || failures >= retries) throw error;
+          if (error.kind !== 'temporary') throw error;
+          const isCutOff = shown.trim() !== '';
+          const reason = isCutOff ? `The answer above is incomplete. ${error.message}` : error.message;
+          if (failures >= retries) throw new Error(reason, { cause: error });
           const wait = error.retryAfterMs ?? 2000 * 2 ** failures;
-          if (wait > LONGEST_WAIT_MS) throw new Error(`${error.message} Try again in ${durationOf(wait)}.`);
+          if (wait > LONGEST_WAIT_MS) throw new Error(`${reason} Try again in ${durationOf(wait)}.`);
           failures++;
-          // The next attempt begins anew, so what was shown of this one goes.
-          this.arriving = undefined;
-          if (shown) emit({ type: 'textReplaced', text: '' });
-          this.notify(`${error.message} Trying again in ${Math.ceil(wait / 1000)} s.`);
+          const message = `${error.message} Trying again in ${Math.ceil(wait / 1000)} s.`;
+          emit({ type: 'hostUi', request: { kind: 'notify', message, passes: true } });
           await pause(wait, undefined, { signal });
         }
       }

@@ -17,6 +17,10 @@ export function emptyAnswer(): ArrivingAnswer {
   return { parts: [], stopReason: 'stop' };
 }
 
+export function saidIn({ parts }: ArrivingAnswer): string {
+  return parts.map((part) => (part.type === 'text' ? part.text : '')).join('');
+}
+
 export async function receiveAnswer(
   model: ResolvedModel,
   request: ModelRequest,
