@@ -7,7 +7,14 @@ import { FakeConfigStore } from './testing/fake-config-store.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { readPersistedUiState } from './ui-state-file.ts';
 import { selectSessionFast } from './selection.ts';
-import { getConfiguration, refreshRuntime, setProjectTrust, updateConfiguration } from './configuration.ts';
+import {
+  getConfiguration,
+  refreshRuntime,
+  reloadConfiguration,
+  setProjectTrust,
+  updateConfiguration,
+} from './configuration.ts';
+import { withSessionError } from './errors.ts';
 import { setNotificationPreferences, setThemeMode } from './preferences.ts';
 import { ensureSessionReady } from './session-loading.ts';
 
@@ -139,4 +146,14 @@ test('a terminal shell must be a program that can be started', async () => {
   const windows = { PATH: folder, PATHEXT: '.com;.exe' };
   await expect(validateTerminalShell('shell', 'win32', windows)).resolves.toBeUndefined();
   await expect(validateTerminalShell('shell.com', 'win32', windows)).rejects.toThrow('was not found: shell.com');
+});
+
+test('a reason that is being read stays when the program itself writes to the configuration', async () => {
+  const { store } = await startWithProjects();
+  const session = { workspaceId: 'a', sessionId: 'a1' };
+  await selectSessionFast(store, session);
+  // A sign-in that was revoked is taken out of auth.json, which is being watched.
+  await withSessionError(store, session, new Error('Sign in with your browser.'));
+  expect((await reloadConfiguration(store)).lastError).toBe('Sign in with your browser.');
+  expect((await refreshRuntime(store)).lastError).toBeUndefined();
 });

@@ -79,6 +79,7 @@ export async function updateConfiguration(
       ...(expectedRevision === undefined ? {} : { expectedRevision }),
     });
     if (scope === 'project' || !Object.keys(patch).every((section) => preferenceSections.has(section))) {
+      forgetSelectedError(store);
       return reloadConfiguration(store);
     }
     store.changeState({ lastError: undefined });
@@ -96,6 +97,7 @@ export async function setProjectTrust(
     const workspace = store.workspaceRefFromState(workspaceId);
     if (!workspace) throw new Error('Select a workspace to change project trust.');
     await store.driver.runtimeSupervisor.setProjectTrust(workspace, trusted);
+    forgetSelectedError(store);
     return reloadConfiguration(store);
   });
 }
@@ -103,14 +105,16 @@ export async function setProjectTrust(
 /** The user asks for a fresh look at everything, whichever project is shown. */
 export async function refreshRuntime(store: DesktopAppStore, _workspaceId?: string): Promise<DesktopAppState> {
   await store.initialize();
-  return withErrorHandling(store, () => reloadConfiguration(store, true));
+  return withErrorHandling(store, () => {
+    forgetSelectedError(store);
+    return reloadConfiguration(store, true);
+  });
 }
 
-/** Takes up what the configuration files now say. Sessions start anew only where their skills or extensions moved. */
+/** Takes up what the configuration files now say; what the user is being told stays. Sessions start anew only where their skills or extensions moved. */
 export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessions = false): Promise<DesktopAppState> {
   await store.initialize();
   const { runtimeSupervisor } = store.driver;
-  forgetSelectedError(store);
   followPreferences(store);
   store.followedValues = valuesOfRuntimes(store);
   const userRuntime = await runtimeSupervisor.refreshRuntime(store.userSettingsWorkspace());

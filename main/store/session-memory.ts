@@ -111,8 +111,8 @@ export class SessionMemory {
   pinnedAt: string | undefined;
   error: ShownError | undefined;
 
-  /** The row of a first message that could not be sent. Its words stand in the composer again. */
-  refusedRow: string | undefined;
+  /** What tells of a message that could not be sent, until something is sent. Its words stand in the composer again. */
+  refusedRows: readonly { readonly id: string; readonly code?: string | undefined }[] = [];
 
   run = new RunMemory();
   file = new FileMemory();
@@ -127,6 +127,13 @@ export class SessionMemory {
   isResting = false;
   /** Restored as the selection at start-up: being shown does not make it viewed until the user selects it. */
   awaitsSelection = false;
+
+  dropRefusedRows(isOver: (row: SessionMemory['refusedRows'][number]) => boolean = () => true): void {
+    const over = new Set(this.refusedRows.filter(isOver).map(({ id }) => id));
+    if (over.size === 0) return;
+    this.refusedRows = this.refusedRows.filter(({ id }) => !over.has(id));
+    this.transcript = this.transcript.filter(({ id }) => !over.has(id));
+  }
 
   /** The driver has closed the session. */
   endLive(): void {
@@ -180,6 +187,7 @@ export class SessionMemories {
     const memories = [...this.memories.values()].filter(({ error }) => error?.code === code);
     const sentences = new Set(memories.map(({ error }) => error?.message));
     for (const memory of memories) memory.error = undefined;
+    for (const memory of this.memories.values()) memory.dropRefusedRows((row) => row.code === code);
     return sentences;
   }
 

@@ -199,6 +199,7 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
         ...(metrics ? { metadata: workedForLabel(metrics.startedAt, timestamp) } : {}),
         ...(code ? { detail: code } : {}),
       });
+      if (event.isRefusal) memory.refusedRows = [...memory.refusedRows, { id: failure.id, code }];
       appendItems(memory, failure);
       break;
     }

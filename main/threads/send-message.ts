@@ -29,8 +29,7 @@ export function showUserMessage(store: DesktopAppStore, session: SessionRef, mes
   const { text, attachments } = message;
   const memory = store.sessions.of(session);
   // It is being sent again, or something else instead.
-  memory.transcript = memory.transcript.filter(({ id }) => id !== memory.refusedRow);
-  memory.refusedRow = undefined;
+  memory.dropRefusedRows();
   const rowId = appendUserMessage(memory, text, toSessionAttachments(attachments));
   publishSelectedTranscriptFor(store, session);
   return rowId;
@@ -73,7 +72,8 @@ export async function sendMessageToSession(
     if (!isShown) showUserMessage(store, session, message);
     return run;
   } catch (error) {
-    if (options.keepsRowOnError) store.sessions.of(session).refusedRow = rowId;
+    const memory = store.sessions.of(session);
+    if (options.keepsRowOnError) memory.refusedRows = [...memory.refusedRows, { id: rowId }];
     else removeOptimisticQueuedUserMessage(store, session, rowId);
     throw error;
   }

@@ -14,7 +14,9 @@ import {
   steerQueuedComposerMessage,
 } from './queued-messages.ts';
 import { selectSession } from './sessions.ts';
+import { forgetErrors } from '../store/errors.ts';
 import { persistUiState } from '../store/persistence.ts';
+import { refreshState } from '../store/rebuild.ts';
 import { submitComposer } from './submit-composer.ts';
 import { addComposerAttachments, updateComposerDraft } from './composer-drafts.ts';
 
@@ -51,6 +53,31 @@ test('what could not be sent comes back as it was typed', async () => {
   const state = await submitComposer(store, session, ' 请审查 ');
   expect(state).toMatchObject({ composerDraft: ' 请审查 ', composerAttachments: [contract], lastError: 'no model' });
   expect(messagesOf(store, session)).toEqual([]);
+});
+
+test('a refusal stands in its thread, wherever the user is, until something is sent or the reason is gone', async () => {
+  const { store, driver, session, project } = await openStore();
+  await submitComposer(store, session, 'hello');
+  driver.endRun(session);
+  const elsewhere = driver.addSession(project.workspaceId);
+  await refreshState(store);
+  await selectSession(store, elsewhere);
+  const refuse = (code: string) => {
+    const about = { sessionRef: session, timestamp: new Date().toISOString() };
+    driver.emit({ ...about, type: 'runFailed', error: { message: `No: ${code}`, code }, isRefusal: true });
+    return vi.waitFor(() => expect(reasons()).toContain(`No: ${code}`));
+  };
+  const reasons = () =>
+    store.sessions.of(session).transcript.flatMap((row) => (row.kind === 'activity' && row.tone ? [row.label] : []));
+  await refuse('signIn');
+  await refuse('credits');
+  expect(store.findSessionRecord(session)).toMatchObject({ status: 'failed' });
+  await selectSession(store, session);
+  expect(reasons()).toEqual(['No: signIn', 'No: credits']);
+  forgetErrors(store, 'signIn');
+  expect(reasons()).toEqual(['No: credits']);
+  await submitComposer(store, session, 'again');
+  expect(reasons()).toEqual([]);
 });
 
 test('a run that is slow to start holds nobody up', async () => {

@@ -258,3 +258,22 @@ test('a message that is being corrected waits for that, and those behind it wait
   const said = server.requests.map((request) => request.messages.at(-1)?.text);
   expect(said).toEqual(['One', 'before', 'to his solicitors', 'after']);
 });
+
+test('a thread whose file was cut in half says where something is missing, and goes on', async () => {
+  const { driver, server, startThread } = await startDriver();
+  server.script('The rent is due on the first.', 'It was paid late.', 'Three days.');
+  const { ref } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'When is it due?' });
+  await driver.sendUserMessage(ref, { text: 'Was it paid?' });
+  const path = (await driver.getSessionFilePath(ref))!;
+  const text = readFileSync(path, 'utf8');
+  writeFileSync(path, text.slice(0, text.indexOf('Was it paid') + 5));
+  const missing = "Something that was said here can't be read: the file of this thread is damaged.";
+  const rows = async () =>
+    (await driver.getTranscript(ref)).map((item) =>
+      item.kind === 'message' ? item.text : item.kind === 'activity' && item.label,
+    );
+  expect(await rows()).toEqual(['When is it due?', 'The rent is due on the first.', missing]);
+  await driver.sendUserMessage(ref, { text: 'By how much?' });
+  expect((await rows()).slice(2)).toEqual([missing, 'By how much?', 'Three days.']);
+});

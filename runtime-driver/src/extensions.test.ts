@@ -183,7 +183,7 @@ test('a tool may end the turn, and a prompt may be refused before it begins', as
   refuse = true;
   const count = events.length;
   await expect(driver.beginUserMessage(ref, { text: 'Again' })).rejects.toThrow('Not signed in.');
-  expect(events).toHaveLength(count);
+  expect(story(events.slice(count))).toEqual(['failed Not signed in.']);
   expect((await driver.getTranscript(ref)).some((item) => item.kind === 'message' && item.text === 'Again')).toBe(
     false,
   );
@@ -223,7 +223,7 @@ test('a thread is at work while its prompt is being prepared, and can be stopped
   await until(() => story(events).at(-1) === 'sessionUpdated running');
   prepared[1]?.();
   await expect(refused).rejects.toThrow('The folder is gone.');
-  expect(story(events).at(-1)).toBe('sessionUpdated idle');
+  expect(story(events).at(-1)).toBe('failed The folder is gone.');
 });
 
 test('questions of extensions are answered once, expire, and never keep a run waiting', async () => {

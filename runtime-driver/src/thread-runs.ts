@@ -168,7 +168,8 @@ export class ThreadRuns {
     } catch (error) {
       this.run = undefined;
       this.hasFailed = hasFailed;
-      if (run.announced && !run.unwanted) this.tellState();
+      // Whoever asked may look elsewhere by now, or have left it to the queue.
+      if (!run.unwanted) this.tellRefusal(error);
       this.latecomers.splice(0).forEach(({ refuse }) => refuse(error));
       throw error;
     }
@@ -271,11 +272,13 @@ export class ThreadRuns {
     const { next } = messages;
     this.isHeldBack = !next && messages.queue.length > 0;
     if (!next) return;
-    this.start(() => messages.deliver(next)).catch((error: unknown) => {
-      this.hasFailed = true;
-      this.thread.tellList();
-      this.thread.emit({ type: 'runFailed', error: failureOf(error) });
-    });
+    this.start(() => messages.deliver(next)).catch(() => {});
+  }
+
+  private tellRefusal(error: unknown): void {
+    this.hasFailed = true;
+    this.thread.tellList();
+    this.thread.emit({ type: 'runFailed', error: failureOf(error), isRefusal: true });
   }
 
   /** Puts into the conversation what the user said during the run. */

@@ -130,8 +130,11 @@ export class ThreadSession {
   async transcript(): Promise<DriverTranscriptItem[]> {
     await this.catchUp();
     this.hold.noteTold();
-    const items = transcriptOf(this.file.branch(), this.surroundings.pictures, this.agent?.runningCalls);
-    if (!this.runs.isBusy) return holderElsewhere(this.file.path) ? items : sayWhatIsMissing(items);
+    const { file } = this;
+    const isElsewhere = !this.runs.isBusy && holderElsewhere(file.path) !== undefined;
+    const damaged = new Set([...file.damagedBehind, ...(file.hasTornEnd && !isElsewhere ? [file.leafId] : [])]);
+    const items = transcriptOf(file.branch(), this.surroundings.pictures, this.agent?.runningCalls, damaged);
+    if (!this.runs.isBusy) return isElsewhere ? items : sayWhatIsMissing(items);
     const text = this.agent?.arrivingText;
     if (!text?.trim()) return items;
     return [

@@ -147,7 +147,8 @@ export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
   | { type: 'toolUpdated'; callId: string; text?: string; progress?: number }
   | { type: 'toolFinished'; callId: string; success: boolean; output?: unknown }
   | { type: 'runCompleted'; snapshot: SessionSnapshot; runId?: string; isCancelled?: boolean }
-  | { type: 'runFailed'; error: { message: string; code?: string } }
+  /** After a refusal the message has not been taken: it was never part of the conversation. */
+  | { type: 'runFailed'; error: { message: string; code?: string }; isRefusal?: true }
   | { type: 'sessionClosed'; reason?: string }
   | { type: 'hostUiRequest'; request: HostUiRequest }
   | { type: 'extensionCompatibilityIssue'; issue: ExtensionCompatibilityIssue }

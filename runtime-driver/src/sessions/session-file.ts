@@ -23,6 +23,8 @@ export class SessionFile {
   /** In the order they were written; entries of other branches are among them. */
   entries: SessionEntry[] = [];
   leafId: string | null = null;
+  /** The entries behind which something stands that can't be read; null for the beginning. It stays in the file. */
+  readonly damagedBehind = new Set<string | null>();
   title = '';
   model: { provider: string; modelId: string } | undefined;
   thinkingLevel: string | undefined;
@@ -37,6 +39,8 @@ export class SessionFile {
   private size = 0;
   /** The file ends in the middle of a line, as after a crash: the next line must not be glued to it. */
   private endsOpen = false;
+  /** What there is of that line. */
+  private torn = '';
   private descriptor: number | undefined;
   private reading: Promise<void> | undefined;
   private lost = false;
@@ -89,6 +93,11 @@ export class SessionFile {
   /** A message that was delivered just before a crash may still stand in the last list. */
   get queue(): StoredQueuedMessage[] {
     return this.waiting.filter((message) => !this.byId.has(message.id));
+  }
+
+  /** The last line is cut off. While another process writes, it is only on its way. */
+  get hasTornEnd(): boolean {
+    return this.descriptor === undefined && saysSomething(this.torn);
   }
 
   /** How many bytes of the file are known here. */
@@ -232,13 +241,16 @@ export class SessionFile {
     while (from < bytes.length) {
       const newline = bytes.indexOf(10, from);
       const to = newline === -1 ? bytes.length : newline;
-      const line = parseLine(bytes.toString('utf8', from, to));
+      const text = bytes.toString('utf8', from, to);
+      const line = parseLine(text);
       // A half line may still be on its way from a process that is writing: it is read again next time.
+      this.torn = line || newline !== -1 ? '' : text;
       if (newline === -1 && !line) {
         this.endsOpen = true;
         return;
       }
       if (line) this.index(line);
+      else if (saysSomething(text)) this.damagedBehind.add(this.leafId);
       this.endsOpen = newline === -1;
       const next = newline === -1 ? to : newline + 1;
       this.size += next - from;
@@ -285,6 +297,7 @@ export class SessionFile {
     this.size = 0;
     this.entries = [];
     this.byId.clear();
+    this.damagedBehind.clear();
     this.leafId = null;
     this.title = '';
     this.model = undefined;
@@ -304,7 +317,11 @@ export class SessionFile {
       this.descriptor = openSync(this.path, 'a');
       // Bytes beyond the last line that was understood are the torn end of a killed writer.
       const { size } = fstatSync(this.descriptor);
-      if (size !== this.size) this.endsOpen = true;
+      if (size !== this.size) {
+        this.endsOpen = true;
+        if (saysSomething(this.torn)) this.damagedBehind.add(this.leafId);
+        this.torn = '';
+      }
       this.size = size;
     }
     const bytes = Buffer.from(`${this.endsOpen ? '\n' : ''}${lines.map((line) => JSON.stringify(line)).join('\n')}\n`);
@@ -325,6 +342,11 @@ export function asFollowUp<Message extends { mode: string }>(message: Message): 
 
 function damaged(path: string): Error {
   return new Error(`The thread's file is damaged. Bring it back from a backup, or begin a new conversation: ${path}`);
+}
+
+/** Of an answer that was arriving the next line said more. */
+function saysSomething(damagedLine: string): boolean {
+  return damagedLine.trim() !== '' && !damagedLine.startsWith('{"type":"arriving"');
 }
 
 function parseLine(text: string): SessionLine | SessionHeader | undefined {

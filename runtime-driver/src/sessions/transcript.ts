@@ -14,13 +14,18 @@ export function transcriptOf(
   branch: readonly SessionEntry[],
   pictures: Pictures,
   running: ReadonlySet<string> = new Set(),
+  damagedBehind: ReadonlySet<string | null> = new Set(),
 ): DriverTranscriptItem[] {
   const results = new Map<string, ToolResultMessage>();
   for (const entry of branch) {
     if (entry.type === 'message' && entry.message.role === 'toolResult')
       results.set(entry.message.callId, entry.message);
   }
-  return branch.flatMap((entry): DriverTranscriptItem[] => {
+  const damage = (id: string | null, createdAt: string): DriverTranscriptItem[] =>
+    damagedBehind.has(id)
+      ? [{ kind: 'activity', id: `${id}${DAMAGED}`, label: UNREADABLE, tone: 'error', createdAt }]
+      : [];
+  const itemsOf = (entry: SessionEntry): DriverTranscriptItem[] => {
     const { id, timestamp: createdAt } = entry;
     if (entry.type === 'compaction') {
       return [{ kind: 'message', id, role: 'compactionSummary', text: entry.summary, createdAt }];
@@ -35,12 +40,19 @@ export function transcriptOf(
       return [{ kind: 'message', id, role: 'user', text: message.text, ...attachments, createdAt }];
     }
     return message.role === 'assistant' ? assistantItems(id, createdAt, message, results, running) : [];
-  });
+  };
+  return [
+    ...damage(null, branch[0]?.timestamp ?? ''),
+    ...branch.flatMap((entry) => [...itemsOf(entry), ...damage(entry.id, entry.timestamp)]),
+  ];
 }
+
+const DAMAGED = ':damaged';
+const UNREADABLE = "Something that was said here can't be read: the file of this thread is damaged.";
 
 /** Every run that ended left word of it. A question without an answer is one that a crash cut off. */
 export function sayWhatIsMissing(items: DriverTranscriptItem[]): DriverTranscriptItem[] {
-  const last = items.at(-1);
+  const last = items.findLast((item) => item.kind !== 'activity' || !item.id.endsWith(DAMAGED));
   if (last?.kind !== 'message' || last.role !== 'user') return items;
   const label = 'The program ended before this was answered. Write "go on" to get the answer.';
   return [...items, { kind: 'activity', id: `${last.id}:end`, label, tone: 'error', createdAt: last.createdAt }];
