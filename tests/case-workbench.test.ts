@@ -96,7 +96,7 @@ test('a half-written replacement is there again after the program was killed', a
   await vi.waitFor(async () => expect(await typed()).toBe('收到，八月十五日前付清。'), patience);
 });
 
-test('what is half written in two windows on one case comes back after a kill, whichever saved last', async () => {
+test('two windows write on one replacement, and it comes back after a kill', async () => {
   const { start, running, page: first } = await askAboutCase();
   await first.waitForSelector('.citation');
   await first.keyboard.down('Control');
@@ -104,31 +104,24 @@ test('what is half written in two windows on one case comes back after a kill, w
   await first.keyboard.up('Control');
   const second = await running().page(1);
   await second.setViewport({ width: 1480, height: 980 });
-  const replaceMarked = async (page: Page, citation: number, replacement: string) => {
-    await page.locator(`::-p-xpath(//button[contains(@class, "citation")][.="${citation}"])`).click();
+  const words = '.passage-editor textarea';
+  const replaceMarked = async (page: Page) => {
+    await page.locator('::-p-xpath(//button[contains(@class, "citation")][.="3"])').click();
     await (await page.waitForSelector('mark'))!.click({ count: 3 });
     await page.locator('::-p-xpath(//button[.="修改选段"])').click();
-    await page.locator('.passage-editor textarea').fill(replacement);
   };
-  await replaceMarked(first, 3, '收到，八月十五日前付清。');
-  await replaceMarked(second, 3, '收到，八月底前付清。');
+  const expectWords = (page: Page, text: string) =>
+    vi.waitFor(async () => {
+      expect(await page.$eval(words, (field) => (field as HTMLTextAreaElement).value)).toBe(text);
+    }, patience);
+  await replaceMarked(first);
+  await first.locator(words).fill('收到，八月十五日前付清。');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await replaceMarked(second);
+  await expectWords(second, '收到，八月十五日前付清。');
+  await second.type(words, '谢谢。');
+  await expectWords(first, '收到，八月十五日前付清。谢谢。');
   await new Promise((resolve) => setTimeout(resolve, 300));
   await running().kill();
-
-  const page = await start();
-  const typed = new Set<string | undefined>();
-  await vi.waitFor(async () => {
-    for (const tab of await page.$$('.document-tab [role=tab]')) {
-      await tab.click();
-      typed.add(
-        await page
-          .$eval(
-            '.document-panel:not([inert]) .passage-editor textarea',
-            (field) => (field as HTMLTextAreaElement).value,
-          )
-          .catch(() => undefined),
-      );
-    }
-    expect([...typed]).toEqual(expect.arrayContaining(['收到，八月十五日前付清。', '收到，八月底前付清。']));
-  }, patience);
+  await expectWords(await start(), '收到，八月十五日前付清。谢谢。');
 });

@@ -11,7 +11,7 @@ import { getConfiguration } from '../store/configuration.ts';
 import { setPreferences } from '../store/preferences.ts';
 import { addComposerAttachments, updateComposerDraft } from '../threads/composer-drafts.ts';
 import { keepImage } from '../store/kept-pictures.ts';
-import { schedulePersistUiState } from '../store/persistence.ts';
+import { saveUiState } from '../store/persistence.ts';
 import { loginProvider } from '../store/providers.ts';
 import { installApplicationMenu } from './application-menu.ts';
 import { validateComposerAttachmentPayload } from './composer-attachments.ts';
@@ -124,7 +124,8 @@ export const windowActions = {
   readHalfWritten: ({ store }, _window, place) => store.halfWritten.read(place),
   async changeHalfWritten({ store }, { page }, place, words, seen) {
     const answer = await store.halfWritten.change(place, words, { seen, writer: page.id });
-    schedulePersistUiState(store);
+    // The answer doesn't wait for the disk: what other windows make of these words would arrive before it.
+    void saveUiState(store).catch((error: unknown) => console.error('corvelane: words could not be saved:', error));
     return answer;
   },
   addComposerAttachments(desktop, window, attachments, session) {

@@ -4,8 +4,8 @@ import { isRecord } from '../../common/read-json.ts';
 import { mergeDrafts } from './merge-drafts.ts';
 import { wordsInBrowser } from './words-in-browser.ts';
 
-/** So long typing may go on before it is sent to the program, which saves it 250 ms later. */
-const SEND_AFTER_MS = 100;
+/** So long typing may go on before it is sent to the program, which saves it at once: within 250 ms it is on disk. */
+const SEND_AFTER_MS = 200;
 
 type Api = Pick<CorvelaneApp, 'readHalfWritten' | 'changeHalfWritten' | 'onHalfWrittenChanged'>;
 
