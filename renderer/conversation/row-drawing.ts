@@ -34,8 +34,18 @@ export class RowDrawing {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private pane: HTMLElement | undefined;
   private isUrgent = false;
-  /** Blocks whose rows are all drawn may be left out by the browser while they are far from the view. */
-  private readonly blockObserver = new ResizeObserver(() => requestAnimationFrame(this.leaveOutFarBlocks));
+  private farTimer: ReturnType<typeof setTimeout> | undefined;
+  /**
+   * Blocks whose rows are all drawn may be left out by the browser while they are far from the view. That can wait: an
+   * answer that grows changes its block with every line.
+   */
+  private readonly blockObserver = new ResizeObserver(() => {
+    if (this.farTimer !== undefined) return;
+    this.farTimer = setTimeout(() => {
+      this.farTimer = undefined;
+      this.leaveOutFarBlocks();
+    }, QUIET_MS);
+  });
 
   constructor(items: readonly DisplayTimelineItem[]) {
     const characters = items.reduce((sum, item) => sum + (item.kind === 'message' ? item.text.length : 0), 0);

@@ -8,13 +8,26 @@ export function ThreadsToCome({ height, onNear }: { height: number; onNear: () =
   useEffect(() => {
     // The project itself: what lies in one that is out of view counts as hidden.
     const project = place.current?.closest('.project');
-    if (!project) return undefined;
-    const observer = new IntersectionObserver(
-      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && tell(),
-      { root: project.closest('.sidebar-lists'), rootMargin: '100% 0px' },
-    );
-    observer.observe(project);
-    return () => observer.disconnect();
+    return project ? whenNear(project, tell) : undefined;
   }, [tell]);
   return <div ref={place} style={{ height }} />;
+}
+
+const listeners = new WeakMap<Element, () => void>();
+const observers = new WeakMap<Element, IntersectionObserver>();
+
+/** One observer for all projects of a list: the browser asks each observer anew in every frame that it draws. */
+function whenNear(project: Element, tell: () => void): () => void {
+  const list = project.closest('.sidebar-lists');
+  const key = list ?? document.documentElement;
+  const observer =
+    observers.get(key) ?? new IntersectionObserver(tellListeners, { root: list, rootMargin: '100% 0px' });
+  observers.set(key, observer);
+  listeners.set(project, tell);
+  observer.observe(project);
+  return () => observer.unobserve(project);
+}
+
+function tellListeners(entries: readonly IntersectionObserverEntry[]): void {
+  for (const { isIntersecting, target } of entries) if (isIntersecting) listeners.get(target)?.();
 }
