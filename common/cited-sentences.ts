@@ -1,3 +1,4 @@
+import { citationMark as mark } from './links.ts';
 import { readMarkdown } from './markdown/read-markdown.ts';
 import { textOf } from './markdown/text-of.ts';
 
@@ -6,8 +7,6 @@ import { textOf } from './markdown/text-of.ts';
  * without it, and the window shows which sentence rests on what.
  */
 
-/** Other words in such brackets are the text's own. */
-const mark = String.raw`\[\[[^\]\s]+-\d+\]\]`;
 /** Several in a row, and the brackets that hold nothing else. */
 const marks = `${mark}(?:[ ,;，、；]*${mark})*`;
 const written = String.raw`(?:[（(] *${marks} *[)）]|${marks})`;

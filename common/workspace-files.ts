@@ -1,3 +1,5 @@
+import type { DrawnFormat } from './file-formats.ts';
+
 /** What a window may learn about the files of a workspace. Paths are relative to its folder, with "/" between parts. */
 
 export interface WorkspaceDirectoryEntry {
@@ -8,7 +10,7 @@ export interface WorkspaceDirectoryEntry {
 
 export interface WorkspaceFilePreview {
   path: string;
-  format: 'pdf' | 'docx' | 'png' | 'jpg' | 'jpeg' | 'gif' | 'webp' | 'txt';
+  format: DrawnFormat | 'txt';
   /** Changes with the file. */
   revision: string;
   sizeBytes: number;

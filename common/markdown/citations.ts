@@ -1,17 +1,8 @@
 import type { Link, PhrasingContent, Root, Text } from 'mdast';
 import type { PluggableList } from 'unified';
 import { SKIP, visit } from 'unist-util-visit';
+import { caseSourcePrefix, citation, isCaseSourceId } from '../links.ts';
 import { remarkGfm } from './gfm.ts';
-
-/** The address of a cited passage inside a message: this, then the passage's id. */
-export const caseSourcePrefix = '#corvelane-source-';
-/** What a pressed citation tells the page; the event's detail is the passage's id. */
-export const caseSourceEvent = 'corvelane:case-source';
-
-/** The id of a passage: its document's id and its number there. */
-export function isCaseSourceId(value: unknown): value is string {
-  return typeof value === 'string' && /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}-\d+$/i.test(value);
-}
 
 /**
  * Turns `[[<passage id>]]` into a link that bears the passage's number. Passages are numbered by their first appearance
@@ -35,7 +26,7 @@ function remarkCaseCitations() {
 function citeSources({ value }: Text, cited: string[]): PhrasingContent[] {
   const parts: PhrasingContent[] = [];
   let from = 0;
-  for (const match of value.matchAll(/\[\[([\da-f-]+)\]\]/gi)) {
+  for (const match of value.matchAll(citation)) {
     const id = match[1];
     if (!isCaseSourceId(id)) continue;
     if (!cited.includes(id)) cited.push(id);

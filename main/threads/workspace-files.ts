@@ -1,5 +1,6 @@
 import { opendir, readdir, stat } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
+import { formatOf, isDrawn } from '../../common/file-formats.ts';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
 import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { runGit } from '../../base/run-git.ts';
@@ -13,8 +14,6 @@ const MAX_GIT_OUTPUT_BYTES = 5 * 1024 * 1024;
 const MAX_WALKED_ENTRIES = 10_000;
 const CACHE_TTL_MS = 30_000;
 const CACHE_MAX_ENTRIES = 20;
-
-const documentFormats = ['pdf', 'docx', 'png', 'jpg', 'jpeg', 'gif', 'webp'] as const;
 
 /** Besides git's own folder: what publishing a case file and moving a project entry leave there while they work. */
 const uuid = '[0-9a-fA-F]{8}(-[0-9a-fA-F]{4}){3}-[0-9a-fA-F]{12}';
@@ -40,8 +39,8 @@ export async function listWorkspaceDirectory(
 
 export async function previewWorkspaceFile(workspacePath: string, filePath: string): Promise<WorkspaceFilePreview> {
   if (typeof filePath !== 'string') throw new Error('Invalid file path');
-  const extension = extname(filePath).slice(1).toLowerCase();
-  const documentFormat = documentFormats.find((format) => format === extension);
+  const format = formatOf(filePath);
+  const documentFormat = isDrawn(format) ? format : undefined;
   const path = await resolveExistingWorkspacePath(workspacePath, filePath);
   if (!(await stat(path)).isFile()) throw new Error('Select a file to preview');
   return withRegularFile(path, async (file, stats) => {

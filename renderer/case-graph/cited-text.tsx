@@ -1,3 +1,4 @@
+import { citation } from '../../common/links.ts';
 import { useLabels } from '../ui/i18n.tsx';
 
 /** A text of the case with its citations as numbers that open the cited passage. */
@@ -5,7 +6,7 @@ export function CitedText({ text, onSource }: { text: string; onSource: (anchorI
   const { l } = useLabels();
   const cited: string[] = [];
   // Every second piece is the id of a passage.
-  return text.split(/\[\[([\da-f-]+)\]\]/).map((piece, index) => {
+  return text.split(citation).map((piece, index) => {
     if (index % 2 === 0) return piece;
     if (!cited.includes(piece)) cited.push(piece);
     const title = l('查看原文', 'View original source');

@@ -1,3 +1,4 @@
+import { citation } from '../../common/links.ts';
 import type { CaseGraphSnapshot, CompletionCriterion, NodeRevision } from '../../common/graph-records.ts';
 import { nodeTitle } from '../case/node-title.ts';
 import type { Translate } from '../ui/i18n.tsx';
@@ -18,7 +19,7 @@ export function revisionDescription(
   });
   return [
     nodeTitle(revision.data, snapshot, t),
-    body?.replaceAll(/\[\[[\da-f-]+\]\]/g, ''),
+    body?.replaceAll(citation, ''),
     notes,
     date,
     origin && name(originNames[origin], zh),

@@ -1,4 +1,5 @@
 import { use, useCallback } from 'react';
+import { fileScheme, linkedFile } from '../../common/links.ts';
 import { FileActions, type CaseFileTarget } from '../ui/file-actions.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { FileIcon } from '../ui/icons.tsx';
@@ -19,7 +20,7 @@ export function ConversationFileCard({ path, name, onOpen }: ConversationFileCar
   // An agent may call the file by its title.
   const [, type] = /\.(\w{1,5})$/.exec(title) ?? [];
   const resolveFile = useCallback(() => resolveCaseFile(workspaceId ?? '', path), [workspaceId, path]);
-  const fallbackFile = workspaceId && !path.startsWith('corvelane-file:') ? { workspaceId, path } : undefined;
+  const fallbackFile = workspaceId && !path.startsWith(fileScheme) ? { workspaceId, path } : undefined;
   return (
     <span className="card file-card">
       <button type="button" aria-label={t('Open {file}', { file: title })} onClick={() => onOpen(path)}>
@@ -40,18 +41,13 @@ export function GeneratedArtifactCard({ path, onOpen }: { path: string; onOpen: 
   return <ConversationFileCard path={path} onOpen={onOpen} />;
 }
 
-const UUID = '[\\da-f]{8}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{4}-[\\da-f]{12}';
-const VERSION_LINK = new RegExp(`^corvelane-file:(${UUID}):(${UUID})$`, 'i');
-
 export async function resolveCaseFile(workspaceId: string, path: string): Promise<CaseFileTarget> {
   const cases = window.legalApp;
   if (!cases) throw new Error('File action target is unavailable');
   const matter = await cases.project(workspaceId);
-  const [, fileId, versionId] = VERSION_LINK.exec(path) ?? [];
-  if (fileId === undefined || versionId === undefined) {
-    return { id: matter.id, ref: await cases.resolveFile(matter.id, path) };
-  }
+  const linked = linkedFile(path);
+  if (!linked) return { id: matter.id, ref: await cases.resolveFile(matter.id, path) };
   // The link names one exact version, which may lie in another case of the same account.
-  const { matterId, ref } = await cases.resolveHistoricalReference(matter.id, { fileId, versionId });
+  const { matterId, ref } = await cases.resolveHistoricalReference(matter.id, linked);
   return { id: matterId, ref };
 }

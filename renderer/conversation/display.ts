@@ -1,3 +1,4 @@
+import { formatOf, knownFormat } from '../../common/file-formats.ts';
 import { isRecord } from '../../common/read-json.ts';
 import type { ToolItem, ToolStatus, TranscriptItem } from '../../common/transcript.ts';
 import type { Translate } from '../ui/i18n.tsx';
@@ -70,7 +71,9 @@ export function toolStatusLabel(status: ToolStatus): string {
 
 /** Files a lawyer would want to open, in contrast to the code and settings an agent also writes. */
 export function isGeneratedArtifact(path: string): boolean {
-  return /\.(csv|docx?|gif|html?|jpe?g|json|md|pdf|png|pptx?|svg|tsv|webp|xlsx?)$/i.test(path);
+  const format = formatOf(path);
+  // Plain text is what it writes for itself.
+  return format !== 'txt' && knownFormat(format) !== undefined;
 }
 
 export function initials(name: string): string {

@@ -1,6 +1,7 @@
 import type { Code, List, Paragraph, PhrasingContent, RootContent, Table } from 'mdast';
 import type { ElementType, ReactElement, ReactNode } from 'react';
 import { Fragment, jsxs } from 'react/jsx-runtime';
+import { citation } from '../../common/links.ts';
 
 /**
  * These may be long themselves. What they begin with can't be changed by the next words, so it stays as it was drawn, and
@@ -115,7 +116,7 @@ function cutParagraph(node: Paragraph, source: string): CutBlock | undefined {
 function mayGoOn(words: readonly PhrasingContent[]): boolean {
   const text = words.map((word) => (word.type === 'text' ? word.value : ' ')).join('');
   const withoutCitations = text
-    .replace(/\[\[[\da-f-]+\]\]/gi, '')
+    .replace(citation, '')
     .replace(/\[[^[\]]*\]/g, (name) => `${name.slice(1, -1)}]`)
     .replace(/(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])/gu, '');
   return /[*~`[|]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|\]\(.*$/u.test(withoutCitations);

@@ -7,6 +7,7 @@ import remarkRehype from 'remark-rehype';
 import { visit } from 'unist-util-visit';
 import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from '../../common/file-references.ts';
 import { markdown } from '../../common/markdown/read-markdown.ts';
+import { fileScheme } from '../../common/links.ts';
 import {
   blockPart,
   cutBlock,
@@ -212,7 +213,7 @@ function isSafeAddress(address: string): boolean {
   // Browsers overlook these characters when they read an address.
   const scheme = URL_SCHEME.exec(address.replace(/[\0-\x20]/g, ''))?.[0].toLowerCase();
   if (!scheme || WINDOWS_ABSOLUTE_PATH.test(decodedAddress(address))) return true;
-  return ['corvelane-file:', 'file:', 'http:', 'https:', 'mailto:'].includes(scheme);
+  return [fileScheme, 'file:', 'http:', 'https:', 'mailto:'].includes(scheme);
 }
 
 /** Footnotes of all messages would bear the same ids. */

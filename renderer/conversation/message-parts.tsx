@@ -1,7 +1,7 @@
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { createContext, use, type ComponentProps, type MouseEvent, type ReactNode } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
-import { caseSourceEvent, caseSourcePrefix, isCaseSourceId } from '../../common/markdown/citations.ts';
+import { caseSourceEvent, caseSourcePrefix, fileScheme, isCaseSourceId } from '../../common/links.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { decodedAddress, localFilePathFromReference } from '../../common/file-references.ts';
 import { GrowingBlock } from './growing-block.ts';
@@ -29,7 +29,7 @@ export const messageParts: Components = {
 function MessageLink({ href, children, ...rest }: ComponentProps<'a'>) {
   const { onOpenLocalFile, onRevealLocalFile } = use(MessageFiles);
   if (!href) return <span>{children}</span>;
-  if (href.startsWith('corvelane-file:') && onOpenLocalFile) {
+  if (href.startsWith(fileScheme) && onOpenLocalFile) {
     return <ConversationFileCard path={href} name={textOf(children)} onOpen={onOpenLocalFile} />;
   }
   if (href.startsWith(caseSourcePrefix) && isCaseSourceId(href.slice(caseSourcePrefix.length))) {

@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { caseContextBlock } from '../ui/case-context.ts';
-import { caseSourceEvent } from '../../common/markdown/citations.ts';
+import { caseSourceEvent } from '../../common/links.ts';
 import { copyWithoutStyles } from './copied-text.ts';
 import { drawMarkdown } from './markdown-drawing.ts';
 import { MessageText } from './message-text.tsx';
@@ -99,6 +99,14 @@ test('files that a message names open with their real path', () => {
     'notes/b.md',
   ]);
   expect(container.querySelector('.file-card strong')!.textContent).toBe('the new lease');
+});
+
+test('an answer that was cut off inside a citation shows nothing of it', async () => {
+  show(`已付款。[[${A}-7]] 到期`);
+  show(`已付款。[[${A}-7]] 到期[[${B}-4`);
+  await vi.waitFor(() => expect(container.textContent).toBe('已付款。1 到期'), 15_000);
+  show(`已付款。[[${A}-7]] 到期[[${B}-42]]`);
+  expect(container.textContent).toBe('已付款。1 到期2');
 });
 
 test('a prompt shows what it is about below its text', () => {

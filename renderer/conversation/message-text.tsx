@@ -1,4 +1,5 @@
 import { memo, use, useMemo } from 'react';
+import { fileLink, withoutOpenCitation } from '../../common/links.ts';
 import { splitCaseContext, type CaseContext } from '../ui/case-context.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { MessageFiles, type MessageFileActions } from './message-parts.tsx';
@@ -18,7 +19,7 @@ export const MessageText = memo(function MessageText(props: MessageTextProps) {
   const actions = useMemo(() => ({ onOpenLocalFile, onRevealLocalFile }), [onOpenLocalFile, onRevealLocalFile]);
   return (
     <MessageFiles value={actions}>
-      {isPrompt ? <PromptText text={visible} /> : <DrawnMarkdown text={visible} />}
+      {isPrompt ? <PromptText text={visible} /> : <DrawnMarkdown text={withoutOpenCitation(visible)} />}
       {contexts.map((context, index) => (
         <MessageContext key={index} context={context} />
       ))}
@@ -38,7 +39,7 @@ function MessageContext({ context }: { context: CaseContext }) {
         onOpenLocalFile ? (
           <ConversationFileCard
             key={index}
-            path={`corvelane-file:${fileId}:${versionId}`}
+            path={fileLink({ fileId, versionId })}
             name={name}
             onOpen={onOpenLocalFile}
           />

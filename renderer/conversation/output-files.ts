@@ -1,3 +1,4 @@
+import { fileScheme, linkedFile } from '../../common/links.ts';
 import { isRecord, parseJson } from '../../common/read-json.ts';
 
 export interface OutputFileLink {
@@ -16,7 +17,7 @@ export function outputFiles(output: unknown): OutputFileLink[] {
     if (typeof value === 'string') waiting.push(parsed(value));
     else if (Array.isArray(value)) for (const part of value.toReversed()) waiting.push(part);
     else if (isRecord(value)) {
-      const link = fileLink(value);
+      const link = outputLink(value);
       if (link) links.push(link);
       else waiting.push(value['text'], value['content'], value['outputs']);
     }
@@ -24,12 +25,12 @@ export function outputFiles(output: unknown): OutputFileLink[] {
   return links;
 }
 
-function fileLink({ url, name }: Record<string, unknown>): OutputFileLink | undefined {
-  if (typeof url !== 'string' || !/^corvelane-file:[a-z\d-]+:[a-z\d-]+$/i.test(url)) return undefined;
+function outputLink({ url, name }: Record<string, unknown>): OutputFileLink | undefined {
+  if (typeof url !== 'string' || !linkedFile(url)) return undefined;
   return { url, name: typeof name === 'string' ? name : 'Updated document.docx' };
 }
 
 /** Prose that mentions a link is no JSON and gives nothing. */
 function parsed(text: string): unknown {
-  return text.includes('corvelane-file:') ? parseJson(text) : undefined;
+  return text.includes(fileScheme) ? parseJson(text) : undefined;
 }

@@ -124,9 +124,9 @@ function drawFurther(held: Drawing | undefined, text: string): Drawing {
   };
 }
 
-/** Without a citation or link at its end that only its next words will make one. */
+/** Without a link at its end that only its next words will make one. */
 function withoutOpenLink(text: string): string {
   const end = text.slice(-600);
-  const open = /\[\[[\da-f-]*\]?$|!?\[[^[\]\n]{0,250}(?:\](?:\([^()\n]{0,250})?)?$/i.exec(end);
+  const open = /!?\[[^[\]\n]{0,250}(?:\](?:\([^()\n]{0,250})?)?$/.exec(end);
   return open ? text.slice(0, text.length - end.length + open.index) : text;
 }

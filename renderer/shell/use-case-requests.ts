@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { WorkspaceRecord } from '../../common/state.ts';
-import { caseSourceEvent, isCaseSourceId } from '../../common/markdown/citations.ts';
+import { formatOf, isMaterial } from '../../common/file-formats.ts';
+import { caseSourceEvent, fileScheme, isCaseSourceId } from '../../common/links.ts';
 import type { CaseDesk } from '../case/case-desk.ts';
 import { useHeldCase } from '../case/open-case.ts';
 import { resolveCaseFile } from '../conversation/conversation-file-card.tsx';
@@ -24,7 +25,7 @@ interface CaseRequestsOptions {
 }
 
 /** Files that the case panel can show, once it is there; all others are opened by the system. */
-const shownInCasePanel = /^corvelane-file:|\.(?:pdf|docx|txt|md|csv|tsv|png|jpg|jpeg|xls|xlsx|pptx|doc)$/i;
+const isShownInCasePanel = (path: string) => path.startsWith(fileScheme) || isMaterial(formatOf(path));
 
 /** The open case, and the ways to it: what the conversation and the folder tree ask for is noted there and uncovered. */
 export function useCaseRequests(options: CaseRequestsOptions) {
@@ -103,7 +104,7 @@ export function useCaseRequests(options: CaseRequestsOptions) {
 
     openWorkspaceFile: useStableCallback((path: string) => {
       if (!selectedWorkspace) return;
-      if (workbench.isReady && shownInCasePanel.test(path)) {
+      if (workbench.isReady && isShownInCasePanel(path)) {
         open.ask({ file: { path, workspaceId: selectedWorkspace.id, nonce: Date.now() } });
         uncoverWorkbench();
         workbench.showFiles();

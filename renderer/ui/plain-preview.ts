@@ -1,3 +1,5 @@
+import { withoutCitations } from '../../common/cited-sentences.ts';
+import { withoutOpenCitation } from '../../common/links.ts';
 import { readMarkdown } from '../../common/markdown/read-markdown.ts';
 import { textOf } from '../../common/markdown/text-of.ts';
 
@@ -6,11 +8,9 @@ const LONGEST = 400;
 
 /** The beginning of a message as one plain line: a row has no room for headings, lists, emphasis and citations. */
 export function plainPreview(message: string): string {
-  const beginning = message
-    .slice(0, LONGEST)
+  const beginning = withoutCitations(withoutOpenCitation(message.slice(0, LONGEST)))
     // What a prompt carries for the agent alone, also where it was cut off.
     .replace(/<corvelane_case_context>.*/s, '')
-    .replace(/\s*\[\[[\da-f-]*\]\]/gi, '')
     // A message may come as one line, and end in the middle of a link.
     .replace(/ [-*+] (?=\[)/g, ' ')
     .replace(/!?\[([^\]]*)\]\([^)]*…$|\[(?=[^\]]*…$)/g, '$1');

@@ -394,6 +394,8 @@ export interface ExtensionUi {
 export interface AgentMessage {
   role: string;
   content: readonly { type: string; [key: string]: unknown }[];
+  /** Of an answer. After "length", "aborted" and "error" its end is missing. */
+  stopReason?: string;
 }
 
 type Answer<T> = T | void | Promise<T | void>;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { replaceCitations } from './written-citations.ts';
+import { replaceCitations, withoutCutCitation } from './written-citations.ts';
 
 const document = '6ff932f2-0d59-4080-8a41-18af7305c5ce';
 const [one, two] = [`${document}-7`, `${document}-12`];
@@ -14,6 +14,10 @@ test.each([
   [`\`[[${one}]]\``, '①'],
   [`[合同](${one})，[7](#corvelane-source-${two})`, '合同①，②'],
   [`[[${document}]]、[[3]]、[[6ff932f2-gg]]`, '?、?、?'],
+  // Cut off, "-1" may have been the beginning of "-12".
+  [`付款[[${one}]][[${document}-1`, '付款①'],
+  [`付款[[${document.slice(0, 11)}`, '付款'],
+  [`付款[[${two}，到期`, '付款，到期'],
   // Nothing here is a citation.
   [`[[注]]、[1]、\`x[[1]]\`、[文](corvelane-file:${document}:${document})、originals/${one}.pdf`, undefined],
   [`\`\`\`\n[[${one}]] x[[1]]\n\`\`\``, undefined],
@@ -24,3 +28,10 @@ test.each([
   ]);
   expect(replaceCitations(text, (id) => signs.get(id) ?? '?')).toBe(shown);
 });
+
+test.each([`付款[[${one}`, `付款（${one}`, `付款 ${document}-`])(
+  'An answer that was cut off at %j cites nothing there',
+  (text) => {
+    expect(withoutCutCitation(text)).toBe('付款');
+  },
+);

@@ -1,4 +1,4 @@
-const passageId = String.raw`[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-\d+`;
+import { passageId } from '../../../common/links.ts';
 
 /** Code comes first: whatever stands there is meant as it is written. */
 const forms = [
@@ -6,6 +6,8 @@ const forms = [
   String.raw`\[(?<label>[^\][\n]*)\]\(<?(?:#corvelane-source-|\[\[)?(?<target>${passageId})(?:\]\])?>?\)`,
   String.raw`\`(?<span>[^\`\n]*)\``,
   String.raw`(?:\\?[[［【]){1,2}(?<inside>[^\][［］【】\n]*?)(?:\\?[\]］】]){1,2}`,
+  // Never closed, it may have lost the end of its number: "-4" was "-42".
+  String.raw`(?<open>(?:\\?[[［【]){2}(?:[\da-f]{8}-[\da-z-]*|[\da-f-]*$))`,
   String.raw`(?<![\w/#=.-])(?<bare>${passageId})(?![\w/]|\.\w)`,
 ];
 const written = new RegExp(forms.join('|'), 'gi');
@@ -20,8 +22,9 @@ const onlyCitation = new RegExp(String.raw`^[[\]\s]*${passageId}[[\]\s]*$`, 'i')
 export function replaceCitations(text: string, write: (id: string) => string): string {
   const writeAll = (cited: readonly string[]) => cited.map((id) => write(id.toLowerCase())).join('');
   return text.replace(written, (whole: string, ...rest: unknown[]) => {
-    const { label, target, span, inside, bare } = rest.at(-1) as Record<string, string | undefined>;
+    const { label, target, span, inside, open, bare } = rest.at(-1) as Record<string, string | undefined>;
     if (target !== undefined) return (/\p{L}/u.test(label!) ? label : '') + writeAll([target]);
+    if (open !== undefined) return '';
     if (bare !== undefined) return writeAll([bare]);
     if (span !== undefined && !onlyCitation.test(span)) return whole;
     const cited = (span ?? inside)?.match(ids);
@@ -29,4 +32,9 @@ export function replaceCitations(text: string, write: (id: string) => string): s
     // A number, a piece of an id or a short one that nobody knows: the model made up what it cites, or has half forgotten it.
     return /^\[\[(?:[\da-f-]*\d[\da-f-]*|[\da-f]{8}-[a-z]+)\]\]$/i.test(whole) ? write(inside!) : whole;
   });
+}
+
+/** The beginning of an answer that was cut off, without the identifier in which it may have ended. */
+export function withoutCutCitation(text: string): string {
+  return text.replace(/[ \t]*(?:\\?[[［【(（`]){0,3}[\da-f]{8}-[\da-z-]*$/i, '');
 }

@@ -5,6 +5,7 @@ import type { LegalBridge } from '../legal-bridge.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 import { isReadingTool, refusalText, type ToolOrigin } from '../agent/policy/execution-policy.ts';
 import type { CaseToolContext } from '../agent/tools/tool-context.ts';
+import { withoutCutCitation } from '../agent/written-citations.ts';
 import { checkCitations } from './check-citations.ts';
 import { type GraphView, readGraphView } from './graph-view.ts';
 import { linkCaseFiles } from './link-case-files.ts';
@@ -124,7 +125,9 @@ export class CaseThread {
     const texts = message.content.map((part) =>
       typeof part['text'] === 'string' && part.type === 'text' ? part['text'] : undefined,
     );
-    const linked = await linkCaseFiles(texts, project, this.context.cwd);
+    const isCut = ['length', 'aborted', 'error'].includes(message.stopReason ?? '');
+    const meant = isCut ? texts.map((text) => text && withoutCutCitation(text)) : texts;
+    const linked = await linkCaseFiles(meant, project, this.context.cwd);
     const checked = await checkCitations(linked, project);
     if (checked.every((text, index) => text === texts[index])) return undefined;
     const content = message.content.map((part, index) =>

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { findPassage, passageMeantBy } from '../../../common/find-passage.ts';
+import { cite } from '../../../common/links.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 import { replaceCitations } from '../agent/written-citations.ts';
@@ -34,7 +35,7 @@ export async function checkCitations<Text extends string | undefined>(
   }
   return texts.map((text) => {
     if (!text) return text;
-    const write = (id: string) => (invented.has(id) ? noSourceIn(text) : `[[${passageMeantBy(matter, id)}]]`);
+    const write = (id: string) => (invented.has(id) ? noSourceIn(text) : cite(passageMeantBy(matter, id)));
     return replaceCitations(text, write);
   });
 }

@@ -1,13 +1,21 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
+import { fileFormats } from '../../../common/file-formats.ts';
+import { fileLink } from '../../../common/links.ts';
 import { portable } from '../record/file-identity.ts';
 import { filesByPath } from '../files/registered-files.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 
+/** Files of a case that the window can show. */
+const endings = Object.entries(fileFormats).flatMap(([ending, format]) =>
+  'isMaterial' in format && 'shownAs' in format ? [ending] : [],
+);
 /** A name may hold one pair of brackets, as every second copy does: "起诉状 (1).docx". */
-const fileLink =
-  /\[([^\]]{1,300})\]\(<?((?:[^()<>\r\n]|\([^()\r\n]{0,100}\)){1,400}?\.(?:docx|pdf|txt|md|csv|tsv|png|jpe?g))>?\)/gi;
+const written = new RegExp(
+  String.raw`\[([^\]]{1,300})\]\(<?((?:[^()<>\r\n]|\([^()\r\n]{0,100}\)){1,400}?\.(?:${endings.join('|')}))>?\)`,
+  'gi',
+);
 
 /**
  * Turns links to files of the case folder into links to the exact version that lies there now, which the window can
@@ -20,7 +28,7 @@ export async function linkCaseFiles<Text extends string | undefined>(
 ): Promise<readonly (Text | string)[]> {
   const links = new Map<string, { label: string; target: string }>();
   for (const text of texts) {
-    for (const [link, label, target] of (text ?? '').matchAll(fileLink)) {
+    for (const [link, label, target] of (text ?? '').matchAll(written)) {
       if (!isAddress(target!)) links.set(link, { label: label!, target: target! });
     }
   }
@@ -32,11 +40,11 @@ export async function linkCaseFiles<Text extends string | undefined>(
     // A link that leads to nothing stays as it was written.
     const file = await findLinked(project, matter, folder, target).catch(() => undefined);
     if (!file) continue;
-    replacements.set(link, `[${label}](corvelane-file:${file.id}:${file.currentVersionId})`);
+    replacements.set(link, `[${label}](${fileLink({ fileId: file.id, versionId: file.currentVersionId })})`);
     if (snapshot.files?.some(({ id }) => id === file.id)) continue;
     project.publish(await files.update(matter.id, file.id, { role: 'document' }));
   }
-  return texts.map((text) => text?.replace(fileLink, (link) => replacements.get(link) ?? link) as Text);
+  return texts.map((text) => text?.replace(written, (link) => replacements.get(link) ?? link) as Text);
 }
 
 /** A web address, not the path of a drive. */

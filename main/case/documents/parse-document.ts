@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Anchor } from '../../../common/case.ts';
 import { anchors } from './anchors.ts';
-import { formatOf } from './file-format.ts';
+import { formatOf, knownFormat } from '../../../common/file-formats.ts';
 import { documentJobs } from './document-jobs.ts';
 import { refuseTooMuch } from './read-blocks.ts';
 import type { Block } from './block.ts';
@@ -16,7 +16,7 @@ export type Recognise = (image: string, mimeType: 'image/png' | 'image/jpeg') =>
 /** The passages of a stored document that can be cited: all of them or none. */
 export async function parseDocument(file: string, documentId: string, recognise?: Recognise): Promise<ParseResult> {
   const format = formatOf(file);
-  const isPicture = format === 'png' || format === 'jpg' || format === 'jpeg';
+  const isPicture = knownFormat(format)?.shownAs === 'picture';
   if (isPicture && !recognise) return needsRecognition('图片需要识别，登录服务后重试。');
   if (isPicture && recognise) return readyWith(documentId, [await recognisePicture(file, format, recognise)]);
 
@@ -32,7 +32,7 @@ export async function parseDocument(file: string, documentId: string, recognise?
     if (!text.trim()) throw new Error(`第 ${page} 页无法识别，请提供清晰材料`);
     recognised.push({ text, label: `第 ${page} 页 · OCR 待核对`, page });
   }
-  const isBlankText = blocks.length === 0 && ['txt', 'md', 'csv', 'tsv'].includes(format);
+  const isBlankText = blocks.length === 0 && knownFormat(format)?.shownAs === 'text';
   if (isBlankText) return { status: 'ready', anchors: [] };
   return readyWith(
     documentId,

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { formatOf } from './file-format.ts';
+import { formatOf } from '../../../common/file-formats.ts';
 import type { PageText } from './pdf.ts';
 import type { Block } from './block.ts';
 

@@ -1,7 +1,7 @@
 import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/case.ts';
 import { withoutCitations } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
-import { citation, citedIds } from './citations.ts';
+import { citation, citedIds } from '../../../common/links.ts';
 import { verbatim } from './read-paper.ts';
 import { resultWords } from './result-words.ts';
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isAbsolute, posix, relative } from 'node:path';
 import type { ArtifactRecord, CaseFile, DocumentRecord, Matter } from '../../../common/case.ts';
 import { actualHash } from '../../../base/workspace-paths.ts';
-import { citedIds } from '../documents/citations.ts';
+import { citedIds } from '../../../common/links.ts';
 import { createDocx } from '../documents/create-docx.ts';
 import { artifactRootIdentity } from '../record/case-results.ts';
 import { exists, portable, safeName } from '../record/file-identity.ts';

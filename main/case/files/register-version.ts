@@ -18,7 +18,7 @@ import type { FilesContext } from './files-context.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { parseDocument } from '../documents/parse-document.ts';
 import { hash, maxFileBytes } from '../record/file-identity.ts';
-import { formatOf } from '../documents/file-format.ts';
+import { formatOf } from '../../../common/file-formats.ts';
 import { copyFlushed } from './folder-entries.ts';
 import { mayBeWritten } from './may-be-written.ts';
 import { isAsLeft, keptBeside, lookAt, orderVersion, writeOwed } from './write-owed.ts';

@@ -2,8 +2,9 @@ import { relative } from 'node:path';
 import type { FileRef, Matter } from '../../../common/case.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
-import { portable, supported } from '../record/file-identity.ts';
-import { formatOf } from '../documents/file-format.ts';
+import { portable } from '../record/file-identity.ts';
+import { formatOf, isMaterial } from '../../../common/file-formats.ts';
+import { linkedFile } from '../../../common/links.ts';
 import { filesByPath } from './registered-files.ts';
 import { locate } from './file-references.ts';
 
@@ -15,9 +16,9 @@ interface Queued {
 
 /** `corvelane-file:<fileId>:<versionId>` or a path of the case folder. */
 export async function resolveFile(files: FilesContext, id: string, text: string, queued: Queued): Promise<FileRef> {
-  const [, fileId, versionId] = /^corvelane-file:([a-zA-Z0-9-]+):([a-zA-Z0-9-]+)$/.exec(text) ?? [];
-  if (fileId !== undefined && versionId !== undefined) {
-    const { file, version } = await locate(files, id, { fileId, versionId });
+  const linked = linkedFile(text);
+  if (linked) {
+    const { file, version } = await locate(files, id, linked);
     return { fileId: file.id, versionId: version.id };
   }
   const matter = await queued.scan();
@@ -27,7 +28,7 @@ export async function resolveFile(files: FilesContext, id: string, text: string,
   const relativePath = portable(relative(root, path));
   const find = ({ files }: Matter) => filesByPath(files).get(relativePath);
   let file = find(matter);
-  if (!file && supported.has(formatOf(path))) file = find(await queued.receive(path));
+  if (!file && isMaterial(formatOf(path))) file = find(await queued.receive(path));
   if (!file) throw new Error('当前文件暂不支持案件预览，请使用文件列表打开');
   return { fileId: file.id, versionId: file.currentVersionId };
 }

@@ -9,8 +9,8 @@ import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
-import { exists, maxFileBytes, observationOf, portable, supported } from '../record/file-identity.ts';
-import { formatOf } from '../documents/file-format.ts';
+import { exists, maxFileBytes, observationOf, portable } from '../record/file-identity.ts';
+import { formatOf, isMaterial } from '../../../common/file-formats.ts';
 import { readAgain } from '../record/read-again.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerDocuments, registerResults, type WaitingRecord } from './register-records.ts';
@@ -153,7 +153,7 @@ const notes = /^(~\$|\._|\.corvelane-)/;
 async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
   const paths = await listWorkspaceFiles(root, { force: true });
   const isPaper = (path: string) => !isProjectSetting(path) && !notes.test(posix.basename(path));
-  const listing = new Set(paths.filter((path) => isPaper(path) && supported.has(formatOf(path))));
+  const listing = new Set(paths.filter((path) => isPaper(path) && isMaterial(formatOf(path))));
   const realRoot = await findInside(root, '.');
   for (const { relativePath } of registered) {
     if (realRoot === undefined || relativePath === undefined || listing.has(relativePath)) continue;

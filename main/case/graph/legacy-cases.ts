@@ -3,7 +3,7 @@ import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
 import { actualHash } from '../../../base/workspace-paths.ts';
-import { citedIds } from '../documents/citations.ts';
+import { citedIds } from '../../../common/links.ts';
 
 /** Reads the cases that lie in files of their own, and refuses any that doesn't hold together. */
 

@@ -11,7 +11,7 @@ import {
 } from '../../../common/case.ts';
 import type { CaseGraphNode } from '../../../common/graph-records.ts';
 import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
-import { citedIds } from '../documents/citations.ts';
+import { citedIds } from '../../../common/links.ts';
 import { artifactRootIdentity } from '../record/case-results.ts';
 import { createDocx } from '../documents/create-docx.ts';
 import { hash } from '../record/file-identity.ts';

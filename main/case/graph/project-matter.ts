@@ -8,7 +8,7 @@ import {
 } from '../../../common/graph-records.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
 import type { StoredCase } from '../../../case-graph-worker/messages.ts';
-import { citedIds } from '../documents/citations.ts';
+import { citedIds } from '../../../common/links.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import { draftOf } from '../record/record-encoding.ts';
 import { agreeWithRecord } from './model/agree-with-record.ts';

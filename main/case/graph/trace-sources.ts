@@ -5,7 +5,7 @@ import {
   provenanceKinds,
   type RelationRevision,
 } from '../../../common/graph-records.ts';
-import { citedIds } from '../documents/citations.ts';
+import { citedIds } from '../../../common/links.ts';
 import type { GraphContext } from './graph-context.ts';
 
 const maxRecords = 100;

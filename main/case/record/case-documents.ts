@@ -4,7 +4,7 @@ import { basename, dirname } from 'node:path';
 import type { DocumentRecord, MaterialCategory, Matter } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { hash, maxFileBytes } from './file-identity.ts';
-import { formatOf } from '../documents/file-format.ts';
+import { formatOf } from '../../../common/file-formats.ts';
 import type { CaseRecords, DocumentParser, ReportMatter } from './case-records.ts';
 import type { ParseResult } from '../documents/parse-document.ts';
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ArtifactRecord, FactKind, Matter } from '../../../common/case.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { now } from '../../../base/now.ts';
-import { citedIds } from '../documents/citations.ts';
+import { citedIds } from '../../../common/links.ts';
 import { requireText } from './required.ts';
 import type { CaseRecords } from './case-records.ts';
 

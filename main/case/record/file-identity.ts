@@ -7,11 +7,6 @@ import { hasCode } from '../../../base/has-code.ts';
 
 /** What a case calls a file by: its name, its format, its contents, and the entry on disk. */
 
-/** The formats that a case registers, by extension. */
-export const supported: ReadonlySet<string> = new Set(
-  'pdf docx txt md csv tsv png jpg jpeg xlsx xls doc pptx'.split(' '),
-);
-
 /** No document of a case is larger. */
 export const maxFileBytes = 50 * 1024 * 1024;
 

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
 import type { CaseGraphNode } from '../../../common/graph-records.ts';
+import { linkedFile } from '../../../common/links.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useLabels } from '../../ui/i18n.tsx';
@@ -130,9 +131,9 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
   };
 
   const openPath = (path: string, options: OpenOptions = {}) => {
-    const link = /^corvelane-file:([\da-z-]+):([\da-z-]+)$/i.exec(path);
-    if (link) {
-      openFile({ fileId: link[1]!, versionId: link[2]! }, options);
+    const linked = linkedFile(path);
+    if (linked) {
+      openFile(linked, options);
       return;
     }
     opening.current++;

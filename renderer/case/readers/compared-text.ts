@@ -1,3 +1,4 @@
+import { hasOwnText } from '../../../common/file-formats.ts';
 import type { FileRef, Matter } from '../../../common/case.ts';
 
 export interface VersionText {
@@ -7,15 +8,13 @@ export interface VersionText {
   text: string;
 }
 
-const compared = new Set(['txt', 'md', 'csv', 'tsv', 'docx']);
-
 /** The text of a version, for comparing it; nothing where it has none or isn't read yet. */
 export function versionText(matter: Matter, { fileId, versionId }: FileRef): VersionText | undefined {
   const file = matter.files?.find(({ id }) => id === fileId);
   const index = file?.versions.findIndex(({ id }) => id === versionId) ?? -1;
   const version = file?.versions[index];
   const document = matter.documents.find(({ id }) => id === version?.documentId);
-  if (!file || !version || !document || !compared.has(document.format)) return undefined;
+  if (!file || !version || !document || !hasOwnText(document.format)) return undefined;
   const result = matter.artifacts.find(({ id }) => id === version.artifactId);
   const passages = document.anchors.toSorted((one, other) => one.ordinal - other.ordinal);
   if (passages.length === 0 && !result && document.status !== 'ready') return undefined;

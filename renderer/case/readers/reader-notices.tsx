@@ -1,4 +1,5 @@
 import type { Anchor, Matter } from '../../../common/case.ts';
+import { knownFormat } from '../../../common/file-formats.ts';
 import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
@@ -46,7 +47,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const isStale = result !== undefined && basis !== undefined && basis < matter.revision;
   const isOld = file !== undefined && version !== undefined && file.currentVersionId !== version.id;
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
-  const isPicture = ['png', 'jpg', 'jpeg'].includes(document?.format ?? '');
+  const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
   const recognised = isPicture ? (document?.anchors ?? []) : [];
 
   return (

@@ -1,5 +1,6 @@
 import { lazy, type MouseEvent, Suspense, useEffect, useRef, useState } from 'react';
 import type { EditFileResult, FilePreview, Matter, OpenFileRef } from '../../../common/case.ts';
+import { hasOwnText } from '../../../common/file-formats.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { caseContextBlock } from '../../ui/case-context.ts';
 import { FileActions } from '../../ui/file-actions.tsx';
@@ -45,8 +46,6 @@ interface SavedNotice {
   /** What the working file doesn't hold yet. */
   unwritten?: { passage: string; replacement: string };
 }
-
-const editable = new Set(['docx', 'txt', 'md', 'csv', 'tsv']);
 
 /** One exact version of a case file, with what is on record about it. */
 export function ResourceReader(props: ResourceReaderProps) {
@@ -199,7 +198,7 @@ export function ResourceReader(props: ResourceReaderProps) {
         reading={reading}
         busy={busy}
         isReadOnly={isReadOnly}
-        isEditable={preview !== undefined && editable.has(document?.format ?? '')}
+        isEditable={preview !== undefined && hasOwnText(document?.format ?? '')}
         onReading={onReading}
         onPrompt={ask}
         onSave={save}

@@ -5,15 +5,12 @@ import type {
   ComposerFileAttachment,
   ComposerImageAttachment,
 } from '../../../common/composer.ts';
+import { fileFormats } from '../../../common/file-formats.ts';
 import type { Translate } from '../../ui/i18n.tsx';
 
-const SUPPORTED_COMPOSER_IMAGE_TYPES = [
-  { extension: 'png', mimeType: 'image/png' },
-  { extension: 'jpg', mimeType: 'image/jpeg' },
-  { extension: 'jpeg', mimeType: 'image/jpeg' },
-  { extension: 'gif', mimeType: 'image/gif' },
-  { extension: 'webp', mimeType: 'image/webp' },
-] as const;
+const SUPPORTED_COMPOSER_IMAGE_TYPES = Object.entries(fileFormats).flatMap(([extension, format]) =>
+  'mimeType' in format ? [{ extension, mimeType: format.mimeType }] : [],
+);
 
 const SUPPORTED_COMPOSER_IMAGE_MIME_TYPES: ReadonlySet<string> = new Set(
   SUPPORTED_COMPOSER_IMAGE_TYPES.map(({ mimeType }) => mimeType),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ArtifactRecord, Matter } from '../../../../common/case.ts';
 import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { RunStatus } from '../../../../runtime-driver/src/types.ts';
+import { citation } from '../../../../common/links.ts';
 import { requireText } from '../../record/required.ts';
 import { LEGAL_SYSTEM } from '../policy/instructions.ts';
 import type { ActiveTasks, CaseTask } from './active-tasks.ts';
@@ -16,7 +17,6 @@ interface Selection {
   instruction: string;
 }
 
-const citation = /\[\[[^\]]+\]\]/g;
 const contextLength = 1000;
 
 const rules = [

@@ -1,5 +1,6 @@
 import type { Matter, WorkpaperInput } from '../../../../common/case.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
+import { fileLink } from '../../../../common/links.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import type { FileChange } from '../../files/edit-file.ts';
 import type { OrganizeOperation } from '../../files/history/organize-files.ts';
@@ -140,7 +141,7 @@ export const editFileTool: CaseTool<Edit> = {
       conflict: edited.conflict,
       message: edited.message,
       ...(edited.conflict && { currentVersionId, next: currentVersionId === versionId ? whenOpen : whenChanged }),
-      url: `corvelane-file:${edited.fileId}:${edited.versionId}`,
+      url: fileLink(edited),
       name,
     });
   },

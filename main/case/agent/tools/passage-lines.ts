@@ -1,3 +1,4 @@
+import { cite } from '../../../../common/links.ts';
 import type { Anchor } from '../../../../common/case.ts';
 import { startOfQuotations } from '../../../../common/paper-sources.ts';
 import { searchForm } from '../../../../common/search-text.ts';
@@ -55,7 +56,7 @@ export function paperLines(anchors: readonly Anchor[], sources: readonly string[
     const named = (text: string) =>
       text.replace(/\[(\d{1,4})\]/g, (number, digits: string) => {
         const id = sources[Number(digits) - 1];
-        return id === undefined ? number : `[[${id}]]`;
+        return id === undefined ? number : cite(id);
       });
     own = end < 0 ? lines : lines.slice(0, end).map((line) => ({ ...line, text: named(line.text) }));
     ownLines.set(anchors, own);

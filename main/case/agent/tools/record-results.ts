@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
-import { citedIds } from '../../documents/citations.ts';
+import { cite, citedIds } from '../../../../common/links.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { isChinese } from '../../documents/result-words.ts';
 import { requireText } from '../../record/required.ts';
@@ -46,7 +46,7 @@ export function recordResults(
 ): ArtifactRecord[] {
   const meant = (id: string) => passageMeantBy(matter, id);
   // An id in other brackets would stand in the Word file as it is.
-  const artifacts = received.map((one) => ({ ...one, body: replaceCitations(one.body, (id) => `[[${meant(id)}]]`) }));
+  const artifacts = received.map((one) => ({ ...one, body: replaceCitations(one.body, (id) => cite(meant(id))) }));
   const facts = told.map((fact) => ({ ...fact, sources: fact.sources.map(meant) }));
   for (const fact of facts) checkFact(matter, fact);
   for (const { body, kind } of artifacts) {

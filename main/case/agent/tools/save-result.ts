@@ -1,3 +1,4 @@
+import { fileLink } from '../../../../common/links.ts';
 import type { ArtifactKind, ArtifactRecord, FileRef, Matter } from '../../../../common/case.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import type { ScanNotice } from '../../files/scan-folder.ts';
@@ -162,7 +163,7 @@ function outputsOf({ files = [] }: Matter, created: readonly ArtifactRecord[]): 
         artifactId: artifactId!,
         fileId,
         versionId,
-        url: `corvelane-file:${fileId}:${versionId}`,
+        url: fileLink({ fileId, versionId }),
       })),
   );
 }

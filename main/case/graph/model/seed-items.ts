@@ -9,7 +9,7 @@ import type {
 } from '../../../../common/case.ts';
 import type { NodeReview } from '../../../../common/graph-records.ts';
 import { compareTexts } from '../../../../base/compare-texts.ts';
-import { citedIds } from '../../documents/citations.ts';
+import { citedIds } from '../../../../common/links.ts';
 import { artifactRootIdentity } from '../../record/case-results.ts';
 import { requireValue } from './errors.ts';
 import { addNode, addSeedRelation, baselineId, cite, type DeliverySeed, pending, type SeedItem } from './seeds.ts';

@@ -1,7 +1,7 @@
 import type { Anchor, FileVersion, Matter, WorkpaperRecord } from '../../../../common/case.ts';
 import type { GraphNodeKind, GraphRelationKind, NodeData, NodeReview } from '../../../../common/graph-records.ts';
 import { atOnce, type Steps } from '../../../../base/turn-taker.ts';
-import { citedIds } from '../../documents/citations.ts';
+import { citedIds } from '../../../../common/links.ts';
 import { findPassage } from '../../../../common/find-passage.ts';
 import type { MaybeEmpty } from './graph-draft.ts';
 import { stableId } from './stable-id.ts';

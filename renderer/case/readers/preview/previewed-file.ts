@@ -1,3 +1,4 @@
+import { knownFormat } from '../../../../common/file-formats.ts';
 import type { Anchor } from '../../../../common/case.ts';
 
 /** What is drawn: a whole file as base64, its name, an identity of the shown version, its format and, if read, its passages. */
@@ -28,21 +29,7 @@ export interface ViewProps {
   onFailure: (failure: unknown) => void;
 }
 
-const kinds: Readonly<Record<string, 'word' | 'pdf' | 'picture' | 'text'>> = {
-  docx: 'word',
-  pdf: 'pdf',
-  png: 'picture',
-  jpg: 'picture',
-  jpeg: 'picture',
-  gif: 'picture',
-  webp: 'picture',
-  txt: 'text',
-  md: 'text',
-  csv: 'text',
-  tsv: 'text',
-};
-
 /** How a format is drawn. Of any other nothing is shown, so its bytes needn't be fetched. */
 export function previewKind(format: string) {
-  return Object.hasOwn(kinds, format) ? kinds[format] : undefined;
+  return knownFormat(format)?.shownAs;
 }

@@ -1,0 +1,49 @@
+import type { FileRef } from './case.ts';
+
+/** How texts name one exact version of a case file: `corvelane-file:<fileId>:<versionId>`. */
+export const fileScheme = 'corvelane-file:';
+
+export function fileLink({ fileId, versionId }: FileRef): string {
+  return `${fileScheme}${fileId}:${versionId}`;
+}
+
+export function linkedFile(link: string): FileRef | undefined {
+  const [, fileId, versionId] = /^corvelane-file:([\da-z-]+):([\da-z-]+)$/i.exec(link) ?? [];
+  return fileId === undefined || versionId === undefined ? undefined : { fileId, versionId };
+}
+
+/** How texts cite a passage: `[[<passage id>]]`. */
+export const citation = /\[\[([^[\]]+)\]\]/g;
+
+/** Part of a pattern for texts that people wrote: other words in such brackets are the text's own. */
+export const citationMark = String.raw`\[\[[^\]\s]+-\d+\]\]`;
+
+export function cite(passageId: string): string {
+  return `[[${passageId}]]`;
+}
+
+/** The passages that a text cites, each once, in the order of their first citation. */
+export function citedIds(text: string): string[] {
+  return [...new Set(Array.from(text.matchAll(citation), ([, id]) => id!))];
+}
+
+/** The id of a passage: its document's id and its number there. */
+export const passageId = String.raw`[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-\d+`;
+const onlyPassageId = new RegExp(`^${passageId}$`, 'i');
+
+export function isCaseSourceId(value: unknown): value is string {
+  return typeof value === 'string' && onlyPassageId.test(value);
+}
+
+/**
+ * An answer that was cut off, or whose next words are still to come, may end inside of a citation: "[[…-4" could have
+ * become passage 4 or 42, so it cites nothing.
+ */
+export function withoutOpenCitation(text: string): string {
+  return text.replace(/[ \t]*\[\[[\da-f]{0,8}(?:-[\da-z-]*)?\]?…?\s*$/i, '');
+}
+
+/** The address of a cited passage inside a message: this, then the passage's id. */
+export const caseSourcePrefix = '#corvelane-source-';
+/** What a pressed citation tells the page; the event's detail is the passage's id. */
+export const caseSourceEvent = 'corvelane:case-source';
