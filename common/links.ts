@@ -40,7 +40,10 @@ export function isCaseSourceId(value: unknown): value is string {
  * become passage 4 or 42, so it cites nothing.
  */
 export function withoutOpenCitation(text: string): string {
-  return text.replace(/[ \t]*\[\[[\da-f]{0,8}(?:-[\da-z-]*)?\]?…?\s*$/i, '');
+  // It is asked for every word of an answer, which may be long.
+  const end = text.slice(-100);
+  const open = /[ \t]*\[\[[\da-f]{0,8}(?:-[\da-z-]*)?\]?…?\s*$/i.exec(end);
+  return open ? text.slice(0, text.length - end.length + open.index) : text;
 }
 
 /** The address of a cited passage inside a message: this, then the passage's id. */

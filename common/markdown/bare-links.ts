@@ -1,5 +1,5 @@
 import type { PhrasingContent, Root } from 'mdast';
-import { SKIP, visit } from 'unist-util-visit';
+import { replaceTexts } from './replace-texts.ts';
 
 /** An address ends where a Chinese sentence goes on, which has no space after it. */
 const ADDRESS =
@@ -7,16 +7,7 @@ const ADDRESS =
 
 /** An address written without any marks. */
 export function remarkBareLinks() {
-  return (tree: Root): void => {
-    visit(tree, (node, index, parent) => {
-      if (node.type === 'link' || node.type === 'linkReference') return SKIP;
-      if (node.type !== 'text' || !parent || index === undefined) return undefined;
-      const parts = withLinks(node.value);
-      if (parts.length === 0) return undefined;
-      parent.children.splice(index, 1, ...parts);
-      return index + parts.length;
-    });
-  };
+  return (tree: Root): void => replaceTexts(tree, withLinks);
 }
 
 /** The text cut at its addresses; empty when it has none. */

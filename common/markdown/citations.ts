@@ -1,8 +1,8 @@
-import type { Link, PhrasingContent, Root, Text } from 'mdast';
+import type { Link, PhrasingContent, Root } from 'mdast';
 import type { PluggableList } from 'unified';
-import { SKIP, visit } from 'unist-util-visit';
 import { caseSourcePrefix, citation, isCaseSourceId } from '../links.ts';
 import { remarkGfm } from './gfm.ts';
+import { replaceTexts } from './replace-texts.ts';
 
 /**
  * Turns `[[<passage id>]]` into a link that bears the passage's number. Passages are numbered by their first appearance
@@ -11,19 +11,12 @@ import { remarkGfm } from './gfm.ts';
 function remarkCaseCitations() {
   return (tree: Root, file: { data: Record<string, unknown> }): void => {
     const cited = (file.data['citations'] ??= []) as string[];
-    visit(tree, (node, index, parent) => {
-      if (node.type === 'link' || node.type === 'linkReference') return SKIP;
-      if (node.type !== 'text' || !parent || index === undefined) return undefined;
-      const parts = citeSources(node, cited);
-      if (parts.length === 0) return undefined;
-      parent.children.splice(index, 1, ...parts);
-      return index + parts.length;
-    });
+    replaceTexts(tree, (text) => citeSources(text, cited));
   };
 }
 
 /** The text cut at its citations; empty when it has none. */
-function citeSources({ value }: Text, cited: string[]): PhrasingContent[] {
+function citeSources(value: string, cited: string[]): PhrasingContent[] {
   const parts: PhrasingContent[] = [];
   let from = 0;
   for (const match of value.matchAll(citation)) {

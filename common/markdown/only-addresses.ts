@@ -1,7 +1,7 @@
 import type { Nodes, PhrasingContent, Root } from 'mdast';
-import { visit } from 'unist-util-visit';
 import { URL_SCHEME } from '../file-references.ts';
 import { textOf } from './text-of.ts';
+import { walk } from './walk.ts';
 
 /** "已付款[1](2025年)" cites and goes on in brackets, and "[1]: 租赁合同" is a line: neither of them leads anywhere. */
 export function isAddress(target: string, label: string): boolean {
@@ -12,7 +12,7 @@ export function isAddress(target: string, label: string): boolean {
 /** What has the form of a link and leads nowhere is shown as it was written. */
 export function remarkOnlyAddresses() {
   return (tree: Root): void => {
-    visit(tree, (parent) => {
+    walk(tree, (parent) => {
       if (!('children' in parent) || !parent.children.some(leadsNowhere)) return;
       const children = parent.children as PhrasingContent[];
       parent.children = joinTexts(children.flatMap((child) => (leadsNowhere(child) ? asWritten(child) : child)));

@@ -1,6 +1,7 @@
 import type { Definition, FootnoteDefinition, PhrasingContent, Root } from 'mdast';
 import { SKIP, visit } from 'unist-util-visit';
 import { isAddress } from './only-addresses.ts';
+import { walk } from './walk.ts';
 
 /**
  * "[证据1]: 租赁合同" is a line of the text. Markdown takes it for the address of a link, or for a footnote, and shows
@@ -9,9 +10,12 @@ import { isAddress } from './only-addresses.ts';
 export function remarkShowUnusedDefinitions() {
   return (tree: Root): void => {
     const used = new Set<string>();
-    visit(tree, ['linkReference', 'imageReference', 'footnoteReference'], (node) => {
-      if ('identifier' in node) used.add(node.identifier);
+    let hasDefinitions = false;
+    walk(tree, (node) => {
+      if (node.type === 'definition' || node.type === 'footnoteDefinition') hasDefinitions = true;
+      else if ('identifier' in node) used.add(node.identifier);
     });
+    if (!hasDefinitions) return;
     showDefinitions(tree, (node) => {
       return used.has(node.identifier) && (node.type !== 'definition' || isAddress(node.url, node.label ?? ''));
     });

@@ -84,16 +84,16 @@ export function cutBlock(node: RootContent, source: string): CutBlock | undefine
 }
 
 /**
- * Before a word that nothing joins to what stands before it: a paragraph begins with a letter, and addresses have no
- * blanks ("www." makes one only behind a blank).
+ * Up to the last word that nothing joins to what stands before it. A paragraph begins with a letter, and addresses hold
+ * neither blanks nor Chinese ("www." makes one only behind a blank).
  */
-const WORD_START = /(?:(?<=[\n ])|(?<=[，、；：。！？])(?!w))(?=\p{L})/giu;
+const BEFORE_LAST_WORD = /^[^]*(?:(?<=[\n ])(?=\p{L})|(?<=[，、；：。！？\p{Script=Han}])(?=\p{Script=Han}))/u;
 
 function cutParagraph(node: Paragraph, source: string): CutBlock | undefined {
   for (const [index, child] of [...node.children.entries()].toReversed()) {
     if (child.type !== 'text' || !child.position) continue;
     const { start, end } = offsetsOf(child);
-    const length = [...child.value.matchAll(WORD_START)].at(-1)?.index;
+    const length = BEFORE_LAST_WORD.exec(child.value)?.[0].length;
     // A text with signs that mean others stands elsewhere in the source.
     if (!length || source.slice(start, end) !== child.value) continue;
     const before = [...node.children.slice(0, index), { ...child, value: child.value.slice(0, length) }];

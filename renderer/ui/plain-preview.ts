@@ -6,6 +6,9 @@ import { textOf } from '../../common/markdown/text-of.ts';
 /** More than any row shows; a preview may be a whole answer. */
 const LONGEST = 400;
 
+/** A text without any of these says what is written, and there may be thousands of rows. */
+const SIGNS = /[*_`~#>|\\[&<]|^[ \t]*(?:[-+] |[-=]+$)/m;
+
 /** The beginning of a message as one plain line: a row has no room for headings, lists, emphasis and citations. */
 export function plainPreview(message: string): string {
   const beginning = withoutCitations(withoutOpenCitation(message.slice(0, LONGEST)))
@@ -15,7 +18,7 @@ export function plainPreview(message: string): string {
     .replace(/ [-*+] (?=\[)/g, ' ')
     .replace(/!?\[([^\]]*)\]\([^)]*…$|\[(?=[^\]]*…$)/g, '$1');
   return (
-    textOf(readMarkdown(beginning))
+    (SIGNS.test(beginning) ? textOf(readMarkdown(beginning)) : beginning)
       // So may a table; what stands below its head has no words.
       .replace(/\|[ \t]*:?-+:?[ \t]*(?=\|)/g, '|')
       .replace(/[|\s]+/g, ' ')
