@@ -5,7 +5,7 @@ const KEPT =
   );
 
 /** Buttons that are words of the answer; all others are the window's own. */
-const WORDS = '.file-link, .citation, .file-card > button';
+const WORDS = '.file-link, .file-in-sentence, .citation, .file-card > button';
 
 /**
  * Puts the marked part of a thread on the clipboard as a document would hold it: the browser's own copy carries the

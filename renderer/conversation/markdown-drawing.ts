@@ -1,3 +1,4 @@
+import { fileScheme } from '../../common/links.ts';
 import type { Properties, Root as HastRoot } from 'hast';
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime';
 import type { Root, RootContent } from 'mdast';
@@ -7,7 +8,6 @@ import remarkRehype from 'remark-rehype';
 import { visit } from 'unist-util-visit';
 import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from '../../common/file-references.ts';
 import { markdown } from '../../common/markdown/read-markdown.ts';
-import { fileScheme } from '../../common/links.ts';
 import {
   blockPart,
   cutBlock,
@@ -20,6 +20,7 @@ import {
   type BegunBlock,
 } from './long-blocks.ts';
 import { messageParts, TextAsWritten } from './message-parts.tsx';
+import { remarkFilesInSentences } from './files-in-sentences.ts';
 
 /**
  * A message as far as it is drawn. An answer that grows is drawn on from here: blocks that can't change any more stay
@@ -180,6 +181,7 @@ function isNestedTooDeep(text: string): boolean {
 }
 
 const processor = markdown()
+  .use(remarkFilesInSentences)
   .use(remarkRehype, { clobberPrefix: '', footnoteLabelProperties: { className: ['visually-hidden'] } })
   .freeze();
 

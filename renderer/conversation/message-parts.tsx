@@ -2,7 +2,7 @@ import type { Components } from 'hast-util-to-jsx-runtime';
 import { createContext, use, type ComponentProps, type MouseEvent, type ReactNode } from 'react';
 import { useI18n } from '../ui/i18n.tsx';
 import { caseSourceEvent, caseSourcePrefix, fileScheme, isCaseSourceId } from '../../common/links.ts';
-import { ConversationFileCard } from './conversation-file-card.tsx';
+import { ConversationFileCard, FileInSentence } from './conversation-file-card.tsx';
 import { decodedAddress, localFilePathFromReference } from '../../common/file-references.ts';
 import { GrowingBlock } from './growing-block.ts';
 import { LocalFileLink } from './local-file-link.tsx';
@@ -26,11 +26,12 @@ export const messageParts: Components = {
   table: MessageTable,
 };
 
-function MessageLink({ href, children, ...rest }: ComponentProps<'a'>) {
+function MessageLink({ href, children, ...rest }: ComponentProps<'a'> & { 'data-in-sentence'?: string }) {
   const { onOpenLocalFile, onRevealLocalFile } = use(MessageFiles);
   if (!href) return <span>{children}</span>;
   if (href.startsWith(fileScheme) && onOpenLocalFile) {
-    return <ConversationFileCard path={href} name={textOf(children)} onOpen={onOpenLocalFile} />;
+    const File = rest['data-in-sentence'] === undefined ? ConversationFileCard : FileInSentence;
+    return <File path={href} name={textOf(children)} onOpen={onOpenLocalFile} />;
   }
   if (href.startsWith(caseSourcePrefix) && isCaseSourceId(href.slice(caseSourcePrefix.length))) {
     return <CitationButton id={href.slice(caseSourcePrefix.length)}>{children}</CitationButton>;

@@ -1,5 +1,6 @@
 import { use, useMemo, type ReactNode } from 'react';
-import { ConversationFileCard } from './conversation-file-card.tsx';
+import { ConversationFileCard, FileInSentence } from './conversation-file-card.tsx';
+import { isSentence } from './files-in-sentences.ts';
 import { LocalFileLink } from './local-file-link.tsx';
 import { MessagePart } from './message-part.tsx';
 import { MessageFiles } from './message-parts.tsx';
@@ -48,13 +49,14 @@ function TypedWords({ text }: { text: string }) {
   let from = 0;
   for (const { 0: written, index, groups = {} } of text.matchAll(PARTS)) {
     const { name, version, address, file } = groups;
+    const File = isSentence(lineBeside(text, index, written)) ? FileInSentence : ConversationFileCard;
     const part =
       address !== undefined ? (
         <a key={index} href={address} target="_blank" rel="noreferrer">
           {address}
         </a>
       ) : !onOpenLocalFile ? undefined : version !== undefined ? (
-        <ConversationFileCard key={index} path={version} name={name} onOpen={onOpenLocalFile} />
+        <File key={index} path={version} name={name} onOpen={onOpenLocalFile} />
       ) : (
         <LocalFileLink key={index} path={file!} onOpen={onOpenLocalFile} onReveal={onRevealLocalFile}>
           {file}
@@ -66,4 +68,11 @@ function TypedWords({ text }: { text: string }) {
   }
   parts.push(text.slice(from));
   return parts;
+}
+
+/** What else the line of a link says, without other links. */
+function lineBeside(text: string, index: number, written: string): string {
+  const before = text.slice(text.lastIndexOf('\n', index - 1) + 1, index);
+  const [after = ''] = /^.*/.exec(text.slice(index + written.length)) ?? [];
+  return (before + after).replace(/\[[^\]]*\]\([^)]*\)/g, '');
 }

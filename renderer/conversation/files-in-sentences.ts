@@ -1,0 +1,28 @@
+import type { Link, Nodes, Root } from 'mdast';
+import { fileScheme } from '../../common/links.ts';
+import { walk } from '../../common/markdown/walk.ts';
+
+/** A case file that stands alone is shown as a card; one that a sentence names stays in its line. */
+export function remarkFilesInSentences() {
+  return (tree: Root): void => {
+    walk(tree, (block) => {
+      if (block.type !== 'paragraph' && block.type !== 'heading' && block.type !== 'tableCell') return;
+      const files: Link[] = [];
+      walk(block, (node) => {
+        if (node.type === 'link' && node.url.startsWith(fileScheme)) files.push(node);
+      });
+      if (files.length === 0 || !isSentence(wordsBesideLinks(block))) return;
+      for (const file of files) file.data = { hProperties: { dataInSentence: '' } };
+    });
+  };
+}
+
+function wordsBesideLinks(node: Nodes): string {
+  if (node.type === 'text') return node.value;
+  return 'children' in node && node.type !== 'link' ? node.children.map(wordsBesideLinks).join('') : '';
+}
+
+/** "、" between two files makes none. */
+export function isSentence(text: string): boolean {
+  return /[\p{L}\p{N}]/u.test(text);
+}
