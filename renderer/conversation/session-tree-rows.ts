@@ -1,3 +1,5 @@
+import { withoutCitations } from '../../common/cited-sentences.ts';
+import { withoutOpenCitation } from '../../common/links.ts';
 import type { SessionTreeNode } from '../../common/session-tree.ts';
 
 /** One line of the session tree as it is listed. */
@@ -225,7 +227,8 @@ function messageText(role: string | undefined, preview: string | undefined): str
     case 'user':
       return `user: ${preview ?? '(empty)'}`;
     case 'assistant':
-      return `assistant: ${preview ?? '(no content)'}`;
+      // Whole or cut off, the ids of passages say nothing to a reader.
+      return `assistant: ${preview === undefined ? '(no content)' : withoutCitations(withoutOpenCitation(preview))}`;
     case 'toolResult':
       return preview ?? '[tool]';
     case 'bashExecution':
