@@ -94,7 +94,7 @@ async function nothingOf(repositories: readonly Repository[]): Promise<NodeJS.Pr
 }
 
 async function filtersOf(repository: Repository): Promise<string[]> {
-  const args = ['config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
+  const args = ['-C', repository.top, 'config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
   const limit = { timeLimitMs: SHORT_TIME_LIMIT_MS };
   const { error, stdout, code } = await unlessSilent(repository, () => start(args, placeOf(repository), limit));
   // Only this means that there are none. Of settings that can't be read nobody knows what they would start.
