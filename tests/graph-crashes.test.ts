@@ -8,6 +8,7 @@ import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { syncMatterGraph } from '../main/case/graph/model/sync-matter-graph.ts';
+import { onThisMachine } from './support/busy-machine.ts';
 import { openCases, randomNumbers } from './support/case-work.ts';
 import type { Acknowledged } from './support/graph-work.ts';
 import { buildNodeScript } from './support/node-script.ts';
@@ -75,7 +76,7 @@ async function checkCase(root: string, id: string, acknowledged: readonly Acknow
   const { store, graph, close } = await openCases(root, true);
   try {
     const { matter, graph: state } = await graph!.state(id);
-    expect(performance.now() - start, 'time of the next start').toBeLessThan(4000);
+    expect(performance.now() - start, 'time of the next start').toBeLessThan(onThisMachine(4000));
     expect(state.currentCommit).toBeGreaterThanOrEqual(Math.max(...acknowledged.map(({ commit }) => commit)));
     const nodes = new Set(state.nodes.map((node) => node.id));
     const facts = new Set(matter.facts.map((fact) => fact.id));

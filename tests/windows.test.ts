@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, open, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -126,13 +126,20 @@ test('a program killed while somebody types has lost a quarter of a second at mo
   await select(page, threads[1]);
   const written: { at: number; text: string }[] = [];
   let isDead = false;
-  // How late this process comes to its own work: on a busy machine the program is as late with each step of a save.
+  onTestFinished(() => void (isDead = true));
+  // How long this process waits for its turn and for the disk: the program waits as long with each step of a save.
   let late = 0;
-  let due = performance.now();
-  const clock = setInterval(() => {
-    late = Math.max(late, performance.now() - due);
-    due = performance.now() + 10;
-  }, 10);
+  const disk = await open(join(app.userDataDir, 'another-file'), 'w');
+  const watching = (async () => {
+    while (!isDead) {
+      const start = performance.now();
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      await disk.write('x');
+      await disk.sync();
+      late = Math.max(late, performance.now() - start - 10);
+    }
+    await disk.close();
+  })();
   const typing = (async () => {
     for (let count = 1; !isDead; count++) {
       const text = 'x'.repeat(count);
@@ -145,8 +152,7 @@ test('a program killed while somebody types has lost a quarter of a second at mo
   const killedAt = performance.now();
   await app.kill();
   isDead = true;
-  clearInterval(clock);
-  await typing;
+  await Promise.all([typing, watching]);
 
   const next = await start();
   const kept = (await draftOf(next.page)).length;
