@@ -95,15 +95,29 @@ function installBrowser() {
   );
 }
 
+/**
+ * Earlier versions ran from `dist/` and from the packages of this folder, without a copy of their own: one that is still
+ * open would break when others are installed.
+ */
+async function spareEarlierVersion(/** @type {boolean} */ isToBeInstalled) {
+  if (!existsSync(at('dist'))) return;
+  const { greetInstance, instanceAddress } = await import('../desktop-shell/src/running-instance.mjs');
+  const { userDataDir } = await import('../main/shell/user-data-dir.mjs');
+  if ((await greetInstance(instanceAddress(userDataDir()))) !== '')
+    rmSync(at('dist'), { recursive: true, force: true });
+  else if (isToBeInstalled) {
+    stop('An earlier version of Corvelane is still running. Close it and start again to install the new one.');
+  }
+}
+
 /** Answers for what it was installed and built. */
-export function makeReady() {
+export async function makeReady() {
   const lock = readFileSync(at('package-lock.json'), 'utf8');
   const installed = createHash('sha256').update(lock).update(`${process.platform} ${process.arch}`).digest('hex');
   const built = stateOfSources(installed);
-  const steps = [
-    { stamp: at('node_modules/.installed'), state: installed, run: install },
-    { stamp: at('build/.built'), state: built, run: build },
-  ];
+  const installation = { stamp: at('node_modules/.installed'), state: installed, run: install };
+  const steps = [installation, { stamp: at('build/.built'), state: built, run: build }];
+  await spareEarlierVersion(!isDone(installation));
   // What is missing is looked for again once it is this command's turn: another one may have done it meanwhile.
   if (!steps.every(isDone)) {
     inTurn(turn, () => {
@@ -126,4 +140,4 @@ function findOrInstallBrowser() {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) makeReady();
+if (process.argv[1] === fileURLToPath(import.meta.url)) await makeReady();

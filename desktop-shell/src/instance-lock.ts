@@ -1,8 +1,6 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { greetInstance, instanceAddress } from './running-instance.mjs';
 
 export interface InstanceLock {
   release(): void;
@@ -20,30 +18,7 @@ interface Instance {
   onSecondInstance: () => void;
 }
 
-/** A socket's path holds about a hundred characters, a user's folder more; Windows has names instead of paths. */
-function lockAddress(folder: string): string {
-  const path = join(folder, 'instance.sock');
-  if (process.platform !== 'win32' && Buffer.byteLength(path) < 100) return path;
-  const name = `corvelane-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
-  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
-}
-
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
-
-/** Tells the running instance that the program was started again. Answers which build runs; nothing when none listens. */
-function greet(address: string): Promise<string | undefined> {
-  return new Promise((resolve) => {
-    let build: string | undefined;
-    const socket = connect(address, () => {
-      build = '';
-      socket.end('open');
-    });
-    socket.on('data', (text) => (build += String(text)));
-    // One that is busy has heard it all the same.
-    socket.setTimeout(2000, () => socket.destroy());
-    socket.on('error', () => undefined).on('close', () => resolve(build));
-  });
-}
 
 function listen(address: string, { build, onSecondInstance }: Instance): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
@@ -72,14 +47,14 @@ export async function lockInstance(
   instance: Instance,
   patience = 0,
 ): Promise<InstanceLock | RunningInstance> {
-  const address = lockAddress(folder);
+  const address = instanceAddress(folder);
   const claim = `${address}.claim`;
   const deadline = Date.now() + patience;
   // What lies here is for its owner's eyes.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (;;) {
     if (patience === 0 || Date.now() > deadline) {
-      const runningBuild = await greet(address);
+      const runningBuild = await greetInstance(address);
       if (runningBuild !== undefined) return { runningBuild };
     }
     const server =

@@ -1,6 +1,4 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { type StartedShell, startShell } from '@corvelane/desktop-shell';
 import { type AppLanguage, isAppLanguage } from '../../common/preferences.ts';
 import { resolveAppLanguage } from '../../common/state.ts';
@@ -9,6 +7,7 @@ import { isManagedMode } from '../store/managed-mode.ts';
 import { augmentPosixPath } from './search-path.ts';
 import { readSavedPlace, usualSize } from './saved-place.ts';
 import { hidesAutomatedWindows } from './test-mode.ts';
+import { userDataDir } from './user-data-dir.mjs';
 
 export interface Launch {
   /** Everything the application remembers lies here. */
@@ -29,14 +28,14 @@ export interface Launch {
 export function launchShell(): Launch {
   const searchPath = augmentPosixPath();
   if (searchPath.changed) process.env['PATH'] = searchPath.path;
-  const userDataDir = process.env['CORVELANE_USER_DATA_DIR']?.trim() || defaultUserDataDir();
+  const dataDir = userDataDir();
   const defaultLanguage = initialLanguage();
   const build = existsSync(built('.built')) ? readFileSync(built('.built'), 'utf8') : '';
-  const settled = { userDataDir, defaultLanguage, build, language: () => defaultLanguage };
+  const settled = { userDataDir: dataDir, defaultLanguage, build, language: () => defaultLanguage };
   const script = (name: string) => readFileSync(built(`${name}.js`), 'utf8');
   const shell = startShell({
     applicationName: 'Corvelane',
-    userDataDir,
+    userDataDir: dataDir,
     build,
     pageFolder: built('renderer'),
     windowScript: script('shell-window'),
@@ -44,7 +43,7 @@ export function launchShell(): Launch {
     bridgeScript: script('bridge'),
     ...(existsSync(resource('icon.png')) ? { iconPath: resource('icon.png') } : {}),
     language: () => settled.language(),
-    firstWindow: readSavedPlace(userDataDir) ?? usualSize,
+    firstWindow: readSavedPlace(dataDir) ?? usualSize,
     headless: hidesAutomatedWindows(),
     automation: Boolean(process.env['CORVELANE_TEST_MODE']),
     development: process.env['CORVELANE_DEV'] === '1',
@@ -72,12 +71,4 @@ function initialLanguage(): AppLanguage {
   const { locale } = new Intl.PluralRules().resolvedOptions();
   // An empty LC_ALL, which says nothing, hides the others from Node.
   return resolveAppLanguage(locale === 'und' ? LC_MESSAGES || LANG || locale : locale);
-}
-
-function defaultUserDataDir(): string {
-  const { env, platform } = process;
-  const home = homedir();
-  if (platform === 'darwin') return join(home, 'Library', 'Application Support', 'Corvelane');
-  if (platform === 'win32') return join(env['APPDATA'] ?? join(home, 'AppData', 'Roaming'), 'Corvelane');
-  return join(env['XDG_DATA_HOME'] || join(home, '.local', 'share'), 'Corvelane');
 }

@@ -1,0 +1,2 @@
+/** Everything the application remembers lies here. */
+export function userDataDir(): string;
