@@ -268,7 +268,7 @@ test('a thread whose file was cut in half says where something is missing, and g
   const path = (await driver.getSessionFilePath(ref))!;
   const text = readFileSync(path, 'utf8');
   writeFileSync(path, text.slice(0, text.indexOf('Was it paid') + 5));
-  const missing = "Something that was said here can't be read: the file of this thread is damaged.";
+  const missing = "Something that was said here can't be read. The file of this thread is damaged.";
   const rows = async () =>
     (await driver.getTranscript(ref)).map((item) =>
       item.kind === 'message' ? item.text : item.kind === 'activity' && item.label,

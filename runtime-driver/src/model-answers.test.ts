@@ -60,7 +60,7 @@ test('of an answer that breaks off again and again the longest text stays, marke
     busy,
   );
   const { ref, events } = await startThread();
-  const failure = /^The answer above is incomplete\. .*Try again in 2 hours\.$/;
+  const failure = /^The answer above is incomplete: .*Try again in 2 hours\.$/;
   await expect(driver.sendUserMessage(ref, { text: 'Is it valid?' })).rejects.toThrow(failure);
   expect((await driver.getTranscript(ref)).slice(-2)).toMatchObject([
     { role: 'assistant', text: 'The notice is valid, because' },

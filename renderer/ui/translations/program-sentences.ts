@@ -7,7 +7,8 @@ import { caseToolSentencesChinese } from '../../../common/case-tools.ts';
  */
 export const programSentencesChinese: Readonly<Record<string, string>> = {
   // Around other sentences
-  'The answer above is incomplete. {message}': '以上回答不完整。{message}',
+  'The answer above is incomplete: write "go on" to get the rest. {message}':
+    '以上回答不完整，输入“继续”可获取其余部分。{message}',
   '{message} Trying again in {seconds} s.': '{message}{seconds} 秒后重试。',
   '{message} Try again in {count} minutes.': '{message}请在 {count} 分钟后重试。',
   '{message} Try again in {count} hours.': '{message}请在 {count} 小时后重试。',
@@ -27,8 +28,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '草稿的附件由较新版本的 Corvelane 保存，目前不显示；在该版本再次运行之前，这些附件保持不变。',
   'The list of files attached to a draft could not be read. Attach them again; the damaged list was kept in the folder "attachments".':
     '草稿的附件列表无法读取，请重新添加附件。损坏的列表已保留在“attachments”文件夹中。',
-  "Something that was said here can't be read: the file of this thread is damaged.":
-    '此处有一部分内容无法读取：此对话的文件已损坏。',
+  "Something that was said here can't be read. The file of this thread is damaged.":
+    '此处有一部分内容无法读取。此对话的文件已损坏。',
   'There is no folder at {path}.': '{path} 处没有文件夹。',
   'A project is named by its whole path: {path}': '请填写案件文件夹的完整路径：{path}',
 

@@ -82,6 +82,7 @@ export interface AgentSessionOptions {
 export type RunOutcome = { status: 'completed' | 'cancelled' } | { status: 'failed'; error: Error };
 
 const EMPTY_ANSWER = 'The model gave an empty answer. Send the message again, or choose another model.';
+const INCOMPLETE = 'The answer above is incomplete: write "go on" to get the rest.';
 const ONLY_THOUGHTS =
   'The model thought until its answer had reached the length limit. Choose a lower thinking level, or another model.';
 
@@ -267,7 +268,7 @@ export class AgentSession {
         } else {
           if (error.kind !== 'temporary') throw error;
           const isCutOff = shown.trim() !== '';
-          const reason = isCutOff ? `The answer above is incomplete. ${error.message}` : error.message;
+          const reason = isCutOff ? `${INCOMPLETE} ${error.message}` : error.message;
           if (failures >= retries) throw new Error(reason, { cause: error });
           const wait = error.retryAfterMs ?? 2000 * 2 ** failures;
           if (wait > LONGEST_WAIT_MS) throw new Error(`${reason} Try again in ${durationOf(wait)}.`);

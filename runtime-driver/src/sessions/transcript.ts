@@ -48,7 +48,7 @@ export function transcriptOf(
 }
 
 const DAMAGED = ':damaged';
-const UNREADABLE = "Something that was said here can't be read: the file of this thread is damaged.";
+const UNREADABLE = "Something that was said here can't be read. The file of this thread is damaged.";
 
 /** Every run that ended left word of it. A question without an answer is one that a crash cut off. */
 export function sayWhatIsMissing(items: DriverTranscriptItem[]): DriverTranscriptItem[] {
