@@ -37,6 +37,9 @@ export class Desktop {
   /** What closed windows showed: a request made before the close may still wait for its turn. */
   readonly lastViews = new WeakMap<ShellWindow, WindowView>();
 
+  /** The places of half-written words that each window has read: it is told what others change there. */
+  readonly readPlaces = new WeakMap<ShellWindow, Set<string>>();
+
   /** The tail of the queue of requests that change the store; it never rejects. */
   windowScopedActionQueue: Promise<void> = Promise.resolve();
   /** The window whose queued request runs now. */
@@ -74,7 +77,8 @@ export class Desktop {
     this.store = createStore(this);
     this.store.halfWritten.listeners.add((place, news, writer) => {
       for (const window of this.appWindows)
-        if (window.page.id !== writer) this.pages.send(window, 'onHalfWrittenChanged', { place, news });
+        if (window.page.id !== writer && this.readPlaces.get(window)?.has(place))
+          this.pages.send(window, 'onHalfWrittenChanged', { place, news });
     });
   }
 }

@@ -121,7 +121,10 @@ export const windowActions = {
       console.warn(`corvelane: an image could not be attached: ${image.name}:`, error);
       return null;
     }),
-  readHalfWritten: ({ store }, _window, place) => store.halfWritten.read(place),
+  readHalfWritten({ store, readPlaces }, window, place) {
+    readPlaces.set(window, (readPlaces.get(window) ?? new Set()).add(place));
+    return store.halfWritten.read(place);
+  },
   async changeHalfWritten({ store }, { page }, place, words, seen) {
     const answer = await store.halfWritten.change(place, words, { seen, writer: page.id });
     // The answer doesn't wait for the disk: what other windows make of these words would arrive before it.
