@@ -27,9 +27,10 @@ export async function caseSentences(): Promise<CaseSentence[]> {
       ),
     )
   ).flat();
-  // What a document says stays in the document's language.
+  // What a document says stays in the document's language, and what models are told in theirs.
   const sources = names.filter(
-    (name) => name.endsWith('.ts') && !/\.test\.ts$|\btesting\b|(readable-body|demo-case)\.ts$/.test(name),
+    (name) =>
+      name.endsWith('.ts') && !/\.test\.ts$|\btesting\b|(readable-body|demo-case|system-prompt)\.ts$/.test(name),
   );
   const found: CaseSentence[] = [];
   for (const file of sources) {

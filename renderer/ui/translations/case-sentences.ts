@@ -49,6 +49,11 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
 
   // Documents and their text
   材料不存在: 'This document is not in the case.',
+  '要修改的段落不属于这个版本，请重新读取':
+    'The passage to be changed is not part of this version. Read the document again.',
+  '没有要修改的内容：请给出 changes，或 quote 和 replacement':
+    'There is nothing to change: give changes, or quote and replacement.',
+  '（无此来源）': '(no such source)',
   材料用途无效: 'Choose evidence, reference or template.',
   '材料仍在处理中，请稍候': 'This document is still being read. Wait a moment.',
   '材料超过 50 MB，请拆分后导入': 'The document is larger than 50 MB. Split it and import the parts.',
