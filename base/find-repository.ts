@@ -26,7 +26,18 @@ export async function findRepository(folder: string, { trusted = false } = {}): 
   }
 }
 
-async function repositoryAt(top: string): Promise<Repository | undefined> {
+const looks = new Map<string, Promise<Repository | undefined>>();
+
+/** Hundreds of projects are looked at together, and most lie in one folder: who asks meanwhile gets the same answer. */
+function repositoryAt(top: string): Promise<Repository | undefined> {
+  const running = looks.get(top);
+  if (running) return running;
+  const look = lookAt(top).finally(() => looks.delete(top));
+  looks.set(top, look);
+  return look;
+}
+
+async function lookAt(top: string): Promise<Repository | undefined> {
   const place = join(top, '.git');
   const stats = await lstat(place).catch(() => undefined);
   if (!stats) return undefined;

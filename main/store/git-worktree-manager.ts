@@ -209,16 +209,8 @@ export class GitWorktreeManager {
   }
 }
 
-const looks = new Map<string, Promise<Repository | undefined>>();
-
-/** Hundreds of projects are looked at together, and many are asked for twice: the same answer serves both. */
 async function requireRepository(folder: string): Promise<Repository> {
-  let look = looks.get(folder);
-  if (!look) {
-    look = findRepository(folder).finally(() => looks.delete(folder));
-    looks.set(folder, look);
-  }
-  const repository = await look;
+  const repository = await findRepository(folder);
   if (!repository) throw new Error('This folder is not a git repository, so it can have no worktree.');
   return repository;
 }
