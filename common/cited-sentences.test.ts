@@ -4,6 +4,7 @@ import { citedSentences, withoutCitations } from './cited-sentences.ts';
 test.each([
   ['租金为五千元[[a-1]]，已付[[a-2]][[b-3]]。', '租金为五千元，已付。'],
   ['As agreed on 1 March [[a-1]], the rent [[a-2]] [[b-3]] was due.', 'As agreed on 1 March, the rent was due.'],
+  ['共付三笔[[银行 流水.XLSX，第 3 行]][[a-1]]，见[[注]]。', '共付三笔，见[[注]]。'],
   ['被告未付（[[a-1]]、[[a-2]]）。见附件（一）[[a-3]]', '被告未付。见附件（一）'],
   ['[[a-1]] 起首\n  - 甲 [[a-2]]  \n    乙', '起首\n  - 甲  \n    乙'],
   ['| 合同 [[a-1]] | [[a-2]] |', '| 合同 | |'],
@@ -15,6 +16,7 @@ test('Every cited sentence is found whole, with what it rests on', () => {
   const body = [
     '## 一、**租金**[[a-1]]',
     '原告催告。被告于 2024. 3. 1 未付[[a-2]]；仍在使用[[a-3]]。[[a-4]]没有依据。“不付。”他说[[a-5]]。',
+    '共付三笔[[流水.xlsx，第 3 行]]。',
     '1. Mr. Roe paid £1,200.50 under No. 5 of the lease [[b-1]]. Nothing else. He left "at once." [[b-2]] Then he came back.',
     '| 日期 | 事实 |\n|---|---|\n| 3月1日 | 付款<br>一次 [[c-1]] |',
   ].join('\n');
@@ -22,6 +24,7 @@ test('Every cited sentence is found whole, with what it rests on', () => {
     { text: '一、租金', sources: ['a-1'] },
     { text: '被告于 2024. 3. 1 未付；仍在使用。', sources: ['a-2', 'a-3', 'a-4'] },
     { text: '“不付。”他说。', sources: ['a-5'] },
+    { text: '共付三笔。', sources: [], papers: ['流水.xlsx，第 3 行'] },
     { text: 'Mr. Roe paid £1,200.50 under No. 5 of the lease.', sources: ['b-1'] },
     { text: 'He left "at once."', sources: ['b-2'] },
     { text: '3月1日 · 付款 一次', sources: ['c-1'] },

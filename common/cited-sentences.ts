@@ -1,4 +1,4 @@
-import { citationMark as mark } from './links.ts';
+import { citationMark, paperMark, papersIn } from './links.ts';
 import { readMarkdown } from './markdown/read-markdown.ts';
 import { textOf } from './markdown/text-of.ts';
 
@@ -7,24 +7,28 @@ import { textOf } from './markdown/text-of.ts';
  * without it, and the window shows which sentence rests on what.
  */
 
+/** Other words in such brackets are the text's own. */
+const mark = `(?:${citationMark}|${paperMark})`;
 /** Several in a row, and the brackets that hold nothing else. */
 const marks = `${mark}(?:[ ,;，、；]*${mark})*`;
 const written = String.raw`(?:[（(] *${marks} *[)）]|${marks})`;
-const atStart = new RegExp(String.raw`^([ \t]*)${written}[ \t]*`, 'gm');
-const elsewhere = new RegExp(String.raw`[ \t]*${written}`, 'g');
+const atStart = new RegExp(String.raw`^([ \t]*)${written}[ \t]*`, 'gim');
+const elsewhere = new RegExp(String.raw`[ \t]*${written}`, 'gi');
 
 /** The text without its citations, and without the blanks that stood before them. */
 export function withoutCitations(text: string): string {
   return text.replace(atStart, '$1').replace(elsewhere, '');
 }
 
-const citation = new RegExp(mark, 'g');
-
 export interface CitedSentence {
   text: string;
   /** The ids of the passages that it rests on. */
   sources: string[];
+  /** Papers without passages, with the place in each. */
+  papers?: string[];
 }
+
+const citation = new RegExp(citationMark, 'g');
 
 /** The passages that a text cites, each once, in the order of their first citation. */
 export function citedIn(text: string): string[] {
@@ -37,8 +41,9 @@ export function citedSentences(body: string): CitedSentence[] {
     .split('\n')
     .flatMap((line) => (/^\s*\|/.test(line) ? [line] : line.split(sentenceEnd)))
     .flatMap((sentence) => {
-      const sources = citedIn(sentence);
-      return sources.length === 0 ? [] : [{ text: plain(withoutCitations(sentence)), sources }];
+      const [sources, papers] = [citedIn(sentence), papersIn(sentence)];
+      if (sources.length + papers.length === 0) return [];
+      return [{ text: plain(withoutCitations(sentence)), sources, ...(papers.length > 0 && { papers }) }];
     });
 }
 

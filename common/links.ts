@@ -1,4 +1,5 @@
 import type { FileRef } from './case.ts';
+import { unreadPaperPattern } from './unread-papers.ts';
 
 /** How texts name one exact version of a case file: `corvelane-file:<fileId>:<versionId>`. */
 export const fileScheme = 'corvelane-file:';
@@ -18,13 +19,22 @@ export const citation = /\[\[([^[\]]+)\]\]/g;
 /** Part of a pattern for texts that people wrote: other words in such brackets are the text's own. */
 export const citationMark = String.raw`\[\[[^\]\s]+-\d+\]\]`;
 
+/** Part of a pattern: a paper without passages is named instead, with the place in it, as in `[[流水.xlsx，第 3 行]]`. */
+export const paperMark = String.raw`\[\[${unreadPaperPattern}\]\]`;
+
+/** The papers without passages that a text names as its sources. */
+export function papersIn(text: string): string[] {
+  return [...new Set(Array.from(text.matchAll(new RegExp(paperMark, 'gi')), ([found]) => found.slice(2, -2)))];
+}
+
 export function cite(passageId: string): string {
   return `[[${passageId}]]`;
 }
 
 /** The passages that a text cites, each once, in the order of their first citation. */
 export function citedIds(text: string): string[] {
-  return [...new Set(Array.from(text.matchAll(citation), ([, id]) => id!))];
+  const named = new Set(papersIn(text));
+  return [...new Set(Array.from(text.matchAll(citation), ([, id]) => id!))].filter((id) => !named.has(id));
 }
 
 /** The id of a passage: its document's id and its number there. */

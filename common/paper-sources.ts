@@ -1,5 +1,6 @@
 import { type ArtifactRecord, type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
 import { type CitedSentence, citedIn, citedSentences, sentencesAround, withoutCitations } from './cited-sentences.ts';
+import { papersIn } from './links.ts';
 import { forerunnerOf } from './version-line.ts';
 
 /**
@@ -117,6 +118,7 @@ export function sentencesAfter(
   const words = withoutCitations(replacement);
   const edited = passage.slice(0, start) + words + passage.slice(end);
   const cited = citedIn(replacement);
+  const named = papersIn(replacement);
 
   const touched: CitedSentence[] = [];
   const after: CitedSentence[] = [];
@@ -132,7 +134,7 @@ export function sentencesAfter(
     // A sentence that was taken out rests on nothing any more.
     if (isCell || words.trim() !== '' || from < start || to > end) touched.push(sentence);
   }
-  if (touched.length === 0 && cited.length === 0) return place < 0 ? sentences : after;
+  if (touched.length + cited.length + named.length === 0) return place < 0 ? sentences : after;
 
   const row = touched.map(cellsOf).find((cells) => cells.some((cell) => isSame(cell, passage)));
   const text = row
@@ -141,7 +143,12 @@ export function sentencesAfter(
   const kept = touched
     .flatMap(({ sources }) => sources)
     .filter((id) => !cited.some((other) => isNewer(matter, other, id)));
-  after.splice(place < 0 ? after.length : place, 0, { text, sources: [...new Set([...kept, ...cited])] });
+  const papers = [...new Set([...touched.flatMap((sentence) => sentence.papers ?? []), ...named])];
+  after.splice(place < 0 ? after.length : place, 0, {
+    text,
+    sources: [...new Set([...kept, ...cited])],
+    ...(papers.length > 0 && { papers }),
+  });
   return after;
 }
 

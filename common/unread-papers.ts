@@ -12,6 +12,9 @@ const endings = new Set(
   ).split(' '),
 );
 
+/** A paper whose text has no passages, with the place in it: "流水.xlsx，第 3 行". */
+export const unreadPaperPattern = String.raw`[^\][\n]+\.(?:${[...endings].join('|')}|xlsx?|doc|pptx|png|jpe?g)(?![\w.])[^\][\n]*`;
+
 /** The project's own settings and skills, whatever their format: none of its papers. */
 export function isProjectSetting(path: string): boolean {
   return path.startsWith('.corvelane/');

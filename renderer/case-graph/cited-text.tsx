@@ -1,4 +1,4 @@
-import { citation } from '../../common/links.ts';
+import { citation, cite, papersIn } from '../../common/links.ts';
 import { useLabels } from '../ui/i18n.tsx';
 
 /** A text of the case with its citations as numbers that open the cited passage. */
@@ -8,6 +8,8 @@ export function CitedText({ text, onSource }: { text: string; onSource: (anchorI
   // Every second piece is the id of a passage.
   return text.split(citation).map((piece, index) => {
     if (index % 2 === 0) return piece;
+    // Not a passage, but a paper without any.
+    if (papersIn(cite(piece)).length > 0) return ` (${piece})`;
     if (!cited.includes(piece)) cited.push(piece);
     const title = l('查看原文', 'View original source');
     return (

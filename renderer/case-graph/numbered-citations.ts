@@ -4,7 +4,9 @@ import { citation, cite, citedIds } from '../../common/links.ts';
 export function withNumbers(body: string): { text: string; restore: (edited: string) => string } {
   const ids = citedIds(body);
   return {
-    text: body.replaceAll(citation, (_, id: string) => cite(String(ids.indexOf(id) + 1))),
+    text: body.replaceAll(citation, (mark, id: string) =>
+      ids.includes(id) ? cite(String(ids.indexOf(id) + 1)) : mark,
+    ),
     restore: (edited) =>
       edited.replaceAll(citation, (mark, number: string) => {
         const id = ids[Number(number) - 1];

@@ -22,7 +22,7 @@ test('Citations are numbered by their first place, and what they cite follows', 
     '甲[1]乙[1]丙[2]\n\n## 引用材料\n\n' +
       '[1] 合同.pdf，第 2 页（材料版本 0123456789）\n原文2\n\n[2] 合同.pdf，第 1 页（材料版本 0123456789）\n原文1',
   );
-  expect(readableBody(matter, result('[没有]引用'))).toBe('[没有]引用');
+  expect(readableBody(matter, result('[没有]引用[[流水.xlsx]]'))).toBe('[没有]引用（流水.xlsx）');
   expect(() => readableBody(matter, result('[[d-3]]'))).toThrow('成果引用失效，无法导出');
 });
 

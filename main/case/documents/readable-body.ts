@@ -1,16 +1,19 @@
 import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/case.ts';
 import { withoutCitations } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
-import { citation, citedIds } from '../../../common/links.ts';
+import { citation, citedIds, papersIn } from '../../../common/links.ts';
 import { verbatim } from './read-paper.ts';
 import { resultWords } from './result-words.ts';
 
 /** The text of a result as people read it. In a workpaper its citations are numbered, and what they cite follows. */
 export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kind' | 'title' | 'body'>): string {
   if (isForOthers(artifact)) return withoutCitations(artifact.body);
-  const cited = citedIds(artifact.body);
-  if (cited.length === 0) return artifact.body;
   const words = resultWords(artifact);
+  const cited = citedIds(artifact.body);
+  const body = artifact.body.replace(citation, (mark, id: string) =>
+    cited.includes(id) ? `[${cited.indexOf(id) + 1}]` : papersIn(mark).map(words.paper).join(''),
+  );
+  if (cited.length === 0) return body;
   const references = cited.map((id, index) => {
     const passage = findPassage(matter, id);
     if (!passage) throw new Error('成果引用失效，无法导出');
@@ -18,6 +21,5 @@ export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kin
     const source = words.source(document.name, anchor.label, document.hash.slice(0, 10));
     return `[${index + 1}] ${verbatim(`${source}\n${anchor.text}`)}`;
   });
-  const body = artifact.body.replace(citation, (_, id: string) => `[${cited.indexOf(id) + 1}]`);
   return `${body}\n\n## ${words.sources}\n\n${references.join('\n\n')}`;
 }

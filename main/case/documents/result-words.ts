@@ -9,6 +9,8 @@ export interface ResultWords {
   sources: string;
   /** Names a cited passage: its document, its place in it and the exact version. */
   source: (name: string, label: string, version: string) => string;
+  /** Names a paper without passages, behind what rests on it. */
+  paper: (name: string) => string;
   /** The line below the title. */
   subtitle: (matter: Pick<Matter, 'name' | 'position'>) => string;
 }
@@ -17,6 +19,7 @@ const chinese: ResultWords = {
   language: 'zh-CN',
   sources: '引用材料',
   source: (name, label, version) => `${name}，${label}（材料版本 ${version}）`,
+  paper: (name) => `（${name}）`,
   subtitle: ({ name, position }) => `${name} · ${position}`,
 };
 
@@ -24,6 +27,7 @@ const english: ResultWords = {
   language: 'en',
   sources: 'Sources',
   source: (name, label, version) => `${name}, ${englishLabel(label)} (version ${version})`,
+  paper: (name) => ` (${name})`,
   // No court reads "待确认", which stands for a position that nobody has named yet.
   subtitle: ({ name, position }) => [name, position].filter((part) => !isChinese(part)).join(' · '),
 };

@@ -45,6 +45,12 @@ export function CitedSources({ matter, shown, onSource }: CitedSourcesProps) {
             <div key={place} className="cited-sentence">
               <p>{sentence.text}</p>
               {sentence.sources.map((id) => source(id, sources.indexOf(id)))}
+              {sentence.papers?.map((name) => (
+                <p key={name} className="row">
+                  <span className="one-line">{name}</span>
+                  <span className="badge tone-pending">{l('请核对原件', 'Check the original')}</span>
+                </p>
+              ))}
             </div>
           ))}
           {others.map((id) => source(id, sources.indexOf(id)))}

@@ -1,4 +1,5 @@
 import { lazy, type MouseEvent, Suspense, useEffect, useRef, useState } from 'react';
+import { papersIn } from '../../../common/links.ts';
 import type { EditFileResult, FilePreview, Matter, OpenFileRef } from '../../../common/case.ts';
 import { hasOwnText } from '../../../common/file-formats.ts';
 import { useRequests } from '../../ui/app-state.tsx';
@@ -164,7 +165,7 @@ export function ResourceReader(props: ResourceReaderProps) {
         onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}
         onRetry={() => document && change(() => legal.retryDocument(matter.id, document.id))}
       />
-      {shown.sources.length > 0 && (
+      {shown.sources.length + papersIn(result?.body ?? '').length > 0 && (
         <CitedSources key={ref.versionId} matter={matter} shown={shown} onSource={props.onSource} />
       )}
       {loadError !== undefined && (

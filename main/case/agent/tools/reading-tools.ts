@@ -106,9 +106,11 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
     const passage = findPassage(matter, passageMeantBy(matter, sourceId));
     if (!passage) throw new Error('来源不属于当前案件');
     const { document, anchor } = passage;
-    const text = rowText(rowOf(document.anchors, anchor.ordinal - 1));
+    const { id, label, ordinal } = anchor;
+    // Not its number, which lies too near to the numbers of clauses.
+    const shown = { id, label, text: rowText(rowOf(document.anchors, ordinal - 1)) };
     return jsonResult({
-      ...withWindow({ ...anchor, text }, 'text', offset),
+      ...withWindow(shown, 'text', offset),
       name: document.name,
       replacedBy: replacementOf(matter, passage),
     });
