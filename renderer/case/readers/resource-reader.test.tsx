@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { Matter } from '../../../common/case.ts';
+import type { CaseFile, Matter } from '../../../common/case.ts';
 import { showPane } from '../../testing/show.tsx';
 import { useRequests } from '../../ui/app-state.tsx';
 import type { FileResource, ReadingState } from '../case-resource.ts';
@@ -229,4 +229,33 @@ test('The passages that a version rests on are named by document, place and vers
   await expect.element(button('Source 2 · Unavailable')).toBeVisible();
   await button('Notice 14 April.pdf · Page 2 · Version 1').click();
   expect(onSource).toHaveBeenCalledOnce();
+});
+
+test('Every sentence tells what it rests on, and a replaced paper is named until somebody has checked', async () => {
+  const lease = (matter: Matter) => matter.files!.find(({ name }) => name === 'Lease 2019.docx')!;
+  const restOnLease = (matter: Matter): Partial<Matter> => {
+    const old = lease(matter).versions[0]!;
+    const sources = [`${old.documentId}-1`];
+    const sentences = [{ text: 'All rights are reserved.', sources, papers: ['Rent.xlsx, row 3'] }];
+    const rests = (file: CaseFile) => ({
+      ...file,
+      versions: file.versions.map((version) => ({ ...version, reviewedAt: '', sources, sentences })),
+    });
+    return {
+      files: matter.files!.map((file) => (file.name === 'Reply to landlord.md' ? rests(file) : file)),
+    };
+  };
+  const { bridges, onSource, asked } = showReader({ name: 'Reply to landlord.md', matter: restOnLease });
+  await expect.element(page.getByText('Evidence changed: Lease 2019.docx')).toBeVisible();
+  await page.getByText('Show sources').click();
+  const sentence = page.getByText('All rights are reserved.').first();
+  await expect.element(sentence).toBeVisible();
+  await expect.element(page.getByText('Rent.xlsx, row 3')).toBeVisible();
+  await page.getByRole('button', { name: 'Replaced' }).click();
+  expect(onSource).toHaveBeenCalledOnce();
+  const matter = await bridges.legalApp.project('harbour');
+  bridges.legal.reviewFile = () => matter;
+  await button('Mark as reviewed').click();
+  await expect.poll(() => asked('reviewFile')[0]?.args[2]).toBe('review');
+  await expect.element(page.getByText('Evidence changed')).not.toBeInTheDocument();
 });

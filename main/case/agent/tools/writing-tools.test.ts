@@ -202,6 +202,23 @@ test('A paper for others is corrected in one go, shows no source, and still rest
   expect(next).not.toHaveProperty('conflict');
 });
 
+test('A workpaper is edited by the words that the agent reads, and keeps its printed numbers', async () => {
+  const { ask, id, files, contract, law } = await openWithSources();
+  const body = `应付租金[[${law}]]。月租金五千元[[${contract}]]。`;
+  const saved = await ask<Saved>('save_result', { facts: [], artifacts: [{ kind: 'analysis', body }] });
+  const { fileId, versionId } = saved.outputs[0]!;
+  const { text } = await ask<{ text: string }>('read_case_file', { fileId, whole: true });
+  const quote = `月租金五千元[[${contract}]]。`;
+  expect(text).toContain(quote);
+  const replacement = `月租金五千元整[[${contract}]]。`;
+  const edited = await ask<EditFileResult>('edit_case_file', { fileId, versionId, quote, replacement });
+  const { document, version } = await files.locate(id, edited);
+  const texts = document.anchors.map((anchor) => anchor.text);
+  expect(texts).toContain('应付租金[1]。月租金五千元整[2]。');
+  expect(texts.at(-1)).toContain('月租金五千元');
+  expect(version.sources).toEqual([law, contract]);
+});
+
 /** One valid call of each tool that writes. */
 async function writingCalls({ file }: OpenTools): Promise<Record<string, unknown>> {
   const { id: fileId, currentVersionId: versionId } = await file('合同.txt');
