@@ -110,6 +110,17 @@ test('each client has words of its own, which go along only to a project that is
   await expect.element(field()).toHaveValue('For Pellworth');
 });
 
+test('a project that is chosen for some words keeps its own, also those of an earlier day', async () => {
+  const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
+  await bridges.corvelaneApp.changeHalfWritten('new-thread:pellworth', { prompt: 'For Pellworth' }, 0);
+  await field().fill('For the harbour');
+  const project = page.getByRole('combobox', { name: 'Project folder' });
+  await project.selectOptions('pellworth');
+  await expect.element(field()).toHaveValue('For Pellworth');
+  await project.selectOptions('harbour');
+  await expect.element(field()).toHaveValue('For the harbour');
+});
+
 test('what the browser still holds of an earlier version is taken over once', async () => {
   const bridges = await showPage({ desk: deskWith({ activeView: 'threads' }), pace: 60_000 });
   const file = { id: 'f', kind: 'file', name: 'lease.pdf', mimeType: 'application/pdf', fsPath: '/lease.pdf' };

@@ -14,6 +14,7 @@ import { reportRequest, type SetSnapshot, updateSnapshot, useHalfWrittenWords } 
 import type { WorkspaceContext } from '../../ui/workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n } from '../../ui/i18n.tsx';
+import type { WrittenPlace } from '../../ui/half-written.ts';
 import { readStorage, writeStorage } from '../../ui/page-storage.ts';
 import { useHalfWritten } from '../../ui/use-half-written.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
@@ -70,12 +71,14 @@ export function useNewThreadController(options: NewThreadOptions) {
   /** The words go along to the project that was chosen for them, unless something is written there already. */
   const goOnIn = (projectId: string) => {
     const [here, there] = [wordsOf(), wordsOf(projectId)];
-    const { prompt, attachments } = newThreadDraftIn(there.read());
-    if (here !== there && !prompt && attachments.length === 0) {
+    const move = () => {
+      const { prompt, attachments } = newThreadDraftIn(there.read());
+      if (here === there || prompt || attachments.length > 0) return;
       const { provider: _provider, modelId: _model, thinkingLevel: _level, ...moved } = here.read();
       there.change(moved);
       here.change(Object.fromEntries(Object.keys(here.read()).map((name) => [name, null])));
-    }
+    };
+    whenRead([here, there], move);
     setProject(projectId);
   };
 
@@ -292,7 +295,10 @@ export function useNewThreadController(options: NewThreadOptions) {
 
     setPrompt,
     /** For what another view adds to the words of the project, which may have been opened a moment ago. */
-    extendPrompt: (extend: (prompt: string) => string) => setPrompt(extend(readDraft().prompt)),
+    extendPrompt: (extend: (prompt: string) => string) => {
+      const place = wordsOf();
+      whenRead([place], () => place.change({ prompt: extend(newThreadDraftIn(place.read()).prompt) }));
+    },
     setEnvironment: (environment: ThreadEnvironmentKind) => changeDraft({ environment }),
     setModel,
     setThinkingLevel: (thinkingLevel: string) => changeDraft({ thinkingLevel }),
@@ -327,6 +333,12 @@ export function useNewThreadController(options: NewThreadOptions) {
     ...gestures,
     startThread,
   };
+}
+
+/** Until it is known what was written before, the old words and the new ones would be mixed. */
+function whenRead(places: readonly WrittenPlace[], work: () => void): void {
+  if (places.every((place) => place.isRead())) work();
+  else Promise.all(places.map((place) => place.flush())).then(work, reportRequest);
 }
 
 async function isSignedIn(): Promise<boolean> {
