@@ -56,8 +56,8 @@ async function openThread() {
       const answer = await hooks.tool_call!({ toolCallId: '1', toolName, addedBy, input: {} }, context);
       return (answer as { reason?: string } | undefined)?.reason;
     },
-    finish: async (text: string) => {
-      const message = { role: 'assistant', content: [{ type: 'text', text }] };
+    finish: async (text: string, stopReason = 'stop') => {
+      const message = { role: 'assistant', content: [{ type: 'text', text }], stopReason };
       const answer = await hooks.message_end!({ message }, context);
       return (answer as { message: typeof message } | undefined)?.message.content[0]!.text ?? text;
     },
@@ -206,4 +206,15 @@ test("A citation with a file's id means the version that is current", async () =
   await begin();
   const [file] = (await legal.project('case')).files!;
   expect(await finish(`租金五千元[[${file!.id}-1]]。`)).toBe(`租金五千元[[${file!.currentVersionId}-1]]。`);
+});
+
+test('An answer that was cut off inside a citation cites no other passage', async () => {
+  const { begin, finish, folder, legal } = await openThread();
+  await writeFile(join(folder, '合同.txt'), Array.from({ length: 12 }, (_, at) => `第 ${at + 1} 条`).join('\n'));
+  await begin();
+  const [document] = (await legal.project('case')).documents;
+  const [first, twelfth] = [`${document!.id}-1`, `${document!.id}-12`];
+  expect(await finish(`第十二条[[${twelfth}]]，首条[[${first}`, 'length')).toBe(`第十二条[[${twelfth}]]，首条`);
+  expect(await finish(`首条 ${first}`, 'aborted')).toBe('首条');
+  expect(await finish(`首条 ${first}`)).toBe(`首条 [[${first}]]`);
 });
