@@ -40,6 +40,19 @@ test('words are there at the next start, each thing in a file of its own; what i
   expect(problems).toEqual([]);
 });
 
+test('words that are written while what stood there is being taken away stay', async () => {
+  const folder = await temporaryFolder();
+  const { store } = await open(folder);
+  await store.change('new-thread:a', { prompt: 'Sent' });
+  await store.save();
+  await store.change('new-thread:a', { prompt: null, other: 'x' });
+  const removing = store.save();
+  await store.change('new-thread:a', { prompt: 'The next one' });
+  await Promise.all([removing, store.save()]);
+  const { store: next } = await open(folder);
+  expect((await next.read('new-thread:a')).words).toEqual({ prompt: 'The next one', other: 'x' });
+});
+
 test.each([
   ['a newer version has written it', (text: string) => text.replace('"version":1', '"version":2'), 'newer version'],
   ['the disk has cut it off', (text: string) => text.slice(0, 20), 'could not be read'],

@@ -83,6 +83,8 @@ export class HalfWrittenStore {
   }
 
   private async saveOne(path: string, words: StoredWords): Promise<void> {
+    // Another save may have been faster, with something newer.
+    if (this.unsaved.get(path) !== words) return;
     if (words.value === null) await removeFileQueued(path);
     else await writeFileAtomicQueued(path, `${JSON.stringify(words)}\n`);
     if (this.unsaved.get(path) === words) this.unsaved.delete(path);
