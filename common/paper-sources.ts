@@ -20,13 +20,13 @@ export function sentencesOf(matter: Papers, file: CaseFile, version: FileVersion
   return [];
 }
 
-/** The passages whose numbers are printed in a workpaper, `[1]` first: those of the text that it was made of. */
-export function numberedSources(matter: Papers, file: CaseFile, version: FileVersion): readonly string[] {
+/** The result whose text a version was made of, however often that was edited since. */
+export function resultBehind(matter: Papers, file: CaseFile, version: FileVersion): ArtifactRecord | undefined {
   for (const one of lineOf(matter, file, version)) {
     const result = resultOf(matter, one);
-    if (result) return citedIn(result.body);
+    if (result) return result;
   }
-  return [];
+  return undefined;
 }
 
 /** Where the quotations at the end of a workpaper begin, or -1. */

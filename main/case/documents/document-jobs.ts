@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os';
 import { WorkerProcesses } from '../../../base/worker-processes.ts';
 import type { DocxContent } from './build-docx.ts';
-import type { TextChange } from './patch-docx.ts';
+import type { LeftOut, TextChange } from './patch-docx.ts';
 import type { PagePicture } from './pdf.ts';
 import type { ReadBlocks } from './read-blocks.ts';
 import type { Block } from './block.ts';
@@ -12,7 +12,11 @@ export interface DocumentJobs {
   read(input: { file: string }, tell: (blocks: Block[]) => void): Promise<Omit<ReadBlocks, 'blocks'>>;
   hash(input: { file: string }): string;
   drawPage(input: { file: string; page: number }): Promise<PagePicture>;
-  patchDocx(input: { bytes: Uint8Array; changes: readonly TextChange[] }): Promise<Uint8Array>;
+  patchDocx(input: {
+    bytes: Uint8Array;
+    changes: readonly TextChange[];
+    leftOut?: LeftOut | undefined;
+  }): Promise<Uint8Array>;
   buildDocx(input: DocxContent): Promise<Uint8Array>;
 }
 
@@ -40,6 +44,7 @@ export const documentJobs = {
   /** The SHA-256 of a file. */
   hash: (file: string) => importing.run('hash', { file }),
   drawPage: (file: string, page: number) => attending.run('drawPage', { file, page }),
-  patchDocx: (bytes: Uint8Array, changes: readonly TextChange[]) => attending.run('patchDocx', { bytes, changes }),
+  patchDocx: (bytes: Uint8Array, changes: readonly TextChange[], leftOut?: LeftOut) =>
+    attending.run('patchDocx', { bytes, changes, leftOut }),
   buildDocx: (content: DocxContent) => attending.run('buildDocx', content),
 };

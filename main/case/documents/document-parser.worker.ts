@@ -23,7 +23,8 @@ const jobs: DocumentJobs = {
   },
   hash: ({ file }) => hashFile(file),
   drawPage: async ({ file, page }) => (await import('./pdf.ts')).drawPdfPage(file, page),
-  patchDocx: async ({ bytes, changes }) => (await import('./patch-docx.ts')).patchDocx(bytes, changes),
+  patchDocx: async ({ bytes, changes, leftOut }) =>
+    (await import('./patch-docx.ts')).patchDocx(bytes, changes, leftOut),
   buildDocx: async (content) => (await import('./build-docx.ts')).buildDocx(content),
 };
 

@@ -17,18 +17,47 @@ export interface TextChange {
   passages?: readonly number[];
 }
 
+/** What is taken out besides: whole passages, by their numbers, and the printed numbers of sources, `[1]` up to this. */
+export interface LeftOut {
+  passages: readonly number[];
+  sources: number;
+}
+
 /** Replaces quotations in a DOCX file, one after the other, and leaves every other byte of its parts as it is. */
-export async function patchDocx(bytes: Uint8Array, changes: readonly TextChange[]): Promise<Uint8Array> {
-  const places = changes.some(({ passages }) => passages) ? await placesOfPassages(bytes) : [];
+export async function patchDocx(
+  bytes: Uint8Array,
+  changes: readonly TextChange[],
+  leftOut?: LeftOut,
+): Promise<Uint8Array> {
+  const places = leftOut || changes.some(({ passages }) => passages) ? await placesOfPassages(bytes) : [];
   return replaceDocxBody(bytes, (xml) => {
     // No edit adds or removes a paragraph, so their numbers stay true.
     const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
     const numberOf = new Map(paragraphs.map(({ tagEnd }, index) => [tagEnd, index]));
-    return changes.reduce((text, { quote, replacement, passages }) => {
-      const meant = passages && new Set(passages.map((passage) => numberOf.get(places[passage - 1] ?? -1)));
-      return replaceQuote(text, quote, replacement, meant);
-    }, xml);
+    const paragraphsOf = (passages: readonly number[]) =>
+      new Set(passages.map((passage) => numberOf.get(places[passage - 1] ?? -1)));
+    const edited = changes.reduce(
+      (text, { quote, replacement, passages }) =>
+        replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
+      xml,
+    );
+    return leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited;
   });
+}
+
+function without(xml: string, gone: ReadonlySet<number | undefined>, sources: number): string {
+  const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
+  // From the end on, so that the places of the earlier ones stay true.
+  return paragraphs.reduceRight((source, paragraph, index) => {
+    if (gone.has(index))
+      return source.slice(0, source.lastIndexOf('<', paragraph.tagEnd - 1)) + source.slice(paragraph.end);
+    const texts = [...descendants(paragraph)].filter((element) => isWord(element, 't'));
+    return texts.reduceRight((text, element) => {
+      const words = textOf(element);
+      const bare = words.replace(/ *\[(\d{1,4})\]/g, (mark, number: string) => (Number(number) <= sources ? '' : mark));
+      return bare === words ? text : writeText(text, element, bare);
+    }, source);
+  }, xml);
 }
 
 /** `meant` are the numbers of the paragraphs that are looked through. */

@@ -1,12 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { join, posix } from 'node:path';
-import type { CaseFile, EditFileResult, FileVersion, OpenFileRef } from '../../../common/case.ts';
-import { withoutCitations } from '../../../common/cited-sentences.ts';
-import { numberedSources, sentencesAfter, sentencesOf, startOfQuotations } from '../../../common/paper-sources.ts';
+import {
+  type CaseFile,
+  type EditFileResult,
+  type FileVersion,
+  isForOthers,
+  type OpenFileRef,
+} from '../../../common/case.ts';
+import { findPassage } from '../../../common/find-passage.ts';
+import { citedIn, withoutCitations } from '../../../common/cited-sentences.ts';
+import { resultBehind, sentencesAfter, sentencesOf, startOfQuotations } from '../../../common/paper-sources.ts';
 import { rowOf } from '../../../common/table-rows.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
-import type { TextChange } from '../documents/patch-docx.ts';
+import type { LeftOut, TextChange } from '../documents/patch-docx.ts';
 import { decodeText } from '../documents/read-blocks.ts';
 import { isChinese } from '../documents/result-words.ts';
 import { exists, safeName } from '../record/file-identity.ts';
@@ -42,8 +49,8 @@ export async function editFile(
     requireText(quote, '选中文字', 20_000);
     if (typeof replacement !== 'string' || replacement.length > 50_000) throw new Error('替换内容过长');
   }
-  const { printed, basis } = printedChanges(located, changes);
-  const bytes = await replaceQuotes(located.document.format, located.bytes, printed);
+  const { printed, leftOut, basis } = printedChanges(located, changes);
+  const bytes = await replaceQuotes(located.document.format, located.bytes, printed, leftOut);
   if (cancelled()) throw new Error('任务已取消，未写入文件');
 
   // The lawyer edits in the window, the agent with its tool.
@@ -95,11 +102,15 @@ async function workingDraft(files: FilesContext, { matter, file, document }: Loc
  * has a number in its place where it prints one, and a paper for others nothing.
  */
 function printedChanges(
-  { matter, file, version, document }: LocatedFile,
+  located: LocatedFile,
   changes: readonly FileChange[],
-): { printed: TextChange[]; basis: Pick<FileVersion, 'sources' | 'sentences'> } {
+): { printed: TextChange[]; leftOut: LeftOut | undefined; basis: Pick<FileVersion, 'sources' | 'sentences'> } {
+  const { matter, file, version, document } = located;
   const { anchors } = document;
-  const numbers = startOfQuotations(anchors) < 0 ? [] : numberedSources(matter, file, version);
+  const list = startOfQuotations(anchors);
+  const result = resultBehind(matter, file, version);
+  const numbers = list < 0 ? [] : citedIn(result?.body ?? '');
+  const leftOut = list >= 0 && result && isForOthers(result) ? quotationsOf(located, list, numbers) : undefined;
   const print = (text: string) =>
     withoutCitations(
       numbers.reduce((whole, source, index) => whole.replaceAll(`[[${source}]]`, `[${index + 1}]`), text),
@@ -121,18 +132,40 @@ function printedChanges(
     if (place >= 0) texts[place] = texts[place]!.replace(words, () => change.replacement);
     return change;
   });
-  if (sentences === before) return { printed, basis: version.sources ? { sources: version.sources } : {} };
+  if (sentences === before) return { printed, leftOut, basis: version.sources ? { sources: version.sources } : {} };
 
   const [known, now] = [before, sentences].map((list) => new Set(list.flatMap(({ sources }) => sources)));
   // What no sentence is known to rest on stays: nobody can tell whether the paper still does.
   const kept = (version.sources ?? []).filter((source) => now!.has(source) || !known!.has(source));
-  return { printed, basis: { sources: [...new Set([...kept, ...now!])], sentences } };
+  return { printed, leftOut, basis: { sources: [...new Set([...kept, ...now!])], sentences } };
 }
 
-async function replaceQuotes(format: string, bytes: Uint8Array, changes: readonly TextChange[]): Promise<Uint8Array> {
+/**
+ * Papers for others were once printed with a list of all that they quote, what the client had told among it. Their next
+ * version has none. Where somebody has written below it, nothing is taken out.
+ */
+function quotationsOf(
+  { matter, document }: LocatedFile,
+  list: number,
+  numbers: readonly string[],
+): LeftOut | undefined {
+  const quoted = numbers.map((id) => bare(findPassage(matter, id)?.anchor.text ?? '')).join('\n');
+  const entries = document.anchors.slice(list);
+  const isOurs = entries.slice(1).every(({ text }) => /^\[\d+\] /.test(text) || quoted.includes(bare(text)));
+  return isOurs ? { passages: entries.map(({ ordinal }) => ordinal), sources: numbers.length } : undefined;
+}
+
+const bare = (text: string) => text.replace(/\s+/g, '');
+
+async function replaceQuotes(
+  format: string,
+  bytes: Uint8Array,
+  changes: readonly TextChange[],
+  leftOut: LeftOut | undefined,
+): Promise<Uint8Array> {
   switch (format) {
     case 'docx':
-      return documentJobs.patchDocx(bytes, changes);
+      return documentJobs.patchDocx(bytes, changes, leftOut);
     case 'txt':
     case 'md':
     case 'csv':

@@ -219,6 +219,34 @@ test('A workpaper is edited by the words that the agent reads, and keeps its pri
   expect(version.sources).toEqual([law, contract]);
 });
 
+test('A draft of earlier days loses its list of sources with its next edit', async () => {
+  const { ask, id, files, contract, write } = await openWithSources();
+  const { outputs } = await ask<Saved>('save_result', draft(`月租金五千元[[${contract}]]。`, { title: '函' }));
+  const entries = '[1] 合同.txt，第 1 行（材料版本 0123456789）\n月租金五千元';
+  const old = (more = '') => ({
+    title: '函',
+    subtitle: '',
+    body: `月租金五千元[1]。\n\n## 引用材料\n\n${entries}${more}`,
+    platform: 'linux' as const,
+  });
+  const edit = async (more?: string) => {
+    await write('文书/函.docx', await buildDocx(old(more)));
+    await files.sync(id);
+    const { fileId } = outputs[0]!;
+    const { version } = await files.locate(id, { fileId });
+    const edited = await ask<EditFileResult>('edit_case_file', {
+      fileId,
+      versionId: version.id,
+      quote: '五千元[1]',
+      replacement: '六千元',
+    });
+    return (await files.locate(id, edited)).document.anchors.map(({ text }) => text);
+  };
+  expect(await edit()).toEqual(['函', '月租金六千元。']);
+  // The lawyer's own words below the list are nobody's to take out.
+  expect(await edit('\n\n此致')).toContain('此致');
+});
+
 /** One valid call of each tool that writes. */
 async function writingCalls({ file }: OpenTools): Promise<Record<string, unknown>> {
   const { id: fileId, currentVersionId: versionId } = await file('合同.txt');
