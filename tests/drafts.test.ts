@@ -106,7 +106,9 @@ test('a question that was sent never comes back in another case; one that was no
   await page.type(prompt, 'Who pays the rent?');
   const words = join(run.userDataDir, 'half-written');
   await vi.waitFor(async () => {
-    const files = await Promise.all((await readdir(words)).map((name) => readFile(join(words, name), 'utf8')));
+    // What is still being written isn't there yet.
+    const names = (await readdir(words)).filter((name) => name.endsWith('.json'));
+    const files = await Promise.all(names.map((name) => readFile(join(words, name), 'utf8')));
     expect(files.join('')).toContain('Who pays the rent?');
   }, patience);
   await app.kill();
