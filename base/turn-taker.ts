@@ -16,21 +16,12 @@ export function turnTaker(): TakeTurns {
   };
 }
 
-/** Work that stops after every small step, so that others can have a turn in between. */
-export type Steps<Result> = Generator<undefined, Result>;
-
-export async function inTurns<Result>(steps: Steps<Result>): Promise<Result> {
+/** Runs work that stops after every small step, and lets others have a turn in between. */
+export async function inTurns<Result>(steps: Generator<undefined, Result>): Promise<Result> {
   const takeTurns = turnTaker();
   for (;;) {
     const step = steps.next();
     if (step.done) return step.value;
     await takeTurns();
-  }
-}
-
-export function atOnce<Result>(steps: Steps<Result>): Result {
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
   }
 }

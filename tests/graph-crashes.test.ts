@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { syncMatterGraph } from '../main/case/graph/model/sync-matter-graph.ts';
+import { syncMatterGraph } from '../main/case/graph/from-record/sync-matter-graph.ts';
 import { onThisMachine } from './support/busy-machine.ts';
 import { openCases, randomNumbers } from './support/case-work.ts';
 import type { Acknowledged } from './support/graph-work.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sampleNode, sampleRelation } from '../testing/sample-graph.ts';
+import { sampleNode, sampleRelation } from '../../common/case-graph/testing/sample-graph.ts';
 import { grantCoversNode } from './agent-actions.ts';
 import { firstPositions, placeAmong } from './first-positions.ts';
 import { withPositions } from './layout.ts';

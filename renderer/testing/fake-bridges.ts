@@ -20,7 +20,7 @@ import { createFakeCases } from './fake-cases.ts';
 import { fakeChanges } from './fake-changes.ts';
 import { fakeComposer } from './fake-composer.ts';
 import { fakeSettings } from './fake-settings.ts';
-import { createFakeGraph } from './fake-graph.ts';
+import { graphAnswers } from './graph-answers.ts';
 import { fakeTerminals } from './fake-terminals.ts';
 import { createFakeState, type PushEvent } from './fake-state.ts';
 import type { SampleGraph } from './sample-graph.ts';
@@ -292,7 +292,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     revealFile: () => undefined,
     copyFile: () => null,
     graphAvailable: () => options.graph !== undefined,
-    ...(options.graph && createFakeGraph(options.graph, () => cases.announce())),
+    ...(options.graph && graphAnswers(options.graph, () => cases.announce())),
     getGraphActivationStatus: () => ({ ownerId: 'local', enabled: false, needsRestart: false, canEnable: true }),
   };
 

@@ -1,76 +1,12 @@
-import type {
-  CaseGraphLayout,
-  CaseGraphNode,
-  CaseGraphRelation,
-  GraphNodeKind,
-  GraphRelationKind,
-  NodeData,
-} from '../../common/graph-records.ts';
+import { sampleNode, sampleRelation } from '../../common/case-graph/testing/sample-graph.ts';
+import type { CaseGraphLayout, CaseGraphNode, CaseGraphRelation } from '../../common/graph-records.ts';
 import { samplePassage } from './fake-cases.ts';
 
-/** A case graph to begin with: what the fake graph keeps and changes. */
+/** A case graph to begin with. */
 export interface SampleGraph {
   nodes: readonly CaseGraphNode[];
   relations: readonly CaseGraphRelation[];
   layout: CaseGraphLayout;
-}
-
-const caseId = 'case';
-const at = (commit: number) => new Date(Date.parse('2025-03-21T02:00:00Z') + commit * 12 * 3_600_000).toISOString();
-
-interface NodeOptions {
-  confirmed?: boolean;
-  needsReview?: boolean;
-}
-
-export function sampleNode(
-  id: string,
-  kind: GraphNodeKind,
-  commit: number,
-  data: NodeData,
-  { confirmed = false, needsReview = false }: NodeOptions = {},
-): CaseGraphNode {
-  const revisionId = `${id}-r${commit}`;
-  return {
-    id,
-    caseId,
-    kind,
-    currentRevisionId: revisionId,
-    createdAt: at(0),
-    needsReview,
-    revision: {
-      id: revisionId,
-      nodeId: id,
-      commit,
-      at: at(commit),
-      actor: { kind: 'agent', id: 'agent' },
-      data,
-      archived: false,
-      review: { status: confirmed ? 'confirmed' : 'pending' },
-    },
-  };
-}
-
-export function sampleRelation(
-  kind: GraphRelationKind,
-  from: string,
-  to: string,
-  commit: number,
-  targetRevisionId?: string,
-): CaseGraphRelation {
-  const id = `${from}-${kind}-${to}`;
-  const revisionId = `${id}-r${commit}`;
-  const pin = targetRevisionId !== undefined && { targetRevisionId };
-  const revision = {
-    id: revisionId,
-    relationId: id,
-    commit,
-    at: at(commit),
-    actor: { kind: 'agent', id: 'agent' },
-    archived: false,
-    ...pin,
-  } as const;
-  return { id, caseId, kind, from, to, currentRevisionId: revisionId, createdAt: at(0), revision };
 }
 
 /** The lease dispute: two stages, what they have brought about, and the clauses that it rests on. */
@@ -83,6 +19,7 @@ export function sampleGraph(inChinese: boolean): SampleGraph {
     return { anchorId, file: { fileId: `file-${Number(versionId.slice(0, 8))}`, versionId } };
   };
   const confirmed = { confirmed: true };
+  const clause3 = { title: say('租赁合同 第 9.3 条', 'Lease, clause 7.2'), ...passage('9.3', '7.2') };
   const nodes = [
     sampleNode('case', 'case', 0, { title: say('江北广场租赁纠纷', 'Harbour Row lease dispute') }, confirmed),
     sampleNode('evidence', 'stage', 21, { title: say('证据与事实', 'Evidence and facts') }, confirmed),
@@ -131,16 +68,10 @@ export function sampleGraph(inChinese: boolean): SampleGraph {
       },
       confirmed,
     ),
-    sampleNode(
-      'defence-1',
-      'artifact',
-      12,
-      {
-        title: say('答辩状（初稿）', 'Reply to landlord'),
-        file: passage('请求驳回全部', 'We refer to your notice').file,
-      },
-      { needsReview: true },
-    ),
+    sampleNode('defence-1', 'artifact', 12, {
+      title: say('答辩状（初稿）', 'Reply to landlord'),
+      file: passage('请求驳回全部', 'We refer to your notice').file,
+    }),
     sampleNode('breach', 'issue', 7, {
       title: say('断电五日是否构成根本违约', 'Whether five days without power are a repudiatory breach'),
     }),
@@ -151,13 +82,10 @@ export function sampleGraph(inChinese: boolean): SampleGraph {
       { title: say('租赁合同 第 9.2 条', 'Lease, clause 7.1'), ...passage('9.2', '7.1') },
       confirmed,
     ),
-    sampleNode(
-      'clause-3',
-      'source',
-      3,
-      { title: say('租赁合同 第 9.3 条', 'Lease, clause 7.2'), ...passage('9.3', '7.2') },
-      confirmed,
-    ),
+    sampleNode(clause3.file.fileId, 'material', 0, { title: say('租赁合同', 'Lease'), file: clause3.file }, confirmed),
+    // The draft rests on a reading of the clause that has been corrected since.
+    sampleNode('clause-3', 'source', 2, { ...clause3, title: say('租赁合同 第 9 条', 'Lease, clause 7') }),
+    sampleNode('clause-3', 'source', 3, clause3, confirmed),
   ];
   return {
     nodes,
@@ -173,7 +101,7 @@ export function sampleGraph(inChinese: boolean): SampleGraph {
       sampleRelation('relatedTo', 'counterclaim', 'breach', 7),
       sampleRelation('basedOn', 'paid', 'clause-2', 9, 'clause-2-r3'),
       sampleRelation('cites', 'defence-1', 'clause-2', 12, 'clause-2-r3'),
-      sampleRelation('cites', 'defence-1', 'clause-3', 12, 'clause-3-r3'),
+      sampleRelation('cites', 'defence-1', 'clause-3', 12, 'clause-3-r2'),
       sampleRelation('basedOn', 'breach', 'clause-3', 7, 'clause-3-r3'),
     ],
     layout: {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { Actor, ExecutionPolicy, FactRecord, Matter } from '../../../common/case.ts';
 import { MatterStore } from '../record/matter-store.ts';
 import { CaseGraphService } from './case-graph-service.ts';
-import { createGrant } from './model/grants.ts';
+import { createGrant } from '../../../common/case-graph/grants.ts';
 import { changeGraph, lawyer, newCase, openGraph, type OpenGraph, reopenGraph } from './testing/open-graph.ts';
 
 const agent: Actor = { kind: 'agent', id: 'thread', accountId: 'local', sessionId: 'thread' };

@@ -28,11 +28,12 @@ import { GraphWorkerClient } from './graph-worker-client.ts';
 import type { GraphContext } from './graph-context.ts';
 import { requireAgentSave, type Stage, stageInSnapshot } from './host-policy.ts';
 import { checkLayout, emptyLayout } from './layout.ts';
-import { graphAt, prepareGraph } from './model/graph-at.ts';
-import { invalidateGrantsForAccount } from './model/grants.ts';
-import { seedInTurns } from './model/seed-from-matter.ts';
-import { syncInTurns } from './model/sync-matter-graph.ts';
-import type { TrustedContext } from './model/trusted-context.ts';
+import { inTurns } from '../../../base/turn-taker.ts';
+import { graphAt, prepareGraph } from '../../../common/case-graph/graph-at.ts';
+import { invalidateGrantsForAccount } from '../../../common/case-graph/grants.ts';
+import { seedInTurns } from './from-record/seed-from-matter.ts';
+import { syncInTurns } from './from-record/sync-matter-graph.ts';
+import type { TrustedContext } from '../../../common/case-graph/trusted-context.ts';
 import { recordFileHistory } from './record-file-history.ts';
 import * as reading from './read-graph.ts';
 import { traceSources } from './trace-sources.ts';
@@ -99,7 +100,7 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
       stored = await this.storage.readState(id);
     }
     if (!stored) throw new Error('案件图不存在');
-    await prepareGraph(stored.graph);
+    await inTurns(prepareGraph(stored.graph));
     return stored;
   }
 

@@ -6,9 +6,9 @@ import type { Actor, ExecutionPolicy, Matter } from '../../../common/case.ts';
 import type { CaseGraphChange, CaseGraphNode, NodeData } from '../../../common/graph-records.ts';
 import { type OpenCase, openCase, temporaryFolder } from '../testing/open-case.ts';
 import { CaseGraphService } from './case-graph-service.ts';
-import { headOf } from './model/current-node.ts';
-import { graphAt } from './model/graph-at.ts';
-import { syncMatterGraph } from './model/sync-matter-graph.ts';
+import { headOf } from '../../../common/case-graph/current-node.ts';
+import { graphAt } from '../../../common/case-graph/graph-at.ts';
+import { syncMatterGraph } from './from-record/sync-matter-graph.ts';
 import { lawyer, newCase, openGraph, reopenGraph } from './testing/open-graph.ts';
 
 const agent: Actor = { kind: 'agent', id: 'thread-1', accountId: 'local', sessionId: 'thread-1' };

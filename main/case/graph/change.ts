@@ -13,12 +13,12 @@ import type {
 import type { GraphContext } from './graph-context.ts';
 import { digest } from './digest.ts';
 import { requireHostChangeStages, requireHostWritePolicy } from './host-policy.ts';
-import { applyChangeSet } from './model/apply-change-set.ts';
-import { headOf } from './model/current-node.ts';
-import { GraphConflictError, GraphPermissionError, requireValue } from './model/errors.ts';
-import { createGrant, matchingGrantedScope, revokeGrant } from './model/grants.ts';
-import { findById } from './model/growing-lists.ts';
-import { restoreNodes } from './model/restore-nodes.ts';
+import { applyChangeSet } from '../../../common/case-graph/apply-change-set.ts';
+import { commitToBuildOn } from '../../../common/case-graph/commit-to-build-on.ts';
+import { GraphPermissionError, requireValue } from '../../../common/case-graph/errors.ts';
+import { createGrant, matchingGrantedScope, revokeGrant } from '../../../common/case-graph/grants.ts';
+import { findById } from '../../../common/case-graph/growing-lists.ts';
+import { restoreNodes } from '../../../common/case-graph/restore-nodes.ts';
 import { writeOwed } from '../files/write-owed.ts';
 import { projectMatter } from './project-matter.ts';
 
@@ -52,10 +52,7 @@ export async function change(
     if (receipt && receipt.signature !== signature) throw new Error('变更命令标识已用于其他内容');
     if (receipt) return;
 
-    const expectedCaseCommit =
-      accepted.expectedNodeRevisionId === undefined
-        ? accepted.expectedCaseCommit
-        : requireNodeRevision(graph, accepted, actor);
+    const expectedCaseCommit = commitToBuildOn(graph, accepted, actor);
     if (hostAuthorized) {
       requireHostWritePolicy(matter);
       if (Array.isArray(accepted.changes)) requireHostChangeStages(matter, graph, accepted);
@@ -66,35 +63,6 @@ export async function change(
     await service.put({ ...projected, commandId, signature, expectedCommit: graph.currentCommit });
   });
   return written(service, id, cancelled);
-}
-
-const singleNodeOps: ReadonlySet<string> = new Set([
-  'updateNode',
-  'confirmNode',
-  'archiveNode',
-  'setProgress',
-  'milestone',
-]);
-
-/**
- * A lawyer who edits one node sees only that one: whatever else has changed in the case since is no reason to refuse.
- * Answers the commit that the request may build on.
- */
-function requireNodeRevision(graph: CaseGraphState, request: CaseGraphChangeRequest, actor: Actor): number {
-  const { changes, expectedNodeRevisionId, expectedCaseCommit } = request;
-  const nodeIds = (Array.isArray(changes) ? changes : []).map((change: unknown) =>
-    isRecord(change) && singleNodeOps.has(String(change['op'])) ? change['nodeId'] : undefined,
-  );
-  const [nodeId] = nodeIds;
-  const isOneNode = typeof nodeId === 'string' && nodeIds.every((id) => id === nodeId);
-  if (actor.kind !== 'human' || typeof expectedNodeRevisionId !== 'string' || !isOneNode) {
-    throw new GraphPermissionError('准确版本提交仅用于人工操作同一个节点。');
-  }
-  const head = headOf(graph, nodeId);
-  if (head?.id !== expectedNodeRevisionId || head.archived) {
-    throw new GraphConflictError(graph.currentCommit, expectedCaseCommit, request);
-  }
-  return graph.currentCommit;
 }
 
 export async function restore(

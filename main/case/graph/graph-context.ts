@@ -4,7 +4,7 @@ import type { Receipt, StoredCase } from '../../../case-graph-worker/messages.ts
 import type { MatterStore } from '../record/matter-store.ts';
 import type { CaseEntry } from '../record/case-entry.ts';
 import type { PutCaseInput } from './case-storage.ts';
-import type { TrustedContext } from './model/trusted-context.ts';
+import type { TrustedContext } from '../../../common/case-graph/trusted-context.ts';
 
 /**
  * What reading, changing and publishing a case's graph work with. `CaseGraphService` is this with those operations as its

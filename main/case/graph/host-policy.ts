@@ -9,10 +9,10 @@ import {
   provenanceKinds,
 } from '../../../common/graph-records.ts';
 import type { StoredCase } from '../../../case-graph-worker/messages.ts';
-import { GraphPermissionError } from './model/errors.ts';
-import { graphAt } from './model/graph-at.ts';
-import { findById } from './model/growing-lists.ts';
-import { relationsOf } from './model/relations-of.ts';
+import { GraphPermissionError } from '../../../common/case-graph/errors.ts';
+import { graphAt } from '../../../common/case-graph/graph-at.ts';
+import { findById } from '../../../common/case-graph/growing-lists.ts';
+import { relationsOf } from '../../../common/case-graph/relations-of.ts';
 
 /** What the case's way of working lets agents change in its graph. */
 

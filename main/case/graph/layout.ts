@@ -1,5 +1,5 @@
 import type { CaseGraphLayout, CaseGraphState } from '../../../common/graph-records.ts';
-import { validateGraphFilters } from './model/query-graph.ts';
+import { validateGraphFilters } from '../../../common/case-graph/query-graph.ts';
 
 /** How a lawyer left the canvas of a case. */
 

@@ -8,7 +8,7 @@ import { databasePath } from './database-path.ts';
 import { GraphWorkerClient } from './graph-worker-client.ts';
 import { canonicalDigest, inventory, type InventoryEntry, sameInventory } from './inventory.ts';
 import { legacyCases } from './legacy-cases.ts';
-import { seedFromMatter } from './model/seed-from-matter.ts';
+import { seedFromMatter } from './from-record/seed-from-matter.ts';
 
 export interface MigrationOrder {
   ownerRoot: string;

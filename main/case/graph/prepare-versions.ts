@@ -19,7 +19,7 @@ import { findPassage } from '../../../common/find-passage.ts';
 import { storeOriginal } from '../files/register-version.ts';
 import { orderVersion } from '../files/write-owed.ts';
 import { digest } from './digest.ts';
-import { requireValue } from './model/errors.ts';
+import { requireValue } from '../../../common/case-graph/errors.ts';
 import type { Projection } from './projection.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { CaseGraphLayout, GraphNodeKind } from '../../../common/graph-records.ts';
-import { documentOf, fileOf, versionOf } from './model/testing/sample-graph.ts';
+import { documentOf, fileOf, versionOf } from './testing/sample-matter.ts';
 import { changeGraph, newCase, openGraph } from './testing/open-graph.ts';
 
 /** A contract with two passages, a fact that cites the first, and a task under a stage. */

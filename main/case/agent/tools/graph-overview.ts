@@ -1,5 +1,5 @@
 import type { CaseGraphNode, CaseGraphRelation } from '../../../../common/graph-records.ts';
-import { importance } from '../../graph/read-graph.ts';
+import { importance } from '../../../../common/case-graph/read-graph.ts';
 
 /** How much of a node's text the overview shows. */
 const excerptLength = 800;

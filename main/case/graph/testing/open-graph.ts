@@ -5,7 +5,7 @@ import { temporaryFolder } from '../../testing/open-case.ts';
 import { writeAllOwed } from '../../files/write-owed.ts';
 import { MatterStore } from '../../record/matter-store.ts';
 import { CaseGraphService } from '../case-graph-service.ts';
-import { applyChangeSet } from '../model/apply-change-set.ts';
+import { applyChangeSet } from '../../../../common/case-graph/apply-change-set.ts';
 
 export interface OpenGraph {
   root: string;

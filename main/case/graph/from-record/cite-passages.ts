@@ -1,0 +1,49 @@
+import type { Matter } from '../../../../common/case.ts';
+import type { CaseGraphState } from '../../../../common/graph-records.ts';
+import { addRelation } from '../../../../common/case-graph/add-relation.ts';
+import { currentNode, headOf, relationHeadOf } from '../../../../common/case-graph/current-node.ts';
+import { appendRelationRevision, type GraphDraft } from '../../../../common/case-graph/graph-draft.ts';
+import { findById } from '../../../../common/case-graph/growing-lists.ts';
+import { relationsOf } from '../../../../common/case-graph/relations-of.ts';
+import { baselineId, citedBy, type RelationSeed, seededRelationId, type Seeds } from './seeds.ts';
+import type { TrustedContext } from '../../../../common/case-graph/trusted-context.ts';
+
+/** The citations of the record as relations of the graph, on whichever road the record changed. */
+
+export interface Citing {
+  /** As it was when the record last agreed with it. */
+  readonly before: CaseGraphState;
+  /** What the draft began with. */
+  readonly state: CaseGraphState;
+  readonly draft: GraphDraft;
+  readonly matter: Matter;
+  readonly context: TrustedContext;
+  readonly seeds: Seeds;
+}
+
+/** What somebody archived in the graph stays archived until the passage is cited anew. */
+export function citePassage(
+  { before, state, draft, context }: Citing,
+  { id, from, to }: Pick<RelationSeed, 'id' | 'from' | 'to'>,
+): void {
+  if (!findById(state.relations, id)) {
+    addRelation(draft, { id, kind: 'cites', from, to }, context, { underArchived: true });
+    return;
+  }
+  const old = headOf(before, from);
+  if (!relationHeadOf(state, id)!.archived || (old && citedBy(old.data).includes(to))) return;
+  const { currentRevisionId } = currentNode(draft, to);
+  appendRelationRevision(draft, id, context, { archived: false, targetRevisionId: currentRevisionId });
+}
+
+/** One that was drawn in the graph has an identifier of another kind, and stays. */
+export function archiveDroppedCitations({ state, draft, matter, context, seeds }: Citing, nodeId: string): void {
+  for (const { id, kind, to } of relationsOf(state, 'from', nodeId)) {
+    if (kind !== 'cites' || seeds.relations.has(id) || relationHeadOf(state, id)!.archived) continue;
+    if (isCitationOfRecord(matter, id, nodeId, to)) appendRelationRevision(draft, id, context, { archived: true });
+  }
+}
+
+export function isCitationOfRecord(matter: Pick<Matter, 'id'>, relationId: string, from: string, to: string): boolean {
+  return relationId === seededRelationId(matter, 'cites', from, to, baselineId(matter, to));
+}
