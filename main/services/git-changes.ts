@@ -29,7 +29,10 @@ export async function getChangedFiles(folder: string, { trusted = false }: Trust
     if (prefix && output === `?? ${prefix}\0`)
       output = await runGit(folder, [...STATUS, '--untracked-files=all', '--', '.'], options);
   } catch {
-    return unavailable('git-status-failed', 'Git status is unavailable for this workspace.');
+    return unavailable(
+      'git-status-failed',
+      'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.',
+    );
   }
   try {
     return { state: 'available', files: parseGitStatusPorcelainV1Z(output).map((entry) => below(prefix, entry)) };

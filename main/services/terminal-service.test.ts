@@ -77,7 +77,7 @@ test('each thread and window has its own tabs, which run on and show their outpu
   expect(shown.sessions[0]?.replay).toContain('<24 10>');
   // The page has exactly what the answer holds: nothing comes twice, nothing is missing.
   expect(outputOf(id)).toBe(shown.sessions[0]?.replay);
-  expect(() => service.write(other, id, 'x')).toThrow(`Unknown terminal session: ${id}`);
+  expect(() => service.write(other, id, 'x')).toThrow('This terminal was closed.');
   await expect(service.setActiveSession(page, 'case', 'two', id)).rejects.toThrow('does not belong to this thread');
 });
 
@@ -85,7 +85,7 @@ test('tabs close one by one, and there are at most eight', async () => {
   let panel = await service.ensurePanel(page, 'case', 'one', size);
   const titles = () => panel.sessions.map(({ id, title }) => (id === panel.activeSessionId ? `[${title}]` : title));
   for (let count = 2; count <= 8; count++) panel = await service.createSession(page, 'case', 'one', size);
-  await expect(service.createSession(page, 'case', 'one', size)).rejects.toThrow('up to 8 terminal tabs');
+  await expect(service.createSession(page, 'case', 'one', size)).rejects.toThrow('At most 8 terminals');
   const ids = panel.sessions.map(({ id }) => id);
   const close = async (index: number) => (panel = (await service.close(page, ids[index]!)) ?? panel);
   service.setTitle(page, ids[0]!, ` ${'长'.repeat(100)}`);
@@ -136,15 +136,15 @@ test.each([
   const pid = Number(await ask(id, 'echo $$'));
   await end(id);
   await vi.waitFor(() => expect([pid, child].map(isRunning)).toEqual([false, false]), eventually);
-  expect(() => service.write(page, id, 'x')).toThrow('Unknown terminal session');
+  expect(() => service.write(page, id, 'x')).toThrow('This terminal was closed.');
 });
 
 test('a request that can’t be met says why', async () => {
   await writeFile(workspaces['file']!, '');
   const open = (workspaceId: string, scopeId = 'one') => service.ensurePanel(page, workspaceId, scopeId, size);
   await expect(open('case', ' ')).rejects.toThrow('Terminal scope is required');
-  await expect(open('gone')).rejects.toThrow('Unknown workspace: gone');
-  await expect(open('file')).rejects.toThrow(`Workspace is not a directory: ${workspaces['file']}`);
+  await expect(open('gone')).rejects.toThrow('This project is no longer in the list.');
+  await expect(open('file')).rejects.toThrow(`There is no folder at ${workspaces['file']}.`);
   // A window that closes while its shell is looked for gets none.
   const closing = { id: 3, isDestroyed: () => true };
   await expect(service.ensurePanel(closing, 'case', 'one', size)).rejects.toThrow('The window is closed.');

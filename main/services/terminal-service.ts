@@ -16,6 +16,7 @@ import { loadPtyLibrary, resolveShell, startTerminalProcess, type TerminalProces
 const DEFAULT_TERMINAL_SIZE: TerminalSize = { cols: 80, rows: 24 };
 const MAX_TERMINAL_SESSIONS_PER_ROOT = 8;
 const MAX_TITLE_LENGTH = 80;
+const UNLISTED_PROJECT = 'This project is no longer in the list.';
 
 export interface TerminalServiceOptions {
   isPackaged: boolean;
@@ -172,15 +173,15 @@ export class TerminalService {
       const found = ownerPageId === id && sessions.find((session) => session.id === terminalId);
       if (found) return found;
     }
-    throw new Error(`Unknown terminal session: ${terminalId}`);
+    throw new Error('This terminal was closed.');
   }
 
   private async findPlace({ id }: Page, workspaceId: string, terminalScopeId: string): Promise<TerminalRoot> {
     const scopeId = terminalScopeId.trim();
     if (!scopeId) throw new Error('Terminal scope is required');
     const path = this.options.getWorkspacePath(workspaceId);
-    if (path === undefined) throw new Error(`Unknown workspace: ${workspaceId}`);
-    if (!(await stat(path)).isDirectory()) throw new Error(`Workspace is not a directory: ${path}`);
+    if (path === undefined) throw new Error(UNLISTED_PROJECT);
+    if (!(await stat(path)).isDirectory()) throw new Error(`There is no folder at ${path}.`);
     const cwd = realFolder(path);
     const rootKey = [id, cwd, scopeId].join('\0');
     return { rootKey, workspaceId, scopeId, ownerPageId: id, cwd, activeSessionId: '', sessions: [] };
@@ -196,9 +197,9 @@ export class TerminalService {
     // Whoever was to own it may be gone by now, and nobody would ever end it.
     if (this.isDisposed || page.isDestroyed()) throw new Error('The window is closed.');
     const { workspaceId } = root;
-    if (this.options.getWorkspacePath(workspaceId) === undefined) throw new Error(`Unknown workspace: ${workspaceId}`);
+    if (this.options.getWorkspacePath(workspaceId) === undefined) throw new Error(UNLISTED_PROJECT);
     if (root.sessions.length >= MAX_TERMINAL_SESSIONS_PER_ROOT)
-      throw new Error(`A workspace can have up to ${MAX_TERMINAL_SESSIONS_PER_ROOT} terminal tabs.`);
+      throw new Error(`At most ${MAX_TERMINAL_SESSIONS_PER_ROOT} terminals can be open here.`);
     const number = ++this.lastNumber;
     const id = `terminal-${Date.now().toString(36)}-${number}`;
     const title = `Terminal ${number}`;

@@ -50,7 +50,7 @@ export const fileActions = {
   async getChangedFiles(desktop, workspaceId) {
     const folder = desktop.store.getWorkspacePath(workspaceId);
     if (folder !== undefined) return getChangedFiles(folder, trustIn(desktop, workspaceId));
-    const message = 'Changed files are unavailable because this workspace could not be found.';
+    const message = "This project is no longer in the list, so its changes can't be shown.";
     return { state: 'unavailable', error: { code: 'workspace-unavailable', message } };
   },
   async getFileDiff(desktop, workspaceId, filePath) {
@@ -78,7 +78,7 @@ export const fileActions = {
 
 function workspaceFolder({ store }: Desktop, workspaceId: string): string {
   const path = store.getWorkspacePath(workspaceId);
-  if (path === undefined) throw new Error(`Unknown workspace: ${workspaceId}`);
+  if (path === undefined) throw new Error('This project is no longer in the list.');
   return path;
 }
 

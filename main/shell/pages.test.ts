@@ -39,7 +39,7 @@ test('a request from a frame, from a foreign page or from a closed window change
 test('errors arrive with their plain message; those of the case graph with their kind', async () => {
   const { desktop, open } = await openDesktop();
   const { app, legal } = await open();
-  await expect(app.openWorkspaceInFinder('nowhere')).rejects.toThrow(/^Unknown workspace: nowhere$/);
+  await expect(app.openWorkspaceInFinder('nowhere')).rejects.toThrow(/^This project is no longer in the list\.$/);
   class GraphConflictError extends Error {
     override name = 'GraphConflictError';
   }

@@ -196,8 +196,8 @@ async function createApplication(
       ],
       inlineExtensionMetadata: [
         {
-          displayName: 'Thread orchestration',
-          description: 'Start child corvelane threads from transcript tool calls',
+          displayName: 'Child conversations',
+          description: 'Lets the agent start separate conversations for parts of its work',
         },
         { displayName: 'Case tools', description: 'Search project evidence and save cited legal results' },
       ],

@@ -1,11 +1,7 @@
 interface LeaseHolder {
-  surface?: string;
   pid?: number;
   hostname?: string;
 }
-
-/** How the driver names the agent's command-line tool as the holder of a session. */
-const COMMAND_LINE_SURFACE = 'cli';
 
 /** True for a session that another process has open. */
 function isSessionLeasedError(error: unknown): error is { code: 'SESSION_LEASED'; holder?: LeaseHolder } {
@@ -16,10 +12,8 @@ function isSessionLeasedError(error: unknown): error is { code: 'SESSION_LEASED'
 export function describeStoreError(error: unknown): string {
   if (isSessionLeasedError(error)) {
     const { holder } = error;
-    const place = !holder
-      ? 'in another program'
-      : `in ${holder.surface === COMMAND_LINE_SURFACE ? 'the agent CLI' : 'another Corvelane instance'} (pid ${holder.pid} on host ${holder.hostname})`;
-    return `This session is currently open ${place}. Close it there or wait a few minutes before continuing here.`;
+    const place = holder ? ` (process ${holder.pid} on ${holder.hostname})` : '';
+    return `This conversation is open in another program${place}. Close it there, or wait a few minutes.`;
   }
   return error instanceof Error ? error.message : String(error);
 }

@@ -77,7 +77,7 @@ test('work that exists only in a checkout is never removed', async () => {
   const changed = await manager.createWorktree(project, nameWorktree(worktreeRoot, project.path, 'changed'));
   await writeFile(join(changed.path, '证据.txt'), 'x');
   await expect(manager.removeWorktree(project, changed.worktreeId)).rejects.toThrow(
-    `holds changes, so it was kept: 证据.txt. They lie in ${changed.path}`,
+    `so it was kept: 证据.txt. Save what you need elsewhere, delete the rest and remove the copy again. It lies in ${changed.path}`,
   );
   expect(await exists(join(changed.path, '证据.txt'))).toBe(true);
 
@@ -88,9 +88,7 @@ test('work that exists only in a checkout is never removed', async () => {
   expect(warn).toHaveBeenCalledWith(expect.stringContaining(`kept branch ${unmerged.branchName}`));
   warn.mockRestore();
 
-  await expect(manager.removeWorktree(project, project.path)).rejects.toThrow(
-    'The primary workspace cannot be removed',
-  );
+  await expect(manager.removeWorktree(project, project.path)).rejects.toThrow('Nothing was removed.');
 });
 
 test('a checkout deleted by hand is listed as missing and can still be removed', async () => {
@@ -109,7 +107,7 @@ test('what git refuses is told in its words', async () => {
   await expect(manager.createWorktree(project, { ...options, path: `${options.path}2` })).rejects.toThrow(
     /a branch named 'corvelane\/a-.*' already exists/,
   );
-  await expect(manager.refreshWorktrees({ workspaceId: 'h', path: home })).rejects.toThrow('not a git repository');
+  await expect(manager.refreshWorktrees({ workspaceId: 'h', path: home })).rejects.toThrow('no Git records');
 });
 
 test('a rollback leaves neither folder nor branch, even with files in it', async () => {

@@ -119,7 +119,9 @@ export class GitWorktreeManager {
       (entry.startsWith('!! ') ? ignored : changed).push(entry.slice(3));
     if (changed.length === 0) return ignored;
     const names = changed.slice(0, SHOWN_NAMES).join('、') + (changed.length > SHOWN_NAMES ? ' …' : '');
-    throw new Error(`The separate copy holds changes, so it was kept: ${names}. They lie in ${path}`);
+    throw new Error(
+      `This copy holds changes that the project does not have, so it was kept: ${names}. Save what you need elsewhere, delete the rest and remove the copy again. It lies in ${path}`,
+    );
   }
 
   /** Git refuses a checkout that holds changes, and so does this; files that git ignores go with it. */
@@ -129,7 +131,7 @@ export class GitWorktreeManager {
     const entry = await this.catalog.getWorktree(id);
     const target = entry ? await canonicalPath(entry.path) : id;
     const isPrimary = entry ? entry.kind === 'primary' : target === (await canonicalPath(workspace.path));
-    if (isPrimary) throw new Error('The primary workspace cannot be removed as a git worktree.');
+    if (isPrimary) throw new Error('This is the project’s own folder, not a copy of it. Nothing was removed.');
 
     try {
       const trusted = this.isTrusted(workspace);
@@ -211,7 +213,7 @@ export class GitWorktreeManager {
 
 async function requireRepository(folder: string): Promise<Repository> {
   const repository = await findRepository(folder);
-  if (!repository) throw new Error('This folder is not a git repository, so it can have no worktree.');
+  if (!repository) throw new Error('This folder has no Git records, so it can have no separate copy.');
   return repository;
 }
 

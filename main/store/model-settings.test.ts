@@ -75,7 +75,7 @@ test('per repository, a worktree shows and changes the settings of its project',
     ['x', false],
     ['y', false],
   ]);
-  expect((await setDefaultModel(store, 'gone', 'p', 'x')).lastError).toBe('Unknown workspace: gone');
+  expect((await setDefaultModel(store, 'gone', 'p', 'x')).lastError).toBe('This project is no longer in the list.');
 });
 
 test('for the whole application, a change without a project concerns them all', async () => {

@@ -14,8 +14,8 @@ export async function setSessionPinned(
   await store.initialize();
   const key = sessionKey(target);
   const record = store.findSessionRecord(target);
-  if (!record) return withError(store, new Error(`Unknown session: ${key}`));
-  if (pinned && record.archivedAt) return withError(store, new Error(`Cannot pin archived session: ${key}`));
+  if (!record) return withError(store, new Error('This conversation is no longer in the list.'));
+  if (pinned && record.archivedAt) return withError(store, new Error('Restore this conversation before you pin it.'));
 
   const { sessions } = store;
   const memory = sessions.of(target);

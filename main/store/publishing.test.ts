@@ -34,9 +34,9 @@ test('a new listener gets the state once, and every revision is above all before
 test.each([
   [
     { code: 'SESSION_LEASED', holder: { surface: 'desktop', pid: 1, hostname: 'h' } },
-    /in another Corvelane instance \(pid 1 on host h\)\./,
+    /in another program \(process 1 on h\)\./,
   ],
-  [{ code: 'SESSION_LEASED' }, /^This session is currently open in another program\./],
+  [{ code: 'SESSION_LEASED' }, /^This conversation is open in another program\./],
   [new Error('Plain'), /^Plain$/],
   ['text', /^text$/],
 ])('%j is shown as %s', (error, sentence) => {

@@ -7,7 +7,8 @@ import { withError } from './errors.ts';
 
 export async function markSessionRead(store: DesktopAppStore, target: SessionRef): Promise<DesktopAppState> {
   await store.initialize();
-  if (!store.findSessionRecord(target)) return withError(store, new Error(`Unknown session: ${sessionKey(target)}`));
+  if (!store.findSessionRecord(target))
+    return withError(store, new Error('This conversation is no longer in the list.'));
   if (!markSessionViewed(store, target)) return store.state;
   return saveAndEmit(store, { lastError: undefined });
 }

@@ -22,7 +22,7 @@ test('a thread that another process holds hides no project and tells its own err
   };
   await store.initialize();
   const sentence =
-    'This session is currently open in the agent CLI (pid 7 on host desk). Close it there or wait a few minutes before continuing here.';
+    'This conversation is open in another program (process 7 on desk). Close it there, or wait a few minutes.';
 
   const free = await refreshState(store, { selectedWorkspaceId: folder, selectedSessionId: other.sessionId });
   expect(free).toMatchObject({ selectedSessionId: other.sessionId, workspaces: [{ sessions: [{}, {}] }] });

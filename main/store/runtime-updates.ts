@@ -48,7 +48,7 @@ export async function withRuntimeUpdate(
 /** The workspace of the state, or the user's own settings for an empty id. */
 export function settingsWorkspace(store: DesktopAppStore, workspaceId: string): WorkspaceRef {
   const workspace = workspaceId ? store.workspaceRefFromState(workspaceId) : store.userSettingsWorkspace();
-  if (!workspace) throw new Error(`Unknown workspace: ${workspaceId}`);
+  if (!workspace) throw new Error('This project is no longer in the list.');
   return workspace;
 }
 

@@ -102,7 +102,7 @@ test('read marks reach the last activity, move forward only and cost no news whe
   expect(store.findSessionRecord(first)).toMatchObject({ lastViewedAt: future, hasUnseenUpdate: false });
   expect(await markSessionRead(store, first)).toBe(state);
   const unknown = await markSessionRead(store, { workspaceId: 'w', sessionId: 'x' });
-  expect(unknown.lastError).toBe('Unknown session: w:x');
+  expect(unknown.lastError).toBe('This conversation is no longer in the list.');
 });
 
 test('pins keep their time and order, and archived threads take none', async () => {
@@ -115,7 +115,7 @@ test('pins keep their time and order, and archived threads take none', async () 
   expect((await setSessionPinned(store, first, false)).pinnedSessionOrder).toEqual(['w:b']);
   await driver.archiveSession(first);
   await refreshState(store);
-  expect((await setSessionPinned(store, first, true)).lastError).toBe('Cannot pin archived session: w:a');
+  expect((await setSessionPinned(store, first, true)).lastError).toBe('Restore this conversation before you pin it.');
 });
 
 test('a move in the session tree loads the new branch; a cancelled one changes nothing', async () => {

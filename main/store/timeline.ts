@@ -122,7 +122,7 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
   const { timestamp } = event;
   switch (event.type) {
     case 'sessionOpened':
-      appendItems(memory, makeActivityItem('Resumed session', { metadata: timeOfDay(timestamp) }));
+      appendItems(memory, makeActivityItem('Continued the conversation', { metadata: timeOfDay(timestamp) }));
       break;
     case 'sessionUpdated': {
       const { status, runningRunId } = event.snapshot;

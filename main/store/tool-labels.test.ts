@@ -11,9 +11,9 @@ test.each([
   ['bash', { command: 'ls -la' }, 'Ran a command: ls -la'],
   ['web_search', {}, 'Searched with web_search'],
   ['open_page', { path: ' ', url: 'b' }, 'Explored b'],
-  ['list_threads', { query: 'x' }, 'Listed threads'],
-  ['read_thread', { title: 'Appeal' }, 'Read thread: Appeal'],
-  ['create_child_thread', undefined, 'Started child thread'],
+  ['list_threads', { query: 'x' }, 'Listed the conversations'],
+  ['read_thread', { title: 'Appeal' }, 'Read a conversation: Appeal'],
+  ['create_child_thread', undefined, 'Started a child conversation'],
   ['bash', 'curl https://example.org', 'Searched curl https://example.org'],
 ])('%s with %j is "%s"', (name, input, label) => {
   expect(toolLabel(name, input)).toBe(label);

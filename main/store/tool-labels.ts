@@ -12,9 +12,9 @@ export interface RunMetrics {
 }
 
 const threadToolLabels = new Map([
-  ['create_child_thread', 'Started child thread'],
-  ['read_thread', 'Read thread'],
-  ['send_message_to_thread', 'Sent message to thread'],
+  ['create_child_thread', 'Started a child conversation'],
+  ['read_thread', 'Read a conversation'],
+  ['send_message_to_thread', 'Sent a message to a conversation'],
 ]);
 
 /** What the tools do that every agent has, as a reader of the answer would put it. */
@@ -47,7 +47,7 @@ export function toolLabel(toolName: string, input: unknown, output?: unknown): s
   const detail = inputLabel(input);
   const threadLabel = threadToolLabels.get(toolName);
   if (threadLabel) return detail ? `${threadLabel}: ${detail}` : threadLabel;
-  if (toolName === 'list_threads') return 'Listed threads';
+  if (toolName === 'list_threads') return 'Listed the conversations';
   if (looksLikeSearch(toolName, input)) return detail ? `Searched ${detail}` : `Searched with ${toolName}`;
   if (looksLikeFileExplore(toolName, input)) {
     if (toolName.toLowerCase() === 'read') return detail ? `Read ${detail}` : 'Read a file';

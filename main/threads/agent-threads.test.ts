@@ -71,9 +71,9 @@ test('an agent starts child threads; two answer, one fails, and everybody is tol
     item.kind === 'tool' ? `${item.status}: ${item.detail}` : [],
   );
   expect(rows).toEqual([
-    'success: Created child thread: 查找判例',
-    'success: Created child thread: 核对证据',
-    expect.stringMatching(/^error: Failed to start child thread: .*Model overloaded/),
+    'success: Started a child conversation: 查找判例',
+    'success: Started a child conversation: 核对证据',
+    expect.stringMatching(/^error: The child conversation could not be started: .*Model overloaded/),
   ]);
   const children = () =>
     store.state.orchestrationChildren.map(

@@ -32,7 +32,7 @@ export function launchInitialChildPrompt(
     const fail = (error: unknown) => settle(() => reject(error));
 
     const timeout = setTimeout(() => {
-      fail(new Error(`Child thread did not acknowledge its initial prompt within ${CHILD_START_TIMEOUT_MS}ms.`));
+      fail(new Error('The child conversation did not begin in time. Start it again.'));
     }, CHILD_START_TIMEOUT_MS);
 
     const check = () => {
@@ -62,7 +62,7 @@ export function launchInitialChildPrompt(
       () => {
         check();
         if (!isSettled && !grace) {
-          fail(new Error('Child thread prompt submission completed without starting a run or producing a response.'));
+          fail(new Error('The child conversation did not begin to work. Start it again.'));
         }
       },
       (error: unknown) => {
@@ -77,7 +77,7 @@ export function launchInitialChildPrompt(
 const sessionClosedText = 'the child session closed.';
 
 function startFailure(reason: string): Error {
-  return new Error(`Failed to start child thread: ${reason}`);
+  return new Error(`The child conversation could not be started: ${reason}`);
 }
 
 /** What the first prompt has led to so far. Fails when the child's session did. */
@@ -107,5 +107,5 @@ export function requireInitialPromptRun(
 ): InitialPromptDeliveryStatus {
   const status = initialPromptDeliveryStatus(store, child);
   if (status) return status;
-  throw new Error('Child thread has no evidence that its initial prompt started a run or produced a response.');
+  throw new Error('The child conversation did not begin to work. Start it again.');
 }

@@ -15,7 +15,7 @@ export async function sendChildThreadFollowUp(
   await store.initialize();
   const state = await withErrorHandling(store, async () => {
     const text = input.text.trim();
-    if (!text) throw new Error('Child thread follow-up cannot be empty.');
+    if (!text) throw new Error('Write what the child conversation is to be told.');
     const child = requireChild(store, input.childThreadId);
     await sendFollowUp(store, child, text);
     return store.emit();
@@ -31,8 +31,8 @@ export async function sendFollowUp(
   text: string,
 ): ReturnType<typeof sendThreadMessage> {
   const session = childSessionOf(child);
-  if (isLegacyChild(child)) throw new Error('Legacy child thread records are read-only.');
-  if (!store.findSessionRecord(session)) throw new Error('Child thread session is no longer available.');
+  if (isLegacyChild(child)) throw new Error('Child conversations of older versions can only be read.');
+  if (!store.findSessionRecord(session)) throw new Error('The child conversation is no longer there.');
   const sent = await sendThreadMessage(store, session, text);
   updateChildSupervisionLoop(store, child.id, 'continue', 'Follow-up sent; monitoring child progress.');
   await saveUiState(store);

@@ -51,7 +51,7 @@ test('a parent starts children, and what it is told of them is true', async () =
   const slow = await callTool(opened, 'create_child_thread', { prompt: 'work: 核对证据' });
   expect(slow.details).toMatchObject({ deliveryStatus: 'running' });
   await expect(callTool(opened, 'create_child_thread', { prompt: 'fail: x' })).rejects.toThrow(
-    'Failed to start child thread: Model overloaded',
+    'The child conversation could not be started: Model overloaded',
   );
   // What the user looks at has not changed.
   expect(store.selectedSessionRef()).toEqual(session);
@@ -125,7 +125,7 @@ test('a message that could not be sent is not reported as sent', async () => {
   const gate = () => store.state.orchestrationChildren[0]!.supervisionLoop;
   const before = gate();
   const failed = await callTool(opened, 'send_message_to_thread', { thread_id: childThreadId, message: 'go on' });
-  expect(failed.text).toMatch(/^This session is currently open/);
+  expect(failed.text).toMatch(/^This conversation is open/);
   expect(failed.details).toMatchObject({ threadId: childThreadId, message: 'go on', error: failed.text });
   expect(gate()).toEqual(before);
   expect((await sendChildThreadFollowUp(store, { childThreadId, text: 'go on' })).lastError).toBe(failed.text);
@@ -145,7 +145,7 @@ test('a child whose first prompt is refused stays on record as failed', async ()
   driver.beginUserMessage = async () => {
     throw new Error('No model is configured.');
   };
-  const reason = 'Failed to start child thread: No model is configured.';
+  const reason = 'The child conversation could not be started: No model is configured.';
   await expect(callTool(opened, 'create_child_thread', { prompt: 'x' }, 'call-1')).rejects.toThrow(reason);
   expect(store.state.orchestrationChildren).toMatchObject([{ status: 'failed', latestTranscript: reason }]);
   expect(store.state.orchestrationChildren[0]!.evidence.map(({ title }) => title)).toContain(
@@ -167,7 +167,7 @@ test('the rows of finished thread tools show the result, and a mere request is c
   await finish('create_child_thread', { details: { action: 'corvelane_create_child_thread', prompt: 'answer: a' } });
   expect(timelineOf(store, session).at(-1)).toMatchObject({
     status: 'success',
-    detail: 'Created child thread: answer: a',
+    detail: 'Started a child conversation: answer: a',
     output: { details: { deliveryStatus: 'responded' } },
   });
   const { text, details } = await callTool(opened, 'create_child_thread', { prompt: 'answer: b' });
@@ -175,7 +175,7 @@ test('the rows of finished thread tools show the result, and a mere request is c
   expect(store.state.orchestrationChildren).toHaveLength(2);
 
   const list = await finish('list_threads', { details: { action: 'corvelane_list_threads' } });
-  expect(list).toMatchObject({ detail: 'Listed 3 threads' });
+  expect(list).toMatchObject({ detail: 'Listed 3 conversations' });
   const read = await finish('read_thread', { details: { action: 'corvelane_read_thread', threadId: 'nobody' } });
   expect(read).toMatchObject({ status: 'error', detail: 'Unknown thread: nobody' });
   const untouched = await finish('list_threads', 'plain text');

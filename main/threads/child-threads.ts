@@ -41,15 +41,15 @@ export async function createChildThreadRecord(
   await store.initialize();
   const { parentWorkspaceId, parentSessionId, sourceToolCallId } = request;
   const prompt = request.prompt.trim();
-  if (!prompt) throw new Error('Child thread prompt cannot be empty.');
+  if (!prompt) throw new Error('Say what the child conversation is to do.');
   if (!store.findSessionRecord({ workspaceId: parentWorkspaceId, sessionId: parentSessionId })) {
-    throw new Error('Select a parent thread before spawning a child.');
+    throw new Error('Choose a conversation before you start a child of it.');
   }
   if (!sourceToolCallId) return createChildThread(store, { ...request, prompt });
 
   const creation = [parentWorkspaceId, parentSessionId, sourceToolCallId].join('\0');
   if (pendingCreateChildThreadToolCalls.has(creation)) {
-    throw new Error('Child thread creation is already in progress.');
+    throw new Error('A child conversation is being started already.');
   }
   const existing = childForToolCall(store, { parentWorkspaceId, parentSessionId, sourceToolCallId });
   if (existing) return reopenChildThread(store, existing);
@@ -72,7 +72,8 @@ function childForToolCall(
 }
 
 async function reopenChildThread(store: DesktopAppStore, child: OrchestrationChild): Promise<CreatedChildThread> {
-  if (child.status === 'failed') throw new Error(child.latestTranscript || 'Failed to start child thread.');
+  if (child.status === 'failed')
+    throw new Error(child.latestTranscript || 'The child conversation did not begin to work. Start it again.');
   await ensureSessionReady(store, childSessionOf(child));
   return { child, deliveryStatus: requireInitialPromptRun(store, child) };
 }

@@ -57,12 +57,12 @@ async function runCommand(
     case 'name':
       store.clearPendingAutoTitle(session);
       await store.driver.renameSession(session, command.title);
-      return `Session renamed to ${command.title}`;
+      return `Renamed to ${command.title}`;
     case 'reload':
       clearExtensionUiForSession(store, session);
       await store.driver.reloadSession(session);
       await refreshSessionCommands(store, session);
-      return 'Reloaded session resources';
+      return 'Reloaded skills and extensions';
   }
 }
 
@@ -79,7 +79,7 @@ async function startCompaction(
     .then(() =>
       store.runQueued(async () => {
         await reloadTranscriptFromDriver(store, session);
-        return finishInTimeline(store, session, 'Compacted session context');
+        return finishInTimeline(store, session, 'Summarized the earlier part');
       }),
     )
     .catch((error: unknown) => giveBack(store, session, typed, error));
@@ -211,7 +211,7 @@ function formatSessionConfigStatus(config: SessionConfig | undefined): string {
     config?.provider && config.modelId && `Model ${config.provider}:${config.modelId}`,
     config?.thinkingLevel && `Thinking ${config.thinkingLevel}`,
   ];
-  return parts.filter(Boolean).join(' · ') || 'No session overrides set';
+  return parts.filter(Boolean).join(' · ') || 'This conversation uses the default model';
 }
 
 function describeSession(store: DesktopAppStore, session: SessionRef): string {

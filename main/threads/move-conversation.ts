@@ -1,5 +1,5 @@
 import type { MoveConversationInput } from '../../common/requests/threads.ts';
-import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
+import { type DesktopAppState, type SessionRef } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { composerContentsOf } from './composer-drafts.ts';
@@ -18,7 +18,7 @@ export async function moveConversation(store: DesktopAppStore, input: MoveConver
     const { workspaces } = store.state;
     const source: SessionRef = { workspaceId: input.sourceWorkspaceId, sessionId: input.sourceSessionId };
     const record = store.findSessionRecord(source);
-    if (!record) throw new Error(`Unknown conversation: ${sessionKey(source)}`);
+    if (!record) throw new Error('This conversation is no longer in the list.');
     const target = workspaces.find((workspace) => workspace.id === input.targetWorkspaceId);
     if (target?.kind !== 'primary') throw new Error(`Unknown project: ${input.targetWorkspaceId}`);
     const home = workspaces.find((workspace) => workspace.id === source.workspaceId);

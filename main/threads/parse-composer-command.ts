@@ -15,7 +15,7 @@ const INCOMPLETE_COMMAND_MESSAGES: Readonly<Record<string, string>> = {
   '/login': 'Choose a provider from the slash menu before sending /login.',
   '/logout': 'Choose a connected provider from the slash menu before sending /logout.',
   '/model': 'Choose a provider and model from the slash menu before sending /model.',
-  '/name': 'Add a thread title after /name.',
+  '/name': 'Write the new name after /name.',
   '/scoped-models': 'Open Enabled models from the slash menu or Settings.',
   '/settings': 'Open Settings from the slash menu or Cmd+,.',
   '/thinking': 'Choose a reasoning level from the slash menu before sending /thinking.',

@@ -30,7 +30,7 @@ test('a project is added, renamed and removed, and nobody else loses a word', as
     expect([refused.workspaces.length, refused.lastError]).toEqual([2, expect.stringContaining(wrong)]);
   }
   expect((await renameWorkspace(store, path, ' 李某案 ')).workspaces[1]).toMatchObject({ name: '李某案' });
-  expect((await renameWorkspace(store, path, '  ')).lastError).toBe('Workspace name cannot be empty.');
+  expect((await renameWorkspace(store, path, '  ')).lastError).toBe('A project needs a name.');
 
   const removed = await removeWorkspace(store, path);
   expect(removed).toMatchObject({
@@ -64,7 +64,9 @@ test('a thread is created, renamed, archived and brought back', async () => {
   expect(store.findSessionRecord(ref)?.title).toBe('New thread');
   await renameSession(store, ref, ' 证据目录 ');
   expect(store.findSessionRecord(ref)?.title).toBe('证据目录');
-  expect((await renameSession(store, { ...ref, sessionId: 'x' }, 'y')).lastError).toMatch(/^Unknown session: /);
+  expect((await renameSession(store, { ...ref, sessionId: 'x' }, 'y')).lastError).toMatch(
+    'This conversation is no longer in the list.',
+  );
 
   await setSessionPinned(store, ref, true);
   const archived = await archiveSession(store, ref);
@@ -142,7 +144,7 @@ test('a thread moves to another project with everything that belongs to it', asy
   expect(store.sessions.keys()).not.toContain(sessionKey(session));
 
   const refusals: [Partial<typeof target>, string | undefined][] = [
-    [{}, `Unknown conversation: ${project.workspaceId}:${session.sessionId}`],
+    [{}, 'This conversation is no longer in the list.'],
     [{ sourceWorkspaceId: home, targetWorkspaceId: 'nowhere' }, 'Unknown project: nowhere'],
     [{ sourceWorkspaceId: home }, undefined],
   ];

@@ -65,8 +65,8 @@ export async function renameSession(
   await store.initialize();
   return withErrorHandling(store, async () => {
     const newTitle = title.trim();
-    if (!newTitle) throw new Error('Thread title cannot be empty.');
-    if (!store.findSessionRecord(target)) throw new Error(`Unknown session: ${sessionKey(target)}`);
+    if (!newTitle) throw new Error('A conversation needs a name.');
+    if (!store.findSessionRecord(target)) throw new Error('This conversation is no longer in the list.');
     // First of all, so that a generated title that arrives now can't replace the user's.
     store.clearPendingAutoTitle(target);
     await store.driver.renameSession(target, newTitle);

@@ -345,10 +345,10 @@ test('commands of the application never reach the agent', async () => {
   await submitComposer(store, session, '/name  租赁  纠纷 ');
   await submitComposer(store, session, '/session');
   expect(timelineOf(store, session).map((item) => 'label' in item && item.label)).toEqual([
-    'No session overrides set',
+    'This conversation uses the default model',
     'Model set to openai:gpt:4',
     'Thinking set to high',
-    'Session renamed to 租赁 纠纷',
+    'Renamed to 租赁 纠纷',
     `Session 租赁 纠纷 · ID ${session.sessionId} · Workspace 张某诉王某 · Status idle`,
   ]);
   expect(driver.calls.some(([name]) => name === 'beginUserMessage')).toBe(false);

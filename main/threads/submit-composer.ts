@@ -48,7 +48,7 @@ export async function submitComposer(
   await store.initialize();
   const attachments = session ? composerContentsOf(store, session).attachments : [];
   if (!text.trim() && attachments.length === 0) return store.emit();
-  if (!session) return withError(store, new Error('Create or select a session before sending a message.'));
+  if (!session) return withError(store, new Error('Start or choose a conversation first.'));
   return submitComposerToSession(store, session, text, attachments, options);
 }
 

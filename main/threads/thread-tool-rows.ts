@@ -139,15 +139,15 @@ function describeDetails(details: Record<string, unknown>): string {
   if (typeof details['error'] === 'string') return details['error'];
   switch (details['action']) {
     case createChildThreadAction:
-      return `Created child thread: ${named('title', 'prompt')}`;
+      return `Started a child conversation: ${named('title', 'prompt')}`;
     case listThreadsAction: {
       const count = Array.isArray(details['threads']) ? details['threads'].length : 0;
-      return `Listed ${count} thread${count === 1 ? '' : 's'}`;
+      return count === 1 ? 'Listed 1 conversation' : `Listed ${count} conversations`;
     }
     case readThreadAction:
-      return `Read thread: ${named('title', 'threadId')}`;
+      return `Read a conversation: ${named('title', 'threadId')}`;
     case sendMessageToThreadAction:
-      return `${details['status'] === 'queued' ? 'Queued' : 'Sent'} message to thread: ${named('threadId')}`;
+      return `${details['status'] === 'queued' ? 'Queued' : 'Sent'} a message to a conversation: ${named('threadId')}`;
     default:
       return 'Thread tool result';
   }

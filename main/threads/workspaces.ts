@@ -10,7 +10,7 @@ import { withErrorHandling } from '../store/errors.ts';
 /** Fails for a workspace that the state does not list. */
 export function requireWorkspace(store: DesktopAppStore, workspaceId: string): WorkspaceRef {
   const workspace = store.workspaceRefFromState(workspaceId);
-  if (!workspace) throw new Error(`Unknown workspace: ${workspaceId}`);
+  if (!workspace) throw new Error('This project is no longer in the list.');
   return workspace;
 }
 
@@ -55,7 +55,7 @@ export async function renameWorkspace(
   await store.initialize();
   return withErrorHandling(store, async () => {
     const displayName = name.trim();
-    if (!displayName) throw new Error('Workspace name cannot be empty.');
+    if (!displayName) throw new Error('A project needs a name.');
     await store.driver.renameWorkspace(workspaceId, displayName);
     return refreshState(store, { clearLastError: true });
   });

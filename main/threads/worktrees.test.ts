@@ -31,8 +31,10 @@ test('a project and its checkouts share one list, and a folder without a reposit
   expect(Object.keys(worktreesByWorkspace)).toEqual([project.workspaceId]);
   expect(worktreesByWorkspace[project.workspaceId]).toMatchObject([{ linkedWorkspaceId: opened!.id, status: 'ready' }]);
 
-  expect((await createWorktree(store, { workspaceId: plain })).lastError).toMatch(/not a git repository/);
-  expect((await createWorktree(store, { workspaceId: 'nowhere' })).lastError).toBe('Unknown workspace: nowhere');
+  expect((await createWorktree(store, { workspaceId: plain })).lastError).toMatch(/no Git records/);
+  expect((await createWorktree(store, { workspaceId: 'nowhere' })).lastError).toBe(
+    'This project is no longer in the list.',
+  );
 
   // Who can't tell what lies in a checkout must not call it empty.
   const worktreeId = worktreesByWorkspace[project.workspaceId]![0]!.id;

@@ -89,7 +89,7 @@ export function GeneratedArtifactCard({ path, onOpen }: { path: string; onOpen: 
 
 export async function resolveCaseFile(workspaceId: string, path: string): Promise<CaseFileTarget> {
   const cases = window.legalApp;
-  if (!cases) throw new Error('File action target is unavailable');
+  if (!cases) throw new Error('This file is no longer there.');
   const matter = await cases.project(workspaceId);
   const linked = linkedFile(path);
   if (!linked) return { id: matter.id, ref: await cases.resolveFile(matter.id, path) };

@@ -23,7 +23,7 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
   return (
     <Dialog
       kind={t('Fork conversation')}
-      title={t('Start a new thread')}
+      title={t('Start a new conversation')}
       closeButton={{ label: t('Close fork modal'), onClose }}
       isBusy={submitting}
       onEscape={onClose}
@@ -32,8 +32,8 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
         <>
           <p className="hint">
             {environment === 'worktree'
-              ? t('A fresh worktree is created and the forked thread opens there.')
-              : t('The forked thread opens in the same folder as the original.')}
+              ? t('The project’s files are copied, and the new conversation works on the copy.')
+              : t('The new conversation works in the same folder.')}
           </p>
           <button type="button" className="button" disabled={submitting} onClick={onClose}>
             {t('Cancel')}
@@ -45,7 +45,7 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
             disabled={submitting}
             onClick={() => onSubmit(environment)}
           >
-            {submitting ? t('Forking…') : t('Fork thread')}
+            {submitting ? t('Forking…') : t('Fork conversation')}
           </button>
         </>
       }
@@ -57,17 +57,17 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
       )}
       <p>
         {t(
-          'Forks the conversation up to and including this response into a new sidebar thread with an empty composer, so you can continue it in a different direction. The original thread stays untouched.',
+          'A new conversation begins with everything up to this answer, and can take another direction. This one stays as it is.',
         )}
       </p>
       {messagePreview && <p className="fork-preview">{plainPreview(messagePreview)}</p>}
       {canUseWorktree && (
         <div className="segments" role="group" aria-label={t('Fork environment')}>
           <button type="button" aria-pressed={environment === 'local'} onClick={() => setEnvironment('local')}>
-            {t('Same worktree')}
+            {t('Same folder')}
           </button>
           <button type="button" aria-pressed={environment === 'worktree'} onClick={() => setEnvironment('worktree')}>
-            {t('New worktree')}
+            {t('New separate copy')}
           </button>
         </div>
       )}

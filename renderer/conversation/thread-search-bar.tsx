@@ -36,8 +36,8 @@ export function ThreadSearchBar(props: ThreadSearchBarProps) {
         ref={inputRef}
         type="text"
         className="field"
-        placeholder={t('Search thread...')}
-        aria-label={t('Search thread...')}
+        placeholder={t('Search conversation…')}
+        aria-label={t('Search conversation…')}
         value={query}
         onChange={(event) => onSearch(event.target.value)}
         onKeyDown={handleKey}

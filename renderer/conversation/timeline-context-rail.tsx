@@ -12,7 +12,7 @@ interface TimelineContextRailProps {
 export function TimelineContextRail({ resizeHandle, prompts, onSelect }: TimelineContextRailProps) {
   const { t } = useI18n();
   return (
-    <nav className="prompt-rail" aria-label={t('Prompts in this thread')}>
+    <nav className="prompt-rail" aria-label={t('Prompts in this conversation')}>
       {resizeHandle}
       <h3>{t('Prompts')}</h3>
       <PromptList prompts={prompts} onSelect={onSelect} />

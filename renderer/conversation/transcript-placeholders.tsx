@@ -33,7 +33,7 @@ export function TranscriptEmptyState() {
     <div className="empty">
       <SparkIcon />
       <strong>{t('Start the conversation')}</strong>
-      <span>{t('Send a prompt below to begin this session.')}</span>
+      <span>{t('Type below to begin.')}</span>
     </div>
   );
 }

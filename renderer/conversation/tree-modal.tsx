@@ -99,7 +99,7 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
   const leaveStep = isSelecting ? onClose : goBack;
   return (
     <Dialog
-      kind={t('Session tree')}
+      kind={t('Conversation branches')}
       title={isSelecting ? t('Browse branches') : t('Switch branch')}
       className="is-wide"
       closeButton={{ label: t('Close tree modal'), onClose: leaveStep }}
@@ -113,7 +113,7 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
           {t(error)}
         </p>
       )}
-      {loading && <p role="status">{t('Loading session tree…')}</p>}
+      {loading && <p role="status">{t('Loading the conversation…')}</p>}
       {!loading && tree && isSelecting && (
         <>
           <div className="session-tree-search">
@@ -121,7 +121,7 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
               autoFocus
               type="search"
               className="field"
-              aria-label={t('Search session tree')}
+              aria-label={t('Search the conversation')}
               placeholder={t('Search visible tree entries')}
               value={search}
               onChange={(event) => change({ search: event.target.value, staysAtEnd: false })}
@@ -144,7 +144,7 @@ export function TreeModal({ loading, submitting, tree, error, onClose, onNavigat
           />
           <footer className="dialog-actions">
             <p className="hint">
-              {t('Selecting a user prompt reopens it in the composer. Selecting any other node jumps directly there.')}
+              {t('Choose one of your questions to rewrite it, or anything else to continue from there.')}
             </p>
             <button type="button" className="button" onClick={onClose}>
               {t('Cancel')}

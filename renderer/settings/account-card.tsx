@@ -44,7 +44,7 @@ export function AccountCard({ user, busy, locked, perform }: AccountCardProps) {
               {t('Open user center')}
             </button>
             <button type="button" className="button" disabled={locked} onClick={() => perform((app) => app.logout())}>
-              {t('Logout')}
+              {t('Sign out')}
             </button>
           </div>
         )}

@@ -48,17 +48,13 @@ export function ConfigurationLayer(props: ConfigurationLayerProps) {
       </div>
       <p className="hint">
         {t(
-          'This layer controls configuration-file actions and skill commands. Model defaults use the model settings scope below. Appearance and notifications are user preferences.',
+          'For editing settings by hand. Your own file applies to all projects, a project’s file to that project only.',
         )}
       </p>
       {configuration && hasWorkspace && (
         <div>
           <span className="hint">
-            {t(
-              trusted
-                ? 'Project configuration is trusted.'
-                : 'Project configuration requires trust before it can affect the runtime.',
-            )}{' '}
+            {t(trusted ? 'This project is trusted.' : 'This project is not trusted.')}{' '}
             {l(
               '信任后，此文件夹中的设置、说明（AGENTS.md）、技能、提示词和扩展会影响 Agent 的工作，扩展可在本机运行程序。请只信任来源可靠的文件夹。',
               'Once trusted, the settings, instructions (AGENTS.md), skills, prompts and extensions in this folder change how the agent works, and extensions can run programs on this computer. Trust only folders whose origin you know.',
@@ -98,10 +94,10 @@ export function WorkspaceSelect({ workspaces, workspaceId, onSelect }: Workspace
   const { t } = useI18n();
   return (
     <label className="settings-workspace">
-      {t('Workspace')}
+      {t('Project')}
       <select
         className="field"
-        aria-label={t('Workspace')}
+        aria-label={t('Project')}
         value={workspaceId}
         disabled={workspaces.length === 0}
         onChange={(event) => onSelect(event.target.value)}

@@ -15,7 +15,7 @@ export function ConnectionsView({ onConnectModel }: ConnectionsViewProps) {
     <>
       <header>
         <h1>{t('Connections')}</h1>
-        <p>{t('Bring your office tools into your case workspace.')}</p>
+        <p>{t('Services that Corvelane works with.')}</p>
       </header>
       <SettingsGroup>
         {!app.managedModels && (

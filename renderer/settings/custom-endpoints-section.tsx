@@ -58,9 +58,9 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
 
   return (
     <SettingsGroup
-      title={t('Custom endpoints')}
+      title={t('Your own endpoints')}
       description={t(
-        'Add OpenAI-compatible endpoints (Ollama, vLLM, or your own server). Credentials are managed separately from configuration.',
+        'Servers that use the OpenAI chat format, such as your firm’s own. Keys are stored apart from other settings.',
       )}
     >
       {error && (
@@ -85,7 +85,7 @@ export function SettingsCustomEndpointsSection(props: SettingsCustomEndpointsSec
         </SettingsRow>
       ))}
       {entries.length === 0 && <p className="settings-row hint">{t('No custom endpoints yet.')}</p>}
-      <SettingsRow title={t('Add endpoint')} description={t('Register a local or custom OpenAI-compatible server.')}>
+      <SettingsRow title={t('Add endpoint')} description={t('Enter its address.')}>
         <button type="button" className="button" onClick={() => onDialog({ kind: 'create' })}>
           {t('Add endpoint')}
         </button>

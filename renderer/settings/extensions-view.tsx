@@ -20,7 +20,7 @@ export function ExtensionsView(props: ExtensionsViewProps) {
   const { workspace, runtime, commandCompatibility = [] } = props;
   const { t } = useI18n();
   if (!workspace) {
-    const text = t('Extensions are discovered from the selected workspace plus your user-level extension directories.');
+    const text = t('From the chosen project and your own extensions folder.');
     return <NoWorkspace caption={t('Extensions')} text={text} />;
   }
 
@@ -28,7 +28,7 @@ export function ExtensionsView(props: ExtensionsViewProps) {
   return (
     <ResourceBrowser
       title={t('Extensions')}
-      introduction={t('Inspect and manage first-class runtime extensions for this workspace.')}
+      introduction={t('Programs that give the agent more tools.')}
       searchLabel={t('Search extensions')}
       onRefresh={props.onRefresh}
       resources={runtime?.extensions ?? []}
@@ -52,15 +52,11 @@ export function ExtensionsView(props: ExtensionsViewProps) {
           t(extensionScopeLabel(extension)),
           count('{count} commands', extension.commands),
           count('{count} tools', extension.tools),
-          count('{count} issues', extension.diagnostics),
+          count('{count} problems', extension.diagnostics),
         ],
       })}
-      emptyList={
-        <ExtensionsEmptyState message={t('Refresh runtime discovery to load workspace and user-level extensions.')} />
-      }
-      emptyDetail={
-        <ExtensionsEmptyState message={t('Refresh runtime discovery to inspect extension metadata and diagnostics.')} />
-      }
+      emptyList={<ExtensionsEmptyState message={t('Refresh to find them.')} />}
+      emptyDetail={<ExtensionsEmptyState message={t('Refresh to see what they add.')} />}
     >
       {(extension) => (
         <ExtensionDetail
@@ -115,15 +111,15 @@ function ExtensionDetail(props: ExtensionDetailProps) {
       <ExtensionContributionSection
         title={t('Commands')}
         names={extension.commands}
-        emptyText={t('No commands contributed.')}
+        emptyText={t('It adds no commands.')}
       />
       <ExtensionCompatibilitySection commands={extension.commands} records={compatibility} />
-      <ExtensionContributionSection title={t('Tools')} names={extension.tools} emptyText={t('No tools contributed.')} />
-      <ExtensionContributionSection title={t('Flags')} names={extension.flags} emptyText={t('No flags contributed.')} />
+      <ExtensionContributionSection title={t('Tools')} names={extension.tools} emptyText={t('It adds no tools.')} />
+      <ExtensionContributionSection title={t('Flags')} names={extension.flags} emptyText={t('It adds no flags.')} />
       <ExtensionContributionSection
         title={t('Shortcuts')}
         names={extension.shortcuts}
-        emptyText={t('No shortcuts contributed.')}
+        emptyText={t('It adds no shortcuts.')}
       />
       <ExtensionDiagnostics diagnostics={extension.diagnostics} />
     </>
@@ -170,13 +166,13 @@ function ExtensionCompatibilitySection({ commands, records }: CompatibilityProps
   const isKnown = (command: string) =>
     records.some(({ commandName }) => commandName === command || commandName.startsWith(`${command}:`));
   return (
-    <DetailSection title={t('Command compatibility')}>
-      <p className="hint">{t('Learned from real GUI execution. Unlisted commands remain unknown until exercised.')}</p>
+    <DetailSection title={t('Which commands work')}>
+      <p className="hint">{t('As seen when they ran here. Others are not known yet.')}</p>
       <Tokens
         tokens={[
-          ...withStatus('supported').map(({ commandName }) => ({ text: `${commandName} · ${t('GUI-compatible')}` })),
+          ...withStatus('supported').map(({ commandName }) => ({ text: `${commandName} · ${t('Works here')}` })),
           ...withStatus('terminal-only').map(({ commandName }) => ({
-            text: `${commandName} · ${t('Terminal-only')}`,
+            text: `${commandName} · ${t('Only in a terminal')}`,
             isWarning: true,
           })),
           ...commands
@@ -203,7 +199,7 @@ function Tokens({ tokens }: { tokens: readonly { text: string; isWarning?: boole
 function ExtensionDiagnostics({ diagnostics }: Pick<RuntimeExtension, 'diagnostics'>) {
   const { t } = useI18n();
   return (
-    <DetailSection title={t('Diagnostics')}>
+    <DetailSection title={t('Problems')}>
       {diagnostics.map(({ type, message, path }, index) => (
         <div key={index} className={`banner ${type === 'error' ? 'tone-error' : 'tone-active'}`}>
           <span>
@@ -212,7 +208,7 @@ function ExtensionDiagnostics({ diagnostics }: Pick<RuntimeExtension, 'diagnosti
           </span>
         </div>
       ))}
-      {diagnostics.length === 0 && <p className="hint">{t('No diagnostics reported.')}</p>}
+      {diagnostics.length === 0 && <p className="hint">{t('None.')}</p>}
     </DetailSection>
   );
 }

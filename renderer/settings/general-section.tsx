@@ -52,17 +52,17 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
         {!managedModels && (
           <SettingsInfoRow label={t('Connected providers')} value={connected > 0 ? String(connected) : t('None')} />
         )}
-        <SettingsInfoRow label={t('Discovered skills')} value={String(runtime?.skills.length ?? 0)} />
+        <SettingsInfoRow label={t('Skills found')} value={String(runtime?.skills.length ?? 0)} />
         {!managedModels && (
           <SettingsRow
-            title={t('Model settings scope')}
-            description={t('Choose whether model defaults apply everywhere or per repo.')}
+            title={t('Where the default model applies')}
+            description={t('One for everything, or one for each project.')}
           >
             <Choice
-              label={t('Model settings scope')}
+              label={t('Where the default model applies')}
               options={[
-                ['app-global', t('App global')],
-                ['per-repo', t('Per repo')],
+                ['app-global', t('Everywhere')],
+                ['per-repo', t('Each project')],
               ]}
               chosen={modelSettingsScopeMode}
               onChoose={(chosen) => onSetPreferences({ modelSettingsScopeMode: chosen })}
@@ -86,16 +86,16 @@ export function SettingsGeneralSection(props: SettingsGeneralSectionProps) {
         <SettingsInfoRow label={t('Send message')} value="Enter" />
         <SettingsInfoRow label={t('New line')} value="Shift+Enter" />
         <SettingsInfoRow label={l('引导正在进行的回答', 'Steer the running answer')} value={`${modifier}+Enter`} />
-        <SettingsInfoRow label={t('New thread')} value={`${modifier}+Shift+O`} />
+        <SettingsInfoRow label={t('New conversation')} value={`${modifier}+Shift+O`} />
         <SettingsInfoRow label={l('重命名对话', 'Rename the conversation')} value={`${modifier}+Shift+R`} />
         <SettingsInfoRow label={l('在对话中查找', 'Find in the conversation')} value={`${modifier}+F`} />
         <SettingsInfoRow label={l('在文件中选取段落', 'Mark a passage of a document')} value="Shift+↓" />
         <SettingsInfoRow label={l('从文件回到回答', 'Back from a document to the answer')} value="Esc" />
         <SettingsInfoRow label={l('新建窗口', 'New window')} value={`${modifier}+N`} />
         <SettingsInfoRow label={l('打开案件文件夹', 'Open a project folder')} value={`${modifier}+O`} />
-        <SettingsInfoRow label={t('Toggle sidebar')} value={`${modifier}+B`} />
+        <SettingsInfoRow label={t('Show or hide the sidebar')} value={`${modifier}+B`} />
         <SettingsInfoRow label={l('显示或隐藏变更', 'Show or hide changes')} value={`${modifier}+D`} />
-        <SettingsInfoRow label={t('Toggle terminal')} value={`${modifier}+J`} />
+        <SettingsInfoRow label={t('Show or hide the terminal')} value={`${modifier}+J`} />
         <SettingsInfoRow label={t('New terminal tab')} value={`${modifier}+T`} />
         <SettingsInfoRow label={t('Open settings')} value={`${modifier}+,`} />
       </SettingsGroup>

@@ -24,8 +24,8 @@ export function SettingsModelsSection({ runtime, onSetScopedModelPatterns, ...de
       <SettingsGroup
         title={t('Enabled models')}
         description={[
-          t('Choose which models appear in pickers throughout the app.'),
-          t('Changing this selection saves an explicit list of models.'),
+          t('Which models can be chosen.'),
+          t('After a change, models that are new appear only when you add them.'),
         ].join(sentenceGap(language))}
       >
         <EnabledModelRows models={models} settings={runtime?.settings} />
@@ -47,10 +47,10 @@ export function SettingsModelsSection({ runtime, onSetScopedModelPatterns, ...de
       </SettingsGroup>
       <SettingsGroup
         title={t('All models')}
-        description={t('Browse the full model catalog. Enable models above to use them.')}
+        description={t('Everything your providers offer. Enable a model above to use it.')}
       >
         <InventoryPanel
-          summary={t('Browse full model inventory')}
+          summary={t('Show all models')}
           searchLabel={t('Search models')}
           items={runtime?.models ?? []}
           filter={filterModels}
@@ -98,7 +98,7 @@ function DefaultModel({ runtime, offered, onSetDefaultModel, onSetThinkingLevel 
   return (
     <>
       <SettingsGroup>
-        <SettingsRow title={t('Default model')} description={t('Choose the default model for new sessions.')}>
+        <SettingsRow title={t('Default model')} description={t('For new conversations.')}>
           <select
             className="field"
             aria-label={t('Default model')}
@@ -117,7 +117,7 @@ function DefaultModel({ runtime, offered, onSetDefaultModel, onSetThinkingLevel 
             })}
           </select>
         </SettingsRow>
-        <SettingsRow title={t('Reasoning')} description={t('Set the default reasoning level for new sessions.')}>
+        <SettingsRow title={t('Reasoning')} description={t('How much the model thinks in new conversations.')}>
           {levels.map((level) => {
             const isChosen = level === (asked?.level ?? runtime?.settings.defaultThinkingLevel);
             return (

@@ -16,7 +16,7 @@ interface SettingsNotificationsSectionProps extends Pick<SettingHandlers, 'onSet
 const permissionTexts: Readonly<Record<NotificationPermissionStatus, { label: string; description: string }>> = {
   granted: {
     label: 'Enabled',
-    description: 'macOS will allow Corvelane to show desktop notifications for background thread updates.',
+    description: 'macOS lets Corvelane show notifications.',
   },
   denied: {
     label: 'Turned off',
@@ -51,12 +51,12 @@ const alerts: readonly { preference: keyof NotificationPreferences; title: strin
   {
     preference: 'backgroundCompletion',
     title: 'Background completion',
-    description: 'Notify when a background session finishes.',
+    description: 'Notify when an answer is ready in a conversation you are not viewing.',
   },
   {
     preference: 'backgroundFailure',
     title: 'Background failures',
-    description: 'Notify when a background session fails.',
+    description: 'Notify when a conversation you are not viewing fails.',
   },
   {
     preference: 'attentionNeeded',
@@ -103,7 +103,7 @@ export function SettingsNotificationsSection(props: SettingsNotificationsSection
       </SettingsGroup>
       <SettingsGroup
         title={t('In-app alerts')}
-        description={t('Choose which background events should try to notify once macOS access is enabled.')}
+        description={t('What Corvelane tells you about, once macOS allows it.')}
       >
         {alerts.map(({ preference, title, description }) => (
           <SettingsRow key={preference} title={t(title)} description={t(description)} controlId={`${id}${preference}`}>

@@ -6,8 +6,8 @@ const asWritten = (text: string) => text;
 const operations = { onLoginProvider: () => {}, onLogoutProvider: () => {}, onConfigureApiKey: () => {} };
 
 test.each<[Partial<RuntimeProvider>, status: string, action: string | undefined]>([
-  [{ authSource: 'oauth', hasAuth: true, apiKeySetupSupported: true }, 'Signed in', 'Logout'],
-  [{ oauthSupported: true, apiKeySetupSupported: true }, 'OAuth', 'Login'],
+  [{ authSource: 'oauth', hasAuth: true, apiKeySetupSupported: true }, 'Signed in', 'Sign out'],
+  [{ oauthSupported: true, apiKeySetupSupported: true }, 'OAuth', 'Sign in'],
   [{ apiKeySetupSupported: true }, 'API key', 'Set API key'],
   [{ authSource: 'auth_file', hasAuth: true, apiKeySetupSupported: true }, 'Key saved', 'Manage'],
   [{ authSource: 'env', hasAuth: true, oauthSupported: true }, 'Key from an environment variable', undefined],

@@ -40,8 +40,8 @@ export function resolveProviderAction(
 ): ProviderAction | undefined {
   const { id, authSource, oauthSupported, apiKeySetupSupported } = provider;
   const action = (label: string, onClick: () => void) => ({ label: t(label), disabled: false, onClick });
-  if (authSource === 'oauth') return action('Logout', () => operations.onLogoutProvider(id));
-  if (oauthSupported && authSource === 'none') return action('Login', () => operations.onLoginProvider(id));
+  if (authSource === 'oauth') return action('Sign out', () => operations.onLogoutProvider(id));
+  if (oauthSupported && authSource === 'none') return action('Sign in', () => operations.onLoginProvider(id));
   if (apiKeySetupSupported && (authSource === 'none' || authSource === 'auth_file'))
     return action(authSource === 'auth_file' ? 'Manage' : 'Set API key', () => operations.onConfigureApiKey(provider));
   if (authSource === 'env' || authSource === 'external') return undefined;

@@ -54,14 +54,11 @@ export function SettingsProvidersSection(props: SettingsProvidersSectionProps) {
         onLookAgain={props.onRefreshRuntime}
         onDone={props.onBack}
       />
-      <SettingsGroup title={t('Connected')} description={t('Connected providers are used first for picking models.')}>
+      <SettingsGroup title={t('Connected')} description={t('Their models are offered first.')}>
         {connected.map(row)}
-        {connected.length === 0 && <p className="settings-row hint">{t('No providers connected yet.')}</p>}
+        {connected.length === 0 && <p className="settings-row hint">{t('None yet.')}</p>}
       </SettingsGroup>
-      <SettingsGroup
-        title={t('Sign in')}
-        description={t('OAuth-capable providers can sign in directly from the desktop app.')}
-      >
+      <SettingsGroup title={t('Sign in')} description={t('These let you sign in with the browser instead of a key.')}>
         {providers.filter(({ oauthSupported }) => oauthSupported).map(row)}
       </SettingsGroup>
       <SettingsCustomEndpointsSection
@@ -72,7 +69,7 @@ export function SettingsProvidersSection(props: SettingsProvidersSectionProps) {
         onSaveCustomProvider={props.onSaveCustomProvider}
         onDeleteCustomProvider={props.onDeleteCustomProvider}
       />
-      <SettingsGroup title={t('All providers')} description={t('Browse the full provider inventory.')}>
+      <SettingsGroup title={t('All providers')} description={t('Every provider that Corvelane supports.')}>
         <InventoryPanel
           summary={t('Browse all providers')}
           searchLabel={t('Search providers')}

@@ -31,9 +31,9 @@ const titles: Readonly<Record<SettingsSectionId, string>> = {
 
 const descriptions: Readonly<Partial<Record<SettingsSectionId, string>>> = {
   appearance: 'Choose a preset palette and light, dark, or automatic system mode.',
-  providers: 'Connect providers and manage auth for {workspace}.',
-  models: 'Choose the default model and which models appear in pickers.',
-  notifications: 'Manage both macOS notification access and which background events should alert you.',
+  providers: 'The services that answer you, and their keys.',
+  models: 'The default model, and which models are offered.',
+  notifications: 'When Corvelane tells you about work in the background.',
 };
 
 export function sectionTitle(section: SettingsSectionId, translate = asWritten): string {
@@ -41,6 +41,6 @@ export function sectionTitle(section: SettingsSectionId, translate = asWritten):
 }
 
 export function sectionDescription(section: SettingsSectionId, workspaceName: string, translate = asWritten): string {
-  const description = descriptions[section] ?? 'Keep the high-value app and runtime controls close to hand.';
+  const description = descriptions[section] ?? 'Language, shortcuts, and how Corvelane works.';
   return translate(description, { workspace: workspaceName });
 }

@@ -10,7 +10,7 @@ test.each([
   [
     'model',
     [
-      'Model settings scope',
+      'Where the default model applies',
       'Connect a model',
       'Connected',
       'Default model',
@@ -19,7 +19,7 @@ test.each([
       'All models',
     ],
   ],
-  ['api key', ['Connected providers', 'Connect a model', 'Custom endpoints']],
+  ['api key', ['Connected providers', 'Connect a model', 'Your own endpoints']],
   ['账号', []],
   ['fail background', ['Background failures']],
   ['通知', ['System notifications', 'Background completion', 'Background failures', 'Needs input or approval']],

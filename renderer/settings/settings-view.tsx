@@ -65,7 +65,7 @@ export const SettingsView = memo(function SettingsView(props: SettingsViewProps)
     <div ref={body} className="settings-body">
       <header>
         <h1>{sectionTitle(section, t)}</h1>
-        <p>{sectionDescription(section, workspace?.name ?? t('this workspace'), t)}</p>
+        <p>{sectionDescription(section, workspace?.name ?? t('this project'), t)}</p>
       </header>
       <Section {...props} />
     </div>

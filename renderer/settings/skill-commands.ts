@@ -36,7 +36,7 @@ function describeLayer(isEditingProject: boolean, isSetInProject: boolean): stri
       : 'Inherited from user configuration. Changes apply only to this project.';
   return isSetInProject
     ? 'This project overrides the user value. Edit the project layer to change its effective value.'
-    : 'Set the user default for skill commands.';
+    : 'Offer skills as commands when you type /.';
 }
 
 /** Undefined when the layer leaves the choice to another one. */

@@ -27,14 +27,14 @@ export function SkillsView(props: SkillsViewProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   if (!workspace) {
-    const text = t('Skills are discovered from the selected workspace plus your user-level skill directories.');
+    const text = t('From the chosen project and your own skills folder.');
     return <NoWorkspace caption={t('Skills')} text={text} />;
   }
 
   return (
     <ResourceBrowser
       title={t('Skills')}
-      introduction={t('Give Corvelane workspace-specific capabilities and reusable workflows.')}
+      introduction={t('Ways of working that Corvelane knows: how to review a contract, how to list evidence.')}
       searchLabel={t('Search skills')}
       onRefresh={props.onRefresh}
       action={
@@ -54,10 +54,8 @@ export function SkillsView(props: SkillsViewProps) {
         description: t(skill.description),
         facts: [sourceName(skill, l), skill.slashCommand, skill.disableModelInvocation && t('slash only')],
       })}
-      emptyList={<SkillsEmptyState message={t('Refresh discovery or create a new skill for this workspace.')} />}
-      emptyDetail={
-        <SkillsEmptyState message={t('Refresh runtime discovery to load workspace and user-level skills.')} />
-      }
+      emptyList={<SkillsEmptyState message={t('Refresh the list, or have a new skill written for this project.')} />}
+      emptyDetail={<SkillsEmptyState message={t('Refresh to find them.')} />}
     >
       {(skill) => <SkillDetail skill={skill} {...props} />}
     </ResourceBrowser>

@@ -22,7 +22,7 @@ export function TerminalShellRow({ shell, platform, onSave }: TerminalShellRowPr
   const defaultShell =
     platform === 'win32'
       ? 'Leave blank to use PowerShell 7, or Windows PowerShell if unavailable.'
-      : 'Leave blank to use your default login shell.';
+      : 'Leave blank to use your default shell.';
 
   const save = async () => {
     if (!typed || saving) return;

@@ -38,16 +38,16 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
       className="session-history"
       role="dialog"
       aria-modal="true"
-      aria-label={t('Session history')}
+      aria-label={t('Earlier conversations')}
       tabIndex={-1}
       onKeyDown={(event) => handleKey(event, onClose)}
     >
       <header className="dialog-header">
-        <h2>{t('Session history')}</h2>
+        <h2>{t('Earlier conversations')}</h2>
         <button
           type="button"
           className="button is-quiet is-icon is-small"
-          aria-label={t('Close session history')}
+          aria-label={t('Close earlier conversations')}
           onClick={onClose}
         >
           <CloseIcon />
@@ -57,15 +57,15 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
         ref={search}
         type="search"
         className="field"
-        aria-label={t('Search sessions')}
-        placeholder={t('Search sessions…')}
+        aria-label={t('Search conversations')}
+        placeholder={t('Search conversations…')}
         value={filter}
         onChange={(event) => setFilter(event.target.value)}
       />
       <div className="session-history-filters">
         <select
           className="field is-quiet"
-          aria-label={t('Session project')}
+          aria-label={t('Project')}
           value={scope}
           onChange={(event) => setScope(event.target.value)}
         >
@@ -104,7 +104,7 @@ export function AgentSessionHistory({ workspaces, workspaceId, onSelect, onClose
             </small>
           </button>
         ))}
-        {rows.length === 0 && <p className="empty">{t('No matching sessions')}</p>}
+        {rows.length === 0 && <p className="empty">{t('No conversation matches')}</p>}
       </div>
     </div>
   );

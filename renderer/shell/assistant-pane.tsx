@@ -59,7 +59,7 @@ export function AssistantPane(props: AssistantPaneProps) {
         >
           <span className="pane-title one-line">{t('Agent assistant')}</span>
           <button type="button" className="button is-quiet is-small" onClick={props.onNewSession}>
-            {t('New session')}
+            {t('New')}
           </button>
           <button
             ref={historyButton}
@@ -69,7 +69,7 @@ export function AssistantPane(props: AssistantPaneProps) {
             aria-expanded={historyOpen}
             onClick={() => onHistory(!historyOpen)}
           >
-            {t('Session history')}
+            {t('Earlier conversations')}
           </button>
           {workbenchOpen && (
             <>

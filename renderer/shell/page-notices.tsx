@@ -10,8 +10,8 @@ export function LoadingCard() {
   return (
     <main className="page-loading" aria-busy="true">
       <span className="hint">Corvelane</span>
-      <h1>{t('Loading sessions')}</h1>
-      <p>{t('The desktop shell is restoring folder and thread state from the main process.')}</p>
+      <h1>{t('Loading conversations')}</h1>
+      <p>{t('Opening your projects…')}</p>
     </main>
   );
 }
@@ -32,7 +32,7 @@ export function StartupDiagnostics({ diagnostics }: { diagnostics: readonly Star
       <span>
         {diagnostics.some(({ scope }) => scope === 'workspace') && (
           <>
-            <strong>{t('Some saved workspaces could not be refreshed.')}</strong>
+            <strong>{t('Some projects could not be read.')}</strong>
             {gap}
           </>
         )}
@@ -47,13 +47,13 @@ export function EmptyProject({ name, onNewThread }: { name: string; onNewThread:
   const { t } = useI18n();
   return (
     <div className="empty is-centred">
-      <span className="hint">{t('Workspace')}</span>
+      <span className="hint">{t('Project')}</span>
       <h2>{name}</h2>
-      <p>{t('Create a thread for this folder, then jump between sessions from the sidebar.')}</p>
+      <p>{t('Start a conversation about this folder. You will find it in the list on the left.')}</p>
       <LastFailure />
       <button type="button" className="button is-primary" onClick={onNewThread}>
         <PlusIcon />
-        {t('New thread')}
+        {t('New conversation')}
       </button>
     </div>
   );
@@ -87,13 +87,13 @@ export function NoProject({ onOpenFolder, onConnectModel }: NoProjectProps) {
   useEffect(() => begin.current?.focus(), []);
   return (
     <div className="empty is-centred">
-      <span className="hint">{t('Workspace')}</span>
-      <h2>{t('Open a folder to start')}</h2>
-      <p>{t('Add project folders, group sessions under them, and jump between threads from the sidebar.')}</p>
+      <span className="hint">{t('Project')}</span>
+      <h2>{t('Open the folder of a case')}</h2>
+      <p>{t('It becomes a project. Your conversations about it stay together, and its files stay where they are.')}</p>
       <LastFailure />
       <span className="empty-actions">
         <button ref={begin} type="button" className="button is-primary" onClick={onOpenFolder}>
-          {t('Choose a case folder…')}
+          {t('Open a project folder…')}
         </button>
         {!hasModel && !app.managedModels && (
           <button type="button" className="button" onClick={onConnectModel}>

@@ -20,7 +20,7 @@ export function PinnedThreadsSection(props: PinnedThreadsSectionProps) {
   const { t } = useI18n();
   const rowActions = useRowActions(props);
   return (
-    <section className="project" aria-label={t('Pinned threads')}>
+    <section className="project" aria-label={t('Pinned conversations')}>
       <button
         type="button"
         className="project-row pinned-toggle"

@@ -84,7 +84,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
       <div className="sidebar-start">
         <button type="button" className="button" onClick={() => props.onNewThread(projectId)}>
           <PlusIcon />
-          {t('New thread')}
+          {t('New conversation')}
         </button>
         <div className="sidebar-tools">
           <button type="button" className="button is-quiet" onClick={() => props.onOpenSkills(projectId)}>
@@ -134,7 +134,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
           {props.visibleWorkspaces.length === 0 ? (
             <div className="empty">
               <h3>{t('No projects yet')}</h3>
-              <p>{t('Open a folder to create your first project and keep its conversations together.')}</p>
+              <p>{t('Open the folder of a case. Its conversations stay together.')}</p>
               <button type="button" className="button" onClick={addProject}>
                 {t('Open a project folder')}
               </button>

@@ -68,7 +68,7 @@ test('pinned threads keep the order they were given, newer pins follow', () => {
   const [first, second, third] = ['1', '2', '3'].map((id): ThreadEntry => ({
     workspaceId: 'a',
     session: session(id, id, 0, { pinnedAt: `2026-01-0${id}` }),
-    environment: { kind: 'local', label: 'Local' },
+    environment: { kind: 'local', label: 'Main folder' },
     contextLabel: 'A',
   }));
   const sorted = [first!, second!, third!].toSorted((left, right) => comparePinnedThreads(left, right, ['a:1']));

@@ -125,7 +125,7 @@ export function newestFirst({ session: left }: HasSession, { session: right }: H
   return left.title.localeCompare(right.title);
 }
 
-const localEnvironment: ThreadEnvironment = { kind: 'local', label: 'Local' };
+const localEnvironment: ThreadEnvironment = { kind: 'local', label: 'Main folder' };
 
 function worktreeEnvironment(label: string, branchName: string | undefined): ThreadEnvironment {
   return { kind: 'worktree', label, ...(branchName ? { branchName } : { detached: true }) };

@@ -19,7 +19,7 @@ export function ThreadHeader({ workspace, rootWorkspace, worktree, session, ...p
   const runningLabel = useRunningLabel(running ? session.runningSince : undefined);
   const place =
     workspace.kind === 'worktree'
-      ? `${rootWorkspace?.name ?? workspace.name} · ${worktree?.name ?? workspace.branchName ?? t('Worktree')}`
+      ? `${rootWorkspace?.name ?? workspace.name} · ${worktree?.name ?? workspace.branchName ?? t('Separate copy')}`
       : workspace.name;
   return (
     <header className="thread-header">
@@ -42,7 +42,7 @@ export function NewerRuntimeNotice({ onDismiss }: NewerRuntimeNoticeProps) {
     <div className="banner thread-notice" role="status">
       <span>
         {t(
-          'This session was written by a newer agent runtime — some content may not display. Update Corvelane (or open it with the agent CLI) to see everything.',
+          'This conversation was written by a newer version of Corvelane. Some of it may not be shown until you update.',
         )}
       </span>
       <button type="button" className="button is-quiet is-small" aria-label={t('Dismiss notice')} onClick={onDismiss}>

@@ -89,7 +89,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
 
         <span className="thread-end">
           {environment.kind === 'worktree' && (
-            <span className="thread-worktree" title={t('Worktree')}>
+            <span className="thread-worktree" title={t('Separate copy')}>
               <WorktreeIcon />
             </span>
           )}
@@ -124,7 +124,7 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
       </div>
       {menu?.renameSessionId === session.id && (
         <RenameForm
-          label={t('Rename thread {thread}', { thread: title })}
+          label={t('Rename conversation {thread}', { thread: title })}
           draft={menu.renameDraft}
           onDraft={menu.setRenameDraft}
           onSubmit={() => menu.submitRename(thread)}
@@ -162,7 +162,7 @@ function ThreadMenuButton({ thread, archived, menu, context, onTogglePinned }: T
   const { t } = useI18n();
   const { session } = thread;
   const open = menu.menuSessionId === session.id;
-  const label = `${t('Thread actions for {thread}', { thread: threadTitle(session.title, t) })}${context}`;
+  const label = `${t('Conversation actions for {thread}', { thread: threadTitle(session.title, t) })}${context}`;
   const entry = (text: string, action: (thread: ThreadEntry) => void, hint?: string) => (
     <button
       type="button"
@@ -196,13 +196,13 @@ function ThreadMenuButton({ thread, archived, menu, context, onTogglePinned }: T
         },
       }}
     >
-      {entry('Rename thread', menu.startRename, RENAME_THREAD_SHORTCUT_HINT)}
+      {entry('Rename conversation', menu.startRename, RENAME_THREAD_SHORTCUT_HINT)}
       {entry(archived ? 'Restore' : 'Archive', menu.archiveOrRestore)}
       {!archived && entry(session.pinnedAt ? 'Unpin' : 'Pin', onTogglePinned)}
       {entry('Show project in Finder', menu.openProjectInFinder)}
       {session.hasUnseenUpdate && entry('Mark as read', menu.markRead)}
       <hr className="menu-separator" />
-      {entry('Copy session id', menu.copySessionId)}
+      {entry('Copy conversation ID', menu.copySessionId)}
     </Dropdown>
   );
 }

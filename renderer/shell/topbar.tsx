@@ -55,7 +55,7 @@ export function Topbar(props: TopbarProps) {
         {activeView === 'new-thread' && rootWorkspace && (
           <>
             <span aria-hidden="true">/</span>
-            <strong className="one-line">{t('New thread')}</strong>
+            <strong className="one-line">{t('New conversation')}</strong>
           </>
         )}
       </div>
@@ -78,7 +78,8 @@ function EnvironmentPicker({
   wsMenu,
 }: TopbarProps & { selectedWorkspace: WorkspaceRecord }) {
   const { t } = useI18n();
-  const label = selectedWorkspace.kind === 'worktree' ? (selectedWorktree?.name ?? selectedWorkspace.name) : t('Local');
+  const label =
+    selectedWorkspace.kind === 'worktree' ? (selectedWorktree?.name ?? selectedWorkspace.name) : t('Main folder');
   // The one that is shown, and those that can't be shown any more.
   const removable = activeWorktrees.filter(
     ({ id, status, linkedWorkspaceId }) =>
@@ -108,7 +109,7 @@ function EnvironmentPicker({
           className="menu-row"
           onClick={() => wsMenu.selectWorkspace(rootWorkspace.id)}
         >
-          {t('Local')}
+          {t('Main folder')}
         </button>
       )}
       {activeWorktrees.map((worktree) => {
@@ -137,7 +138,7 @@ function EnvironmentPicker({
             className="menu-row is-danger"
             onClick={() => wsMenu.removeWorktree(rootWorkspace.id, worktree)}
           >
-            {t('Remove worktree {worktree}…', { worktree: worktree.name })}
+            {t('Remove the copy “{worktree}”…', { worktree: worktree.name })}
           </button>
         ))}
     </Dropdown>
@@ -156,9 +157,9 @@ export function SidebarToggleButton({ collapsed, shortcutLabel, onToggle }: Side
     <button
       type="button"
       className="button is-quiet is-icon sidebar-toggle"
-      aria-label={t('Toggle sidebar')}
+      aria-label={t('Show or hide the sidebar')}
       aria-pressed={!collapsed}
-      data-tooltip={`${t('Toggle sidebar')} ${shortcutLabel}`}
+      data-tooltip={`${t('Show or hide the sidebar')} ${shortcutLabel}`}
       onClick={onToggle}
     >
       <SidebarToggleIcon />

@@ -105,8 +105,8 @@ export function useWorkspaceMenu(confirm: Confirm) {
       },
       removeWorktree: (rootWorkspaceId: string, worktree: WorktreeRecord) => {
         setEnvironmentMenuOpen(false);
-        const question = 'Remove worktree {worktree}? This removes the git worktree from disk.';
-        ask(question, { worktree: worktree.name }, 'Remove worktree').then((confirmed) => {
+        const question = 'Remove the copy “{worktree}”? Its folder is deleted from the disk.';
+        ask(question, { worktree: worktree.name }, 'Remove this copy').then((confirmed) => {
           if (confirmed) send(() => app.removeWorktree({ workspaceId: rootWorkspaceId, worktreeId: worktree.id }));
         }, reportRequest);
       },

@@ -92,7 +92,7 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
           type="button"
           role="menuitemcheckbox"
           className="menu-row"
-          aria-label={t('Toggle terminal')}
+          aria-label={t('Show or hide the terminal')}
           aria-checked={panes.terminalShown}
           disabled={!sessionAvailable}
           onClick={() => choose(panes.toggleTerminal)}

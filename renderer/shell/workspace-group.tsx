@@ -165,7 +165,7 @@ function ProjectHeader(props: WorkspaceGroupProps) {
       <button
         type="button"
         className="button is-quiet is-icon is-small"
-        aria-label={t('Create thread in {workspace}', { workspace: project.name })}
+        aria-label={t('Start a conversation in {workspace}', { workspace: project.name })}
         onClick={(event) => {
           event.preventDefault();
           event.stopPropagation();
@@ -176,12 +176,12 @@ function ProjectHeader(props: WorkspaceGroupProps) {
       </button>
       <Dropdown
         open={menuOpen}
-        label={t('Workspace actions for {workspace}', { workspace: project.name })}
+        label={t('Project actions for {workspace}', { workspace: project.name })}
         ref={menuOpen ? wsMenu.workspaceMenuWrapRef : undefined}
         onClose={wsMenu.closeWorkspaceMenu}
         button={{
           className: 'button is-quiet is-icon is-small',
-          'aria-label': t('Workspace actions for {workspace}', { workspace: project.name }),
+          'aria-label': t('Project actions for {workspace}', { workspace: project.name }),
           children: <MoreIcon />,
           onClick: (event) => {
             event.preventDefault();
@@ -229,11 +229,11 @@ function ProjectMenu({ group, wsMenu, linkedWorktree, onNewThread, onNotice }: W
       <hr className="menu-separator" />
       {linkedWorktree
         ? entry(
-            'Remove worktree',
+            'Remove this copy',
             () => wsMenu.removeWorktree(linkedWorktree.rootWorkspaceId || project.id, linkedWorktree),
             true,
           )
-        : project.hasGit && entry('Create permanent worktree', () => wsMenu.createWorktree(project.id))}
+        : project.hasGit && entry('Create a separate copy', () => wsMenu.createWorktree(project.id))}
       {entry('Edit name', () => wsMenu.startRename(project))}
       {entry('Remove', () => wsMenu.removeWorkspace(project), true)}
     </>

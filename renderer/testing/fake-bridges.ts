@@ -132,7 +132,7 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
     createWorktree: ({ workspaceId }) => {
       const id = nextId('worktree');
       const root = getState().workspaces.find((one) => one.id === workspaceId);
-      if (!root) return refuse(`Unknown workspace: ${workspaceId}`);
+      if (!root) return refuse('This project is no longer in the list.');
       const linked = workspace(`${id}-folder`, id, [], { kind: 'worktree', rootWorkspaceId: root.id, branchName: id });
       return change({
         workspaces: [...getState().workspaces, linked],

@@ -11,7 +11,7 @@ export function fakeTerminals(push: PushEvent) {
   let count = 0;
 
   const rootOf = (terminalId: string) =>
-    [...roots].find(([, { sessions }]) => sessions.some(({ id }) => id === terminalId)) ?? raise(terminalId);
+    [...roots].find(([, { sessions }]) => sessions.some(({ id }) => id === terminalId)) ?? raise();
   const change = (terminalId: string, update: (session: TerminalSessionSnapshot) => TerminalSessionSnapshot) => {
     const [key, root] = rootOf(terminalId);
     const changed = updateSession(root, terminalId, update) ?? root;
@@ -25,7 +25,7 @@ export function fakeTerminals(push: PushEvent) {
   const create = (workspaceId: string, scopeId: string) => {
     const key = `${workspaceId} ${scopeId}`;
     const sessions = roots.get(key)?.sessions ?? [];
-    if (sessions.length >= 8) throw new Error('A workspace can have up to 8 terminal tabs.');
+    if (sessions.length >= 8) throw new Error('At most 8 terminals can be open here.');
     const id = `terminal-${++count}`;
     const made = { id, workspaceId, cwd: '/', shell: '/bin/bash', title: `Terminal ${count}`, truncated: false };
     const session: TerminalSessionSnapshot = { ...made, status: 'running', replay: PROMPT };
@@ -65,6 +65,6 @@ export function fakeTerminals(push: PushEvent) {
   } satisfies Partial<CorvelaneApp>;
 }
 
-function raise(terminalId: string): never {
-  throw new Error(`Unknown terminal session: ${terminalId}`);
+function raise(): never {
+  throw new Error('This terminal was closed.');
 }

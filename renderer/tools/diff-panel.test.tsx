@@ -50,7 +50,8 @@ test('a changed file shows what has changed, or says why it can’t', async () =
 });
 
 test('a folder without Git says in a whole sentence where the versions of its files are', async () => {
-  const message = 'Git status is unavailable for this workspace.';
+  const message =
+    'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.';
   const { desktop } = showPane(
     <div style={{ width: 360 }}>
       <Pane />

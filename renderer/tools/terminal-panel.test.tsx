@@ -114,7 +114,7 @@ test('a refused request says why until one succeeds, and closing the last tab hi
   const { desktop } = showPane(<Pane />, { desk: sampleDesk('zh-CN') });
   await expect.poll(titles).toEqual(['终端 1']);
   const create = desktop.createTerminalSession;
-  desktop.createTerminalSession = () => Promise.reject(new Error('A workspace can have up to 8 terminal tabs.'));
+  desktop.createTerminalSession = () => Promise.reject(new Error('At most 8 terminals can be open here.'));
   await press('新建终端');
   await expect.element(page.getByRole('alert')).toHaveTextContent('每个对话最多可打开 8 个终端。');
   desktop.createTerminalSession = create!;
@@ -131,7 +131,7 @@ test('a refused request says why until one succeeds, and closing the last tab hi
 test('a terminal that is made after a failed first request is drawn', async () => {
   const { desktop, change } = showPane(<Pane />);
   await expect.poll(titles).toEqual(['Terminal 1']);
-  desktop.ensureTerminalPanel = () => Promise.reject(new Error('Workspace is not a directory: /x'));
+  desktop.ensureTerminalPanel = () => Promise.reject(new Error('There is no folder at /x.'));
   change({ selectedSessionId: 'another thread' });
   await expect.element(page.getByRole('alert')).toHaveTextContent('There is no folder at');
   await press('New terminal');

@@ -45,7 +45,7 @@ export function formatPathForDisplay(path: string): string {
 }
 
 export function contextLabel(context: FileWorkbenchContext): string {
-  if (context.role === 'thread') return 'Current thread';
+  if (context.role === 'thread') return 'Current conversation';
   return (context.role === 'worktree' && branchOf(context)) || context.workspace.name;
 }
 

@@ -227,7 +227,7 @@ function workspaceFileActions({ workspaceId, path }: WorkspaceFileTarget): Targe
 function caseFileActions(resolveFile: FileTargetProps['resolveFile']): TargetActions {
   const cases = () => present(window.legalApp);
   const target = async () => {
-    if (!resolveFile) throw new Error('File action target is unavailable');
+    if (!resolveFile) throw new Error('This file is no longer there.');
     return resolveFile();
   };
   return {

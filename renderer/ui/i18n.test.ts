@@ -20,8 +20,6 @@ test('a Chinese text of the case views comes back as one English text only', () 
 });
 
 test.each([
-  ['en', 'Workspace', 'Project'],
-  ['en', 'Search thread...', 'Search conversation…'],
   ['en', 'Show in folder', 'Show in folder'],
   ['en', '文书', 'Document'],
   ['en', '关闭提示', 'Dismiss'],
@@ -31,7 +29,7 @@ test.each([
   ['zh-CN', '解析失败', '解析失败'],
   ['zh-CN', 'Not in any table', 'Not in any table'],
   ['zh-CN', 'constructor', 'constructor'],
-  ['zh', 'Workspace', 'Project'],
+  ['zh', 'Dismiss', 'Dismiss'],
 ])('in %s, "%s" reads "%s"', (language, message, shown) => {
   expect(createTranslator(language)(message)).toBe(shown);
 });

@@ -6,8 +6,6 @@ import { chineseNamesEnglish } from './translations/chinese-names.ts';
 import { english, singularEnglish } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
 import { finishedSentencesEnglish } from './translations/finished-sentences.ts';
-import { plainEnglish } from './translations/plain-english.ts';
-import { plainSentencesEnglish } from './translations/plain-sentences.ts';
 import { programSentencesChinese } from './translations/program-sentences.ts';
 import { settingsChinese } from './translations/settings-chinese.ts';
 import { shellChinese } from './translations/shell-chinese.ts';
@@ -23,12 +21,12 @@ interface I18n {
 
 // Maps, because messages of any wording are looked up, "constructor" included.
 const tables = {
-  en: new Map(Object.entries({ ...english, ...chineseNamesEnglish, ...plainEnglish })),
+  en: new Map(Object.entries({ ...english, ...chineseNamesEnglish })),
   'zh-CN': new Map(Object.entries({ ...shellChinese, ...settingsChinese, ...composerChinese, ...chinese })),
 };
 
 const sentences = {
-  en: createSentenceReader({ ...finishedSentencesEnglish, ...plainSentencesEnglish }),
+  en: createSentenceReader(finishedSentencesEnglish),
   'zh-CN': createSentenceReader({ ...systemFailuresChinese, ...programSentencesChinese, ...accountSentencesChinese }),
 };
 
@@ -45,7 +43,8 @@ export function createTranslator(language: string, platform = window.corvelaneAp
     const isSingular = !inChinese && variables?.['count'] === 1 && Object.hasOwn(singularEnglish, message);
     const known = isSingular ? singularEnglish[message] : table.get(message);
     const found = known ?? (variables ? undefined : readSentence(message)) ?? message;
-    const named = tables.en.has(message) ? found.replaceAll(finder, fileManager) : found;
+    // Only the page's own texts mean the file manager by it.
+    const named = tables['zh-CN'].has(message) ? found.replaceAll(finder, fileManager) : found;
     const template = isMac ? named : withoutMac(named, inChinese);
     if (!variables) return template;
     return template.replace(/\{(\w+)\}/g, (placeholder, name: string) =>

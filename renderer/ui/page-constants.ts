@@ -1,7 +1,8 @@
 import type { RuntimeExtension } from '../../common/runtime.ts';
 
 export function extensionScopeLabel({ sourceInfo }: Pick<RuntimeExtension, 'sourceInfo'>): string {
-  return sourceInfo.source === 'builtin' && sourceInfo.origin === 'top-level' ? 'Built-in' : sourceInfo.scope;
+  if (sourceInfo.source === 'builtin' && sourceInfo.origin === 'top-level') return 'Built-in';
+  return { project: 'Project', user: 'Your own', temporary: 'Temporary' }[sourceInfo.scope];
 }
 
 export function extensionSourceSummary(extension: Pick<RuntimeExtension, 'sourceInfo'>): string {

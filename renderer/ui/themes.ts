@@ -62,7 +62,7 @@ export const themePresets: readonly ThemePreset[] = [
   preset(
     'gruvbox',
     'Gruvbox',
-    'Warm retro contrast adapted for the desktop shell.',
+    'Warm colors with a retro contrast.',
     ['#fbf1c7', '#282828', '#83a598', '#b8bb26'],
     gruvboxLight,
     gruvboxDark,
@@ -78,7 +78,7 @@ export const themePresets: readonly ThemePreset[] = [
   preset(
     'vscode',
     'VS Code',
-    'Familiar editor chrome with blue accents.',
+    'The colors of a familiar editor, with blue accents.',
     ['#ffffff', '#1e1e1e', '#007acc', '#3794ff'],
     vscodeLight,
     vscodeDark,

@@ -77,7 +77,7 @@ export class JsonCatalogStore {
           },
         };
       },
-      { name: 'The list of projects and threads' },
+      { name: 'The list of projects and conversations' },
     );
   }
 
@@ -93,7 +93,7 @@ export class JsonCatalogStore {
     if (catalog) return catalog;
     if (text === undefined && copy() === undefined) return EMPTY;
     this.problem =
-      'The list of projects was damaged and is built again from their threads. A project without threads has to be added again.';
+      'The list of projects was damaged and is built again from their conversations. A project without conversations has to be added again.';
     return { ...EMPTY, workspaces: this.findWorkspaces() };
   }
 }

@@ -455,7 +455,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     const record = this.catalog
       .read()
       .sessions.find((other) => other.workspaceId === ref.workspaceId && other.sessionId === ref.sessionId);
-    if (!record) throw new Error('This thread is no longer in the list of threads.');
+    if (!record) throw new Error('This conversation is no longer in the list.');
     const file = await SessionFile.open(this.pathOf(ref));
     return this.keep(new ThreadSession(this.surroundings, { ...ref }, workspace, file, record.status === 'failed'));
   }

@@ -46,7 +46,7 @@ export interface RunningThread {
   betweenRuns(): Promise<void>;
 }
 
-const CLOSED = 'The thread was closed.';
+const CLOSED = 'The conversation was closed.';
 
 /** Reading a new case folder takes a while. From then on the thread shows that it is at work, and can be stopped. */
 const SHOWN_AFTER_MS = 300;

@@ -78,7 +78,7 @@ export class ThreadSession {
     this.file = file;
     const onLost = () => {
       this.cancel().catch(() => {});
-      this.notify('Another process has taken over this thread, so the work here was stopped.');
+      this.notify('Another program has taken over this conversation, so the work here was stopped.');
     };
     const onNews = () => this.emit({ type: 'sessionUpdated', snapshot: this.snapshot(), changedElsewhere: true });
     this.hold = new FileHold(file, surroundings.surface, onLost, onNews);
@@ -278,7 +278,7 @@ export class ThreadSession {
   async compact(customInstructions?: string): Promise<void> {
     await this.runs.upkeep(async (agent, signal) => {
       const done = await agent.shorten(signal, customInstructions);
-      if (!done) throw new Error('This thread is still too short to be summed up.');
+      if (!done) throw new Error('This conversation is still too short to be summed up.');
     });
   }
 
@@ -297,7 +297,7 @@ export class ThreadSession {
 
   /** The thread goes on in another workspace; whoever listens hears of it under its new name. */
   async relocate(move: () => Promise<{ ref: SessionRef; workspace: WorkspaceRef; path: string }>): Promise<void> {
-    if (this.runs.isBusy) throw new Error('Wait until the agent has finished before moving this thread.');
+    if (this.runs.isBusy) throw new Error('Wait until the agent has finished before moving this conversation.');
     checkLease(this.file.path);
     await this.unload();
     this.file.release();

@@ -142,11 +142,11 @@ test('a torn last line, a lost picture and a file from a newer version', async (
   await headless.close();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { driver: fourth } = await test.restart();
-  expect(warn).toHaveBeenCalledWith(expect.stringContaining("The thread's file is damaged"));
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining("The conversation's file is damaged"));
   warn.mockRestore();
-  await expect(fourth.getTranscript(ref)).rejects.toThrow("The thread's file is damaged");
+  await expect(fourth.getTranscript(ref)).rejects.toThrow("The conversation's file is damaged");
   rmSync(path);
-  await expect(fourth.openSession(ref)).rejects.toThrow('The file of this thread is missing');
+  await expect(fourth.openSession(ref)).rejects.toThrow('The file of this conversation is missing');
   await fourth.close();
 });
 
@@ -243,7 +243,7 @@ test('forks', async () => {
     selectedText: 'two',
   });
   await expect(driver.validateForkSession(ref, { targetWorkspace, sourceMessageIndex: 9 })).rejects.toThrow(
-    'no longer part of this thread',
+    'no longer part of the conversation',
   );
   expect(await driver.listSessions()).toHaveLength(3);
 });
@@ -308,7 +308,7 @@ test('the tree: taking a prompt back, with a summary of what was left', async ()
   expect(texts(await driver.getTranscript(ref))).toEqual(['one', 'Answer to one', 'two', 'Answer to two']);
   expect((await driver.getSessionTree(ref)).leafId).toBe(answer?.id);
   await expect(driver.navigateSessionTree(ref, 'nowhere', { summarize: false })).rejects.toThrow(
-    'no longer part of the thread',
+    'no longer part of the conversation',
   );
 });
 
@@ -321,7 +321,7 @@ test('a thread that is closed while its run is prepared says nothing more', asyn
   await vi.waitFor(() => expect(prepared).toHaveLength(1));
   await test.driver.removeWorkspace(test.workspace.workspaceId);
   prepared[0]?.();
-  await expect(sending).rejects.toThrow('The thread was closed.');
+  await expect(sending).rejects.toThrow('The conversation was closed.');
   expect(events.map((event) => event.type)).toEqual(['sessionClosed']);
   expect(await test.driver.listSessions()).toEqual([]);
 });

@@ -84,7 +84,7 @@ export class FakeDriver implements RuntimeDriver {
 
   session(ref: SessionRef): FakeSession {
     const session = this.sessions.get(sessionKey(ref));
-    if (!session) throw new Error(`Unknown session: ${sessionKey(ref)}`);
+    if (!session) throw new Error('This conversation is no longer in the list.');
     return session;
   }
 

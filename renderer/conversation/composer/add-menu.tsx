@@ -128,7 +128,7 @@ function AddMenuPopup(props: AddMenuPopupProps) {
     event.preventDefault();
   };
 
-  const searchLabel = t(view === 'main' ? 'Search materials and capabilities' : 'Search workspace files');
+  const searchLabel = t(view === 'main' ? 'Search materials and capabilities' : 'Search project files');
   return (
     <div
       ref={popup}

@@ -83,7 +83,7 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
         }
         extensionDock={props.extensionDock}
         textareaLabel={t('Composer')}
-        textareaPlaceholder={t('Ask Corvelane to inspect the repo, run a fix, or continue the current thread...')}
+        textareaPlaceholder={t('Ask about the documents, change a draft, or continue this conversation…')}
         footer={(addButton) => (
           <div className="composer-footer">
             <span className="hint">

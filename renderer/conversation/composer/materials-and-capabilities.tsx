@@ -35,11 +35,7 @@ export function MaterialsAndCapabilities(props: MaterialsAndCapabilitiesProps) {
   );
 
   const offersFiles = matches('Add files', t('Add files'), t('Images, documents, and more'));
-  const offersReference = matches(
-    'Reference workspace file',
-    t('Reference workspace file'),
-    t('Choose from this workspace'),
-  );
+  const offersReference = matches('Mention a project file', t('Mention a project file'), t('Choose from this project'));
   const foundSkills = skills.filter(({ title, description, command }) =>
     matches(title, t(title), description, command),
   );
@@ -63,8 +59,8 @@ export function MaterialsAndCapabilities(props: MaterialsAndCapabilitiesProps) {
       {offersReference && (
         <AddMenuEntry
           icon={<FolderIcon />}
-          text={t('Reference workspace file')}
-          detail={t('Choose from this workspace')}
+          text={t('Mention a project file')}
+          detail={t('Choose from this project')}
           disabled={!props.workspaceId}
           onChoose={props.onShowFiles}
         />

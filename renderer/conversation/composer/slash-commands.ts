@@ -81,18 +81,18 @@ const hostAction = (
 });
 
 const HOST_ACTION_SLASH_COMMANDS: readonly SlashCommandEntry[] = [
-  hostAction('model', 'Model', 'Choose the model for this session', 'pick-option'),
-  hostAction('thinking', 'Reasoning', 'Set thinking level for this session', 'pick-option'),
-  hostAction('tree', 'Tree', 'Browse and jump between branches in this session', 'immediate'),
-  hostAction('status', 'Status', 'Show current session overrides in the timeline', 'immediate'),
-  hostAction('login', 'Login', 'Authenticate a provider for this workspace', 'pick-option'),
-  hostAction('logout', 'Logout', 'Remove a provider login from this workspace', 'pick-option'),
+  hostAction('model', 'Model', 'Choose the model for this conversation', 'pick-option'),
+  hostAction('thinking', 'Reasoning', 'How much the model thinks in this conversation', 'pick-option'),
+  hostAction('tree', 'Tree', 'Go back to an earlier point in this conversation', 'immediate'),
+  hostAction('status', 'Status', 'Show the settings of this conversation', 'immediate'),
+  hostAction('login', 'Sign in', 'Sign in to a provider', 'pick-option'),
+  hostAction('logout', 'Sign out', 'Sign out of a provider', 'pick-option'),
   hostAction('settings', 'Settings', 'Open model, skill, and notification settings', 'immediate'),
-  hostAction('scoped-models', 'Enabled models', 'Choose which models appear in pickers', 'immediate'),
-  hostAction('session', 'Session', 'Show current session details in the timeline', 'immediate'),
-  hostAction('name', 'Rename', 'Rename the current session', 'prefill', '/name New thread title'),
-  hostAction('compact', 'Compact', 'Compact session context now', 'immediate'),
-  hostAction('reload', 'Reload', 'Reload prompts, skills, and session resources', 'immediate'),
+  hostAction('scoped-models', 'Enabled models', 'Choose which models are offered', 'immediate'),
+  hostAction('session', 'Conversation', 'Show the details of this conversation', 'immediate'),
+  hostAction('name', 'Rename', 'Rename this conversation', 'prefill', '/name New thread title'),
+  hostAction('compact', 'Compact', 'Summarize the earlier part to make room', 'immediate'),
+  hostAction('reload', 'Reload', 'Reload skills and prompts', 'immediate'),
 ];
 
 /** What a composer offers for a text that begins with a slash, in the order in which it is shown. */
@@ -115,7 +115,7 @@ export function buildSlashCommandSections(
   const begins = ({ command }: SlashCommandEntry) => command.toLowerCase().startsWith(sought);
   const isHostFirst = hostEntries.some(begins) && !runtimeEntries.some(begins);
   const sections: readonly SlashSection[] = [
-    { id: 'runtime', title: 'Runtime Commands', items: runtimeEntries },
+    { id: 'runtime', title: 'Skills and commands', items: runtimeEntries },
     { id: 'host', title: 'Host Actions', items: hostEntries },
   ];
   return (isHostFirst ? sections.toReversed() : sections).filter(({ items }) => items.length > 0);

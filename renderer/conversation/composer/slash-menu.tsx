@@ -37,7 +37,7 @@ export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandM
               {t(entry.title)}
               {entry.sourceLabel && <span className="badge">{sourceName(entry.sourceLabel, l)}</span>}
               {entry.compatibility?.status === 'terminal-only' && (
-                <span className="badge tone-pending">{t('Terminal-only')}</span>
+                <span className="badge tone-pending">{t('Only in a terminal')}</span>
               )}
             </span>
             <small className="one-line">{t(entry.description)}</small>

@@ -51,7 +51,7 @@ export function WorkspaceFileEntries({ api, workspaceId, query, onChoose, onRetr
 
   return (
     <>
-      <p className="menu-heading">{t('Reference workspace file')}</p>
+      <p className="menu-heading">{t('Mention a project file')}</p>
       {files === 'loading' && (
         <p className="menu-empty" role="status">
           {t('Loading files…')}
@@ -59,7 +59,7 @@ export function WorkspaceFileEntries({ api, workspaceId, query, onChoose, onRetr
       )}
       {files === 'failed' && (
         <p className="menu-empty" role="alert">
-          {t('Could not load workspace files')}
+          {t('Project files could not be read')}
           <button
             type="button"
             className="button is-small"

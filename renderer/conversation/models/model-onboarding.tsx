@@ -66,8 +66,8 @@ export function deriveModelOnboardingState(
   };
 
   if (pairOf(selection) && !isUsable) {
-    const next = savedDefault ? 'to update the default' : 'to choose the app default';
-    const description = `The model selected for this thread is no longer available. Choose another model, then open Settings > Models ${next}.`;
+    const description =
+      'The model of this conversation is no longer available. Choose another one, then set the default in Settings > Models.';
     return { ...state, notice: { title: 'Selected model unavailable', description, ...openModels } };
   }
   if (!savedDefault) {
@@ -77,10 +77,9 @@ export function deriveModelOnboardingState(
   }
   if (!selectable.has(savedDefault)) {
     const title = 'Default model unavailable';
-    const next = isUsable
-      ? 'Open Settings > Models to update it.'
-      : 'Choose a model for this thread, then open Settings > Models to update it.';
-    const description = `Your saved default ({model}) is no longer available. ${next}`;
+    const description = isUsable
+      ? 'Your default model ({model}) is no longer available. Open Settings > Models to update it.'
+      : 'Your default model ({model}) is no longer available. Choose another one for this conversation, then set the default in Settings > Models.';
     const notice = { title, description, values: { model: savedDefault }, ...openModels };
     return { ...state, emptyModelTitle: title, notice };
   }
@@ -105,7 +104,7 @@ function withoutModels(isConnected: boolean): ModelOnboardingState {
         }
       : {
           title,
-          description: 'Connect a provider in Settings > Providers before choosing a model or setting a default.',
+          description: 'Corvelane answers with a model of your choice.',
           ...openProviders,
         },
   };

@@ -83,7 +83,7 @@ export function NewThreadView(props: NewThreadViewProps) {
     <div className="welcome">
       <div className="welcome-greeting">
         <CorvelaneLogoMark />
-        <h1>{t("Let's build")}</h1>
+        <h1>{t('What shall we work on?')}</h1>
       </div>
       <div className="starters" role="group" aria-label={t('Start with a case task')}>
         {starters.map(({ id, Icon, title, prompt: instruction }) => (
@@ -124,8 +124,8 @@ export function NewThreadView(props: NewThreadViewProps) {
               />
             )
           }
-          textareaLabel={t('New thread prompt')}
-          textareaPlaceholder={t('Ask Corvelane anything, use / for commands and skills')}
+          textareaLabel={t('New conversation prompt')}
+          textareaPlaceholder={t('Ask about the case, or type / for skills and commands')}
           footer={(addButton) => (
             <NewThreadComposerFooter
               controller={controller}
@@ -151,7 +151,7 @@ function ProjectChoice({ controller, workspaces, onPickWorkspace, onShowInFileMa
       <label>
         <FolderIcon />
         <span className="project-choice-name">
-          <strong className="one-line">{workspace?.name ?? t('Select a case')}</strong>
+          <strong className="one-line">{workspace?.name ?? t('Choose a project')}</strong>
           {workspace && (
             <span className="path one-line" title={workspace.path}>
               {compactProjectPath(workspace.path)}
@@ -171,14 +171,14 @@ function ProjectChoice({ controller, workspaces, onPickWorkspace, onShowInFileMa
           }}
         >
           <option value="" disabled>
-            {t('Select a case')}
+            {t('Choose a project')}
           </option>
           {workspaces.map(({ id, name, path }) => (
             <option key={id} value={id}>
               {name} — {path}
             </option>
           ))}
-          <option value={PICK_FOLDER}>{t('Choose a case folder…')}</option>
+          <option value={PICK_FOLDER}>{t('Open a project folder…')}</option>
         </select>
       </label>
       {workspace ? (
@@ -186,7 +186,7 @@ function ProjectChoice({ controller, workspaces, onPickWorkspace, onShowInFileMa
           {t('Show in Finder')}
         </button>
       ) : (
-        <span className="hint">{t('Select a case folder before sending')}</span>
+        <span className="hint">{t('Choose a project before sending')}</span>
       )}
     </div>
   );
@@ -220,7 +220,7 @@ function NewThreadComposerFooter(props: NewThreadComposerFooterProps) {
               aria-pressed={environment === one}
               onClick={() => controller.setEnvironment(one)}
             >
-              {t(one === 'local' ? 'Local' : 'Worktree')}
+              {t(one === 'local' ? 'Main folder' : 'Separate copy')}
             </button>
           ))}
         </div>
@@ -243,7 +243,7 @@ function NewThreadComposerFooter(props: NewThreadComposerFooterProps) {
         <button
           type="button"
           className="send"
-          aria-label={t('Start thread')}
+          aria-label={t('Start conversation')}
           disabled={
             controller.submitting || !workspace || !controller.hasInput || modelOnboarding.requiresModelSelection
           }

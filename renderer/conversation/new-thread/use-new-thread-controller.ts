@@ -247,7 +247,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     if (isStarting.current || !workspace || !hasInput || modelOnboarding.requiresModelSelection) return;
     const tree = parseTreeComposerCommand(text.read());
     if (tree) {
-      setComposerError(t(tree.type === 'error' ? tree.message : '/tree is only available inside an existing session.'));
+      setComposerError(t(tree.type === 'error' ? tree.message : '/tree works in a conversation that has begun.'));
       return;
     }
     isStarting.current = true;

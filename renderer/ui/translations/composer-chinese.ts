@@ -9,13 +9,11 @@ export const composerChinese: Readonly<Record<string, string>> = {
 
   'Pick a model.': '请选择模型。',
   'Open Settings to enable a model or log in to a provider.': '请打开设置，启用模型或登录服务商。',
-  'The model selected for this thread is no longer available. Choose another model, then open Settings > Models to update the default.':
+  'The model of this conversation is no longer available. Choose another one, then set the default in Settings > Models.':
     '此对话所选的模型已不可用。请另选模型，再到“设置 > 模型”更新默认模型。',
-  'The model selected for this thread is no longer available. Choose another model, then open Settings > Models to choose the app default.':
-    '此对话所选的模型已不可用。请另选模型，再到“设置 > 模型”选择默认模型。',
-  'Your saved default ({model}) is no longer available. Open Settings > Models to update it.':
+  'Your default model ({model}) is no longer available. Open Settings > Models to update it.':
     '已保存的默认模型（{model}）已不可用。请到“设置 > 模型”更新。',
-  'Your saved default ({model}) is no longer available. Choose a model for this thread, then open Settings > Models to update it.':
+  'Your default model ({model}) is no longer available. Choose another one for this conversation, then set the default in Settings > Models.':
     '已保存的默认模型（{model}）已不可用。请先为此对话选择模型，再到“设置 > 模型”更新默认模型。',
   'Extra high reasoning depth for complex problems': '推理很深入，适合复杂问题',
   'Maximum reasoning depth for supported models': '推理最深入，仅部分模型支持',
@@ -41,7 +39,7 @@ export const composerChinese: Readonly<Record<string, string>> = {
   'Client Letter': '客户函件与律师函',
 
   '/tree does not take arguments.': '/tree 后面不能再带内容。',
-  '/tree is only available inside an existing session.': '/tree 只能在已有的会话中使用。',
+  '/tree works in a conversation that has begun.': '/tree 只能在已有的会话中使用。',
 
   'Sign in with your browser to start a conversation.': '请通过浏览器登录',
   'Editing {file}': '正在编辑 {file}',

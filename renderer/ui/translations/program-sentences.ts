@@ -18,7 +18,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{message} Raise the context length in its settings to 32,000 or more.':
     '{message}请在其设置中将上下文长度调到 32,000 以上。',
 
-  'The list of projects was damaged and is built again from their threads. A project without threads has to be added again.':
+  'The list of projects was damaged and is built again from their conversations. A project without conversations has to be added again.':
     '案件列表已损坏，现已根据对话重新建立。没有对话的案件需要重新添加。',
   'Half-written words were saved by a newer version of Corvelane. They stay as they are until it runs again.':
     '未完成的文字由较新版本的 Corvelane 保存。在该版本再次运行之前，这些文字保持不变。',
@@ -107,7 +107,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   Stopped: '已停止',
   Completed: '已完成',
   'Worked for {duration}': '用时 {duration}',
-  'Resumed session': '已恢复会话',
+  'Continued the conversation': '已恢复会话',
   'Explored {count} files': '查阅了 {count} 个文件',
   'Explored 1 file': '查阅了 1 个文件',
   '{message}, {count} searches': '{message}，{count} 次检索',
@@ -116,38 +116,38 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '1 search': '1 次检索',
   'Used {count} tools': '使用了 {count} 次工具',
   'Used 1 tool': '使用了 1 次工具',
-  'Session renamed to {title}': '会话已重命名为“{title}”',
-  'Reloaded session resources': '已重新载入会话的技能和扩展',
-  'Compacted session context': '已压缩会话上下文',
+  'Renamed to {title}': '会话已重命名为“{title}”',
+  'Reloaded skills and extensions': '已重新载入会话的技能和扩展',
+  'Summarized the earlier part': '已压缩会话上下文',
   'Model set to {model}': '模型已设为 {model}',
   'Thinking set to {level}': '思考程度已设为 {level}',
-  'No session overrides set': '本会话未另行设置模型',
-  'This thread is still too short to be summed up.': '对话尚短，无需压缩。',
-  'This entry is no longer part of the thread. Open the tree again.': '该条目已不在对话中。请重新打开会话树。',
-  'The message to fork from is no longer part of this thread. Open the thread again.':
+  'This conversation uses the default model': '本会话未另行设置模型',
+  'This conversation is still too short to be summed up.': '对话尚短，无需压缩。',
+  'This entry is no longer part of the conversation. Open the branches again.':
+    '该条目已不在对话中。请重新打开会话树。',
+  'This message is no longer part of the conversation. Open the conversation again.':
     '该消息已不在对话中。请重新打开对话。',
-  'Wait until the agent has finished before moving this thread.': '请等待回答完成后再移动此对话。',
+  'Wait until the agent has finished before moving this conversation.': '请等待回答完成后再移动此对话。',
   'Wait for this conversation to finish before moving it to another project.': '请等待回答完成后再移动此对话。',
   'Wait for this conversation and its queued messages to finish before moving it.':
     '请等待回答和排队的消息处理完后再移动此对话。',
   'Wait until the agent has finished, or stop it first.': '请等待回答完成，或先停止。',
-  'Another process has taken over this thread, so the work here was stopped.':
+  'Another program has taken over this conversation, so the work here was stopped.':
     '此对话已被其他程序接管，这里的工作已停止。',
-  'Another process has taken over this thread.': '此对话已被其他程序接管。',
-  'The thread was closed.': '对话已关闭。',
-  'This session is currently open in {place} (pid {pid} on host {host}). Close it there or wait a few minutes before continuing here.':
+  'Another program has taken over this conversation.': '此对话已被其他程序接管。',
+  'The conversation was closed.': '对话已关闭。',
+  'This conversation is open in another program (process {pid} on {host}). Close it there, or wait a few minutes.':
     '此会话正在另一程序中打开（进程 {pid}，主机 {host}）。请先在那里关闭，或稍等几分钟再继续。',
-  'This session is currently open in another program. Close it there or wait a few minutes before continuing here.':
+  'This conversation is open in another program. Close it there, or wait a few minutes.':
     '此会话正在另一程序中打开。请先在那里关闭，或稍等几分钟再继续。',
-  'This thread is no longer in the list of threads.': '此对话已不在列表中。',
-  'Unknown session: {id}': '此对话已不在列表中。',
+  'This conversation is no longer in the list.': '此对话已不在列表中。',
   'Unknown conversation: {id}': '此对话已不在列表中。',
-  'Cannot pin archived session: {id}': '请先恢复此对话，再置顶。',
-  'Thread title cannot be empty.': '对话名称不能为空。',
-  'Create or select a session before sending a message.': '请先新建或选择对话，再发送消息。',
+  'Restore this conversation before you pin it.': '请先恢复此对话，再置顶。',
+  'A conversation needs a name.': '对话名称不能为空。',
+  'Start or choose a conversation first.': '请先新建或选择对话，再发送消息。',
   'Account changed before saving the restart draft. Retry in the current account.':
     '保存草稿前账号已切换，请在当前账号中重试。',
-  'File action target is unavailable': '该文件已无法访问。',
+  'This file is no longer there.': '该文件已无法访问。',
   'This task is being worked on already.': '此任务已在进行中。',
   'The window is closed.': '窗口已关闭。',
   'Add optional instructions after /compact or send it directly from the slash menu.':
@@ -157,7 +157,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '请先在命令菜单中选择已连接的服务商，再发送 /logout。',
   'Choose a provider and model from the slash menu before sending /model.':
     '请先在命令菜单中选择服务商和模型，再发送 /model。',
-  'Add a thread title after /name.': '请在 /name 后输入对话名称。',
+  'Write the new name after /name.': '请在 /name 后输入对话名称。',
   'Open Enabled models from the slash menu or Settings.': '请从命令菜单或设置中打开“已启用模型”。',
   'Open Settings from the slash menu or Cmd+,.': '请从命令菜单打开设置。',
   'Choose a reasoning level from the slash menu before sending /thinking.':
@@ -174,36 +174,36 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'This project is no longer in the list. Add its folder again.': '此案件已不在列表中。请重新添加文件夹。',
   '{path} holds a key for "{name}". It is not used there: save it in the settings under Providers and delete it from this file.':
     '{path} 中含有“{name}”的密钥。写在那里的密钥不会使用：请在“设置 > 服务商”中保存，并从该文件中删除。',
-  "This thread can't be saved: the disk is full.": '无法保存此对话：磁盘已满。',
-  "This thread can't be saved: you have no right to write there.": '无法保存此对话：没有写入权限。',
-  "The list of projects and threads can't be saved: the disk is full.": '无法保存案件和对话列表：磁盘已满。',
-  "The list of projects and threads can't be saved: you have no right to write there.":
+  "This conversation can't be saved: the disk is full.": '无法保存此对话：磁盘已满。',
+  "This conversation can't be saved: you have no right to write there.": '无法保存此对话：没有写入权限。',
+  "The list of projects and conversations can't be saved: the disk is full.": '无法保存案件和对话列表：磁盘已满。',
+  "The list of projects and conversations can't be saved: you have no right to write there.":
     '无法保存案件和对话列表：没有写入权限。',
   "{path} can't be saved: the disk is full.": '无法保存 {path}：磁盘已满。',
   "{path} can't be saved: you have no right to write there.": '无法保存 {path}：没有写入权限。',
-  'The file of this thread is missing: {path}': '此对话的文件不见了：{path}',
-  "The thread's file is damaged. Bring it back from a backup, or begin a new conversation: {path}":
+  'The file of this conversation is missing: {path}': '此对话的文件不见了：{path}',
+  "The conversation's file is damaged. Bring it back from a backup, or begin a new conversation: {path}":
     '此对话的文件已损坏。请从备份中恢复，或新建对话：{path}',
-  'Workspace name cannot be empty.': '案件名称不能为空。',
+  'A project needs a name.': '案件名称不能为空。',
   'Git is not installed, or not on the search path.': '本机未安装 Git，或未加入搜索路径。',
-  'A workspace can have up to {count} terminal tabs.': '每个对话最多可打开 {count} 个终端。',
-  'Unknown workspace: {id}': '此案件已不在列表中。',
+  'At most {count} terminals can be open here.': '每个对话最多可打开 {count} 个终端。',
+  'This project is no longer in the list.': '此案件已不在列表中。',
   'Unknown project: {id}': '此案件已不在列表中。',
-  'The primary workspace cannot be removed as a git worktree.': '这是案件自身的文件夹，不是工作副本，未作移除。',
-  'The separate copy holds changes, so it was kept: {names}. They lie in {path}':
+  'This is the project’s own folder, not a copy of it. Nothing was removed.':
+    '这是案件自身的文件夹，不是工作副本，未作移除。',
+  'This copy holds changes that the project does not have, so it was kept: {names}. Save what you need elsewhere, delete the rest and remove the copy again. It lies in {path}':
     '工作副本中有尚未并入主目录的更改，已予保留：{names}。请将需要的文件另存到别处，删除其余更改后再移除副本。位置：{path}',
   'Git took too long, and was ended.': 'Git 长时间没有响应，已停止。',
   'Git {version} or newer is needed; here is {found}.': '需要 Git {version} 或更高版本，当前为 {found}。',
-  'Workspace is not a directory: {path}': '{path} 不是文件夹。',
   'Turn notifications on or off in the settings of your system.': '请在系统设置中开启或关闭通知。',
-  'Unknown terminal session: {id}': '此终端已关闭。',
+  'This terminal was closed.': '此终端已关闭。',
   'Integrated terminal shell must be an absolute path: {path}': '内置终端的 Shell 须填写绝对路径：{path}',
   'Integrated terminal shell was not found: {path}': '找不到内置终端的 Shell：{path}',
-  'Git status is unavailable for this workspace.':
+  'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.':
     '此文件夹没有 Git 记录，无法在这里列出变更。各文件的版本请见“材料”和“成果”。',
   'Git returned an unreadable changed-file status.': 'Git 返回的变更列表无法读取。',
-  'Changed files are unavailable because this workspace could not be found.': '此案件已不在列表中，无法列出变更。',
-  'This folder is not a git repository, so it can have no worktree.': '此文件夹未使用 Git 管理，不能建立工作副本。',
+  "This project is no longer in the list, so its changes can't be shown.": '此案件已不在列表中，无法列出变更。',
+  'This folder has no Git records, so it can have no separate copy.': '此文件夹未使用 Git 管理，不能建立工作副本。',
   'Enter a key.': '请填写密钥。',
   'This key holds signs that no key has. Copy it again.': '密钥中含有无效字符。请重新复制。',
   '{name} offers no sign-in. Enter a key instead.': '{name}不支持登录。请改为填写密钥。',
@@ -237,25 +237,22 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
 
   // What the agent's tools did. The first that fits counts, so the general ones stand last.
   ...caseToolSentencesChinese,
-  'Child thread session is no longer available.': '子对话已不存在。',
-  'Child thread prompt cannot be empty.': '请填写交给子对话的任务。',
-  'Child thread follow-up cannot be empty.': '请填写要发送给子对话的内容。',
-  'Child thread creation is already in progress.': '正在建立子对话，请稍候。',
-  'Select a parent thread before spawning a child.': '请先选择对话，再建立子对话。',
-  'Legacy child thread records are read-only.': '旧版的子对话记录只能查看。',
-  'Child thread did not acknowledge its initial prompt within {time}.': '子对话未能及时开始，请重新启动。',
-  'Child thread prompt submission completed without starting a run or producing a response.':
-    '子对话未能开始工作，请重新启动。',
-  'Child thread has no evidence that its initial prompt started a run or produced a response.':
-    '子对话未能开始工作，请重新启动。',
-  'Failed to start child thread: {reason}': '子对话未能启动：{reason}',
-  'Started child thread: {detail}': '已启动子对话：{detail}',
-  'Started child thread': '已启动子对话',
-  'Listed threads': '列出对话',
-  'Read thread: {detail}': '读取对话：{detail}',
-  'Read thread': '读取对话',
-  'Sent message to thread: {detail}': '已向对话发送消息：{detail}',
-  'Sent message to thread': '已向对话发送消息',
+  'The child conversation is no longer there.': '子对话已不存在。',
+  'Say what the child conversation is to do.': '请填写交给子对话的任务。',
+  'Write what the child conversation is to be told.': '请填写要发送给子对话的内容。',
+  'A child conversation is being started already.': '正在建立子对话，请稍候。',
+  'Choose a conversation before you start a child of it.': '请先选择对话，再建立子对话。',
+  'Child conversations of older versions can only be read.': '旧版的子对话记录只能查看。',
+  'The child conversation did not begin in time. Start it again.': '子对话未能及时开始，请重新启动。',
+  'The child conversation did not begin to work. Start it again.': '子对话未能开始工作，请重新启动。',
+  'The child conversation could not be started: {reason}': '子对话未能启动：{reason}',
+  'Started a child conversation: {detail}': '已启动子对话：{detail}',
+  'Started a child conversation': '已启动子对话',
+  'Listed the conversations': '列出对话',
+  'Read a conversation: {detail}': '读取对话：{detail}',
+  'Read a conversation': '读取对话',
+  'Sent a message to a conversation: {detail}': '已向对话发送消息：{detail}',
+  'Sent a message to a conversation': '已向对话发送消息',
   'Searched for “{text}” in {place}': '在 {place} 中检索“{text}”',
   'Searched for “{text}”': '检索“{text}”',
   'Looked for files named “{text}” in {place}': '在 {place} 中查找文件“{text}”',

@@ -35,9 +35,8 @@ export const settingsChinese: Readonly<Record<string, string>> = {
   'Remove {provider}? Its saved key is deleted as well.': '移除“{provider}”？保存的密钥也会一并删除。',
   'Configuration files and trust': '配置文件与信任',
 
-  'Thread orchestration': '子对话',
-  'Start child corvelane threads from transcript tool calls': '让 Agent 为任务的一部分另开对话',
+  'Child conversations': '子对话',
+  'Lets the agent start separate conversations for parts of its work': '让 Agent 为任务的一部分另开对话',
   'Built-in': '内置',
-  project: '本案',
-  user: '用户',
+  'Your own': '用户',
 };

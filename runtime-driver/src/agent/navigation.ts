@@ -19,7 +19,7 @@ export async function navigate(
   signal: AbortSignal,
 ): Promise<SessionTreeNavigationResult> {
   const target = file.entry(targetId);
-  if (!target) throw new Error('This entry is no longer part of the thread. Open the tree again.');
+  if (!target) throw new Error('This entry is no longer part of the conversation. Open the branches again.');
   const prompt = target.type === 'message' && target.message.role === 'user' ? target.message : undefined;
   const { entries } = file;
   const leafId = prompt ? target.parentId : (entries[endOfAnswer(entries, entries.indexOf(target))]?.id ?? null);

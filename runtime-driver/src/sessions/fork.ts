@@ -13,7 +13,7 @@ export interface ForkPoint {
 export function forkPointOf(branch: readonly SessionEntry[], options: ForkOptions): ForkPoint {
   const at = placeOf(branch, options);
   const entry = branch[at];
-  if (!entry) throw new Error('The message to fork from is no longer part of this thread. Open the thread again.');
+  if (!entry) throw new Error('This message is no longer part of the conversation. Open the conversation again.');
   const position = options.position ?? (options.userMessageIndex === undefined ? 'after' : 'before');
   if (position === 'before') {
     const text = entry.type === 'message' && entry.message.role === 'user' ? entry.message.text : undefined;

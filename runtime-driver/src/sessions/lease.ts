@@ -40,7 +40,7 @@ const heldHere = new Set<string>();
 class LeaseLost extends Error {}
 
 /** The user knows of the thread, and nothing of this file. */
-const SAVING = { name: 'This thread' };
+const SAVING = { name: 'This conversation' };
 
 export interface Lease {
   release(): void;

@@ -212,7 +212,7 @@ export class SessionFile {
 
   private async readOn(): Promise<void> {
     const handle = await open(this.path, 'r').catch((error: unknown) => {
-      if (codeOf(error) === 'ENOENT') throw new Error(`The file of this thread is missing: ${this.path}`);
+      if (codeOf(error) === 'ENOENT') throw new Error(`The file of this conversation is missing: ${this.path}`);
       throw error;
     });
     try {
@@ -308,8 +308,8 @@ export class SessionFile {
   }
 
   private write(...lines: readonly (SessionLine | SessionHeader)[]): void {
-    if (this.lost) throw new Error('Another process has taken over this thread.');
-    inWords('This thread', () => this.writeLines(lines));
+    if (this.lost) throw new Error('Another program has taken over this conversation.');
+    inWords('This conversation', () => this.writeLines(lines));
   }
 
   private writeLines(lines: readonly (SessionLine | SessionHeader)[]): void {
@@ -341,7 +341,9 @@ export function asFollowUp<Message extends { mode: string }>(message: Message): 
 }
 
 function damaged(path: string): Error {
-  return new Error(`The thread's file is damaged. Bring it back from a backup, or begin a new conversation: ${path}`);
+  return new Error(
+    `The conversation's file is damaged. Bring it back from a backup, or begin a new conversation: ${path}`,
+  );
 }
 
 /** Of an answer that was arriving the next line said more. */
