@@ -46,7 +46,7 @@ test('“Read only” in the composer stops the agent and the analysis of that c
   });
   await vi.waitFor(() => expect(server.openAnswers()).toBe(3), patience);
 
-  await page.select('select[aria-label="案件命令权限"]', 'read-only');
+  await page.select('select[aria-label="What the agent may do in this case"]', 'read-only');
   await vi.waitFor(() => expect(server.openAnswers()).toBe(1), patience);
   await vi.waitFor(async () => expect((await readConversation(page)).running).toBe(1), patience);
   const runStatus = () =>

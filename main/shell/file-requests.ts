@@ -98,7 +98,7 @@ async function configurationFile(
   const { projectTrusted: trusted } = configuration;
   if (scope === 'project' && !trusted) throw new Error('Trust this project before editing its configuration.');
   const path = scope === 'project' ? configuration.projectPath : configuration.userPath;
-  if (!path) throw new Error('Select a workspace first.');
+  if (!path) throw new Error('Select a project first.');
   if (!existsSync(path)) {
     const workspacePath = workspaceId === undefined ? undefined : store.getWorkspacePath(workspaceId);
     store.driver.configStore.patch(scope, {}, { trusted, ...(workspacePath === undefined ? {} : { workspacePath }) });

@@ -77,7 +77,7 @@ test('threads start anew only where their skills, extensions or trust changed', 
 });
 
 test.each([
-  [{ scope: 'project', patch: {} }, '', 'Select a workspace to edit project settings.'],
+  [{ scope: 'project', patch: {} }, '', 'Select a project to change its settings.'],
   [{ scope: 'user', patch: {}, expectedRevision: 'old' }, '', 'The configuration has changed since it was read.'],
   [{ scope: 'user', patch: { model: { thinking: 'low' } } }, 'https://firm.example', '模型由管理后台统一配置。'],
   [{ scope: 'user', patch: { runtime: { enable_skill_commands: false } } }, 'https://firm.example', undefined],

@@ -70,7 +70,7 @@ export async function updateConfiguration(
     if (touchesModels && isManagedMode()) throw managedModelsError();
     if (scope === 'project' && input.workspaceId) refuseSilentFolder(store, { workspaceId: input.workspaceId });
     const workspace = workspaceWithSettings(store, input.workspaceId);
-    if (scope === 'project' && !workspace) throw new Error('Select a workspace to edit project settings.');
+    if (scope === 'project' && !workspace) throw new Error('Select a project to change its settings.');
     const { trusted } = trustOf(store, workspace);
     const shell = isRecord(patch['terminal']) ? text(patch['terminal']['shell']) : undefined;
     if (shell !== undefined) await validateTerminalShell(shell);
@@ -95,7 +95,7 @@ export async function setProjectTrust(
   await store.initialize();
   return withErrorHandling(store, async () => {
     const workspace = store.workspaceRefFromState(workspaceId);
-    if (!workspace) throw new Error('Select a workspace to change project trust.');
+    if (!workspace) throw new Error('Select a project to change its trust.');
     await store.driver.runtimeSupervisor.setProjectTrust(workspace, trusted);
     forgetSelectedError(store);
     return reloadConfiguration(store);

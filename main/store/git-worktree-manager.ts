@@ -81,7 +81,7 @@ export class GitWorktreeManager {
 
   async createWorktree(workspace: WorkspaceRef, options: WorktreeCreateOptions): Promise<WorktreeCatalogEntry> {
     const root = await repositoryRoot(workspace.path);
-    if (!options.path.trim()) throw new Error('Worktree path cannot be empty.');
+    if (!options.path.trim()) throw new Error('A separate copy needs a folder.');
     const path = resolve(options.path.trim());
     await mkdir(dirname(path), { recursive: true });
     this.created.add(join(await canonicalPath(dirname(path)), basename(path)));
@@ -99,7 +99,7 @@ export class GitWorktreeManager {
     const worktreeId = await canonicalPath(path);
     const { worktrees } = await this.refreshWorktrees(workspace);
     const entry = worktrees.find((worktree) => worktree.worktreeId === worktreeId);
-    if (!entry) throw new Error(`Worktree ${worktreeId} was created but is missing from the catalog.`);
+    if (!entry) throw new Error(`The separate copy ${worktreeId} was made, but is not listed. Open the project again.`);
     const displayName = options.displayName.trim();
     if (!displayName) return entry;
     const named = { ...entry, displayName };
@@ -118,7 +118,7 @@ export class GitWorktreeManager {
     for (const entry of status.split('\0').filter(Boolean))
       (entry.startsWith('!! ') ? ignored : changed).push(entry.slice(3));
     if (changed.length === 0) return ignored;
-    const names = changed.slice(0, SHOWN_NAMES).join('、') + (changed.length > SHOWN_NAMES ? ' …' : '');
+    const names = changed.slice(0, SHOWN_NAMES).join(', ') + (changed.length > SHOWN_NAMES ? ' …' : '');
     throw new Error(
       `This copy holds changes that the project does not have, so it was kept: ${names}. Save what you need elsewhere, delete the rest and remove the copy again. It lies in ${path}`,
     );

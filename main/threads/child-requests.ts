@@ -75,6 +75,6 @@ export async function setChildSupervisionLoop(
 
 function requireChild(store: DesktopAppStore, childThreadId: string): OrchestrationChild {
   const child = store.state.orchestrationChildren.find(({ id }) => id === childThreadId);
-  if (!child) throw new Error('Unknown child thread.');
+  if (!child) throw new Error('This child conversation is no longer in the list.');
   return child;
 }

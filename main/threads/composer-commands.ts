@@ -217,11 +217,7 @@ function formatSessionConfigStatus(config: SessionConfig | undefined): string {
 function describeSession(store: DesktopAppStore, session: SessionRef): string {
   const record = store.findSessionRecord(session);
   const workspace = store.state.workspaces.find((candidate) => candidate.id === session.workspaceId);
-  const parts = [
-    `Session ${record?.title ?? session.sessionId}`,
-    `ID ${session.sessionId}`,
-    workspace && `Workspace ${workspace.name}`,
-    record && `Status ${record.status}`,
-  ];
-  return parts.filter(Boolean).join(' · ');
+  const about = `Conversation ${record?.title} · ID ${session.sessionId} · Project ${workspace?.name}`;
+  if (record?.status === 'running') return `${about} · Working`;
+  return record?.status === 'failed' ? `${about} · Failed` : about;
 }

@@ -349,7 +349,7 @@ test('commands of the application never reach the agent', async () => {
     'Model set to openai:gpt:4',
     'Thinking set to high',
     'Renamed to 租赁 纠纷',
-    `Session 租赁 纠纷 · ID ${session.sessionId} · Workspace 张某诉王某 · Status idle`,
+    `Conversation 租赁 纠纷 · ID ${session.sessionId} · Project 张某诉王某`,
   ]);
   expect(driver.calls.some(([name]) => name === 'beginUserMessage')).toBe(false);
 

@@ -99,7 +99,7 @@ test('a round of supervision is told only when something changed', async () => {
   expect(cancelled.orchestrationChildren[0]?.supervisionLoop).toMatchObject({ gate: 'stop' });
   expect(store.orchestrationSupervisionTimer).toBeUndefined();
   const unknown = await setChildSupervisionLoop(store, { childThreadId: 'x', gate: 'stop' });
-  expect(unknown.lastError).toBe('Unknown child thread.');
+  expect(unknown.lastError).toBe('This child conversation is no longer in the list.');
 });
 
 const said = (text: string, id = text): TranscriptItem => ({

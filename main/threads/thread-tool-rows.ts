@@ -149,7 +149,7 @@ function describeDetails(details: Record<string, unknown>): string {
     case sendMessageToThreadAction:
       return `${details['status'] === 'queued' ? 'Queued' : 'Sent'} a message to a conversation: ${named('threadId')}`;
     default:
-      return 'Thread tool result';
+      return 'Done with another conversation';
   }
 }
 

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { type ExecutionPolicy, executionPolicy, type Matter } from '../../common/case.ts';
 import { getSelectedSession } from '../../common/state.ts';
 import { useAppState } from '../ui/app-state.tsx';
-import { useLabels } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 
 interface ExecutionPolicyControlsProps {
   matter: Matter;
@@ -16,6 +16,7 @@ type Choices = Pick<ExecutionPolicy, 'mode' | 'commandPermission'>;
 
 /** How the agent may work on this case. It holds for every thread of the project. */
 export function ExecutionPolicyControls({ matter, onMatter, onReleased }: ExecutionPolicyControlsProps) {
+  const { t } = useI18n();
   const { l } = useLabels();
   const { mode, commandPermission, pendingStage } = executionPolicy(matter);
   const [released, setReleased] = useState<{ caseId: string; title: string }>();
@@ -50,20 +51,27 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
     }
   };
   const change = (changed: Partial<Choices>) =>
-    ask(window.legalApp?.setExecutionPolicy(matter.id, { mode, commandPermission, ...changed }), '执行策略保存失败');
+    ask(
+      window.legalApp?.setExecutionPolicy(matter.id, { mode, commandPermission, ...changed }),
+      l('执行策略保存失败', 'The choice could not be saved.'),
+    );
 
   const release = ({ id, title }: NonNullable<ExecutionPolicy['pendingStage']>) =>
-    ask(window.legalApp?.approveExecutionStage(matter.id, id), '阶段放行失败', () => {
-      setReleased({ caseId: matter.id, title });
-      onReleased();
-    });
+    ask(
+      window.legalApp?.approveExecutionStage(matter.id, id),
+      l('阶段放行失败', 'The stage could not be released.'),
+      () => {
+        setReleased({ caseId: matter.id, title });
+        onReleased();
+      },
+    );
 
   return (
     <>
       <span className="execution-policy" title={`${l('项目共享设置：', 'Shared project settings: ')}${matter.name}`}>
         <select
           className="field is-quiet"
-          aria-label="案件执行方式"
+          aria-label={l('案件执行方式', 'How the agent works on this case')}
           title={l(
             '执行方式：YOLO 连续执行；协作模式逐阶段确认。',
             'Execution: YOLO runs continuously; collaborative mode confirms each stage.',
@@ -77,7 +85,7 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
         </select>
         <select
           className="field is-quiet"
-          aria-label="案件命令权限"
+          aria-label={l('案件命令权限', 'What the agent may do in this case')}
           title={l(
             '项目命令权限：任意命令使用当前操作系统用户权限；只读限制写入。',
             'Project command permissions: any command runs with your operating-system permissions; read only restricts writes.',
@@ -114,7 +122,7 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
       )}
       {error && (
         <span className="error-text" role="alert">
-          {error}
+          {t(error)}
         </span>
       )}
     </>

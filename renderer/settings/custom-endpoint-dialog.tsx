@@ -221,7 +221,7 @@ function ProbeFailure({ error, reason }: ProbeRefusal) {
   return (
     <div role="alert">
       <p className="error-text">{t(advice ?? error)}</p>
-      {advice && <p className="hint">{error}</p>}
+      {advice && <p className="hint">{t(error)}</p>}
     </div>
   );
 }

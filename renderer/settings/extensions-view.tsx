@@ -42,7 +42,7 @@ export function ExtensionsView(props: ExtensionsViewProps) {
         ...extension.tools,
         ...extension.flags,
         ...extension.shortcuts,
-        ...extension.diagnostics.map(({ message }) => message),
+        ...extension.diagnostics.map(({ message }) => t(message)),
       ]}
       cardOf={(extension) => ({
         title: t(extension.displayName),
@@ -203,7 +203,7 @@ function ExtensionDiagnostics({ diagnostics }: Pick<RuntimeExtension, 'diagnosti
       {diagnostics.map(({ type, message, path }, index) => (
         <div key={index} className={`banner ${type === 'error' ? 'tone-error' : 'tone-active'}`}>
           <span>
-            {message}
+            {t(message)}
             {path && <code>{path}</code>}
           </span>
         </div>

@@ -9,7 +9,7 @@ export function NoWorkspace({ caption, text }: { caption: string; text: string }
   return (
     <div className="empty">
       <small>{caption}</small>
-      <h2>{t('Select a workspace')}</h2>
+      <h2>{t('Select a project')}</h2>
       <p>{text}</p>
     </div>
   );

@@ -146,7 +146,7 @@ function SkillDetail({ skill, onOpenSkillFolder, onToggleSkill, onTrySkill }: Sk
 
 /** Why the skill can't be switched. */
 function issueOf({ disabledReason, shadowedBy }: RuntimeSkill, t: Translate): string | undefined {
-  if (disabledReason) return disabledReason;
+  if (disabledReason) return t(disabledReason);
   return shadowedBy && t('A skill with the same name takes precedence: {path}', { path: shadowedBy });
 }
 

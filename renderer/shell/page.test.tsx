@@ -56,7 +56,7 @@ test('a project without threads opens for writing the first one, once', async ()
   await expect.element(page.getByText('Start a conversation about this folder', { exact: false })).toBeVisible();
   bridges.change({
     lastError:
-      'This copy holds changes that the project does not have, so it was kept: a.md、b.md. Save what you need elsewhere, delete the rest and remove the copy again. It lies in /copies/a',
+      'This copy holds changes that the project does not have, so it was kept: a.md, b.md. Save what you need elsewhere, delete the rest and remove the copy again. It lies in /copies/a',
   });
   await expect.element(page.getByRole('alert')).toHaveTextContent('kept: a.md, b.md. Save what you need elsewhere');
 });

@@ -1,15 +1,12 @@
 import { createContext, useContext, useMemo, type ReactNode } from 'react';
 import type { AppLanguage } from '../../common/state.ts';
-import { accountSentencesChinese } from './translations/account-sentences.ts';
 import { chinese } from './translations/chinese.ts';
 import { chineseNamesEnglish } from './translations/chinese-names.ts';
 import { english, singularEnglish } from './translations/english.ts';
 import { composerChinese } from './translations/composer-chinese.ts';
-import { finishedSentencesEnglish } from './translations/finished-sentences.ts';
-import { programSentencesChinese } from './translations/program-sentences.ts';
+import { finishedSentencesChinese, finishedSentencesEnglish } from './translations/finished-sentences.ts';
 import { settingsChinese } from './translations/settings-chinese.ts';
 import { shellChinese } from './translations/shell-chinese.ts';
-import { systemFailuresChinese } from './translations/system-failures.ts';
 import { createSentenceReader } from './program-sentences.ts';
 
 export type Translate = (message: string, variables?: Readonly<Record<string, string | number>>) => string;
@@ -27,7 +24,7 @@ const tables = {
 
 const sentences = {
   en: createSentenceReader(finishedSentencesEnglish),
-  'zh-CN': createSentenceReader({ ...systemFailuresChinese, ...programSentencesChinese, ...accountSentencesChinese }),
+  'zh-CN': createSentenceReader(finishedSentencesChinese),
 };
 
 export function createTranslator(language: string, platform = window.corvelaneApp?.platform): Translate {

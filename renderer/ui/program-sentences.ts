@@ -36,7 +36,10 @@ export function createSentenceReader(sentences: Sentences): (text: string) => st
       const name = values.get('name');
       if (name !== undefined && Object.hasOwn(sentences, name)) values.set('name', sentences[name]!);
       const list = values.get('names');
-      if (list !== undefined && !chinese.test(translation)) values.set('names', list.replaceAll('、', ', '));
+      if (list !== undefined) {
+        const [from, to] = chinese.test(translation) ? [', ', '、'] : ['、', ', '];
+        values.set('names', list.replaceAll(from, to));
+      }
       return fill(translation, values);
     }
     return undefined;

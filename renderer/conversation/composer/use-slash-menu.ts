@@ -1,4 +1,5 @@
 import { useMemo, useState, type KeyboardEvent } from 'react';
+import { useI18n } from '../../ui/i18n.tsx';
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { CommandCompatibilityRecord } from '../../../common/extension-ui.ts';
 import type { RuntimeSnapshot, SessionCommand } from '../../../common/runtime.ts';
@@ -76,6 +77,7 @@ export function useSlashMenu(options: SlashMenuOptions) {
   const compatibility = options.compatibility ?? noRecords;
   const allowTreeCommand = actions.openTree !== undefined;
   const { managedModels } = api;
+  const { t } = useI18n();
   const [selectedIndex, setSelectedIndex] = useState(0);
   const [selectedOptionIndex, setSelectedOptionIndex] = useState(0);
   /** A command that was chosen and now waits for its option. The draft is empty meanwhile. */
@@ -158,7 +160,8 @@ export function useSlashMenu(options: SlashMenuOptions) {
 
   const applySlashCommandSelection = (entry: SlashCommandEntry, mode: 'tab' | 'enter' | 'click') => {
     const { submitCommand, openSettings, openTree } = actions;
-    const { kind, submitMode, command, template } = entry;
+    const { kind, submitMode, command } = entry;
+    const template = t(entry.template);
     if (submitMode === 'pick-option') openOptionFlow(entry);
     else if (active && !active.isPrimary) fillAndClose(submitMode === 'prefill' ? template : command);
     else if (kind === 'settings') clearAnd(() => openSettings());

@@ -145,7 +145,7 @@ export const chinese: Readonly<Record<string, string>> = {
   'New terminal tab': '新建终端标签页',
   'Send message': '发送消息',
   'New line': '换行',
-  'Select a workspace': '选择案件',
+  'Select a project': '选择案件',
   'Provider and skill settings need a selected workspace.': '设置服务商和技能前，请先选择案件。',
   'Choose a preset palette and light, dark, or automatic system mode.': '选择配色方案，以及浅色、深色或跟随系统。',
   'The services that answer you, and their keys.': '连接服务商并管理授权（{workspace}）。',

@@ -42,6 +42,7 @@ export const composerChinese: Readonly<Record<string, string>> = {
   '/tree works in a conversation that has begun.': '/tree 只能在已有的会话中使用。',
 
   'Sign in with your browser to start a conversation.': '请通过浏览器登录',
+  '/name New thread title': '/name 新的对话名称',
   'Editing {file}': '正在编辑 {file}',
   'Could not edit {file}': '未能编辑 {file}',
   'Send the message again, or choose another model.': '请重新发送，或改用其他模型。',

@@ -18,7 +18,7 @@ export const settingsChinese: Readonly<Record<string, string>> = {
     '接口地址中请勿包含用户名和密码，密钥请填入专门的字段。',
   'Integrated terminal shell must be an absolute path.': '内置终端的 Shell 须填写绝对路径。',
   'Integrated terminal shell must be an executable file.': '内置终端的 Shell 须是可执行文件。',
-  'Select a workspace first.': '请先选择案件。',
+  'Select a project first.': '请先选择案件。',
   'Trust this project before editing its configuration.': '请先信任此案件，再编辑它的配置。',
   'These settings were changed elsewhere in the meantime. Load them again and repeat the change.':
     '这些设置已在别处更改。请重新载入后再修改。',

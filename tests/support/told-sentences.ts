@@ -4,10 +4,9 @@ import { fileURLToPath } from 'node:url';
 import { parseSync } from 'vite';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
-const folders = ['main/case', 'case-graph-worker'];
 const chinese = /\p{Script=Han}/u;
 
-export interface CaseSentence {
+export interface ToldSentence {
   file: string;
   /** With `{}` wherever a value comes in. */
   text: string;
@@ -19,7 +18,44 @@ interface Node {
 }
 
 /** The Chinese sentences that the case side throws, answers as a reason, or keeps as the error of something. */
-export async function caseSentences(): Promise<CaseSentence[]> {
+export function caseSentences(): Promise<ToldSentence[]> {
+  // What a document says stays in the document's language.
+  const ofDocuments = /(readable-body|demo-case)\.ts$/;
+  return toldSentences(['main/case', 'case-graph-worker'], ofDocuments, (text) => chinese.test(text));
+}
+
+/** What the rest of the program says in English to whoever sits before it, names and descriptions included. */
+export function englishSentences(): Promise<ToldSentence[]> {
+  const rooms = [
+    'main/shell',
+    'main/services',
+    'main/store',
+    'main/threads',
+    'base',
+    'runtime-driver/src',
+    'desktop-shell/src',
+  ];
+  return toldSentences(rooms, notForPeople, (text) => /^[\p{Lu}{“/].*\p{Ll} \p{L}/su.test(text) && !chinese.test(text));
+}
+
+/** What is said here is read by models, by whoever develops the program, or chosen by language where it stands. */
+const notForPeople = new RegExp(
+  [
+    'runtime-driver/src/tools/',
+    'runtime-driver/src/extensions/commands',
+    'runtime-driver/src/agent/(summary|system-prompt|title|tool-calls)',
+    'main/threads/(orchestration-(bridge|tools)|thread-tool-results)',
+    'main/store/child-threads/',
+    'main/shell/(automation|test-mode)',
+    'desktop-shell/src/dialogs/texts',
+  ].join('|'),
+);
+
+async function toldSentences(
+  folders: readonly string[],
+  left: RegExp,
+  isSought: (text: string) => boolean,
+): Promise<ToldSentence[]> {
   const names = (
     await Promise.all(
       folders.map(async (folder) =>
@@ -27,15 +63,15 @@ export async function caseSentences(): Promise<CaseSentence[]> {
       ),
     )
   ).flat();
-  // What a document says stays in the document's language, and what models are told in theirs.
   const sources = names.filter(
-    (name) =>
-      name.endsWith('.ts') && !/\.test\.ts$|\btesting\b|(readable-body|demo-case|system-prompt)\.ts$/.test(name),
+    (name) => name.endsWith('.ts') && !/\.test\.ts$|\btesting\b/.test(name) && !left.test(name),
   );
-  const found: CaseSentence[] = [];
+  const found: ToldSentence[] = [];
   for (const file of sources) {
     const { program } = parseSync(file, await readFile(join(root, file), 'utf8'));
-    collect(program as unknown as Node, false, (text) => found.push({ file, text }));
+    collect(program as unknown as Node, false, (text) => {
+      if (isSought(text)) found.push({ file, text });
+    });
   }
   return found;
 }
@@ -46,8 +82,8 @@ const telling = /^(.*(reason|problem|conflict|error|message|notice|ended|missing
 function collect(node: Node, isTold: boolean, found: (text: string) => void): void {
   const text = textOf(node);
   if (text !== undefined) {
-    if (isTold && chinese.test(text)) found(text);
-    if (node.type === 'Literal') return;
+    if (isTold) found(text);
+    if (node.type === 'Literal' || node.type === 'BinaryExpression') return;
   }
   for (const [field, value] of Object.entries(node)) {
     for (const child of [value].flat()) {
@@ -64,7 +100,9 @@ function isTeller(node: Node, field: string, isTold: boolean): boolean {
     case 'ThrowStatement':
       return true;
     case 'CallExpression':
-      return field === 'arguments' && /^(require|refuse|fail|needs|assert)/.test(nameOf(node['callee']));
+      return (
+        field === 'arguments' && /^(require|refuse|fail|needs|assert|notify|make\w*Item)/.test(nameOf(node['callee']))
+      );
     case 'NewExpression':
       return field === 'arguments' && /(Error|Notice|Required)$/.test(nameOf(node['callee']));
     case 'Property':
@@ -90,8 +128,13 @@ function nameOf(node: unknown): string {
   return name ?? (typeof value === 'string' ? value : '');
 }
 
+/** Also of a sentence that is put together from several. */
 function textOf(node: Node): string | undefined {
   if (node.type === 'Literal') return typeof node['value'] === 'string' ? node['value'] : undefined;
+  if (node.type === 'BinaryExpression' && node['operator'] === '+') {
+    const [left, right] = [node['left'], node['right']].map((part) => textOf(part as Node));
+    return left === undefined && right === undefined ? undefined : `${left ?? '{}'}${right ?? '{}'}`;
+  }
   if (node.type !== 'TemplateLiteral') return undefined;
   return (node['quasis'] as { value: { cooked: string } }[]).map(({ value }) => value.cooked).join('{}');
 }
