@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { readdir } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { promisify } from 'node:util';
+import type { AppLanguage } from '../../common/preferences.ts';
 
 interface ShortcutServices {
   read(path: string): Promise<{ target: string; description: string }>;
@@ -9,18 +10,24 @@ interface ShortcutServices {
   describe(path: string, description: string): Promise<boolean>;
 }
 
-const DESCRIPTION = 'Corvelane 律所案件工作区';
+const descriptions: Readonly<Record<AppLanguage, string>> = {
+  en: 'Corvelane, the workspace for your cases',
+  'zh-CN': 'Corvelane 律所案件工作区',
+};
 
 /**
- * Gives this program's shortcuts their present description where they still bear an old one, and answers how many
- * were changed. What can't be read or written is left as it is.
+ * Gives this program's shortcuts their description in the user's language where they still bear an old one, or that of
+ * the other language, and answers how many were changed. What can't be read or written is left as it is.
  */
 export async function refreshWindowsShortcutDescriptions(
   shortcuts: ShortcutServices,
   executablePath: string,
   folders: readonly string[],
   oldPhrases: readonly string[],
+  language: AppLanguage,
 ): Promise<number> {
+  const present = descriptions[language];
+  const past = [...oldPhrases, ...Object.values(descriptions).filter((description) => description !== present)];
   const normalize = (path: string) => win32.normalize(path).toLowerCase();
   const program = normalize(executablePath);
   let changed = 0;
@@ -31,8 +38,8 @@ export async function refreshWindowsShortcutDescriptions(
       const path = join(folder, entry.name);
       try {
         const { target, description } = await shortcuts.read(path);
-        const isOld = oldPhrases.some((phrase) => description.toLowerCase().includes(phrase.toLowerCase()));
-        if (normalize(target) === program && isOld && (await shortcuts.describe(path, DESCRIPTION))) changed++;
+        const isOld = past.some((phrase) => description.toLowerCase().includes(phrase.toLowerCase()));
+        if (normalize(target) === program && isOld && (await shortcuts.describe(path, present))) changed++;
       } catch {
         // One shortcut that resists must not keep the others from their description.
       }

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Shell, ShellWindow } from '@corvelane/desktop-shell';
 import { caseEventMessages, caseRequestMessages } from '../../bridge/messages.ts';
+import type { AppLanguage } from '../../common/preferences.ts';
 import type { CaseRequests } from '../../common/requests/case.ts';
 import {
   ConfigStore,
@@ -140,7 +141,7 @@ async function onAppReady(
   });
   application.stops.push(followState(desktop), keepPicturesTidy(store));
   installApplicationMenu(desktop);
-  refreshShortcuts(build);
+  refreshShortcuts(build, store.state.language);
   await startServices(application, serviceMakers(desktop, build), build);
   registerDesktopRequests(desktop);
   followWindow(desktop, await opening);
@@ -287,11 +288,11 @@ async function settleConfiguration(
   );
 }
 
-function refreshShortcuts({ packaged, oldShortcutPhrases }: BuildSettings): void {
+function refreshShortcuts({ packaged, oldShortcutPhrases }: BuildSettings, language: AppLanguage): void {
   const appData = process.env['APPDATA'];
   if (process.platform !== 'win32' || !packaged || !appData || readAppTestMode() || !oldShortcutPhrases.length) return;
   const folders = [join(homedir(), 'Desktop'), join(appData, 'Microsoft', 'Windows', 'Start Menu', 'Programs')];
-  refreshWindowsShortcutDescriptions(windowsShortcuts, process.execPath, folders, oldShortcutPhrases).catch(
+  refreshWindowsShortcutDescriptions(windowsShortcuts, process.execPath, folders, oldShortcutPhrases, language).catch(
     () => undefined,
   );
 }

@@ -18,6 +18,11 @@ test.each<[string, object, string]>([
   ],
   ['organize_case_files', { changes: [{ fromPath: 'a', toPath: 'b/a', error: '已占用' }] }, 'a → b/a\n已占用'],
   ['save_result', { message: '已保存草稿', outputs: [] }, '已保存草稿'],
+  [
+    'case_graph_apply',
+    { message: '修改已保存，新的工作版本不继承旧的人工确认。' },
+    'The change is saved. It needs to be confirmed again.',
+  ],
   ['a_tool_of_an_extension', { message: 'x' }, ''],
 ])('the answer of %s reads as text', (toolName, answer, text) => {
   const t = createTranslator('en');

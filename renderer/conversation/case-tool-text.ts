@@ -14,8 +14,10 @@ const readers: Readonly<Partial<Record<CaseToolName, (answer: Answer, t: Transla
   read_source: (answer, t) => passages([answer], t),
   read_artifact: ({ title, body }) => `${String(title)}\n\n${String(body)}`,
   read_case_file: ({ anchors, files, error }, t) =>
-    Array.isArray(files) ? places(files) : [passages(anchors, t), error].filter(Boolean).join('\n\n'),
-  organize_case_files: ({ changes }) => moves(changes),
+    Array.isArray(files)
+      ? places(files)
+      : [passages(anchors, t), typeof error === 'string' && t(error)].filter(Boolean).join('\n\n'),
+  organize_case_files: ({ changes }, t) => moves(changes, t),
 };
 
 /**
@@ -27,7 +29,7 @@ export function caseToolText({ toolName, output }: Pick<ToolItem, 'toolName' | '
   if (!answer) return '';
   const read = Object.hasOwn(readers, toolName) ? readers[toolName as CaseToolName] : undefined;
   if (read) return read(answer, t);
-  return caseToolRecord(toolName) && typeof answer['message'] === 'string' ? answer['message'] : '';
+  return caseToolRecord(toolName) && typeof answer['message'] === 'string' ? t(answer['message']) : '';
 }
 
 function answerIn(output: unknown): Answer | undefined {
@@ -55,7 +57,7 @@ function places(files: readonly { name?: unknown; relativePath?: unknown }[]): s
   return files.map(({ name, relativePath }) => String(relativePath ?? name)).join('\n');
 }
 
-function moves(changes: unknown): string {
+function moves(changes: unknown, t: Translate): string {
   const list = (Array.isArray(changes) ? changes : []) as { fromPath: string; toPath: string; error?: string }[];
-  return list.map(({ fromPath, toPath, error }) => `${fromPath} → ${toPath}${error ? `\n${error}` : ''}`).join('\n');
+  return list.map(({ fromPath, toPath, error }) => `${fromPath} → ${toPath}${error ? `\n${t(error)}` : ''}`).join('\n');
 }

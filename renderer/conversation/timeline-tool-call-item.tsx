@@ -1,4 +1,5 @@
 import { useMemo, type ReactNode } from 'react';
+import { caseToolRecord } from '../../common/case-tools.ts';
 import { isRecord } from '../../common/read-json.ts';
 import type { ToolItem } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
@@ -139,8 +140,10 @@ function ToolContent({ item }: { item: ToolItem }) {
     if (ofCase) return ofCase;
     // What was looked for and where stands in the row already.
     const input = /^(?:read|grep|find|ls)$/.test(item.toolName) ? undefined : item.input;
-    return formatToolContent(input, item.output);
-  }, [item, ofCase]);
+    // What the program says itself, in contrast to what a tool read or printed.
+    const isSaid = item.status === 'error' || caseToolRecord(item.toolName) !== undefined;
+    return formatToolContent(input, item.output, isSaid ? t : (text) => text);
+  }, [item, ofCase, t]);
   return (
     <>
       <ToolBar copyText={content} />
@@ -174,8 +177,8 @@ function toolGlyph(toolName: string): ReactNode {
 }
 
 /** Text as text, with its own lines: here a lawyer checks what an answer rests on. */
-function formatToolContent(input: unknown, output: unknown): string {
-  return [readableInput(input), readableOutput(output)].filter(Boolean).join('\n\n');
+function formatToolContent(input: unknown, output: unknown, read: (text: string) => string): string {
+  return [readableInput(input), readableOutput(output, read)].filter(Boolean).join('\n\n');
 }
 
 function readableInput(input: unknown): string {
@@ -184,9 +187,11 @@ function readableInput(input: unknown): string {
   return given.map(([name, value]) => `${name}: ${asText(value)}`).join('\n');
 }
 
-function readableOutput(output: unknown): string {
+function readableOutput(output: unknown, read: (text: string) => string): string {
   const parts = isRecord(output) && Array.isArray(output['content']) ? (output['content'] as unknown[]) : [];
-  const texts = parts.flatMap((part) => (isRecord(part) && typeof part['text'] === 'string' ? [part['text']] : []));
+  const texts = parts.flatMap((part) =>
+    isRecord(part) && typeof part['text'] === 'string' ? [read(part['text'])] : [],
+  );
   return texts.length > 0 ? texts.join('\n\n') : asText(output);
 }
 

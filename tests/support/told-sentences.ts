@@ -101,7 +101,8 @@ function isTeller(node: Node, field: string, isTold: boolean): boolean {
       return true;
     case 'CallExpression':
       return (
-        field === 'arguments' && /^(require|refuse|fail|needs|assert|notify|make\w*Item)/.test(nameOf(node['callee']))
+        field === 'arguments' &&
+        /^(require|refuse|fail|needs|assert|notify|textResult|make\w*Item)/.test(nameOf(node['callee']))
       );
     case 'NewExpression':
       return field === 'arguments' && /(Error|Notice|Required)$/.test(nameOf(node['callee']));

@@ -29,6 +29,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '上次运行已中断，已完成的结果已保留，可重新运行。':
     'The last run was interrupted. What it had finished is kept, and it can be run again.',
 
+  '已保存待核实事项。': 'Noted for you to check.',
+
   // Bringing a case up to date
   '已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：{names}。原因：{message}':
     'Saved in the case, but not yet in its folder: {names}. It will be tried again. {message}',

@@ -315,6 +315,11 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The model service speaks a form that this version doesn\'t know ("{form}"). Update Corvelane.':
     '模型服务使用了此版本不支持的接口（{form}）。请更新 Corvelane。',
 
+  // Kept with a document in words for those who have a service
+  '图片需要识别，登录服务后重试。': '图片需要识别。请连接能识别图片的模型，然后重试。',
+  '{count} 页需要识别，登录服务后重试。当前材料尚未完整解析。':
+    '{count} 页需要识别，材料尚未完整读取。请连接能识别图片的模型，然后重试。',
+
   // Extensions and skills
   'Case tools': '案件工具',
   'Search project evidence and save cited legal results': '查找案件材料，并保存附有出处的成果',
