@@ -35,15 +35,18 @@ export function englishSentences(): Promise<ToldSentence[]> {
     'runtime-driver/src',
     'desktop-shell/src',
   ];
-  return toldSentences(rooms, notForPeople, (text) => /^[\p{Lu}{“/].*\p{Ll} \p{L}/su.test(text) && !chinese.test(text));
+  return toldSentences(
+    rooms,
+    notForPeople,
+    (text) => /^[\p{Lu}{“/].*\p{Ll} \p{L}/u.test(text) && !text.includes('\n') && !chinese.test(text),
+  );
 }
 
 /** What is said here is read by models, by whoever develops the program, or chosen by language where it stands. */
 const notForPeople = new RegExp(
   [
-    'runtime-driver/src/tools/',
     'runtime-driver/src/extensions/commands',
-    'runtime-driver/src/agent/(summary|system-prompt|title|tool-calls)',
+    'runtime-driver/src/agent/(summary|system-prompt|title)',
     'main/threads/(orchestration-(bridge|tools)|thread-tool-results)',
     'main/store/child-threads/',
     'main/shell/(automation|test-mode)',

@@ -273,6 +273,37 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '未找到用于显示窗口的浏览器：请安装 Chromium、Chrome 或 Edge，或在 CORVELANE_BROWSER 中指定其程序。',
   'Another instance of the program shows the windows.': '程序已经在运行。',
 
+  // What kept a tool of the agent from its work
+  '{place} does not exist. Use find or ls to see what is there.': '{place} 不存在。',
+  '{place} is protected: this user has no right to it.': '没有权限访问 {place}。',
+  '{place} is a folder. Use ls to list it.': '{place} 是文件夹。',
+  '{place} leads through something that is no folder.': '{place} 的路径中有不是文件夹的部分。',
+  '{place} is open in another program. Close it there first.': '{place} 正被其他程序占用，请先在那里关闭。',
+  '{place} could not be written: the disk is full.': '无法写入 {place}：磁盘已满。',
+  '{place} could not be written: its folder can only be read.': '无法写入 {place}：所在文件夹为只读。',
+  '{place} has a name that is too long for this disk.': '{place} 的名称过长。',
+  "{program} can't be started in {place}: {message}": '无法在 {place} 中启动 {program}：{message}',
+  '{place} holds bytes that are no text, which a change would destroy. Write the changed text to a new file.':
+    '{place} 含有不是文字的内容，修改会将其破坏，因此未作改动。',
+  "{place} is no text file; it can't be changed as text.": '{place} 不是文本文件，不能按文本修改。',
+  "{place} would be {kind}, which can't be written as plain text. Use the case tools: save_result makes a document, edit_case_file changes one. If this session has no such tools, write a Markdown file and convert a copy of it with bash.":
+    '{place} 不能写成纯文本，须用案件工具保存。',
+  "{place} is a picture in a format that models don't take. Make a PNG copy with bash and read that.":
+    '{place} 的图片格式不受模型支持，须先转为 PNG。',
+  '{place} has {size}, too much to read. Search it with grep.': '{place} 大小为 {size}，过大而不能通读，只能检索。',
+  '{place} is no text file ({kind}).': '{place} 不是文本文件（{kind}）。',
+  '{place} has {size}; a picture to look at may have {limit} at most. Make a smaller copy with bash.':
+    '{place} 大小为 {size}，超过图片上限 {limit}，须先缩小。',
+  'The file has only {count} lines; line {line} is beyond its end.': '文件只有 {count} 行，没有第 {line} 行。',
+  'The pattern is no valid expression: {message}. To find it as it stands, set "literal".': '检索式无效：{message}。',
+  'The search failed: {message}': '检索失败：{message}',
+  'Not carried out: the call before it ended the turn.': '未执行：前一步已结束本轮工作。',
+  'There is no tool "{name}". These can be used now: {names}.': '没有名为“{name}”的工具。',
+  'The arguments of {name} are no valid JSON. Send the call again.': '调用 {name} 的参数格式有误，未执行。',
+  "The arguments of {tool} don't fit at {place}: {reason} Correct them and call it again.":
+    '调用 {tool} 的参数有误（{place}），未执行。',
+  "The arguments of {tool} don't fit: {reason} Correct them and call it again.": '调用 {tool} 的参数有误，未执行。',
+
   // Files and Git
   'Invalid directory path': '文件夹路径无效。',
   'Invalid file path': '文件路径无效。',
