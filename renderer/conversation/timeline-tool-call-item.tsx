@@ -140,9 +140,9 @@ function ToolContent({ item }: { item: ToolItem }) {
     if (ofCase) return ofCase;
     // What was looked for and where stands in the row already.
     const input = /^(?:read|grep|find|ls)$/.test(item.toolName) ? undefined : item.input;
-    // What the program says itself, in contrast to what a tool read or printed.
+    // What the program says itself is one sentence, in contrast to what a tool read or printed.
     const isSaid = item.status === 'error' || caseToolRecord(item.toolName) !== undefined;
-    return formatToolContent(input, item.output, isSaid ? t : (text) => text);
+    return formatToolContent(input, item.output, (text) => (isSaid && !/^\{|\n/.test(text) ? t(text) : text));
   }, [item, ofCase, t]);
   return (
     <>
