@@ -205,7 +205,7 @@ test('the add menu puts a file where the caret was, and is left by keys alone', 
   await expect.element(field()).toHaveValue('Compare with the notice');
   area().setSelectionRange(7, 7);
   await button('Add to conversation').click();
-  await userEvent.keyboard('reference{Enter}');
+  await userEvent.keyboard('mention{Enter}');
   await userEvent.keyboard('lease{Enter}');
   await expect.element(field()).toHaveValue('Compare @Lease 2019.docx  with the notice');
   await vi.waitFor(() => expect(area().selectionStart).toBe('Compare @Lease 2019.docx '.length));

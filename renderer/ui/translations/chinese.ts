@@ -148,7 +148,7 @@ export const chinese: Readonly<Record<string, string>> = {
   'Select a project': '选择案件',
   'Provider and skill settings need a selected workspace.': '设置服务商和技能前，请先选择案件。',
   'Choose a preset palette and light, dark, or automatic system mode.': '选择配色方案，以及浅色、深色或跟随系统。',
-  'The services that answer you, and their keys.': '连接服务商并管理授权（{workspace}）。',
+  'The services that answer you, and their keys.': '连接服务商，管理其密钥和登录。',
   'The default model, and which models are offered.': '选择默认模型，以及可供选用的模型。',
   'When Corvelane tells you about work in the background.': '管理 macOS 通知权限，以及哪些后台事件需要提醒您。',
   'Language, shortcuts, and how Corvelane works.': '集中管理常用的应用和运行设置。',
