@@ -46,7 +46,7 @@ export function englishSentences(): Promise<ToldSentence[]> {
 const notForPeople = new RegExp(
   [
     'runtime-driver/src/extensions/commands',
-    'runtime-driver/src/agent/(summary|system-prompt|title)',
+    'runtime-driver/src/agent/(summary|system-prompt|title|tool-arguments)',
     'main/threads/(orchestration-(bridge|tools)|thread-tool-results)',
     'main/store/child-threads/',
     'main/shell/(automation|test-mode)',
