@@ -116,7 +116,7 @@ function isTeller(node: Node, field: string, isTold: boolean): boolean {
     case 'AssignmentExpression':
       return field === 'right' && telling.test(nameOf(node['left']));
     case 'ConditionalExpression':
-      return isTold && field !== 'test';
+      return isTold && field !== 'test' && !isChosenByLanguage(node);
     case 'LogicalExpression':
     case 'TemplateLiteral':
     case 'BinaryExpression':
@@ -124,6 +124,12 @@ function isTeller(node: Node, field: string, isTold: boolean): boolean {
     default:
       return false;
   }
+}
+
+/** One way it says something in Chinese, the other way in English. */
+function isChosenByLanguage({ consequent, alternate }: Node): boolean {
+  const texts = [consequent, alternate].map((side) => textOf(side as Node));
+  return texts.every((text) => text !== undefined) && texts.filter((text) => chinese.test(text!)).length === 1;
 }
 
 function nameOf(node: unknown): string {
