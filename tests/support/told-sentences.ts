@@ -19,9 +19,9 @@ interface Node {
 
 /** The Chinese sentences that the case side throws, answers as a reason, or keeps as the error of something. */
 export function caseSentences(): Promise<ToldSentence[]> {
-  // What a document says stays in the document's language.
-  const ofDocuments = /(readable-body|demo-case)\.ts$/;
-  return toldSentences(['main/case', 'case-graph-worker'], ofDocuments, (text) => chinese.test(text));
+  // What a document says stays in the document's language, and prompts are for models.
+  const ofOthers = /(readable-body|demo-case|system-prompt)\.ts$/;
+  return toldSentences(['main/case', 'case-graph-worker'], ofOthers, (text) => chinese.test(text));
 }
 
 /** What the rest of the program says in English to whoever sits before it, names and descriptions included. */
