@@ -29,8 +29,6 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '上次运行已中断，已完成的结果已保留，可重新运行。':
     'The last run was interrupted. What it had finished is kept, and it can be run again.',
 
-  '要修改的段落不属于这个版本，请重新读取': 'The passage belongs to another version of the document. Read it again.',
-  '没有要修改的内容：请给出 changes，或 quote 和 replacement': 'Nothing was changed: it was not said what to change.',
   '已保存待核实事项。': 'Noted for you to check.',
 
   // Bringing a case up to date

@@ -309,6 +309,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Invalid file path': '文件路径无效。',
   'Path is not a directory.': '该位置不是文件夹。',
   '{place} is no ordinary file.': '{place} 不是普通文件。',
+  '{place} leads out of the project.': '{place} 不在案件文件夹内。',
   '{place} is too large.': '{place} 过大。',
   'This is no picture: {place}': '这不是图片：{place}',
   'The picture is too large to be opened.': '图片过大，无法打开。',
@@ -326,8 +327,6 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Malformed Git status record': 'Git 返回的变更列表无法读取。',
   'Git rename or copy record is missing its source path': 'Git 返回的变更列表不完整。',
   '{place} is not in a git repository.': '{place} 没有 Git 记录。',
-  'Git {version} or newer is needed; here is {found}.': '需要 Git {version} 或更高版本，本机为 {found}。',
-  'Git took too long, and was ended.': 'Git 用时过长，已中止。',
   'Git printed more than can be read.': 'Git 返回的内容过长，无法读取。',
   'Git ended with status {status}.': 'Git 未能完成（{status}）。',
 
