@@ -106,6 +106,23 @@ test('What the firm refuses stands at the composer in its own words, and the mes
   expect(await page.evaluate(async () => (await corvelaneApp.getState()).lastError)).toBeUndefined();
   service.refusal = '本月任务额度已用完，请联系管理员。';
   expect(await refused('货款多少？')).toEqual([service.refusal, '货款多少？']);
+  // The first question of a new conversation, too; and its thread says why, also to whoever comes back to it.
+  const first = await page.evaluate(async () => {
+    const {
+      workspaces,
+      selectedWorkspaceId: workspaceId,
+      selectedSessionId: sessionId,
+    } = await corvelaneApp.getState();
+    const rootWorkspaceId = workspaces[0]!.id;
+    const state = await corvelaneApp.startThread({ rootWorkspaceId, environment: 'local', prompt: '时效过了吗？' });
+    await corvelaneApp.selectSession({ workspaceId, sessionId });
+    return { workspaceId: state.selectedWorkspaceId, sessionId: state.selectedSessionId };
+  });
+  await vi.waitFor(async () => {
+    const { composerDraft } = await page.evaluate((ref) => corvelaneApp.selectSession(ref), first);
+    expect(composerDraft).toBe('时效过了吗？');
+  }, patience);
+  await page.waitForSelector(`.activity.is-error ::-p-text(${service.refusal})`);
   service.refusal = undefined;
   service.model = { configured: false };
   expect(await refused('货款多少？')).toEqual(['管理员尚未配置模型，请联系管理员', '货款多少？']);
