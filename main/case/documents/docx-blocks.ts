@@ -12,18 +12,16 @@ import {
 } from 'docx';
 import type { List, ListItem, PhrasingContent, RootContent, Table as TableNode } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
-import { columnWidths, isGroupRow } from './column-widths.ts';
+import { isGroupRow } from './column-widths.ts';
+import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
 import { readPaper } from './read-paper.ts';
 import { isChinese, isSignedBelow, isToSign } from './result-words.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
-const textWidth = 9026;
 const spaceBetween = 120;
 const indentStep = 420;
 /** Above a line that stands alone, as it does below "Yours faithfully,". */
 const roomToSign = 800;
-const cellMargin = 80;
-const wideTable = { columns: 5, size: 21 };
 const textSize = 24;
 
 interface Looks {
@@ -122,18 +120,16 @@ function itemOf({ checked, children }: ListItem, sign: string, looks: ParagraphL
 
 function tableOf({ align, children }: TableNode): Table {
   const [header] = children;
-  const isWide = header!.children.length >= wideTable.columns;
-  const size = isWide ? wideTable.size : textSize;
+  const size = letterSize(header!.children.length);
   const cells = children.map((row) =>
     // Rows may lack cells, and may have too many.
-    header!.children.map((_, column) => spansOf(row.children[column]?.children ?? [], isWide ? { size } : {})),
+    header!.children.map((_, column) =>
+      spansOf(row.children[column]?.children ?? [], size === textSize ? {} : { size }),
+    ),
   );
   const textOfCell = (spans: readonly Span[]) => linesOf(spans).map((line) => line.map(({ text }) => text).join(''));
   const texts = cells.map((row) => row.map((spans) => textOfCell(spans).join('\n')));
-  const letter = size * 10;
-  const widths = columnWidths(texts, textWidth / letter, (2 * cellMargin) / letter).map((part) =>
-    Math.round(part * textWidth),
-  );
+  const widths = wordColumns(texts);
   const shading = { type: ShadingType.CLEAR, fill: 'F0F0F0' };
   const looksOf = (column: number) => {
     const side = align?.[column];

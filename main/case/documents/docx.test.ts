@@ -5,6 +5,7 @@ import { columnWidths } from './column-widths.ts';
 import { readDocxBody } from './docx-package.ts';
 import { paragraphs } from './docx-text.ts';
 import { patchDocx, replaceQuote } from './patch-docx.ts';
+import { refitTables } from './word-tables.ts';
 
 const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const body = (xml: string) =>
@@ -153,6 +154,26 @@ test('A date stays on one line, however much the others say', () => {
   const widths = columnWidths(rows, 40, 1).map((part) => part * 40 - 1);
   expect(widths[0]).toBeGreaterThan(8.9);
   expect(widths[0]).toBeLessThan(11);
+});
+
+test('The columns of an edited table are fitted anew, but not those that somebody has drawn', async () => {
+  const table = (sum: string) =>
+    `| Date | Sum |\n|---|---|\n| 1 May | ${sum} |\n| 2 May | a long remark on what was paid and why |`;
+  const write = async (sum: string) => buildDocx({ title: 'A', subtitle: '', body: table(sum), platform: 'linux' });
+  const changes = [{ quote: '1 May', replacement: 'Monday, 12 September 2023' }];
+  const edited = await readDocxBody(await patchDocx(await write('£1'), changes));
+  const columns = (xml: string) =>
+    Array.from(xml.matchAll(/<w:(?:gridCol|tcW)[^>]* w:w="(\d+)"/g), ([, width]) => width);
+  const fresh = await buildDocx({
+    title: 'A',
+    subtitle: '',
+    body: table('£1').replace('1 May', 'Monday, 12 September 2023'),
+    platform: 'linux',
+  });
+  expect(columns(edited)).toEqual(columns(await readDocxBody(fresh)));
+  expect(columns(edited)).not.toEqual(columns(await readDocxBody(await write('£1'))));
+  const drawn = (await readDocxBody(await write('£1'))).replace(/(<w:gridCol w:w=")\d+/, '$11234');
+  expect(refitTables(drawn, drawn.replace('1 May', 'Monday, 12 September 2023'))).toContain('"1234"');
 });
 
 test.each(['word/document2.xml', 'word\\document.xml'])('The text is found under the name %s', async (name) => {

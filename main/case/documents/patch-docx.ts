@@ -1,6 +1,7 @@
 import { isWord, parseBody } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
 import { replaceDocxBody } from './docx-package.ts';
+import { refitTables } from './word-tables.ts';
 import { descendants, type XmlElement } from './xml.ts';
 
 /** A passage that touches one of these can't be replaced without harm to what the element stands for. */
@@ -41,7 +42,7 @@ export async function patchDocx(
         replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
       xml,
     );
-    return leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited;
+    return refitTables(xml, leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited);
   });
 }
 
