@@ -1,4 +1,6 @@
 import {
+  accessSync,
+  constants,
   copyFileSync,
   existsSync,
   linkSync,
@@ -27,6 +29,8 @@ export function takeProgramCopy(root, { installed, built }) {
   const packages = join(copies, installed.slice(0, 16));
   const copy = join(packages, built.slice(0, 16));
   if (!existsSync(copy)) {
+    // Somebody else looks after a folder that this user can't write to. There the build itself is run.
+    if (!isWritable(root)) return root;
     inTurn(join(copies, 'preparing'), () => {
       makeWhole(join(packages, 'node_modules'), (folder) => linkPackages(root, folder));
       makeWhole(copy, (folder) => {
@@ -36,8 +40,17 @@ export function takeProgramCopy(root, { installed, built }) {
       removeUnused(copies, copy);
     });
   }
-  markAsRunning(copy);
+  if (isWritable(copy)) markAsRunning(copy);
   return copy;
+}
+
+function isWritable(/** @type {string} */ folder) {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** It gets its name when nothing is missing in it. */
@@ -87,12 +100,7 @@ function bringFolder(from, to, bringFile) {
 
 function markAsRunning(/** @type {string} */ copy) {
   const own = join(copy, `${mark}${process.pid}`);
-  try {
-    writeFileSync(own, '');
-  } catch {
-    // Somebody else looks after a folder that this user can't write to.
-    return;
-  }
+  writeFileSync(own, '');
   process.once('exit', () => rmSync(own, { force: true }));
 }
 
