@@ -1,12 +1,8 @@
 import { createHash } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import {
-  readJsonWithBackup,
-  removeFileQueued,
-  setDamagedFileAside,
-  writeFileAtomicQueued,
-} from '../../base/atomic-json.ts';
+import { removeFileQueued, writeFileAtomicQueued } from '../../base/atomic-json.ts';
+import { readStoredFile } from '../../base/stored-file.ts';
 import {
   type HalfWritten,
   type HalfWrittenAnswer,
@@ -111,18 +107,14 @@ export class HalfWrittenStore {
   }
 
   private async readFile(path: string): Promise<StoredWords | undefined> {
-    const { value, corrupted, locked } = await readJsonWithBackup(path);
-    if (locked) throw locked;
-    if (isRecord(value) && typeof value['version'] === 'number' && value['version'] > VERSION) {
+    const reading = await readStoredFile(path, { version: VERSION, isSound: isStoredWords });
+    if (reading.state === 'sound') return reading.value;
+    if (reading.state === 'newer') {
       this.report(NEWER);
       // Nothing may be written over it.
       throw new Error(NEWER);
     }
-    if (isStoredWords(value)) return value;
-    if (corrupted || value !== undefined) {
-      this.report(DAMAGED);
-      await setDamagedFileAside(path);
-    }
+    if (reading.state === 'damaged') this.report(DAMAGED);
     return undefined;
   }
 }

@@ -1,13 +1,11 @@
 import { createHash } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import {
-  readJsonWithBackup,
-  removeFileQueued,
-  setDamagedFileAside,
-  writeFileAtomicQueued,
-} from '../../base/atomic-json.ts';
+import { readJsonWithBackup, removeFileQueued, writeFileAtomicQueued } from '../../base/atomic-json.ts';
+import { readStoredFile } from '../../base/stored-file.ts';
 import { isRecord } from '../../common/read-json.ts';
+
+const VERSION = 1;
 
 /** One JSON file for each key, in a folder of the user-data directory. */
 export class JsonFileStore {
@@ -23,28 +21,21 @@ export class JsonFileStore {
   }
 
   async read(key: string): Promise<unknown> {
-    const entry = await readJsonWithBackup(this.entryPath(key));
-    if (entry.corrupted) this.reportCorruption('corrupt entry', key, entry.recovered);
-    if (isFromNewerVersion(entry.value)) {
-      this.report(NEWER);
-      return undefined;
-    }
-    if (entry.corrupted && !entry.recovered && !entry.locked) {
-      this.report(DAMAGED);
-      await setDamagedFileAside(this.entryPath(key));
-    }
-    if (entry.value !== undefined) return validateEntry(entry.value, key).data;
+    const entry = await this.readEntry(key);
+    if (entry.state === 'sound') return entry.value.data;
+    if (entry.state === 'newer') this.report(NEWER);
+    if (entry.state === 'damaged') this.report(DAMAGED);
     const legacyName = legacyFileName(key);
-    if (entry.corrupted || !legacyName) return undefined;
+    if (entry.state !== 'missing' || !legacyName) return undefined;
     const legacy = await readJsonWithBackup(join(this.directory, legacyName));
-    if (legacy.corrupted) this.reportCorruption('corrupt legacy entry', key, legacy.recovered);
+    if (legacy.corrupted && !legacy.recovered) this.report(DAMAGED);
     return legacy.value;
   }
 
   /** What a newer version has written stays as it is. */
   async write(key: string, data: unknown): Promise<void> {
-    if (isFromNewerVersion((await readJsonWithBackup(this.entryPath(key))).value)) return;
-    const entry: StoredEntry = { version: 1, key, data };
+    if ((await this.readEntry(key)).state === 'newer') return;
+    const entry: StoredEntry = { version: VERSION, key, data };
     await writeFileAtomicQueued(this.entryPath(key), `${JSON.stringify(entry, undefined, 2)}\n`);
   }
 
@@ -70,13 +61,18 @@ export class JsonFileStore {
       if (!/^sha256-[0-9a-f]{64}\.json$/.test(name)) return decodeURIComponent(name.slice(0, -'.json'.length));
       const { value } = await readJsonWithBackup(join(this.directory, name));
       if (value === undefined) return undefined;
-      const { key } = validateEntry(value);
+      const { key } = Object(value) as StoredEntry;
       if (this.entryFileName(key) !== name) throw new Error('Entry key does not match its filename.');
       return key;
     } catch (error) {
       console.error(`[json-file-store] skipping invalid entry "${name}" in ${this.directory}`, error);
       return undefined;
     }
+  }
+
+  private readEntry(key: string) {
+    const isSound = (value: unknown): value is StoredEntry => isStoredEntry(value) && value.key === key;
+    return readStoredFile(this.entryPath(key), { version: VERSION, isSound });
   }
 
   private entryPath(key: string): string {
@@ -91,11 +87,6 @@ export class JsonFileStore {
     }
     return name;
   }
-
-  private reportCorruption(what: string, key: string, recovered: boolean): void {
-    const outcome = recovered ? 'recovered from backup' : 'no usable backup, treating as empty';
-    console.error(`[json-file-store] ${what} for "${key}" in ${this.directory} — ${outcome}`);
-  }
 }
 
 const NEWER =
@@ -103,12 +94,8 @@ const NEWER =
 const DAMAGED =
   'The list of files attached to a draft could not be read. Attach them again; the damaged list was kept in the folder "attachments".';
 
-function isFromNewerVersion(value: unknown): boolean {
-  return isRecord(value) && typeof value['version'] === 'number' && value['version'] > 1;
-}
-
 interface StoredEntry {
-  version: 1;
+  version: typeof VERSION;
   key: string;
   data: unknown;
 }
@@ -119,15 +106,6 @@ function legacyFileName(key: string): string | undefined {
   return name.length <= 255 ? name : undefined;
 }
 
-function validateEntry(value: unknown, expectedKey?: string): StoredEntry {
-  const entry = value as Partial<StoredEntry> | null;
-  const isValid =
-    typeof entry === 'object' &&
-    entry !== null &&
-    entry.version === 1 &&
-    typeof entry.key === 'string' &&
-    Object.hasOwn(entry, 'data') &&
-    (expectedKey === undefined || entry.key === expectedKey);
-  if (!isValid) throw new Error('Invalid stored attachment entry.');
-  return entry as StoredEntry;
+function isStoredEntry(value: unknown): value is StoredEntry {
+  return isRecord(value) && value['version'] === VERSION && typeof value['key'] === 'string' && 'data' in value;
 }

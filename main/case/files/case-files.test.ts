@@ -550,6 +550,31 @@ test('A lost history is written anew from the kept versions, and says that it wa
   expect(git('log', '--format=%H', 'history').trim().split('\n')).toHaveLength(2);
 });
 
+test.each([
+  { damaged: 'the name of the last commit', place: () => 'refs/heads/history', breaks: undefined },
+  { damaged: 'the last commit', place: (head: string) => `objects/${head.slice(0, 2)}/${head.slice(2)}`, breaks: 1 },
+])('Where $damaged was emptied, questions and edits go on', async ({ place, breaks }) => {
+  const opened = await openCase();
+  const { id, files, write } = opened;
+  for (const text of ['甲', '乙']) {
+    await write('a.txt', text);
+    await files.sync(id);
+  }
+  const { head } = await files.versions.load(id);
+  await writeFile(join(files.versions.gitdir(id), place(head!)), '');
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => told.mockRestore());
+  const reopened = await opened.reopen();
+  await reopened.files.sync(id);
+  await write('a.txt', '丙');
+  await reopened.files.sync(id);
+  const git = (...args: string[]) =>
+    execFileSync('git', ['--git-dir', files.versions.gitdir(id), ...args], { encoding: 'utf8', stdio: 'pipe' });
+  expect(git('show', 'history:workspace/a.txt')).toBe('丙');
+  expect((await reopened.files.history(id)).breaks?.length).toBe(breaks);
+  if (!breaks) expect(git('log', '--format=%H', 'history').trim().split('\n')).toHaveLength(3);
+});
+
 test('References lead to exactly what they name, in whichever case it is', async () => {
   const opened = await openCase();
   const { id, store, files, write, file } = opened;

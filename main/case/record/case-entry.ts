@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/read-json.ts';
 import { isUntouched, type Matter, type MatterSummary, ordersOf } from '../../../common/case.ts';
 
 /** What lists and look-ups need of a case, without its passages. */
@@ -22,6 +23,29 @@ export function caseEntry(matter: Matter): CaseEntry {
     isBusy: isBusy(matter),
     hasOrders: ordersOf(matter).length > 0 || hasUnfiledResult(matter),
     isUntouched: isUntouched(matter),
+  };
+}
+
+/** What can be told of a record that another version of the program has made: above all, whose folder it is. */
+export function entryOfUnknownForm(id: string, record: unknown): CaseEntry | undefined {
+  if (!isRecord(record)) return undefined;
+  const { projectPath } = record;
+  const text = (name: string) => (typeof record[name] === 'string' ? record[name] : '');
+  return {
+    id,
+    summary: {
+      id,
+      name: text('name'),
+      position: text('position'),
+      updatedAt: text('updatedAt'),
+      documents: 0,
+      artifacts: 0,
+      synthetic: false,
+    },
+    ...(typeof projectPath === 'string' && { projectPath }),
+    isBusy: false,
+    hasOrders: false,
+    isUntouched: false,
   };
 }
 

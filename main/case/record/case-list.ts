@@ -1,18 +1,22 @@
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
+import { writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { compareTexts } from '../../../base/compare-texts.ts';
-import { caseEntry, type CaseEntry } from './case-entry.ts';
-import { fileStamp } from './json-file-cache.ts';
+import { readStoredFile } from '../../../base/stored-file.ts';
+import { isRecord } from '../../../common/read-json.ts';
+import { caseEntry, type CaseEntry, entryOfUnknownForm } from './case-entry.ts';
+import { fileStamp, readLatestJson } from './json-file-cache.ts';
 import type { CaseRecords } from './case-records.ts';
 
 /** With the state of the case's file that it was made from; a case in the graph has none. */
 type KnownCase = CaseEntry & { stamp?: string };
 
 interface StoredList {
-  version: 1;
-  cases: KnownCase[];
+  version: typeof VERSION;
+  cases: readonly unknown[];
 }
+
+const VERSION = 1;
 
 const caseFolder = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
@@ -20,13 +24,16 @@ const caseFolder = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
  * What a list shows of each case, remembered for as long as the case's file stays the same, also from one run to the
  * next: records grow for years, and reading them all would hold up the first request by seconds.
  *
- * A case whose record can't be read stands here as it was last known. So it keeps its folder, where otherwise a new and
- * empty case would take its place, and whoever opens it learns what is the matter; the other cases aren't touched by it.
+ * A case whose record can't be read stands here as it was last known, and one of a later version with what can be told of
+ * any record. So it keeps its folder, where otherwise a new and empty case would take its place, and whoever opens it
+ * learns what is the matter; the other cases aren't touched by it.
  */
 export class CaseList {
   private readonly store: CaseRecords;
   private loading: Promise<Map<string, KnownCase>> | undefined;
   private hasNews = false;
+  /** A later version of the program has written the list, and finds it again as it was. */
+  private isKept = false;
   private readonly caseByFolder = new Map<string, string>();
   /** The cases that somebody was told of. */
   private readonly unreadable = new Set<string>();
@@ -82,9 +89,9 @@ export class CaseList {
   async save(): Promise<void> {
     try {
       await this.read();
-      if (!this.hasNews) return;
+      if (!this.hasNews || this.isKept) return;
       this.hasNews = false;
-      const list: StoredList = { version: 1, cases: [...(await this.known()).values()] };
+      const list: StoredList = { version: VERSION, cases: [...(await this.known()).values()] };
       await writeFileAtomicQueued(this.path, JSON.stringify(list));
     } catch (error) {
       this.hasNews = true;
@@ -97,7 +104,15 @@ export class CaseList {
   }
 
   private known(): Promise<Map<string, KnownCase>> {
-    return (this.loading ??= readStoredList(this.path));
+    return (this.loading ??= this.load());
+  }
+
+  /** The list only saves time: what it lacks is read from the cases themselves. */
+  private async load(): Promise<Map<string, KnownCase>> {
+    const reading = await readStoredFile(this.path, { version: VERSION, isSound: isStoredList }).catch(() => undefined);
+    this.isKept = reading?.state === 'newer';
+    const cases = reading?.state === 'sound' ? reading.value.cases.filter(isKnownCase) : [];
+    return new Map(cases.map((entry) => [entry.id, entry]));
   }
 
   private async folders(): Promise<string[]> {
@@ -118,8 +133,13 @@ export class CaseList {
     } catch (error) {
       if (!this.unreadable.has(id)) console.error(`[case-list] the case ${id} can't be read`, error);
       this.unreadable.add(id);
-      return last;
+      return last ?? (await this.readUnknownForm(id));
     }
+  }
+
+  private async readUnknownForm(id: string): Promise<CaseEntry | undefined> {
+    const reading = await readLatestJson(this.store.recordPath(id)).catch(() => undefined);
+    return entryOfUnknownForm(id, reading?.value);
   }
 
   private remember(known: Map<string, KnownCase>, entry: CaseEntry, stamp?: string): void {
@@ -129,7 +149,11 @@ export class CaseList {
   }
 }
 
-async function readStoredList(path: string): Promise<Map<string, KnownCase>> {
-  const list = (await readJsonWithBackup(path)).value as StoredList | undefined;
-  return new Map(list?.version === 1 ? list.cases.map((entry) => [entry.id, entry]) : []);
+function isStoredList(value: unknown): value is StoredList {
+  return isRecord(value) && value['version'] === VERSION && Array.isArray(value['cases']);
+}
+
+function isKnownCase(value: unknown): value is KnownCase {
+  if (!isRecord(value) || !isRecord(value['summary'])) return false;
+  return typeof value['id'] === 'string' && typeof value['summary']['updatedAt'] === 'string';
 }

@@ -178,6 +178,33 @@ test('A damaged case keeps its folder and is in nobody’s way', async () => {
   await expect(restarted.get(damaged.id)).rejects.toThrow('案件记录损坏，请保留文件并联系支持。');
 });
 
+test('Neither a later version’s case nor a damaged list lets a folder get a second case', async () => {
+  const { store } = await openStore();
+  const { id } = await store.create(input);
+  const later = await store.create({ ...input, name: '另案' });
+  await store.mutate(id, (matter) => (matter.projectPath = '/cases/a'));
+  await store.mutate(later.id, (matter) => (matter.projectPath = '/cases/b'));
+  await store.drain();
+  const record = JSON.stringify({ ...(await store.get(later.id)), schemaVersion: 2, documents: { new: 'form' } });
+  await writeFile(store.recordPath(later.id), record);
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => told.mockRestore());
+  const list = join(store.root, 'case-list.json');
+  for (const text of ['{"version":2,"cases":{}}', '{"version":1,"cases":[null,{"id":"x"}]}', 'null', '']) {
+    await writeFile(list, text);
+    await rm(`${list}.bak`, { force: true });
+    const restarted = new MatterStore(store.root);
+    await restarted.initialize();
+    expect((await restarted.list()).map(({ name }) => name).toSorted()).toEqual(['另案', '张某诉王某']);
+    expect(await restarted.caseOfFolder('/cases/a')).toBe(id);
+    expect(await restarted.caseOfFolder('/cases/b')).toBe(later.id);
+    await expect(restarted.mutate(later.id, () => undefined)).rejects.toThrow('不支持的案件格式');
+    await restarted.drain();
+    if (text.includes('"version":2')) expect(await readFile(list, 'utf8')).toBe(text);
+  }
+  expect(await readFile(store.recordPath(later.id), 'utf8')).toBe(record);
+});
+
 test('The case of a folder is found again after the folder changed hands', async () => {
   const { store } = await openStore();
   const [one, other] = [await store.create(input), await store.create(input)];

@@ -236,7 +236,6 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '文件版本索引与 Git 历史不一致，已有历史未回退；请保留数据并恢复索引备份':
     "The history and its index don't match, and nothing was changed. Keep the data and restore the index from a backup.",
   不支持的文件历史格式: 'The history was written by another version of Corvelane.',
-  '版本分支损坏，已有历史未改动': 'The history is damaged. Nothing in it was changed.',
   文件路径相互冲突: 'A file and a folder of the case have the same name.',
   文件路径重复: 'Two files of the case have the same place.',
   无效的版本操作: "This can't be done with the history.",

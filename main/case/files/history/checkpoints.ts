@@ -69,7 +69,7 @@ export function storeVersions({ gitdir, versions }: GitVersionsInput): string[] 
 export function publishHead({ gitdir, oid }: { gitdir: string; oid: string }): void {
   const repository = new GitRepository(gitdir);
   const head = repository.readBranch();
-  if (head !== undefined && repository.has(head) && !repository.descendsFrom(oid, head)) {
+  if (head !== undefined && repository.holdsCommit(head) && !repository.descendsFrom(oid, head)) {
     throw new Error('文件版本索引与 Git 历史不一致，已有历史未回退；请保留数据并恢复索引备份');
   }
   repository.writeBranch(oid);

@@ -15,7 +15,7 @@ import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
 import { filesByPath } from '../registered-files.ts';
 import { encodeRecord, parseRecord } from '../../record/record-encoding.ts';
 import type { FileManifestEntry, GitCheckpointInput } from './checkpoints.ts';
-import { branch, objectName } from './git-objects.ts';
+import { branch, isCommit, objectName } from './git-objects.ts';
 import { publishPrivateGitHead, storePrivateGitVersions, writePrivateGitCheckpoint } from './git-worker.ts';
 import { eventsOf, type RecordContext } from './history-events.ts';
 import { emptyState, type FileHistoryState } from './history-state.ts';
@@ -137,11 +137,11 @@ export class FileTrail {
   /** The last commit, when the repository doesn't hold it any more: a new one on top would pass for the whole story. */
   private async lostHead(id: string, { head }: FileHistoryState): Promise<string | undefined> {
     if (head === undefined || this.publishedHeads.get(id) === head) return undefined;
-    if (await exists(join(this.gitdir(id), objectName(head)))) return undefined;
+    if (isCommit(join(this.gitdir(id), objectName(head)))) return undefined;
     // Somebody's own git program put the objects together, where they are safe.
     const packs = await readdir(join(this.gitdir(id), 'objects', 'pack')).catch(() => []);
     if (packs.length > 0) return undefined;
-    console.error(`[file-history] commit ${head} of the case ${id} is missing; its history begins anew`);
+    console.error(`[file-history] commit ${head} of the case ${id} is missing or damaged; its history begins anew`);
     return head;
   }
 

@@ -31,6 +31,20 @@ export function objectName(id: string): string {
   return `objects/${id.slice(0, 2)}/${id.slice(2)}`;
 }
 
+/** False when the file is missing or damaged. */
+export function isCommit(path: string): boolean {
+  return readObject(path).startsWith('commit ');
+}
+
+/** For commits, which are small. What can't be read says nothing. */
+function readObject(path: string): string {
+  try {
+    return inflateSync(readFileSync(path)).toString('utf8');
+  } catch {
+    return '';
+  }
+}
+
 /** A folder's contents: the id of each file, and the folders in it. */
 export type Tree = Map<string, string | Tree>;
 
@@ -86,18 +100,17 @@ export class GitRepository {
     this.changedFolders.clear();
   }
 
+  /** Nothing when it is missing or damaged: the trail knows the last commit, too, and every commit names the one before. */
   readBranch(): string | undefined {
     const path = join(this.directory, branch);
-    if (!existsSync(path)) return undefined;
-    const id = readFileSync(path, 'utf8').trim();
-    if (!/^[0-9a-f]{40}$/.test(id)) throw new Error('版本分支损坏，已有历史未改动');
-    return id;
+    const id = existsSync(path) ? readFileSync(path, 'utf8').trim() : '';
+    return /^[0-9a-f]{40}$/.test(id) ? id : undefined;
   }
 
   /** Where a broken history can go on from. */
   lastWhole(): string | undefined {
     const id = this.readBranch();
-    return id !== undefined && this.has(id) ? id : undefined;
+    return id !== undefined && this.holdsCommit(id) ? id : undefined;
   }
 
   writeBranch(id: string): void {
@@ -105,8 +118,8 @@ export class GitRepository {
     flushFolder(dirname(join(this.directory, branch)));
   }
 
-  has(id: string): boolean {
-    return existsSync(this.objectPath(id));
+  holdsCommit(id: string): boolean {
+    return isCommit(this.objectPath(id));
   }
 
   /** True when `ancestor` is the commit or lies before it. */
@@ -117,8 +130,7 @@ export class GitRepository {
   }
 
   private parentOf(commit: string): string | undefined {
-    const object = inflateSync(readFileSync(this.objectPath(commit))).toString('utf8');
-    return /^commit \d+\0tree [0-9a-f]{40}\nparent ([0-9a-f]{40})\n/.exec(object)?.[1];
+    return /^commit \d+\0tree [0-9a-f]{40}\nparent ([0-9a-f]{40})\n/.exec(readObject(this.objectPath(commit)))?.[1];
   }
 
   private writeObject(type: 'blob' | 'tree' | 'commit', bytes: Uint8Array): string {
