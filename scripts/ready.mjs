@@ -36,11 +36,12 @@ function run(/** @type {string} */ program, /** @type {string[]} */ args) {
 }
 
 /**
- * A step is done when its stamp tells that it was done for the same state. The stamp is away while the step runs: one that
- * is broken off starts anew.
- * @typedef {{ stamp: string, state: string, run: () => boolean }} Step
+ * A step is done when its stamp tells that it was done for the same state, or for one with `more` to it. The stamp is away
+ * while the step runs: one that is broken off starts anew.
+ * @typedef {{ stamp: string, state: string, more?: string, run: () => boolean }} Step
  */
-const isDone = (/** @type {Step} */ { stamp, state }) => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
+const isDone = (/** @type {Step} */ { stamp, state, more = state }) =>
+  existsSync(stamp) && [state, more].includes(readFileSync(stamp, 'utf8'));
 
 function perform(/** @type {Step} */ { stamp, state, run }) {
   rmSync(stamp, { force: true });
@@ -49,13 +50,13 @@ function perform(/** @type {Step} */ { stamp, state, run }) {
   writeFileSync(stamp, state);
 }
 
-function install() {
+function install(/** @type {boolean} */ withTools) {
   console.log('Installing what Corvelane is built on …');
   // Without a shell: npm's own start file on Windows would need one.
   const beside = join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js');
   const npm = process.env['npm_execpath'] ?? (process.platform === 'win32' ? beside : undefined);
   // Errors only: some packages name a newer Node than the parts of them need that are used here.
-  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error'];
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', withTools ? '--include=dev' : '--omit=dev'];
   return npm ? run(process.execPath, [npm, ...args]) : run('npm', args);
 }
 
@@ -110,12 +111,21 @@ async function spareEarlierVersion(/** @type {boolean} */ isToBeInstalled) {
   }
 }
 
-/** Answers for what it was installed and built. */
-export async function makeReady() {
+/**
+ * Answers for what it was installed and built. Who only wants to work with the program needn't fetch what tests, checks and
+ * measurements need.
+ */
+export async function makeReady({ withTools = false } = {}) {
   const lock = readFileSync(at('package-lock.json'), 'utf8');
   const installed = createHash('sha256').update(lock).update(`${process.platform} ${process.arch}`).digest('hex');
   const built = stateOfSources(installed);
-  const installation = { stamp: at('node_modules/.installed'), state: installed, run: install };
+  const all = `${installed} with tools`;
+  const installation = {
+    stamp: at('node_modules/.installed'),
+    state: withTools ? all : installed,
+    more: all,
+    run: () => install(withTools),
+  };
   const steps = [installation, { stamp: at('build/.built'), state: built, run: build }];
   await spareEarlierVersion(!isDone(installation));
   // What is missing is looked for again once it is this command's turn: another one may have done it meanwhile.
@@ -140,4 +150,4 @@ function findOrInstallBrowser() {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await makeReady();
+if (process.argv[1] === fileURLToPath(import.meta.url)) await makeReady({ withTools: true });
