@@ -1,12 +1,11 @@
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
-import { createRoot } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { SessionTree, SessionTreeNode } from '../../common/session-tree.ts';
 import { createEmptyDesktopAppState, type DesktopAppState } from '../../common/state.ts';
 import { session, workspace } from '../testing/sample-cases.ts';
+import { showPane } from '../testing/show.tsx';
 import { ForkModal } from './fork-modal.tsx';
 import { TreeModal } from './tree-modal.tsx';
 import { useTreeForkModals } from './use-tree-fork-modals.ts';
@@ -42,18 +41,14 @@ const linked = workspace('tree', 'Tree', [], { kind: 'worktree', rootWorkspaceId
 const state: DesktopAppState = { ...createEmptyDesktopAppState(), workspaces: [home, linked], composerDraft: 'stored' };
 
 const api = { getSessionTree: vi.fn(), navigateSessionTree: vi.fn(), forkThread: vi.fn() };
-const container = document.createElement('div');
-let root: ReturnType<typeof createRoot>;
 let modals: ReturnType<typeof useTreeForkModals>;
 let draft: string;
+let show: (id: string) => void;
 
-function Thread({ id }: { id: string }) {
-  const [snapshot, setSnapshot] = useState<DesktopAppState | undefined>(state);
+function Thread() {
+  const [id, setId] = useState('one');
   const [held, setDraft] = useState('/tree');
   const controller = useTreeForkModals({
-    api: api as unknown as CorvelaneApp,
-    snapshot: snapshot ?? state,
-    setSnapshot,
     selectedWorkspace: home,
     selectedSession: home.sessions.find((one) => one.id === id),
     selectedSessionKey: `case:${id}`,
@@ -63,7 +58,7 @@ function Thread({ id }: { id: string }) {
     focusComposer: () => undefined,
   });
   const { treeModalState, forkModalState } = controller;
-  keep(controller, held);
+  keep(controller, held, setId);
   return (
     <>
       {treeModalState.open && (
@@ -85,26 +80,21 @@ function Thread({ id }: { id: string }) {
   );
 }
 
-function keep(controller: ReturnType<typeof useTreeForkModals>, held: string): void {
+function keep(controller: ReturnType<typeof useTreeForkModals>, held: string, setId: (id: string) => void): void {
   modals = controller;
   draft = held;
+  show = (id) => flushSync(() => setId(id));
 }
 
-const show = (id = 'one') => flushSync(() => root.render(<Thread id={id} />));
 const dialog = () => document.querySelector('[aria-modal="true"]');
 const selected = () => document.querySelector('.session-tree-row.is-selected')?.textContent;
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-beforeEach(() => {
-  document.body.append(container);
-  root = createRoot(container);
+beforeEach(async () => {
   for (const request of Object.values(api)) request.mockReset();
   api.getSessionTree.mockResolvedValue(tree);
-  show();
-});
-afterEach(() => {
-  root.unmount();
-  container.remove();
+  Object.assign(showPane(<Thread />).desktop, api);
+  await vi.waitFor(() => expect(draft).toBe('/tree'));
 });
 
 test('a thread goes back to an earlier prompt by the keyboard alone', async () => {

@@ -1,18 +1,14 @@
 import { useRef, useState } from 'react';
 import { failureMessage } from '../ui/failure-message.ts';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { SessionTree, SessionTreeNavigationOptions } from '../../common/session-tree.ts';
-import type { AppView, DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
+import type { AppView, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
-import { applySnapshotIfNewer, type SetSnapshot } from '../ui/app-state.tsx';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { useChange } from '../ui/use-change.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import type { ForkEnvironment } from './fork-modal.tsx';
 
 interface TreeForkOptions {
-  api: CorvelaneApp | undefined;
-  snapshot: DesktopAppState;
-  setSnapshot: SetSnapshot;
   selectedWorkspace: WorkspaceRecord | undefined;
   selectedSession: SessionRecord | undefined;
   selectedSessionKey: string;
@@ -46,20 +42,21 @@ const PREVIEW_LENGTH = 280;
 
 /** The two dialogs that act on the shown thread as a whole, and their requests. */
 export function useTreeForkModals(options: TreeForkOptions) {
-  const { api, snapshot, setSnapshot, selectedWorkspace, selectedSession, selectedSessionKey } = options;
+  const { selectedWorkspace, selectedSession, selectedSessionKey } = options;
   const { rootWorkspace, activeView, setComposerDraft, focusComposer } = options;
+  const { app, change } = useRequests();
+  const workspaces = useAppState((state) => state.workspaces);
   const [treeModalState, setTree] = useState(closedTree);
   const [forkModalState, setFork] = useState(closedFork);
-  const target = api &&
-    selectedWorkspace &&
-    selectedSession && { api, ref: { workspaceId: selectedWorkspace.id, sessionId: selectedSession.id } };
+  const shown = selectedWorkspace &&
+    selectedSession && { workspaceId: selectedWorkspace.id, sessionId: selectedSession.id };
 
   useChange(`${activeView} ${selectedSessionKey}`, () => setTree(closedTree));
   const isStillShown = useStableCallback((sessionKey: string) => sessionKey === selectedSessionKey);
 
   const loads = useRef(0);
   const openTreeModal = useStableCallback(() => {
-    if (!target) return;
+    if (!shown) return;
     const load = ++loads.current;
     const show = (found: Pick<TreeModalState, 'tree' | 'error'>) => {
       if (load !== loads.current) return;
@@ -67,7 +64,7 @@ export function useTreeForkModals(options: TreeForkOptions) {
     };
     setTree({ ...closedTree, open: true, loading: true });
     setComposerDraft('');
-    target.api.getSessionTree(target.ref).then(
+    app.getSessionTree(shown).then(
       (tree) => show({ tree }),
       (error: unknown) => show({ error: failureMessage(error) }),
     );
@@ -79,16 +76,21 @@ export function useTreeForkModals(options: TreeForkOptions) {
   });
 
   const navigateTreeSelection = useStableCallback((targetId: string, choice: SessionTreeNavigationOptions) => {
-    if (!target) return;
+    if (!shown) return;
     const sessionKey = selectedSessionKey;
     setTree(({ error: _error, ...held }) => ({ ...held, submitting: true }));
-    target.api.navigateSessionTree(target.ref, targetId, choice).then(
-      ({ state, result }) => {
-        applySnapshotIfNewer(setSnapshot, state);
+    let editorText: string | undefined;
+    const navigated = change(async () => {
+      const { state, result } = await app.navigateSessionTree(shown, targetId, choice);
+      ({ editorText } = result);
+      return state;
+    });
+    navigated.then(
+      (state) => {
         // Meanwhile another thread may be shown, whose draft is none of this one's business.
         if (!isStillShown(sessionKey)) return;
         setTree(closedTree);
-        setComposerDraft((draft) => (draft.trim() ? state.composerDraft : (result.editorText ?? state.composerDraft)));
+        setComposerDraft((draft) => (draft.trim() ? state.composerDraft : (editorText ?? state.composerDraft)));
         focusComposer();
       },
       (error: unknown) =>
@@ -97,7 +99,7 @@ export function useTreeForkModals(options: TreeForkOptions) {
   });
 
   const openForkModal = useStableCallback((sourceMessageIndex: number, text: string) => {
-    if (!target) return;
+    if (!shown) return;
     const messagePreview = text.trim().slice(0, PREVIEW_LENGTH);
     setFork({ ...closedFork, open: true, sourceMessageIndex, ...(messagePreview && { messagePreview }) });
   });
@@ -108,20 +110,21 @@ export function useTreeForkModals(options: TreeForkOptions) {
   });
 
   const handleForkSubmit = useStableCallback((environment: ForkEnvironment) => {
-    if (!target) return;
-    const { workspaceId, sessionId } = target.ref;
+    if (!shown) return;
+    const { workspaceId, sessionId } = shown;
     setFork(({ error: _error, ...held }) => ({ ...held, submitting: true }));
-    const forked = target.api.forkThread({
-      sourceWorkspaceId: workspaceId,
-      sourceSessionId: sessionId,
-      rootWorkspaceId: resolveRepoWorkspaceId(snapshot.workspaces, workspaceId) ?? workspaceId,
-      environment,
-      sourceMessageIndex: forkModalState.sourceMessageIndex,
-      position: 'after',
-    });
+    const forked = change(() =>
+      app.forkThread({
+        sourceWorkspaceId: workspaceId,
+        sourceSessionId: sessionId,
+        rootWorkspaceId: resolveRepoWorkspaceId(workspaces, workspaceId) ?? workspaceId,
+        environment,
+        sourceMessageIndex: forkModalState.sourceMessageIndex,
+        position: 'after',
+      }),
+    );
     forked.then(
-      (state) => {
-        applySnapshotIfNewer(setSnapshot, state);
+      () => {
         setFork(closedFork);
         focusComposer();
       },

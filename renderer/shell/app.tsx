@@ -10,7 +10,7 @@ import { useDocumentSettings } from './use-document-settings.ts';
 
 /** The root of every window's page. */
 export function App() {
-  const [snapshot, held, transcript] = useDesktopAppState();
+  const [snapshot, held] = useDesktopAppState();
   const language = snapshot?.language ?? resolveAppLanguage(navigator.language);
   const { corvelaneApp: app, legalApp: legal } = window;
   useDocumentSettings(snapshot, language);
@@ -22,7 +22,7 @@ export function App() {
       <PageFailure>
         {app && legal && snapshot ? (
           <AppStateProvider held={held} app={app} legal={legal}>
-            <Page api={app} snapshot={snapshot} setSnapshot={held.set} heldTranscript={transcript} />
+            <Page />
           </AppStateProvider>
         ) : (
           <LoadingCard />

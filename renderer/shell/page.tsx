@@ -1,7 +1,5 @@
 import { useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { AppView, DesktopAppState } from '../../common/state.ts';
-import type { SelectedTranscript } from '../../common/transcript.ts';
 import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
 import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { NewThreadView } from '../conversation/new-thread/new-thread-view.tsx';
@@ -15,7 +13,7 @@ import { useChange } from '../ui/use-change.ts';
 import { useConfirmation } from '../ui/use-confirmation.tsx';
 import { useDrawer } from '../ui/use-drawer.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot, useHalfWrittenWords } from '../ui/app-state.tsx';
+import { reportRequest, useAppState, useHalfWrittenWords, useRequests, useTranscriptRows } from '../ui/app-state.tsx';
 import { AssistantPane } from './assistant-pane.tsx';
 import { sidebarBounds, type PageLayout } from './page-layout.ts';
 import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
@@ -47,21 +45,17 @@ const SecondarySurfaces = drawnLater(
 );
 const TerminalPanel = drawnLater(async () => (await import('../tools/terminal-panel.tsx')).TerminalPanel);
 
-interface PageProps {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
-  setSnapshot: SetSnapshot;
-  heldTranscript: SelectedTranscript | undefined;
-}
-
 /**
  * The whole window once there is a state: what the state's view names, and the ways from one view to another. It never
  * changes view or selection itself; it asks the main process and shows what the next state says.
  */
-export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) {
+export function Page() {
   const { t } = useI18n();
-  const view = snapshot.activeView;
-  const { workspaces, worktreesByWorkspace, workspaceOrder, selectedWorkspaceId } = snapshot;
+  const { app, legal, change } = useRequests();
+  const state = useAppState((held) => held);
+  const heldTranscript = useTranscriptRows();
+  const view = state.activeView;
+  const { workspaces, worktreesByWorkspace, workspaceOrder, selectedWorkspaceId } = state;
   const context = useMemo(
     () => deriveWorkspaceContext({ workspaces, worktreesByWorkspace, selectedWorkspaceId }),
     [workspaces, worktreesByWorkspace, selectedWorkspaceId],
@@ -72,20 +66,18 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   );
   const { selectedWorkspace, rootWorkspace, rootWorkspaceOptions } = context;
   const projectId = (rootWorkspace ?? selectedWorkspace)?.id;
-  const thread = selectedThread(snapshot, selectedWorkspace, heldTranscript);
+  const thread = selectedThread(state, selectedWorkspace, heldTranscript);
 
   const [lastPrimaryView, setLastPrimaryView] = useState<'threads' | 'new-thread'>('threads');
   const primaryView = view === 'threads' || view === 'new-thread' ? view : undefined;
   useChange(primaryView, () => primaryView && setLastPrimaryView(primaryView));
 
   const send = (action: () => Promise<DesktopAppState>) => {
-    updateSnapshot(api, setSnapshot, action).catch(reportRequest);
+    change(action).catch(reportRequest);
   };
 
   const words = useHalfWrittenWords();
   const draft = useComposerDraftSync({
-    api,
-    snapshot,
     sessionKey: thread.key,
     afterRequestedFlush: () => words.flush(),
   });
@@ -94,7 +86,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   // The draft of the shown thread is written before the window shows something else.
   const setActiveView = useStableCallback((next: AppView) => {
     draft.flushComposerDraft();
-    send(() => api.setActiveView(next));
+    send(() => app.setActiveView(next));
   });
   const openSettings = useStableCallback((workspaceId?: string, section?: string) => {
     secondary.chooseSettingsWorkspace(workspaceId);
@@ -105,9 +97,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const [confirm, confirmation] = useConfirmation();
   const wsMenu = useWorkspaceMenu(confirm);
   const conversation = useConversation({
-    api,
-    snapshot,
-    setSnapshot,
     context,
     thread,
     draft,
@@ -119,7 +108,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     newThreadProject: (primaryView ?? lastPrimaryView) === 'new-thread' ? newThread.rootWorkspaceId : undefined,
     showNewThread: (id) => void newThread.showSurface(id).catch(reportRequest),
   });
-  const extensionDock = useExtensionDock(snapshot.sessionExtensionUiBySession, thread.key);
+  const extensionDock = useExtensionDock(state.sessionExtensionUiBySession, thread.key);
   const [fileActionError, setFileActionError] = useFileActionError();
 
   // While a thread is being written, the project it will belong to stands for the selection.
@@ -132,7 +121,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const threadShown = view === 'threads' && hasThread;
 
   const panes = usePanes({
-    snapshot,
     workspace: displayedWorkspace,
     rootWorkspace: displayedRoot,
     sessionKey: thread.key,
@@ -174,7 +162,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const toggleSidebar = useStableCallback((): boolean => {
     if (!canTogglePrimarySidebar(view)) return false;
     if (layout.sidebarFloats) panes.toggleSidebarDrawer();
-    else send(() => api.setSidebarCollapsed(!snapshot.sidebarCollapsed));
+    else send(() => app.setSidebarCollapsed(!state.sidebarCollapsed));
     return true;
   });
   const sidebar = useRef<HTMLElement>(null);
@@ -258,7 +246,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
     cases.open.forget();
     setHistoryOpen(false);
   });
-  useEffect(() => window.legalApp?.onAccountChanged(forgetAccount), [forgetAccount]);
+  useEffect(() => legal.onAccountChanged(forgetAccount), [legal, forgetAccount]);
 
   if (view !== 'threads' && view !== 'new-thread') {
     return (
@@ -287,10 +275,10 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
   const executionControls = matter && (
     <ExecutionPolicyControls matter={matter} onMatter={take} onReleased={focusShownComposer} />
   );
-  const pickWorkspace = () => send(() => api.pickWorkspace());
+  const pickWorkspace = () => send(() => app.pickWorkspace());
   const openInFileManager = (id: string) => {
     setFileActionError('');
-    api.openWorkspaceInFinder(id).catch(() => setFileActionError(t('Could not open project in Finder')));
+    app.openWorkspaceInFinder(id).catch(() => setFileActionError(t('Could not open project in Finder')));
   };
 
   return (
@@ -301,7 +289,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
       <AppUpdateDialog />
       <SidebarToggleButton
         collapsed={layout.sidebarHidden}
-        shortcutLabel={getDesktopShortcutLabel(api.platform, 'B')}
+        shortcutLabel={getDesktopShortcutLabel(app.platform, 'B')}
         onToggle={toggleSidebar}
       />
       {!layout.sidebarHidden && (
@@ -311,7 +299,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
             selectedSession={displayedSession}
             visibleWorkspaces={context.visibleWorkspaces}
             threadGroups={threadGroups}
-            pinnedSessionOrder={snapshot.pinnedSessionOrder}
+            pinnedSessionOrder={state.pinnedSessionOrder}
             linkedWorktreeByWorkspaceId={context.linkedWorktreeByWorkspaceId}
             wsMenu={wsMenu}
             onNewThread={openNewThread}
@@ -349,7 +337,7 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
               panes={panes}
               onToggleAssistant={toggleAssistant}
             />
-            <StartupDiagnostics diagnostics={snapshot.startupDiagnostics} />
+            <StartupDiagnostics diagnostics={state.startupDiagnostics} />
             <div className={workspaceClasses(panes)}>
               <WorkbenchPane
                 panes={panes}
@@ -370,7 +358,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
               >
                 {isNewThread ? (
                   <NewThreadView
-                    api={api}
                     controller={newThread}
                     workspaces={rootWorkspaceOptions}
                     executionControls={executionControls}
@@ -380,9 +367,6 @@ export function Page({ api, snapshot, setSnapshot, heldTranscript }: PageProps) 
                   />
                 ) : selectedWorkspace && thread.session ? (
                   <ThreadPane
-                    api={api}
-                    snapshot={snapshot}
-                    setSnapshot={setSnapshot}
                     context={context}
                     workspace={selectedWorkspace}
                     session={thread.session}

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { DesktopAppState, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
+import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { ComposerPanel } from '../conversation/composer/composer-panel.tsx';
 import { ExtensionDialog } from '../conversation/composer/extension-dock.tsx';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
@@ -8,7 +7,7 @@ import { ForkModal } from '../conversation/fork-modal.tsx';
 import { RunStatus } from '../conversation/run-status.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../settings/models/model-options.ts';
 import { TreeModal } from '../conversation/tree-modal.tsx';
-import { reportRequest, type SetSnapshot, updateSnapshot } from '../ui/app-state.tsx';
+import { reportRequest, useAppState, useRequests } from '../ui/app-state.tsx';
 import { GrowingTimeline } from './growing-timeline.tsx';
 import type { SelectedThread } from './selected-thread.ts';
 import { NewerRuntimeNotice, ThreadHeader } from './thread-header.tsx';
@@ -18,9 +17,6 @@ import type { useExtensionDock } from './use-extension-dock.ts';
 import type { WorkspaceContext } from '../ui/workspace-context.ts';
 
 interface ThreadPaneProps {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
-  setSnapshot: SetSnapshot;
   context: WorkspaceContext;
   workspace: WorkspaceRecord;
   session: SessionRecord;
@@ -38,14 +34,13 @@ interface ThreadPaneProps {
 
 /** The shown thread: its title, timeline, composer, and the questions that wait for an answer. */
 export function ThreadPane(props: ThreadPaneProps) {
-  const { api, snapshot, setSnapshot, context, workspace, session, thread, conversation, cases } = props;
+  const { context, workspace, session, thread, conversation, cases } = props;
   const { scroll, modals } = conversation;
   const ids = [workspace.id, session.id] as const;
-  const runtime = getEffectiveModelRuntime(snapshot, workspace);
-  const question = snapshot.sessionExtensionUiBySession[thread.key]?.pendingDialogs[0];
-  const send = (action: () => Promise<DesktopAppState>) => {
-    updateSnapshot(api, setSnapshot, action).catch(reportRequest);
-  };
+  const { app, change } = useRequests();
+  const state = useAppState((held) => held);
+  const runtime = getEffectiveModelRuntime(state, workspace);
+  const question = state.sessionExtensionUiBySession[thread.key]?.pendingDialogs[0];
 
   return (
     <div
@@ -77,8 +72,6 @@ export function ThreadPane(props: ThreadPaneProps) {
       />
       <ComposerPanel
         key={thread.key}
-        api={api}
-        snapshot={snapshot}
         workspaceId={workspace.id}
         session={session}
         draft={props.draft}
@@ -86,7 +79,9 @@ export function ThreadPane(props: ThreadPaneProps) {
         composerRef={conversation.composerRef}
         runtime={runtime}
         {...resolveModelChoice(runtime, session.config)}
-        onSetThinkingLevel={(level) => send(() => api.setSessionThinkingLevel(...ids, level))}
+        onSetThinkingLevel={(level) => {
+          change(() => app.setSessionThinkingLevel(...ids, level)).catch(reportRequest);
+        }}
         onOpenModelSettings={props.onOpenModelSettings}
         executionControls={props.executionControls}
         extensionDock={props.extensionDock}
@@ -96,10 +91,7 @@ export function ThreadPane(props: ThreadPaneProps) {
           key={question.requestId}
           dialog={question}
           onRespond={(response) => {
-            updateSnapshot(api, setSnapshot, () => api.respondToHostUiRequest(...ids, response)).then(
-              conversation.focusComposer,
-              reportRequest,
-            );
+            change(() => app.respondToHostUiRequest(...ids, response)).then(conversation.focusComposer, reportRequest);
           }}
         />
       )}

@@ -1,6 +1,4 @@
 import { useRef, useState } from 'react';
-import type { CorvelaneApp } from '../../common/desktop-requests.ts';
-import type { DesktopAppState } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { useSessionComposer } from '../conversation/composer/use-session-composer.ts';
@@ -10,14 +8,11 @@ import { useTimelineScroll } from '../conversation/use-timeline-scroll.ts';
 import { useTreeForkModals } from '../conversation/use-tree-fork-modals.ts';
 import { restoreTopmostDialogFocus } from '../ui/dialog-focus.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import type { SetSnapshot } from '../ui/app-state.tsx';
+import { useAppState } from '../ui/app-state.tsx';
 import type { SelectedThread } from './selected-thread.ts';
 import type { WorkspaceContext } from '../ui/workspace-context.ts';
 
 interface ConversationOptions {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
-  setSnapshot: SetSnapshot;
   context: WorkspaceContext;
   thread: SelectedThread;
   draft: ComposerDraftSync;
@@ -31,8 +26,9 @@ const noItems: readonly TranscriptItem[] = [];
 
 /** Reading and writing: the shown thread and the one that is being written. It lives on while other views are shown. */
 export function useConversation(options: ConversationOptions) {
-  const { api, snapshot, setSnapshot, context, thread, draft, openSettings } = options;
+  const { context, thread, draft, openSettings } = options;
   const { selectedWorkspace, rootWorkspace } = context;
+  const activeView = useAppState((state) => state.activeView);
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const timelinePaneRef = useRef<HTMLDivElement>(null);
   const [dismissedNotices, setDismissedNotices] = useState<readonly string[]>([]);
@@ -45,9 +41,6 @@ export function useConversation(options: ConversationOptions) {
   });
 
   const newThread = useNewThreadController({
-    api,
-    snapshot,
-    setSnapshot,
     context,
     expandWorkspace: options.expandWorkspace,
     openSettings,
@@ -57,27 +50,21 @@ export function useConversation(options: ConversationOptions) {
     activeTranscript: thread.transcript?.transcript ?? noItems,
     selectedSession: thread.session,
     selectedTranscriptForSession: thread.transcript,
-    activeView: snapshot.activeView,
+    activeView,
     composerRef,
     composerDraft: draft.composerDraft,
   });
   const search = useThreadSearch(timelinePaneRef, scroll.handleTimelineNavigation);
   const modals = useTreeForkModals({
-    api,
-    snapshot,
-    setSnapshot,
     selectedWorkspace,
     selectedSession: thread.session,
     selectedSessionKey: thread.key,
     rootWorkspace,
-    activeView: snapshot.activeView,
+    activeView,
     setComposerDraft: draft.setComposerDraft,
     focusComposer,
   });
   const composer = useSessionComposer({
-    api,
-    snapshot,
-    setSnapshot,
     workspace: selectedWorkspace,
     session: thread.session,
     draft,

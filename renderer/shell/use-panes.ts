@@ -1,5 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
-import type { DesktopAppState, WorkspaceRecord } from '../../common/state.ts';
+import type { WorkspaceRecord } from '../../common/state.ts';
+import { useAppState } from '../ui/app-state.tsx';
 import { loadPromptRailVisible, savePromptRailVisible } from '../ui/page-storage.ts';
 import { usePanelWidth, useWindowWidth } from '../ui/panel-resize.tsx';
 import { useChange } from '../ui/use-change.ts';
@@ -16,7 +17,6 @@ import { useWorkbench } from './use-workbench.ts';
 import type { WorkbenchModule } from '../case/workbench-modules.ts';
 
 interface PanesOptions {
-  snapshot: DesktopAppState;
   /** The project that the panes are about, and the one whose case it belongs to. */
   workspace: WorkspaceRecord | undefined;
   rootWorkspace: WorkspaceRecord | undefined;
@@ -27,8 +27,9 @@ interface PanesOptions {
 export type Panes = ReturnType<typeof usePanes>;
 
 /** Which panes stand beside each other, what the workbench shows, and how the window is shared among them. */
-export function usePanes({ snapshot, workspace, rootWorkspace, sessionKey, threadShown }: PanesOptions) {
-  const { activeView: view, sidebarCollapsed } = snapshot;
+export function usePanes({ workspace, rootWorkspace, sessionKey, threadShown }: PanesOptions) {
+  const view = useAppState((state) => state.activeView);
+  const sidebarCollapsed = useAppState((state) => state.sidebarCollapsed);
   const workspaceId = workspace?.id ?? '';
   const caseKey = rootWorkspace?.id ?? workspaceId;
   const workbench = useWorkbench();

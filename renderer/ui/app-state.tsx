@@ -107,6 +107,13 @@ export function useShownTranscript(): SelectedTranscript | undefined {
   return useSyncExternalStore(transcript.subscribe, transcript.get);
 }
 
+/** The same for who draws no words of it: drawn again when rows come or go. */
+export function useTranscriptRows(): SelectedTranscript | undefined {
+  const { transcript } = usePageState().held;
+  useSyncExternalStore(transcript.subscribe, transcript.getRows);
+  return transcript.get();
+}
+
 /** For `useHalfWritten`, and for whoever has to know that everything is saved. */
 export function useHalfWrittenWords(): HalfWrittenWords {
   return usePageState().words;

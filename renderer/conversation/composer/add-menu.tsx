@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { ArrowLeftIcon, PlusIcon, SettingsIcon } from '../../ui/icons.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
@@ -11,7 +10,6 @@ import type { SlashCommandEntry } from './slash-commands.ts';
 import { WorkspaceFileEntries } from './workspace-file-entries.tsx';
 
 interface ComposerAddMenuProps {
-  api: CorvelaneApp;
   workspaceId: string | undefined;
   skills: readonly SlashCommandEntry[];
   extensions: readonly ExtensionMention[];
@@ -85,7 +83,7 @@ interface AddMenuPopupProps extends Omit<ComposerAddMenuProps, 'onInsertMention'
 }
 
 function AddMenuPopup(props: AddMenuPopupProps) {
-  const { api, workspaceId, trigger, onClose, onEscape } = props;
+  const { workspaceId, trigger, onClose, onEscape } = props;
   const { t } = useI18n();
   const popup = useRef<HTMLDivElement>(null);
   const search = useRef<HTMLInputElement>(null);
@@ -156,7 +154,6 @@ function AddMenuPopup(props: AddMenuPopupProps) {
       <div className="add-menu-list">
         {view === 'files' && workspaceId ? (
           <WorkspaceFileEntries
-            api={api}
             workspaceId={workspaceId}
             query={query}
             onChoose={(path) => choose(() => props.onInsertMention(fileMention(path)))}

@@ -1,7 +1,7 @@
 import type { ReactNode, RefObject } from 'react';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { RuntimeSnapshot } from '../../../common/runtime.ts';
-import { sessionKey, type DesktopAppState, type SessionRecord } from '../../../common/state.ts';
+import { sessionKey, type SessionRecord } from '../../../common/state.ts';
+import { useAppState } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { ArrowUpIcon, StopSquareIcon } from '../../ui/icons.tsx';
 import { ModelOnboardingNoticeBanner } from '../models/model-onboarding.tsx';
@@ -13,8 +13,6 @@ import type { ComposerDraftSync } from './use-composer-draft-sync.ts';
 import type { SessionComposer } from './use-session-composer.ts';
 
 interface ComposerPanelProps {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
   workspaceId: string;
   session: SessionRecord;
   draft: ComposerDraftSync;
@@ -32,8 +30,10 @@ interface ComposerPanelProps {
 }
 
 /** The composer of the shown thread; a fresh one for every thread. */
-export function ComposerPanel({ api, snapshot, session, draft, composer, composerRef, ...props }: ComposerPanelProps) {
+export function ComposerPanel({ session, draft, composer, composerRef, ...props }: ComposerPanelProps) {
   const { t } = useI18n();
+  const messages = useAppState((state) => state.queuedComposerMessages);
+  const editingQueuedMessageId = useAppState((state) => state.editingQueuedMessageId);
   const { isRunning, hasInput, modelOnboarding } = composer;
   const runningLabel = useRunningLabel(isRunning ? session.runningSince : undefined);
   /** Choosing clears a half-typed command from the stored draft, which therefore has to be what is typed now. */
@@ -47,7 +47,6 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
   return (
     <footer className="composer">
       <ComposerSurface
-        api={api}
         composerDraft={draft.composerDraft}
         setComposerDraft={draft.setComposerDraft}
         composerRef={composerRef}
@@ -56,8 +55,8 @@ export function ComposerPanel({ api, snapshot, session, draft, composer, compose
         waitingFiles={composer.waitingFiles}
         onCancelWaitingFile={composer.cancelWaitingFile}
         queue={{
-          messages: snapshot.queuedComposerMessages,
-          editingQueuedMessageId: snapshot.editingQueuedMessageId,
+          messages,
+          editingQueuedMessageId,
           isRunning,
           onSendMessage: composer.handleSendQueuedMessage,
           onSteerMessage: composer.handleSteerQueuedMessage,

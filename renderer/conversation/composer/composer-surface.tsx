@@ -1,7 +1,6 @@
 import { CloseIcon } from '../../ui/icons.tsx';
 import { useRef, useState, type ClipboardEvent, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import type { ComposerAttachment } from '../../../common/composer.ts';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { ManagedAccountSettings } from '../../settings/managed-account-settings.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
@@ -20,7 +19,6 @@ import type { MentionMenu } from './use-mention-menu.ts';
 import type { SlashMenu } from './use-slash-menu.ts';
 
 interface ComposerSurfaceProps {
-  api: CorvelaneApp;
   /** With the case contexts that travel behind the text. */
   composerDraft: string;
   setComposerDraft: (draft: string) => void;
@@ -55,7 +53,7 @@ interface ComposerSurfaceProps {
 
 /** What both composers share, the one of a thread and the one for a new thread. The hosts hold everything that lasts. */
 export function ComposerSurface(props: ComposerSurfaceProps) {
-  const { api, composerDraft, setComposerDraft, composerRef, slashMenu, mentionMenu, addMenu, lastError } = props;
+  const { composerDraft, setComposerDraft, composerRef, slashMenu, mentionMenu, addMenu, lastError } = props;
   const { t } = useI18n();
   const box = useRef<HTMLDivElement>(null);
   const isFileOver = useDropZone(box, props.onComposerDrop);
@@ -169,7 +167,6 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
         {props.footer(
           <ComposerAddMenu
             key={addMenu.scopeKey}
-            api={api}
             workspaceId={addMenu.workspaceId}
             skills={slashMenu.availableSkills}
             extensions={mentionMenu.availableExtensions}

@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore, type RefObject } from 'react';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
-import type { DesktopAppState } from '../../../common/state.ts';
+import { useAppState, useRequests } from '../../ui/app-state.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { ThreadDraft } from './thread-draft.ts';
 
@@ -15,8 +14,6 @@ export interface ComposerDraftSync {
 }
 
 interface ComposerDraftSyncOptions {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
   /** The shown thread's; empty without one. */
   sessionKey: string;
   /** Runs after every flush that the main process asks for. */
@@ -25,21 +22,23 @@ interface ComposerDraftSyncOptions {
 
 /** Keeps the draft of the shown thread in the page and writes it behind the typing. */
 export function useComposerDraftSync(options: ComposerDraftSyncOptions): ComposerDraftSync {
-  const { api, snapshot, sessionKey } = options;
-  const [draft] = useState(() => new ThreadDraft(api));
+  const { sessionKey } = options;
+  const { app } = useRequests();
+  const state = useAppState((held) => held);
+  const [draft] = useState(() => new ThreadDraft(app));
   const composerDraft = useSyncExternalStore(draft.subscribe, draft.read);
   const afterRequestedFlush = useStableCallback(options.afterRequestedFlush);
 
   // Before the page is seen: the composer of a newly shown thread never holds the words of the last one.
-  useLayoutEffect(() => draft.show(sessionKey, snapshot), [draft, sessionKey, snapshot]);
-  useEffect(() => api.onStateChanged(draft.hear), [api, draft]);
+  useLayoutEffect(() => draft.show(sessionKey, state), [draft, sessionKey, state]);
+  useEffect(() => app.onStateChanged(draft.hear), [app, draft]);
   useEffect(
     () =>
-      api.onComposerDraftFlushRequested(async () => {
+      app.onComposerDraftFlushRequested(async () => {
         await draft.flushAndWait();
         await afterRequestedFlush();
       }),
-    [api, draft, afterRequestedFlush],
+    [app, draft, afterRequestedFlush],
   );
   useEffect(() => draft.flush, [draft]);
 

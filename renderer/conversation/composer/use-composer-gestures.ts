@@ -1,7 +1,6 @@
 import type { ClipboardEvent, KeyboardEvent } from 'react';
 import type { ComposerImageAttachment } from '../../../common/composer.ts';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
-import { reportRequest } from '../../ui/app-state.tsx';
+import { reportRequest, useRequests } from '../../ui/app-state.tsx';
 import {
   extractFilesFromDataTransfer,
   extractImageFilesFromClipboardData,
@@ -11,7 +10,6 @@ import type { MentionMenu } from './use-mention-menu.ts';
 import type { SlashMenu } from './use-slash-menu.ts';
 
 interface ComposerGesturesOptions {
-  api: CorvelaneApp;
   slashMenu: SlashMenu;
   mentionMenu: MentionMenu;
   addFiles: (files: readonly File[]) => Promise<void>;
@@ -21,14 +19,8 @@ interface ComposerGesturesOptions {
 }
 
 /** What keys, pastes and drops mean in every composer. */
-export function useComposerGestures({
-  api,
-  slashMenu,
-  mentionMenu,
-  addFiles,
-  addImage,
-  onSend,
-}: ComposerGesturesOptions) {
+export function useComposerGestures({ slashMenu, mentionMenu, addFiles, addImage, onSend }: ComposerGesturesOptions) {
+  const { app } = useRequests();
   return {
     handleComposerKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => {
       const isSendKey = event.key === 'Enter' && !event.shiftKey;
@@ -37,7 +29,7 @@ export function useComposerGestures({
         event.preventDefault();
         return;
       }
-      if (handleClipboardImageShortcut(event, () => api.readClipboardImage(), addImage)) return;
+      if (handleClipboardImageShortcut(event, () => app.readClipboardImage(), addImage)) return;
       if (mentionMenu.handleMentionKeyDown(event) || slashMenu.handleSlashKeyDown(event)) return;
       if (!isSendKey) return;
       event.preventDefault();

@@ -1,7 +1,5 @@
 import { useEffect, useMemo, useState, type KeyboardEvent, type RefObject } from 'react';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { RuntimeSnapshot } from '../../../common/runtime.ts';
-import type { DesktopAppState } from '../../../common/state.ts';
 import { useChange } from '../../ui/use-change.ts';
 import type { DraftText } from './draft-text.ts';
 import { nextMenuIndex } from './next-menu-index.ts';
@@ -15,19 +13,16 @@ import {
   type MentionOption,
 } from './mention-options.ts';
 import { useClosedFor } from './use-closed-for.ts';
-import { reportRequest } from '../../ui/app-state.tsx';
+import { reportRequest, useRequests } from '../../ui/app-state.tsx';
 
 const MOST_EXTENSIONS = 8;
 const MOST_FILES = 10;
 
 interface MentionMenuOptions {
-  api: CorvelaneApp;
   draft: DraftText;
   composerRef: RefObject<HTMLTextAreaElement | null>;
   workspaceId: string | undefined;
   runtime: RuntimeSnapshot | undefined;
-  /** Makes a request that changes the state. */
-  request: (action: () => Promise<DesktopAppState>) => Promise<DesktopAppState>;
 }
 
 export type MentionMenu = ReturnType<typeof useMentionMenu>;
@@ -36,14 +31,15 @@ const noExtensions: RuntimeSnapshot['extensions'] = [];
 const nothing: ReadonlySet<string> = new Set();
 
 /** The menu behind an "@" at the end of the draft: extensions and files of the workspace that the agent is to use. */
-export function useMentionMenu({ api, draft, composerRef, workspaceId, runtime, request }: MentionMenuOptions) {
+export function useMentionMenu({ draft, composerRef, workspaceId, runtime }: MentionMenuOptions) {
+  const { change } = useRequests();
   const [enabling, setEnabling] = useState<ReadonlySet<string>>(nothing);
   const [selectedIndex, setSelectedIndex] = useState(0);
   const [isClosed, closeFor] = useClosedFor(draft.text);
 
   const extensions = runtime?.extensions ?? noExtensions;
   const query = isClosed ? undefined : extractMentionQuery(draft.text)?.query.toLowerCase();
-  const files = useWorkspaceFiles(api, workspaceId, query !== undefined);
+  const files = useWorkspaceFiles(workspaceId, query !== undefined);
   const mentionOptions = useMemo<readonly MentionOption[]>(() => {
     if (query === undefined) return [];
     return [
@@ -87,7 +83,7 @@ export function useMentionMenu({ api, draft, composerRef, workspaceId, runtime, 
     const match = extractMentionQuery(before);
     if (!match || !workspaceId || enabling.has(path)) return;
     setEnabling((paths) => new Set([...paths, path]));
-    request(() => api.setExtensionEnabled(workspaceId, path, true))
+    change((app) => app.setExtensionEnabled(workspaceId, path, true))
       .then(({ lastError }) => {
         if (!lastError && draft.read() === before) insertAt(match, option);
       })
@@ -145,16 +141,13 @@ interface SearchedFile {
 const noFiles: readonly SearchedFile[] = [];
 
 /** The workspace's files, ready to be searched at every key. They are listed anew for every mention: agents write files. */
-function useWorkspaceFiles(
-  api: CorvelaneApp,
-  workspaceId: string | undefined,
-  isWanted: boolean,
-): readonly SearchedFile[] {
+function useWorkspaceFiles(workspaceId: string | undefined, isWanted: boolean): readonly SearchedFile[] {
+  const { app } = useRequests();
   const [list, setList] = useState<{ workspaceId: string; files: readonly SearchedFile[] }>();
   useEffect(() => {
     if (!workspaceId || !isWanted) return undefined;
     let isCurrent = true;
-    api
+    app
       .listWorkspaceFiles(workspaceId, { force: true })
       .then((paths) => {
         const files = paths.map((path) => ({ path, sought: path.toLowerCase() }));
@@ -164,7 +157,7 @@ function useWorkspaceFiles(
     return () => {
       isCurrent = false;
     };
-  }, [api, workspaceId, isWanted]);
+  }, [app, workspaceId, isWanted]);
   return list && list.workspaceId === workspaceId ? list.files : noFiles;
 }
 

@@ -1,9 +1,8 @@
 import { useRef, useState, type RefObject } from 'react';
 import type { ComposerAttachment, QueuedComposerMessage, SubmitComposerOptions } from '../../../common/composer.ts';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { sessionKey, type DesktopAppState, type SessionRecord, type WorkspaceRecord } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot } from '../../ui/app-state.tsx';
+import { reportRequest, useAppState, useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
@@ -19,9 +18,6 @@ import { useMentionMenu } from './use-mention-menu.ts';
 import { useSlashMenu } from './use-slash-menu.ts';
 
 interface SessionComposerOptions {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
-  setSnapshot: SetSnapshot;
   workspace: WorkspaceRecord | undefined;
   session: SessionRecord | undefined;
   draft: ComposerDraftSync;
@@ -48,7 +44,9 @@ const noAttachments: readonly ComposerAttachment[] = [];
 
 /** What the composer of the shown thread does with keys, files and commands. */
 export function useSessionComposer(options: SessionComposerOptions) {
-  const { api, snapshot, setSnapshot, workspace, session, draft, composerRef, focusComposer, openTreeModal } = options;
+  const { workspace, session, draft, composerRef, focusComposer, openTreeModal } = options;
+  const { app, change } = useRequests();
+  const state = useAppState((held) => held);
   const { t } = useI18n();
   const key = workspace && session ? sessionKey({ workspaceId: workspace.id, sessionId: session.id }) : '';
   /** For what ends later: the requests name no thread, so anything else would reach the one that is shown by then. */
@@ -62,18 +60,17 @@ export function useSessionComposer(options: SessionComposerOptions) {
   useChange(key, () => setRefusal(undefined));
   useChange(draft.composerDraft, () => setRefusal(undefined));
 
-  const runtime = workspace && snapshot.runtimeByWorkspace[workspace.id];
-  const modelRuntime = getEffectiveModelRuntime(snapshot, workspace);
+  const runtime = workspace && state.runtimeByWorkspace[workspace.id];
+  const modelRuntime = getEffectiveModelRuntime(state, workspace);
   const modelOnboarding = deriveModelOnboardingState(modelRuntime, resolveModelChoice(modelRuntime, session?.config));
 
   const text = draftText(draft.composerDraft, () => draft.composerDraftRef.current, draft.setComposerDraft);
-  const composerAttachments = areAttachmentsHidden ? noAttachments : snapshot.composerAttachments;
+  const composerAttachments = areAttachmentsHidden ? noAttachments : state.composerAttachments;
   const isRunning = session?.status === 'running';
   const hasInput = draft.composerDraft.trim() !== '' || composerAttachments.length + waitingFiles.length > 0;
 
-  const request = (action: () => Promise<DesktopAppState>) => updateSnapshot(api, setSnapshot, action);
   const send = (action: () => Promise<DesktopAppState>) => {
-    request(action).catch(reportRequest);
+    change(action).catch(reportRequest);
   };
 
   /** Empties the composer before the request goes out: what is typed from now on is the next message. */
@@ -81,10 +78,10 @@ export function useSessionComposer(options: SessionComposerOptions) {
     setAttachmentsHidden(true);
     let next = draftToSend;
     try {
-      const state = await request(() =>
-        submitOptions ? api.submitComposer(draftToSend, submitOptions) : api.submitComposer(draftToSend),
+      const answer = await change(() =>
+        submitOptions ? app.submitComposer(draftToSend, submitOptions) : app.submitComposer(draftToSend),
       );
-      next = state.composerDraft;
+      next = answer.composerDraft;
     } catch (error) {
       reportRequest(error);
     }
@@ -92,7 +89,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     setAttachmentsHidden(false);
   };
 
-  const stopRun = () => send(() => api.cancelCurrentRun());
+  const stopRun = () => send(() => app.cancelCurrentRun());
 
   const submitComposerDraft = async ({ deliverAs = 'followUp' }: SubmitComposerOptions = {}) => {
     if (!session) return;
@@ -120,7 +117,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
   /** For requests that change the stored draft: what was typed before them must not be written after them. */
   const requestAfterDraft = (action: () => Promise<DesktopAppState>) => {
     draft.flushComposerDraft();
-    return request(action);
+    return change(action);
   };
   const configure = (action: (workspaceId: string, sessionId: string) => Promise<DesktopAppState>) => {
     if (workspace && session) requestAfterDraft(() => action(workspace.id, session.id)).catch(reportRequest);
@@ -128,18 +125,17 @@ export function useSessionComposer(options: SessionComposerOptions) {
 
   /** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
   const setModel = (provider: string, modelId: string) => {
-    configure((...ids) => api.setSessionModel(...ids, provider, modelId));
+    configure((...ids) => app.setSessionModel(...ids, provider, modelId));
     if (!modelRuntime?.settings.defaultModelId)
-      configure((workspaceId) => api.setDefaultModel(workspaceId, provider, modelId));
+      configure((workspaceId) => app.setDefaultModel(workspaceId, provider, modelId));
   };
 
   const slashMenu = useSlashMenu({
-    api,
     draft: text,
     runtime,
     modelRuntime,
-    sessionCommands: snapshot.sessionCommandsBySession[key],
-    compatibility: workspace && snapshot.extensionCommandCompatibilityByWorkspace[workspace.id],
+    sessionCommands: state.sessionCommandsBySession[key],
+    compatibility: workspace && state.extensionCommandCompatibilityByWorkspace[workspace.id],
     sessionKey: key,
     model: { provider: session?.config?.provider, modelId: session?.config?.modelId },
     running: isRunning,
@@ -149,22 +145,19 @@ export function useSessionComposer(options: SessionComposerOptions) {
         draft.flushComposerDraft();
         submit(command).catch(reportRequest);
       },
-      openSettings: (section) =>
-        options.openSettings(resolveRepoWorkspaceId(snapshot.workspaces, workspace?.id), section),
+      openSettings: (section) => options.openSettings(resolveRepoWorkspaceId(state.workspaces, workspace?.id), section),
       openTree: openTreeModal,
       setModel,
-      setThinkingLevel: (level) => configure((...ids) => api.setSessionThinkingLevel(...ids, level)),
-      loginProvider: (providerId) => configure((workspaceId) => api.loginProvider(workspaceId, providerId)),
-      logoutProvider: (providerId) => configure((workspaceId) => api.logoutProvider(workspaceId, providerId)),
+      setThinkingLevel: (level) => configure((...ids) => app.setSessionThinkingLevel(...ids, level)),
+      loginProvider: (providerId) => configure((workspaceId) => app.loginProvider(workspaceId, providerId)),
+      logoutProvider: (providerId) => configure((workspaceId) => app.logoutProvider(workspaceId, providerId)),
     },
   });
   const mentionMenu = useMentionMenu({
-    api,
     draft: text,
     composerRef,
     workspaceId: workspace?.id,
     runtime,
-    request,
   });
 
   /** The message whose button was pressed may leave the queue, and would take the focus along. */
@@ -173,20 +166,19 @@ export function useSessionComposer(options: SessionComposerOptions) {
   };
 
   const addAttachments = (attachments: readonly ComposerAttachment[]) => {
-    if (attachments.length > 0) send(() => api.addComposerAttachments(attachments));
+    if (attachments.length > 0) send(() => app.addComposerAttachments(attachments));
   };
   const addFiles = async (files: readonly AttachableFile[]) => {
     if (!workspace || !session) return;
     const thread = { workspaceId: workspace.id, sessionId: session.id };
     setRefusal(undefined);
     const leftOut = await attaching.attach(files, key, (attachment) =>
-      request(() => api.addComposerAttachments([attachment], thread)),
+      change(() => app.addComposerAttachments([attachment], thread)),
     );
     if (leftOut) setRefusal(leftOut);
   };
 
   const gestures = useComposerGestures({
-    api,
     slashMenu,
     mentionMenu,
     addFiles,
@@ -200,7 +192,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     cancelWaitingFile: attaching.cancel,
     hasInput,
     isRunning,
-    lastError: refusal ?? (snapshot.lastError === options.toldFailure ? undefined : snapshot.lastError),
+    lastError: refusal ?? (state.lastError === options.toldFailure ? undefined : state.lastError),
     modelOnboarding,
     slashMenu,
     mentionMenu,
@@ -218,26 +210,26 @@ export function useSessionComposer(options: SessionComposerOptions) {
         options.newThread.appendAttachment(attachment);
     },
     handlePickAttachments: () => {
-      const attached = api.pickComposerAttachments().then((files) => {
+      const attached = app.pickComposerAttachments().then((files) => {
         focusComposer();
         return addFiles(files);
       });
       attached.catch(reportRequest);
     },
-    handleRemoveAttachment: (id: string) => send(() => api.removeComposerAttachment(id)),
+    handleRemoveAttachment: (id: string) => send(() => app.removeComposerAttachment(id)),
     handleEditQueuedMessage: (id: string) =>
-      changeQueue(() => api.editQueuedComposerMessage(id, draft.composerDraftRef.current)),
+      changeQueue(() => app.editQueuedComposerMessage(id, draft.composerDraftRef.current)),
     /** As if it had been taken into the composer and sent from there; what is being written comes back afterwards. */
     handleSendQueuedMessage: ({ id, text: queued }: QueuedComposerMessage) =>
       changeQueue(async () => {
-        const state = await request(() => api.editQueuedComposerMessage(id, draft.composerDraftRef.current));
-        if (state.editingQueuedMessageId !== id) return state;
+        const answer = await change(() => app.editQueuedComposerMessage(id, draft.composerDraftRef.current));
+        if (answer.editingQueuedMessageId !== id) return answer;
         options.onSent();
-        return api.submitComposer(queued);
+        return app.submitComposer(queued);
       }),
-    handleCancelQueuedEdit: () => changeQueue(() => api.cancelQueuedComposerEdit()),
-    handleRemoveQueuedMessage: (id: string) => changeQueue(() => api.removeQueuedComposerMessage(id)),
-    handleSteerQueuedMessage: (id: string) => changeQueue(() => api.steerQueuedComposerMessage(id)),
+    handleCancelQueuedEdit: () => changeQueue(() => app.cancelQueuedComposerEdit()),
+    handleRemoveQueuedMessage: (id: string) => changeQueue(() => app.removeQueuedComposerMessage(id)),
+    handleSteerQueuedMessage: (id: string) => changeQueue(() => app.steerQueuedComposerMessage(id)),
     /** Puts a slash command into the composer. */
     fillComposerFromSlash: slashMenu.fillComposerFromSlash,
   };

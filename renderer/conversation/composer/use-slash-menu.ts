@@ -1,8 +1,8 @@
 import { useMemo, useState, type KeyboardEvent } from 'react';
-import { useI18n } from '../../ui/i18n.tsx';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { CommandCompatibilityRecord } from '../../../common/extension-ui.ts';
 import type { RuntimeSnapshot, SessionCommand } from '../../../common/runtime.ts';
+import { useRequests } from '../../ui/app-state.tsx';
+import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { deriveModelOnboardingState, type ModelSelection } from '../models/model-onboarding.tsx';
 import type { DraftText } from './draft-text.ts';
@@ -34,7 +34,6 @@ interface SlashActions {
 }
 
 interface SlashMenuOptions {
-  api: CorvelaneApp;
   draft: DraftText;
   runtime: RuntimeSnapshot | undefined;
   /** With the model settings that apply to the thread. */
@@ -72,11 +71,11 @@ const noRecords: readonly CommandCompatibilityRecord[] = [];
 
 /** The menu behind a "/" at the end of the draft, and the choices that some of its commands ask for. */
 export function useSlashMenu(options: SlashMenuOptions) {
-  const { api, draft, runtime, modelRuntime, sessionKey, model, running = false, focusComposer, actions } = options;
+  const { draft, runtime, modelRuntime, sessionKey, model, running = false, focusComposer, actions } = options;
   const sessionCommands = options.sessionCommands ?? noCommands;
   const compatibility = options.compatibility ?? noRecords;
   const allowTreeCommand = actions.openTree !== undefined;
-  const { managedModels } = api;
+  const { managedModels } = useRequests().app;
   const { t } = useI18n();
   const [selectedIndex, setSelectedIndex] = useState(0);
   const [selectedOptionIndex, setSelectedOptionIndex] = useState(0);

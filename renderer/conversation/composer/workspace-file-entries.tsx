@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
+import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
 
 interface WorkspaceFileEntriesProps {
-  api: CorvelaneApp;
   workspaceId: string;
   query: string;
   onChoose: (path: string) => void;
@@ -20,8 +19,9 @@ interface ListedFile {
 const BATCH = 200;
 
 /** The workspace's files, listed anew whenever they are asked for. */
-export function WorkspaceFileEntries({ api, workspaceId, query, onChoose, onRetry }: WorkspaceFileEntriesProps) {
+export function WorkspaceFileEntries({ workspaceId, query, onChoose, onRetry }: WorkspaceFileEntriesProps) {
   const { t } = useI18n();
+  const { app } = useRequests();
   const [files, setFiles] = useState<readonly ListedFile[] | 'loading' | 'failed'>('loading');
   const [attempt, setAttempt] = useState(0);
   const [drawn, setDrawn] = useState({ query, count: BATCH });
@@ -32,7 +32,7 @@ export function WorkspaceFileEntries({ api, workspaceId, query, onChoose, onRetr
       if (isWanted) setFiles(result);
     };
     take('loading');
-    api.listWorkspaceFiles(workspaceId, { force: true }).then(
+    app.listWorkspaceFiles(workspaceId, { force: true }).then(
       (paths) =>
         take(paths.toSorted(new Intl.Collator().compare).map((path) => ({ path, sought: path.toLocaleLowerCase() }))),
       () => take('failed'),
@@ -40,7 +40,7 @@ export function WorkspaceFileEntries({ api, workspaceId, query, onChoose, onRetr
     return () => {
       isWanted = false;
     };
-  }, [api, workspaceId, attempt]);
+  }, [app, workspaceId, attempt]);
 
   const sought = query.trim().toLocaleLowerCase();
   const found = useMemo(

@@ -1,6 +1,7 @@
 import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import type { RuntimeSnapshot } from '../../../common/runtime.ts';
 import { nextRow } from '../../ui/context-menu.tsx';
+import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useDismiss } from '../../ui/use-dismiss.ts';
 import {
@@ -34,6 +35,7 @@ interface ModelSelectorProps {
 export function ModelSelector(props: ModelSelectorProps) {
   const { runtime, provider, modelId, thinkingLevel, disabled = false, dropdownPlacement = 'above' } = props;
   const { t } = useI18n();
+  const { app } = useRequests();
   const control = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState<'models' | 'thinking'>();
   const close = () => setOpen(undefined);
@@ -44,7 +46,7 @@ export function ModelSelector(props: ModelSelectorProps) {
   const thinkingOptions = buildThinkingOptions(runtime, provider, modelId);
   const isChosen = provider !== undefined && modelId !== undefined;
   const showsModel = isChosen || options.length > 0 || props.showEmptyModelControl;
-  if (window.corvelaneApp?.managedModels || (!showsModel && !thinkingLevel)) return null;
+  if (app.managedModels || (!showsModel && !thinkingLevel)) return null;
 
   const unchosenLabel =
     options.length > 0 ? (props.unselectedModelLabel ?? 'Choose model') : (props.emptyModelLabel ?? 'Choose model');

@@ -1,5 +1,4 @@
 import { useEffect, type ReactNode } from 'react';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import {
@@ -19,7 +18,6 @@ import { MODEL_OPTIONS_EMPTY_TITLE } from '../../settings/models/model-options.t
 import type { NewThreadController } from './use-new-thread-controller.ts';
 
 interface NewThreadViewProps {
-  api: CorvelaneApp;
   controller: NewThreadController;
   workspaces: readonly WorkspaceRecord[];
   executionControls: ReactNode;
@@ -62,7 +60,7 @@ export const starters = [
 
 /** Where a thread begins: the case, the first words, and how the agent will work. */
 export function NewThreadView(props: NewThreadViewProps) {
-  const { api, controller, onOpenModelSettings } = props;
+  const { controller, onOpenModelSettings } = props;
   const { composerRef, workspace, prompt, setPrompt } = controller;
   const { t } = useI18n();
 
@@ -96,7 +94,6 @@ export function NewThreadView(props: NewThreadViewProps) {
       <div className="composer">
         <ProjectChoice {...props} />
         <ComposerSurface
-          api={api}
           composerDraft={prompt}
           setComposerDraft={setPrompt}
           composerRef={composerRef}

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ComposerAttachment, ThreadEnvironmentKind } from '../../../common/composer.ts';
-import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import {
   newThreadDraftIn,
   newThreadPlace,
@@ -10,7 +9,7 @@ import {
 } from '../../../common/new-thread-draft.ts';
 import type { DesktopAppState } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
-import { reportRequest, type SetSnapshot, updateSnapshot, useHalfWrittenWords } from '../../ui/app-state.tsx';
+import { reportRequest, useAppState, useHalfWrittenWords, useRequests } from '../../ui/app-state.tsx';
 import type { WorkspaceContext } from '../../ui/workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n } from '../../ui/i18n.tsx';
@@ -29,9 +28,6 @@ import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
 
 interface NewThreadOptions {
-  api: CorvelaneApp;
-  snapshot: DesktopAppState;
-  setSnapshot: SetSnapshot;
   context: WorkspaceContext;
   expandWorkspace: (workspaceId: string) => void;
   openSettings: (workspaceId?: string, section?: string) => void;
@@ -48,16 +44,17 @@ const PROJECT_KEY = 'corvelane:new-thread-project:v1';
 
 /** The thread that is being written before it exists: its project, prompt and files. One for the life of the window. */
 export function useNewThreadController(options: NewThreadOptions) {
-  const { api, snapshot, setSnapshot, context, expandWorkspace, openSettings } = options;
+  const { context, expandWorkspace, openSettings } = options;
   const { rootWorkspace, rootWorkspaceOptions, visibleWorkspaces, selectedWorkspace } = context;
   const { t } = useI18n();
+  const { app, legal, change } = useRequests();
+  const state = useAppState((held) => held);
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const [rootWorkspaceId, readProject, setProject] = useHeld('');
   const [composerError, setComposerError] = useState<string>();
   const [submitting, setSubmitting] = useState(false);
   /** Known at once, before the page has been drawn with `submitting`. */
   const isStarting = useRef(false);
-  const request = (action: () => Promise<DesktopAppState>) => updateSnapshot(api, setSnapshot, action);
 
   // ---- What is written, each project's own ----
 
@@ -88,7 +85,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   const pending = useRef({ id: '', isChosen: false });
   const requestedWorkspaceId = useRef('');
   const seenView = useRef<DesktopAppState['activeView']>(undefined);
-  const { workspaces, activeView } = snapshot;
+  const { workspaces, activeView } = state;
   const isProject = (id: string | undefined) => rootWorkspaceOptions.some((project) => project.id === id);
   const projectOf = (id: string | undefined) => resolveRepoWorkspaceId(workspaces, id);
 
@@ -131,20 +128,20 @@ export function useNewThreadController(options: NewThreadOptions) {
   };
   const showSurface = async (workspaceId = '') => {
     requestedWorkspaceId.current = workspaceId;
-    await request(() => api.setActiveView('new-thread'));
+    await change(() => app.setActiveView('new-thread'));
     requestAnimationFrame(() => composerRef.current?.focus());
   };
 
   // ---- The model ----
 
-  const runtime = getEffectiveModelRuntime(snapshot, workspace);
+  const runtime = getEffectiveModelRuntime(state, workspace);
   const model = resolveModelChoice(runtime, draft);
   const modelOnboarding = deriveModelOnboardingState(runtime, model);
 
   /** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
   const setModel = (provider: string, modelId: string) => {
     changeDraft({ provider, modelId });
-    if (!runtime?.settings.defaultModelId) inProject((id) => api.setDefaultModel(id, provider, modelId));
+    if (!runtime?.settings.defaultModelId) inProject((id) => app.setDefaultModel(id, provider, modelId));
   };
 
   // ---- Prompt and files ----
@@ -177,10 +174,9 @@ export function useNewThreadController(options: NewThreadOptions) {
     requestAnimationFrame(() => composerRef.current?.focus());
   };
   const inProject = (action: (workspaceId: string) => Promise<DesktopAppState>) => {
-    if (workspace) request(() => action(workspace.id)).catch(reportRequest);
+    if (workspace) change(() => action(workspace.id)).catch(reportRequest);
   };
   const slashMenu = useSlashMenu({
-    api,
     draft: text,
     runtime,
     modelRuntime: runtime,
@@ -191,28 +187,27 @@ export function useNewThreadController(options: NewThreadOptions) {
       openSettings: (section) => openSettings(workspace?.id, section),
       setModel,
       setThinkingLevel: (thinkingLevel) => changeDraft({ thinkingLevel }),
-      loginProvider: (providerId) => inProject((id) => api.loginProvider(id, providerId)),
-      logoutProvider: (providerId) => inProject((id) => api.logoutProvider(id, providerId)),
+      loginProvider: (providerId) => inProject((id) => app.loginProvider(id, providerId)),
+      logoutProvider: (providerId) => inProject((id) => app.logoutProvider(id, providerId)),
     },
   });
   const mentionMenu = useMentionMenu({
-    api,
     draft: text,
     composerRef,
     workspaceId: workspace?.id,
     runtime,
-    request,
   });
 
+  const isSignedIn = async () => Boolean((await legal.bootstrap()).account.user);
   const forgetSignIn = useStableCallback(async () => {
     if (composerError === signInFirst && (await isSignedIn())) setComposerError(undefined);
   });
   useEffect(
     () =>
-      window.legalApp?.onAccountChanged(() => {
+      legal.onAccountChanged(() => {
         forgetSignIn().catch(console.error);
       }),
-    [forgetSignIn],
+    [legal, forgetSignIn],
   );
 
   // ---- The start ----
@@ -220,7 +215,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   const start = async () => {
     const projectId = readProject();
     await attaching.settled(projectId);
-    if (api.managedModels && !(await isSignedIn())) {
+    if (app.managedModels && !(await isSignedIn())) {
       setComposerError(signInFirst);
       return;
     }
@@ -228,8 +223,8 @@ export function useNewThreadController(options: NewThreadOptions) {
     // The program throws away what it has been sent, and so has to know it.
     await place.flush().catch(reportRequest);
     const { environment, prompt, attachments } = newThreadDraftIn(place.read());
-    const state = await request(() =>
-      api.startThread({
+    const { lastError } = await change(() =>
+      app.startThread({
         rootWorkspaceId: projectId,
         environment: workspace?.hasGit ? environment : 'local',
         prompt,
@@ -239,7 +234,7 @@ export function useNewThreadController(options: NewThreadOptions) {
         ...(model.thinkingLevel && { thinkingLevel: model.thinkingLevel }),
       }),
     );
-    if (state.lastError) setComposerError(state.lastError);
+    if (lastError) setComposerError(lastError);
     else place.change(wordsSentWith({ prompt, attachments }, place.read()));
   };
 
@@ -265,7 +260,6 @@ export function useNewThreadController(options: NewThreadOptions) {
   };
 
   const gestures = useComposerGestures({
-    api,
     slashMenu,
     mentionMenu,
     addFiles,
@@ -322,7 +316,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     },
 
     pickAttachments: () => {
-      const attached = api.pickComposerAttachments().then((files) => {
+      const attached = app.pickComposerAttachments().then((files) => {
         composerRef.current?.focus();
         return addFiles(files);
       });
@@ -339,11 +333,6 @@ export function useNewThreadController(options: NewThreadOptions) {
 function whenRead(places: readonly WrittenPlace[], work: () => void): void {
   if (places.every((place) => place.isRead())) work();
   else Promise.all(places.map((place) => place.flush())).then(work, reportRequest);
-}
-
-async function isSignedIn(): Promise<boolean> {
-  const answer = await window.legalApp?.bootstrap();
-  return Boolean(answer?.account.user);
 }
 
 /** A value of the page that can also be read as it is now, by what was waiting for an answer. */
