@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { type ExecutionPolicy, executionPolicy, type Matter } from '../../common/case.ts';
 import { getSelectedSession } from '../../common/state.ts';
-import { useAppState } from '../ui/app-state.tsx';
+import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 
 interface ExecutionPolicyControlsProps {
@@ -18,6 +18,7 @@ type Choices = Pick<ExecutionPolicy, 'mode' | 'commandPermission'>;
 export function ExecutionPolicyControls({ matter, onMatter, onReleased }: ExecutionPolicyControlsProps) {
   const { t } = useI18n();
   const { l } = useLabels();
+  const { legal } = useRequests();
   const { mode, commandPermission, pendingStage } = executionPolicy(matter);
   const [released, setReleased] = useState<{ caseId: string; title: string }>();
   const isWorking = useAppState((state) => getSelectedSession(state)?.status === 'running');
@@ -33,7 +34,7 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
     };
   }, [matter.id]);
 
-  const ask = async (request: Promise<Matter> | undefined, failure: string, finish = () => undefined as void) => {
+  const ask = async (request: Promise<Matter>, failure: string, finish = () => undefined as void) => {
     const caseId = matter.id;
     // Another case may be shown when the answer comes.
     const whileShown = (act: () => void) => {
@@ -42,7 +43,7 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
     setStatus({ caseId, busy: true, error: '' });
     try {
       const answered = await request;
-      whileShown(() => answered && onMatter(answered));
+      whileShown(() => onMatter(answered));
       whileShown(() => setStatus({ caseId, busy: false, error: '' }));
       whileShown(finish);
     } catch (reason) {
@@ -52,19 +53,15 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
   };
   const change = (changed: Partial<Choices>) =>
     ask(
-      window.legalApp?.setExecutionPolicy(matter.id, { mode, commandPermission, ...changed }),
+      legal.setExecutionPolicy(matter.id, { mode, commandPermission, ...changed }),
       l('执行策略保存失败', 'The choice could not be saved.'),
     );
 
   const release = ({ id, title }: NonNullable<ExecutionPolicy['pendingStage']>) =>
-    ask(
-      window.legalApp?.approveExecutionStage(matter.id, id),
-      l('阶段放行失败', 'The stage could not be released.'),
-      () => {
-        setReleased({ caseId: matter.id, title });
-        onReleased();
-      },
-    );
+    ask(legal.approveExecutionStage(matter.id, id), l('阶段放行失败', 'The stage could not be released.'), () => {
+      setReleased({ caseId: matter.id, title });
+      onReleased();
+    });
 
   return (
     <>

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import { useEffect, useMemo, useState, type CSSProperties } from 'react';
 import type { AppView, DesktopAppState } from '../../common/state.ts';
 import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
 import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
@@ -7,25 +7,22 @@ import { GraphRestartPreparation } from '../settings/graph-restart-preparation.t
 import { AppUpdateDialog } from '../tools/app-update-dialog.tsx';
 import { drawnLater } from '../ui/drawn-later.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { CaseFileScope } from '../ui/page-contexts.ts';
 import { useChange } from '../ui/use-change.ts';
 import { useConfirmation } from '../ui/use-confirmation.tsx';
-import { useDrawer } from '../ui/use-drawer.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, useAppState, useHalfWrittenWords, useRequests, useTranscriptRows } from '../ui/app-state.tsx';
 import { AssistantPane } from './assistant-pane.tsx';
-import { sidebarBounds, type PageLayout } from './page-layout.ts';
+import type { PageLayout } from './page-layout.ts';
 import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
-import { PaneResizeHandle } from './pane-resize-handle.tsx';
 import { selectedThread } from './selected-thread.ts';
-import { Sidebar } from './sidebar.tsx';
+import { SidebarPane } from './sidebar-pane.tsx';
 import { buildThreadGroups } from './thread-groups.ts';
 import { ThreadPane } from './thread-pane.tsx';
-import { SidebarToggleButton, Topbar } from './topbar.tsx';
+import { Topbar } from './topbar.tsx';
 import { useCaseRequests } from './use-case-requests.ts';
 import { useConversation } from './use-conversation.ts';
-import { canTogglePrimarySidebar, useDesktopCommands } from './use-desktop-commands.ts';
+import { useDesktopCommands } from './use-desktop-commands.ts';
 import { useExtensionDock } from './use-extension-dock.ts';
 import { useFileActionError } from './use-file-action-error.ts';
 import { useGraphRestart } from './use-graph-restart.ts';
@@ -82,17 +79,13 @@ export function Page() {
     afterRequestedFlush: () => words.flush(),
   });
 
-  const secondary = useSecondaryViews(rootWorkspaceOptions);
   // The draft of the shown thread is written before the window shows something else.
   const setActiveView = useStableCallback((next: AppView) => {
     draft.flushComposerDraft();
     send(() => app.setActiveView(next));
   });
-  const openSettings = useStableCallback((workspaceId?: string, section?: string) => {
-    secondary.chooseSettingsWorkspace(workspaceId);
-    secondary.chooseSettingsSection(section);
-    setActiveView('settings');
-  });
+  const secondary = useSecondaryViews(rootWorkspaceOptions, setActiveView);
+  const { openSettings } = secondary;
 
   const [confirm, confirmation] = useConfirmation();
   const wsMenu = useWorkspaceMenu(confirm);
@@ -159,14 +152,6 @@ export function Page() {
 
   // ---- What the user does ----
 
-  const toggleSidebar = useStableCallback((): boolean => {
-    if (!canTogglePrimarySidebar(view)) return false;
-    if (layout.sidebarFloats) panes.toggleSidebarDrawer();
-    else send(() => app.setSidebarCollapsed(!state.sidebarCollapsed));
-    return true;
-  });
-  const sidebar = useRef<HTMLElement>(null);
-  useDrawer(sidebar, layout.sidebarFloats && !layout.sidebarHidden, panes.closeSidebarDrawer);
   const openNewThread = useStableCallback((workspaceId: string | undefined, focusAssistant = true) => {
     draft.flushComposerDraft();
     setAssistantVisibility(focusAssistant ? true : 'auto');
@@ -184,15 +169,6 @@ export function Page() {
     showAssistant: () => setAssistantVisibility(true),
     focusComposer,
   });
-  const openSkills = useStableCallback((workspaceId?: string) => {
-    secondary.chooseSkillsWorkspace(workspaceId);
-    setActiveView('skills');
-  });
-  const openExtensions = useStableCallback((workspaceId?: string) => {
-    secondary.chooseExtensionsWorkspace(workspaceId);
-    setActiveView('extensions');
-  });
-  const openConnections = useStableCallback(() => setActiveView('connections'));
 
   const focusShownComposer = () => {
     const shownComposer = isNewThread ? newThread.composerRef : conversation.composerRef;
@@ -213,7 +189,7 @@ export function Page() {
     openSettings: () => openSettings(projectId),
     openNewThread: () => openNewThread(projectId),
     toggleTerminal: () => (panes.terminalShown ? hideTerminal() : panes.toggleTerminal()),
-    toggleSidebar,
+    toggleSidebar: panes.toggleSidebar,
     toggleFind: () => (conversation.search.isOpen ? conversation.search.close() : conversation.search.open()),
     toggleChanges: panes.toggleChanges,
   });
@@ -255,14 +231,7 @@ export function Page() {
         <SecondarySurfaces
           activeView={view}
           rootWorkspaceOptions={rootWorkspaceOptions}
-          settingsSection={secondary.settingsSection}
-          onSelectSettingsSection={secondary.chooseSettingsSection}
-          settingsWorkspaceId={secondary.settingsWorkspaceId}
-          onSelectSettingsWorkspace={secondary.chooseSettingsWorkspace}
-          skillsWorkspaceId={secondary.skillsWorkspaceId}
-          onSelectSkillsWorkspace={secondary.chooseSkillsWorkspace}
-          extensionsWorkspaceId={secondary.extensionsWorkspaceId}
-          onSelectExtensionsWorkspace={secondary.chooseExtensionsWorkspace}
+          {...secondary.chosen}
           onBack={() => setActiveView(lastPrimaryView)}
           onOpenSettings={openSettings}
           onTrySkill={incomingPrompts.trySkill}
@@ -287,42 +256,25 @@ export function Page() {
       style={cssWidths(layout)}
     >
       <AppUpdateDialog />
-      <SidebarToggleButton
-        collapsed={layout.sidebarHidden}
-        shortcutLabel={getDesktopShortcutLabel(app.platform, 'B')}
-        onToggle={toggleSidebar}
+      <SidebarPane
+        panes={panes}
+        selectedWorkspace={displayedWorkspace}
+        selectedSession={displayedSession}
+        visibleWorkspaces={context.visibleWorkspaces}
+        threadGroups={threadGroups}
+        pinnedSessionOrder={state.pinnedSessionOrder}
+        linkedWorktreeByWorkspaceId={context.linkedWorktreeByWorkspaceId}
+        wsMenu={wsMenu}
+        onNewThread={openNewThread}
+        onOpenSkills={secondary.openSkills}
+        onOpenExtensions={secondary.openExtensions}
+        onOpenSettings={openSettings}
+        onOpenConnections={secondary.openConnections}
+        {...threadRequests}
       />
-      {!layout.sidebarHidden && (
-        <aside ref={sidebar} className={layout.sidebarFloats ? 'sidebar is-floating' : 'sidebar'}>
-          <Sidebar
-            selectedWorkspace={displayedWorkspace}
-            selectedSession={displayedSession}
-            visibleWorkspaces={context.visibleWorkspaces}
-            threadGroups={threadGroups}
-            pinnedSessionOrder={state.pinnedSessionOrder}
-            linkedWorktreeByWorkspaceId={context.linkedWorktreeByWorkspaceId}
-            wsMenu={wsMenu}
-            onNewThread={openNewThread}
-            onOpenSkills={openSkills}
-            onOpenExtensions={openExtensions}
-            onOpenSettings={openSettings}
-            onOpenConnections={openConnections}
-            {...threadRequests}
-          />
-          <PaneResizeHandle
-            label={t('Resize navigation sidebar')}
-            edge="right"
-            pane={widths.sidebar}
-            bounds={sidebarBounds}
-            width={layout.sidebarWidth}
-            max={layout.sidebarMax}
-          />
-        </aside>
-      )}
 
       <GraphRestartPreparation value={prepareGraphRestart}>
         <CaseFileScope value={displayedWorkspace?.id}>
-          {' '}
           <main className="main">
             <Topbar
               activeView={view}
@@ -396,7 +348,7 @@ export function Page() {
                 />
               )}
             </div>
-          </main>{' '}
+          </main>
         </CaseFileScope>
       </GraphRestartPreparation>
 

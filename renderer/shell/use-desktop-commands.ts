@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import type { DesktopCommand } from '../../common/desktop-requests.ts';
 import { getDesktopCommandFromShortcut } from '../../common/shortcuts.ts';
-import type { AppView } from '../../common/state.ts';
 import { useRequests } from '../ui/app-state.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
@@ -71,8 +70,4 @@ const pageShortcuts: Readonly<Record<string, 'toggleFind' | 'toggleChanges' | un
 
 function isEventInsideTerminal({ target }: Pick<Event, 'target'>): boolean {
   return target instanceof Element && target.closest('[data-corvelane-terminal]') !== null;
-}
-
-export function canTogglePrimarySidebar(view: AppView | undefined): boolean {
-  return view === 'threads' || view === 'new-thread';
 }

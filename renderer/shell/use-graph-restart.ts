@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { useHalfWrittenWords } from '../ui/app-state.tsx';
+import { useHalfWrittenWords, useRequests } from '../ui/app-state.tsx';
 import { useHalfWritten } from '../ui/use-half-written.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 
@@ -14,6 +14,7 @@ interface GraphRestartOptions {
  * showed a new thread. Answers what has to be done before the restart.
  */
 export function useGraphRestart(options: GraphRestartOptions): (ownerId: string, ready: boolean) => Promise<void> {
+  const { legal } = useRequests();
   const words = useHalfWrittenWords();
   const { written, isRead, write } = useHalfWritten('graph-restart');
   const hasBegun = useRef(false);
@@ -30,8 +31,8 @@ export function useGraphRestart(options: GraphRestartOptions): (ownerId: string,
   }, [isRead, comeBack]);
 
   return useStableCallback(async (ownerId, ready) => {
-    const status = await window.legalApp?.getGraphActivationStatus();
-    if (status && status.ownerId !== ownerId)
+    const status = await legal.getGraphActivationStatus();
+    if (status.ownerId !== ownerId)
       throw new Error('Account changed before saving the restart draft. Retry in the current account.');
     if (ready) write({ newThreadProject: options.newThreadProject ?? null });
     await words.flush();

@@ -1,9 +1,10 @@
 import { useLayoutEffect, useState } from 'react';
 import type { WorkspaceRecord } from '../../common/state.ts';
-import { useAppState } from '../ui/app-state.tsx';
+import { reportRequest, useAppState, useRequests } from '../ui/app-state.tsx';
 import { loadPromptRailVisible, savePromptRailVisible } from '../ui/page-storage.ts';
 import { usePanelWidth, useWindowWidth } from '../ui/panel-resize.tsx';
 import { useChange } from '../ui/use-change.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
 import {
   assistantBounds,
   pageLayout,
@@ -28,6 +29,7 @@ export type Panes = ReturnType<typeof usePanes>;
 
 /** Which panes stand beside each other, what the workbench shows, and how the window is shared among them. */
 export function usePanes({ workspace, rootWorkspace, sessionKey, threadShown }: PanesOptions) {
+  const { change } = useRequests();
   const view = useAppState((state) => state.activeView);
   const sidebarCollapsed = useAppState((state) => state.sidebarCollapsed);
   const workspaceId = workspace?.id ?? '';
@@ -73,7 +75,13 @@ export function usePanes({ workspace, rootWorkspace, sessionKey, threadShown }: 
   return {
     layout,
     widths: { sidebar, assistant, promptRail },
-    toggleSidebarDrawer: () => setSidebarDrawerOpen((open) => !open),
+    /** Tells whether there was a sidebar to toggle. */
+    toggleSidebar: useStableCallback((): boolean => {
+      if (view !== 'threads' && view !== 'new-thread') return false;
+      if (layout.sidebarFloats) setSidebarDrawerOpen((open) => !open);
+      else change((app) => app.setSidebarCollapsed(!sidebarCollapsed)).catch(reportRequest);
+      return true;
+    }),
     closeSidebarDrawer: () => setSidebarDrawerOpen(false),
 
     workbench,

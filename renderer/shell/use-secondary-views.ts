@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import type { WorkspaceRecord } from '../../common/state.ts';
+import type { AppView, WorkspaceRecord } from '../../common/state.ts';
+import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { isSettingsSection, type SettingsSectionId } from '../settings/sections.ts';
 
-/** What the settings, skills and extensions views are about, kept while other views are shown. */
-export function useSecondaryViews(projects: readonly WorkspaceRecord[]) {
+/** The ways to settings, skills, extensions and connections, and what these are about while other views are shown. */
+export function useSecondaryViews(projects: readonly WorkspaceRecord[], show: (view: AppView) => void) {
   const [settingsSection, setSettingsSection] = useState<SettingsSectionId>('general');
   const [settings, setSettings] = useState('');
   const [skills, setSkills] = useState('');
@@ -16,15 +17,30 @@ export function useSecondaryViews(projects: readonly WorkspaceRecord[]) {
   };
 
   return {
-    settingsSection,
-    chooseSettingsSection: (section: string | undefined) => {
+    openSettings: useStableCallback((workspaceId?: string, section?: string) => {
+      choose(setSettings)(workspaceId);
       if (isSettingsSection(section)) setSettingsSection(section);
+      show('settings');
+    }),
+    openSkills: useStableCallback((workspaceId?: string) => {
+      choose(setSkills)(workspaceId);
+      show('skills');
+    }),
+    openExtensions: useStableCallback((workspaceId?: string) => {
+      choose(setExtensions)(workspaceId);
+      show('extensions');
+    }),
+    openConnections: useStableCallback(() => show('connections')),
+    /** For the views themselves. */
+    chosen: {
+      settingsSection,
+      onSelectSettingsSection: setSettingsSection,
+      settingsWorkspaceId: open(settings),
+      onSelectSettingsWorkspace: choose(setSettings),
+      skillsWorkspaceId: open(skills),
+      onSelectSkillsWorkspace: choose(setSkills),
+      extensionsWorkspaceId: open(extensions),
+      onSelectExtensionsWorkspace: choose(setExtensions),
     },
-    settingsWorkspaceId: open(settings),
-    skillsWorkspaceId: open(skills),
-    extensionsWorkspaceId: open(extensions),
-    chooseSettingsWorkspace: choose(setSettings),
-    chooseSkillsWorkspace: choose(setSkills),
-    chooseExtensionsWorkspace: choose(setExtensions),
   };
 }
