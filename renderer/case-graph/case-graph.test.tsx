@@ -144,6 +144,20 @@ test('by keyboard: to a card, into its details, through the editor and back; not
     .toMatchObject({ positions: { draft: { x: 313, y: 280 } } });
 });
 
+test('a list of a bar closes with Escape, which leads back to its button, and with a press beside it', async () => {
+  await showGraph();
+  const list = page.getByText('复核状态');
+  const open = () => document.querySelectorAll('.filter[open]').length;
+  await list.click();
+  expect(open()).toBe(1);
+  await userEvent.keyboard('{Tab}{Escape}');
+  expect(open()).toBe(0);
+  expect(document.activeElement).toBe(list.element());
+  await list.click();
+  await card('起草答辩状').click();
+  expect(open()).toBe(0);
+});
+
 test('correcting a title keeps the date in words, and whatever else the form can not hold', async () => {
   const { bridges } = await showGraph();
   await card('二月租金于 3 月 12 日付清，逾期二十六日').click();

@@ -6,6 +6,7 @@ import type {
   GraphFilterDimension,
 } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
+import { BarList } from './bar-list.tsx';
 import { toggled } from './layout.ts';
 import { name, nodeNames, type Pair, reviewNames, taskNames, workCategoryNames } from './vocabulary.ts';
 
@@ -26,10 +27,6 @@ const groups: readonly { dimension: GraphFilterDimension; label: Pair; names: Re
 ];
 const kindGroup = { dimension: 'kinds', label: ['对象类型', 'Object type'], names: nodeNames } as const;
 
-/** In a narrow panel the groups can be pushed along, and what one opens stands below it. */
-const bringIntoSight = ({ currentTarget }: { currentTarget: Element }) =>
-  currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-
 /** The search over the whole case, and what narrows it, with counts. */
 export const GraphFiltersPanel = memo(function GraphFiltersPanel(props: GraphFiltersPanelProps) {
   const { filters, result, loading, onChange, onExpandAll, onCollapseAll } = props;
@@ -40,16 +37,19 @@ export const GraphFiltersPanel = memo(function GraphFiltersPanel(props: GraphFil
       {groups.map((group) => (
         <FilterGroup key={group.dimension} {...props} {...group} />
       ))}
-      <details className="disclosure filter" name="graph-filters" onToggle={bringIntoSight}>
-        <summary>
-          {l('高级筛选', 'Advanced filters')}
-          <Chosen count={filters.kinds?.length ?? 0} />
-        </summary>
-        <div className="filter-choices menu" role="group" aria-label={l(...kindGroup.label)}>
-          <p className="menu-heading">{l(...kindGroup.label)}</p>
-          <Choices {...props} {...kindGroup} />
-        </div>
-      </details>
+      <BarList
+        name="graph-filters"
+        title={
+          <>
+            {l('高级筛选', 'Advanced filters')}
+            <Chosen count={filters.kinds?.length ?? 0} />
+          </>
+        }
+        label={l(...kindGroup.label)}
+      >
+        <p className="menu-heading">{l(...kindGroup.label)}</p>
+        <Choices {...props} {...kindGroup} />
+      </BarList>
       <button type="button" className="button is-quiet is-small" onClick={() => onChange({})}>
         {l('清空筛选', 'Clear filters')}
       </button>
@@ -95,15 +95,17 @@ type GroupProps = Pick<GraphFiltersPanelProps, 'filters' | 'result' | 'onChange'
 function FilterGroup(props: GroupProps) {
   const { l } = useLabels();
   return (
-    <details className="disclosure filter" name="graph-filters" onToggle={bringIntoSight}>
-      <summary>
-        {l(...props.label)}
-        <Chosen count={props.filters[props.dimension]?.length ?? 0} />
-      </summary>
-      <div className="filter-choices menu">
-        <Choices {...props} />
-      </div>
-    </details>
+    <BarList
+      name="graph-filters"
+      title={
+        <>
+          {l(...props.label)}
+          <Chosen count={props.filters[props.dimension]?.length ?? 0} />
+        </>
+      }
+    >
+      <Choices {...props} />
+    </BarList>
   );
 }
 

@@ -2,6 +2,7 @@ import { memo } from 'react';
 import type { CaseGraphQueryResult, CaseGraphSnapshot } from '../../common/graph-records.ts';
 import { nodeTitle } from '../case/node-title.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { BarList } from './bar-list.tsx';
 import { type GraphPanel, nodeIn } from './panel.ts';
 import { selectNode } from './select-node.ts';
 import { nodeIcons } from './vocabulary.ts';
@@ -44,30 +45,27 @@ export const ResultsBar = memo(function ResultsBar({ panel, snapshot, query, isL
         {l('下一页', 'Next results')}
       </button>
       {matchedNodeIds.length > 0 && (
-        <details className="disclosure filter">
-          <summary>{l('结果与定位', 'Results and location')}</summary>
-          <div className="filter-choices menu">
-            {matchedNodeIds.map((id) => {
-              const node = nodeIn(snapshot, id);
-              return (
-                node && (
-                  <button
-                    key={id}
-                    type="button"
-                    className="menu-row"
-                    onClick={() => {
-                      panel.set({ focusNodeId: id });
-                      selectNode(panel, id);
-                    }}
-                  >
-                    <span aria-hidden="true">{nodeIcons[node.kind]}</span>{' '}
-                    <span className="one-line">{nodeTitle(node.revision.data, snapshot, t)}</span>
-                  </button>
-                )
-              );
-            })}
-          </div>
-        </details>
+        <BarList title={l('结果与定位', 'Results and location')}>
+          {matchedNodeIds.map((id) => {
+            const node = nodeIn(snapshot, id);
+            return (
+              node && (
+                <button
+                  key={id}
+                  type="button"
+                  className="menu-row"
+                  onClick={() => {
+                    panel.set({ focusNodeId: id });
+                    selectNode(panel, id);
+                  }}
+                >
+                  <span aria-hidden="true">{nodeIcons[node.kind]}</span>{' '}
+                  <span className="one-line">{nodeTitle(node.revision.data, snapshot, t)}</span>
+                </button>
+              )
+            );
+          })}
+        </BarList>
       )}
     </div>
   );

@@ -9,6 +9,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
+  type FocusEvent,
 } from 'react';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
@@ -121,6 +122,11 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
     props.onJumpToLatest();
   };
 
+  /** What the keyboard reaches, or comes back to, is brought into sight, and the reader goes along. */
+  const handleFocus = ({ target, currentTarget }: FocusEvent) => {
+    if (target !== currentTarget && target.matches(':focus-visible')) onTimelineScrollIntent?.({ upwards: true });
+  };
+
   const list: TranscriptListProps = {
     items: model.items,
     heights,
@@ -172,6 +178,7 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
         }}
         onWheel={(event) => onTimelineScrollIntent?.({ upwards: event.deltaY < 0 })}
         onKeyDown={handleScrollKey}
+        onFocus={handleFocus}
         onCopy={(event) => copyWithoutStyles(event.nativeEvent)}
       >
         {threadSearch.isOpen && (

@@ -67,6 +67,21 @@ test('only the reader leaves the end: a movement without wheel or press is undon
   expect(left(shown)).toBe(0);
 });
 
+test('what the keyboard reaches further up stays in sight', async () => {
+  const passage = '2e6824c4-13ca-4a1a-8698-e717b069389f-10';
+  await open([message('cited', 'assistant', `The notice gives five days [[${passage}]].`), ...messages(30)]);
+  // The browser draws a focus ring only for those who use the keyboard.
+  await userEvent.keyboard('{Shift}');
+  const citation = shown.pane.querySelector<HTMLElement>('.citation')!;
+  citation.focus();
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect(citation.getBoundingClientRect().top).toBeGreaterThan(shown.pane.getBoundingClientRect().top);
+  const before = place(shown);
+  shown.add(message('new'));
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  expectPlace(before);
+});
+
 test('every thread is found again where it was left', async () => {
   await open();
   await readAt(500);
