@@ -78,7 +78,7 @@ test('a node that is open beside the graph keeps up with the case', async () => 
   await expect.element(page.getByText('律师复核: 已复核')).toBeVisible();
 });
 
-test('in a narrow window a task leaves the graph its room, and a document takes all of it until it is closed', async () => {
+test('in a narrow window a click covers nothing; a double click gives a document all the room until it is closed', async () => {
   await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true), width: 1000, height: 700 });
   await button('工作台').click();
   await page.getByRole('tab', { name: '办理图' }).click();
@@ -86,6 +86,10 @@ test('in a narrow window a task leaves the graph its room, and a document takes 
   await card('起草答辩状').click();
   await expect.element(details('起草答辩状')).toBeVisible();
   await card('答辩状（初稿）').click();
+  await expect.element(details('答辩状（初稿）')).toBeVisible();
+  await expect.element(button('确认复核')).toBeInViewport();
+  expect(document.querySelectorAll('.document-tab')).toHaveLength(0);
+  await card('答辩状（初稿）').dblClick();
   await expect.poll(() => graph().checkVisibility({ visibilityProperty: true })).toBe(false);
   expect(document.querySelectorAll('.document-tab')).toHaveLength(1);
   await button('返回办理图').click();

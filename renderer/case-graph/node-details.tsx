@@ -122,7 +122,8 @@ export function NodeDetails(props: NodeDetailsProps) {
           )}
         </p>
       )}
-      {data.body && (
+      {/* What a result says stands in its document, which is read there. */}
+      {data.body && !(kind === 'artifact' && data.file) && (
         <p className="inspector-text">
           <CitedText text={data.body} onSource={props.onSource} />
         </p>

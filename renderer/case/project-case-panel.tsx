@@ -124,10 +124,9 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   });
   const openSource = useStableCallback((anchorId: string) => documents.current?.openSource(anchorId));
   const previewNode = useStableCallback<Parameters<DocumentOperations['openNode']>, void>((node, options) => {
-    const { file, anchorId } = node.revision.data;
+    // A document would cover the graph: a click shows the node's details below it, a double click opens the document.
     const isNarrow = (panel.current?.clientWidth ?? 0) < roomForBoth;
-    // Without a document it tells hardly more than the graph itself does, and would take half of its room.
-    if (isNarrow && !file && anchorId === undefined && !options?.pin) return;
+    if (isNarrow && !options?.pin) return;
     documents.current?.openNode(node, options);
   });
   const importFiles = useStableCallback((folder: boolean) =>

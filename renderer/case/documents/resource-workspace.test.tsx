@@ -2,6 +2,7 @@ import { createRef, useEffect, useState } from 'react';
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { Matter } from '../../../common/case.ts';
+import { sampleNode } from '../../../common/case-graph/testing/sample-graph.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { showPane } from '../../testing/show.tsx';
 import type { DocumentOperations } from '../case-resource.ts';
@@ -162,6 +163,21 @@ test('open documents follow files that are renamed or moved', async () => {
   await tab('call.txt').click();
   await expect.element(page.getByText('Calls/2025/call.txt').first()).toBeInTheDocument();
   expect(revealed).toEqual(['Notes/call.txt', 'Lease 2019.docx', 'Lease/Lease.docx']);
+});
+
+test('a node of the graph shows its paper where it is open already', async () => {
+  const { bridges, documents } = await showDocuments();
+  for (const path of ['Lease 2019.docx', 'Law/Section 146.md']) documents.openPath(path, { pin: true });
+  await userEvent.dragAndDrop(tab('Section'), page.getByRole('region', { name: 'Document group 1' }), {
+    targetPosition: { x: 880, y: 300 },
+  });
+  await expect.poll(panes).toEqual([['◆ Lease 2019.docx'], ['◆ Section 146.md']]);
+  const { files = [] } = await bridges.legalApp.project('harbour');
+  const lease = files.find(({ name }) => name === 'Lease 2019.docx')!;
+  const file = { fileId: lease.id, versionId: lease.currentVersionId };
+  documents.openNode(sampleNode('lease', 'material', 0, { title: 'The lease', file }));
+  await expect.poll(() => revealed.at(-1)).toBe('Lease 2019.docx');
+  expect(panes()).toEqual([['◆ Lease 2019.docx'], ['◆ Section 146.md']]);
 });
 
 test('two versions are compared side by side until something else is read', async () => {

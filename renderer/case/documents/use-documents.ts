@@ -6,12 +6,13 @@ import { useRequests } from '../../ui/app-state.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useLabels } from '../../ui/i18n.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
-import type {
-  CaseResource,
-  DocumentOperations,
-  OpenFileOptions,
-  OpenNodeOptions,
-  OpenOptions,
+import {
+  type CaseResource,
+  type DocumentOperations,
+  type OpenFileOptions,
+  type OpenNodeOptions,
+  type OpenOptions,
+  resourceKey,
 } from '../case-resource.ts';
 import { fileResource, historicalResource, pathResource, sourceResource } from './find-resource.ts';
 import {
@@ -32,6 +33,14 @@ interface DocumentsOptions {
   held: HeldLayout;
   /** A resource came forward; the path is what the folder tree marks. */
   onOpenResource: (path?: string) => void;
+}
+
+interface OpenCitedOptions {
+  /** The pane that cites it, which keeps what it shows. */
+  origin?: string | undefined;
+  pin?: boolean;
+  owner?: string;
+  groupId?: string | undefined;
 }
 
 export interface Comparison {
@@ -145,10 +154,9 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
   /** The passage opens beside the document that cites it, when there is one. */
   const openCited = (
     anchorId: string,
-    { origin, pin = false, owner = matter.id }: { origin?: string | undefined; pin?: boolean; owner?: string },
+    { origin, pin = false, owner = matter.id, groupId = held.now().activeGroupId }: OpenCitedOptions,
   ) => {
     opening.current++;
-    const groupId = held.now().activeGroupId;
     const showThere = (resource: CaseResource) =>
       show(resource, { groupId, adjacentTo: origin, pin, focus: held.now().activeGroupId === groupId });
     const local = owner === matter.id ? sourceResource(matter, anchorId) : undefined;
@@ -169,8 +177,10 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
       return;
     }
     const { anchorId, file } = node.revision.data;
-    if (anchorId) openCited(anchorId, { pin: options.pin ?? false });
-    else if (file) openFile(file, options);
+    const known = anchorId ? sourceResource(matter, anchorId) : file && fileResource(matter, file);
+    const groupId = options.groupId ?? (known && paneWith(held.now().groups, known));
+    if (anchorId) openCited(anchorId, { pin: options.pin ?? false, groupId });
+    else if (file) openFile(file, { ...options, ...(groupId !== undefined && { groupId }) });
     else {
       opening.current++;
       const { title } = node.revision.data;
@@ -231,6 +241,12 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
   // Each of them stays the same function, so this needs to be made only once.
   const [stable] = useState(() => ({ ...operations, ...more }));
   return useMemo(() => ({ ...stable, ...shown, ...held }), [stable, shown, held]);
+}
+
+/** The first pane in which it is open already. */
+function paneWith(groups: readonly ResourceGroup[], resource: CaseResource): string | undefined {
+  const key = resourceKey(resource);
+  return groups.find(({ tabs }) => tabs.some((tab) => resourceKey(tab.resource) === key))?.id;
 }
 
 /** The first pane that shows a file as such, not for a passage in it. */
