@@ -6,7 +6,8 @@ import { grantsInForce, readDiff, readHistory, readNode, readSnapshot } from '..
 import { restoreNodes } from '../../common/case-graph/restore-nodes.ts';
 import { atOnce } from '../../common/case-graph/steps.ts';
 import { graphOf } from '../../common/case-graph/testing/sample-graph.ts';
-import { type CaseGraphState, provenanceKinds } from '../../common/graph-records.ts';
+import { traceSources } from '../../common/case-graph/trace-sources.ts';
+import type { CaseGraphState } from '../../common/graph-records.ts';
 import type { CaseRequests } from '../../common/requests/case.ts';
 import type { SampleGraph } from './sample-graph.ts';
 
@@ -27,14 +28,7 @@ export function graphAnswers(sample: SampleGraph, changed: () => void) {
   return {
     graphSnapshot: (_id, ...asked) => atOnce(readSnapshot(graph, ...asked)),
     graphNode: (_id, ...asked) => readNode(graph, ...asked),
-    graphTraceSources: (_id, nodeId, revisionId) => {
-      const bases = graph.relations.filter(({ from, kind }) => from === nodeId && provenanceKinds.has(kind));
-      const nodes = [readNode(graph, nodeId, revisionId), ...bases.map(({ to }) => readNode(graph, to))];
-      const records = nodes.map(({ id, kind, revision }) => {
-        return { nodeId: id, revisionId: revision.id, kind, title: revision.data.title };
-      });
-      return { records, truncated: false };
-    },
+    graphTraceSources: (_id, ...asked) => traceSources(graph, ...asked),
     graphHistory: () => readHistory(graph),
     graphChange: (_id, request) => {
       const expectedCaseCommit = commitToBuildOn(graph, request, lawyer);

@@ -36,7 +36,7 @@ import { syncInTurns } from './from-record/sync-matter-graph.ts';
 import type { TrustedContext } from '../../../common/case-graph/trusted-context.ts';
 import { recordFileHistory } from './record-file-history.ts';
 import * as reading from './read-graph.ts';
-import { traceSources } from './trace-sources.ts';
+import { traceSources } from '../../../common/case-graph/trace-sources.ts';
 
 /**
  * The case graph of one owner. Every save of a case becomes one write of its record and its graph; whatever windows and
@@ -157,8 +157,8 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     return reading.revisionForFile(this, id, fileId, versionId);
   }
 
-  traceSources(id: string, nodeId: string, revisionId?: string): Promise<CaseGraphTrace> {
-    return traceSources(this, id, nodeId, revisionId);
+  async traceSources(id: string, nodeId: string, revisionId?: string): Promise<CaseGraphTrace> {
+    return traceSources((await this.state(id)).graph, nodeId, revisionId);
   }
 
   history(id: string): Promise<readonly CaseCommit[]> {

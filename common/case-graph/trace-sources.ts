@@ -4,21 +4,14 @@ import {
   type NodeRevision,
   provenanceKinds,
   type RelationRevision,
-} from '../../../common/graph-records.ts';
-import { citedIds } from '../../../common/links.ts';
-import type { GraphContext } from './graph-context.ts';
+} from '../graph-records.ts';
+import { citedIds } from '../links.ts';
 
 const maxRecords = 100;
 const maxBody = 12_000;
 
 /** Follows what a node rests on, revision by revision, down to the passages. */
-export async function traceSources(
-  service: GraphContext,
-  id: string,
-  nodeId: string,
-  revisionId?: string,
-): Promise<CaseGraphTrace> {
-  const { graph } = await service.state(id);
+export function traceSources(graph: CaseGraphState, nodeId: string, revisionId?: string): CaseGraphTrace {
   const nodes = new Map(graph.nodes.map((node) => [node.id, node]));
   const revisions = new Map(graph.nodeRevisions.map((revision) => [revision.id, revision]));
   /** The first revision of each node. Lists are in the order of writing. */
