@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createTranslator } from '../ui/i18n.tsx';
 import { caseToolText } from './case-tool-text.ts';
 
-const passage = { id: 'd-1', documentId: 'd', ordinal: 4, text: '月租金五千元', label: '第 2 页', page: 2 };
+const passage = { id: 'd-4', text: '月租金五千元', label: '第 2 页' };
 
 test.each<[string, object, string]>([
   [
@@ -10,7 +10,8 @@ test.each<[string, object, string]>([
     { total: 1, matches: [{ ...passage, name: '合同.pdf' }, { text: 1 }] },
     '合同.pdf · Page 2\n月租金五千元',
   ],
-  ['read_source', { ...passage, page: undefined, name: 'a.txt' }, 'a.txt · Passage 4\n月租金五千元'],
+  ['read_source', { ...passage, label: '第 5 行', name: 'a.txt' }, 'a.txt · Passage 4\n月租金五千元'],
+  ['read_case_file', { name: 'a.txt', text: '月租金五千元 [[d-4]]\n押金 [[d-5]]' }, '月租金五千元\n押金'],
   [
     'read_case_file',
     { files: [{ name: 'a.txt', relativePath: '证据/a.txt' }, { name: 'b.txt' }] },

@@ -1,3 +1,4 @@
+import { withoutCitations } from '../../common/cited-sentences.ts';
 import { isRecord, parseJson } from '../../common/read-json.ts';
 import { caseToolRecord, type CaseToolName } from '../../common/case-tools.ts';
 import type { Anchor } from '../../common/case.ts';
@@ -5,7 +6,7 @@ import type { ToolItem } from '../../common/transcript.ts';
 import type { Translate } from '../ui/i18n.tsx';
 import { sourceLabel } from '../ui/source-label.ts';
 
-type Passage = Pick<Anchor, 'text' | 'label' | 'ordinal' | 'page'> & { name?: string };
+type Passage = Pick<Anchor, 'id' | 'text' | 'label'> & { name?: string };
 type Answer = Readonly<Record<string, unknown>>;
 
 /** How each answer reads. The tools that only report a success aren't here: their message says it all. */
@@ -13,10 +14,12 @@ const readers: Readonly<Partial<Record<CaseToolName, (answer: Answer, t: Transla
   case_search: ({ matches, facts }, t) => (Array.isArray(facts) ? textsOf(facts) : passages(matches, t)),
   read_source: (answer, t) => passages([answer], t),
   read_artifact: ({ title, body }) => `${String(title)}\n\n${String(body)}`,
-  read_case_file: ({ anchors, files, error }, t) =>
-    Array.isArray(files)
-      ? places(files)
-      : [passages(anchors, t), typeof error === 'string' && t(error)].filter(Boolean).join('\n\n'),
+  read_case_file: ({ anchors, text, files, error }, t) => {
+    if (Array.isArray(files)) return places(files);
+    // A whole document has the id of each passage at its line's end.
+    const read = typeof text === 'string' ? withoutCitations(text) : passages(anchors, t);
+    return [read, typeof error === 'string' && t(error)].filter(Boolean).join('\n\n');
+  },
   organize_case_files: ({ changes }, t) => moves(changes, t),
 };
 
@@ -41,8 +44,14 @@ function answerIn(output: unknown): Answer | undefined {
 function passages(given: unknown, t: Translate): string {
   return (Array.isArray(given) ? (given as unknown[]) : [])
     .filter(isPassage)
-    .map((passage) => `${[passage.name, sourceLabel(passage, t)].filter(Boolean).join(' · ')}\n${passage.text}`)
+    .map((passage) => `${[passage.name, placeOf(passage, t)].filter(Boolean).join(' · ')}\n${passage.text}`)
     .join('\n\n');
+}
+
+/** The agent is given neither the number nor the page of a passage but in its id and its label. */
+function placeOf({ id, label }: Passage, t: Translate): string {
+  const page = Number(/^第 (\d+) 页/.exec(label)?.[1]);
+  return sourceLabel({ label, ordinal: Number(/\d+$/.exec(id)?.[0]), ...(page > 0 && { page }) }, t);
 }
 
 function isPassage(value: unknown): value is Passage {
