@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { citedSentences, withoutCitations } from './cited-sentences.ts';
+import { withoutCitations } from './cited-sentences.ts';
+import { citedSentences } from './paper-sentences.ts';
 
 test.each([
   ['租金为五千元[[a-1]]，已付[[a-2]][[b-3]]。', '租金为五千元，已付。'],

@@ -1,6 +1,4 @@
-import { citationMark, paperMark, papersIn } from './links.ts';
-import { readMarkdown } from './markdown/read-markdown.ts';
-import { textOf } from './markdown/text-of.ts';
+import { citationMark, paperMark } from './links.ts';
 
 /**
  * What the agent writes as `[[<passage id>]]` behind each fact, taken out of the text: papers for others are printed
@@ -35,23 +33,11 @@ export function citedIn(text: string): string[] {
   return [...new Set(Array.from(text.matchAll(citation), ([id]) => id.slice(2, -2)))];
 }
 
-/** Every sentence of a Markdown text that cites something: whole, without Markdown's signs, a table's row as a row. */
-export function citedSentences(body: string): CitedSentence[] {
-  return body
-    .split('\n')
-    .flatMap((line) => (/^\s*\|/.test(line) ? [line] : line.split(sentenceEnd)))
-    .flatMap((sentence) => {
-      const [sources, papers] = [citedIn(sentence), papersIn(sentence)];
-      if (sources.length + papers.length === 0) return [];
-      return [{ text: plain(withoutCitations(sentence)), sources, ...(papers.length > 0 && { papers }) }];
-    });
-}
-
 /**
  * Behind a full stop and what it takes along: closing signs and citations. In doubt there is no end, since half a sentence
  * may say the opposite. `No. 5` and `Mr. Roe` end none, nor does a quotation in the middle of one.
  */
-const sentenceEnd = new RegExp(
+export const sentenceEnd = new RegExp(
   String.raw`(?<=[。！？](?: *${mark})*)(?! *\[\[)(?=[^"”’」』）)\s])|` +
     String.raw`(?<=(?<!\b(?:\p{L}|Mr|Mrs|Ms|Dr|Prof|Ltd|Co|Inc|Corp|Hon|St|vs|Messrs))[.!?]["”’)]*(?: *${mark})*)\s+(?=["“‘(]?\p{Lu})`,
   'u',
@@ -65,18 +51,4 @@ export function sentencesAround(text: string, start: number, end: number): strin
     if (index >= Math.max(end, start + 1)) return text.slice(from, index).trim();
   }
   return text.slice(from).trim();
-}
-
-function plain(sentence: string): string {
-  const text = sentence.trim();
-  if (!text.startsWith('|')) return wordsOf(text).replace(/^\d{1,3}[.)] +/, '');
-  return text
-    .split(/(?<!\\)\|/)
-    .map(wordsOf)
-    .filter(Boolean)
-    .join(' · ');
-}
-
-function wordsOf(text: string): string {
-  return textOf(readMarkdown(text)).replaceAll('\n', ' ').trim();
 }

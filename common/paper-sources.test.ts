@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CaseFile, FileVersion, Matter } from './case.ts';
-import { replacedSources, sentencesAfter, sentencesOf } from './paper-sources.ts';
+import { sentencesOf } from './paper-sentences.ts';
+import { replacedSources, sentencesAfter } from './paper-sources.ts';
 
 const version = (id: string, at: number, more: Partial<FileVersion> = {}): FileVersion => ({
   id,

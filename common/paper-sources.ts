@@ -1,5 +1,5 @@
 import { type ArtifactRecord, type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
-import { type CitedSentence, citedIn, citedSentences, sentencesAround, withoutCitations } from './cited-sentences.ts';
+import { type CitedSentence, citedIn, sentencesAround, withoutCitations } from './cited-sentences.ts';
 import { papersIn } from './links.ts';
 import { forerunnerOf } from './version-line.ts';
 
@@ -8,17 +8,7 @@ import { forerunnerOf } from './version-line.ts';
  * one, restores a version of it or saves it in an office program must not lose it.
  */
 
-type Papers = Pick<Matter, 'artifacts' | 'files'>;
-
-/** Which sentence of a version rests on what. One that was changed outside may not stand in the text any more. */
-export function sentencesOf(matter: Papers, file: CaseFile, version: FileVersion): readonly CitedSentence[] {
-  for (const one of lineOf(matter, file, version)) {
-    if (one.sentences) return one.sentences;
-    const result = resultOf(matter, one);
-    if (result) return citedSentences(result.body);
-  }
-  return [];
-}
+export type Papers = Pick<Matter, 'artifacts' | 'files'>;
 
 /** The result whose text a version was made of, however often that was edited since. */
 export function resultBehind(matter: Papers, file: CaseFile, version: FileVersion): ArtifactRecord | undefined {
@@ -37,7 +27,7 @@ export function startOfQuotations(passages: readonly { text: string }[]): number
 }
 
 /** The version and those that it goes on from. */
-function* lineOf(matter: Papers, file: CaseFile, version: FileVersion): Generator<FileVersion> {
+export function* lineOf(matter: Papers, file: CaseFile, version: FileVersion): Generator<FileVersion> {
   const seen = new Set<FileVersion>();
   for (let one: FileVersion | undefined = version; one && !seen.has(one); one = forerunnerOf(matter, file, one)) {
     seen.add(one);
@@ -45,7 +35,7 @@ function* lineOf(matter: Papers, file: CaseFile, version: FileVersion): Generato
   }
 }
 
-function resultOf({ artifacts }: Papers, { artifactId }: FileVersion): ArtifactRecord | undefined {
+export function resultOf({ artifacts }: Papers, { artifactId }: FileVersion): ArtifactRecord | undefined {
   return artifacts.find(({ id }) => id === artifactId);
 }
 

@@ -15,7 +15,8 @@ import { textOf } from '../../../common/markdown/text-of.ts';
 import { isGroupRow } from './column-widths.ts';
 import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
 import { readPaper } from './read-paper.ts';
-import { isChinese, isSignedBelow, isToSign } from './result-words.ts';
+import { isChinese } from './result-words.ts';
+import { isSignedBelow, isToSign } from './signatures.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
 const spaceBetween = 120;

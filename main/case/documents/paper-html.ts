@@ -1,7 +1,7 @@
 import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
-import { isSignedBelow, isToSign } from './result-words.ts';
+import { isSignedBelow, isToSign } from './signatures.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
 export function paperHtml({ children }: Root): string {

@@ -1,5 +1,3 @@
-import type { RootContent } from 'mdast';
-import { textOf } from '../../../common/markdown/text-of.ts';
 import type { ArtifactRecord, Matter } from '../../../common/case.ts';
 
 /** What the program itself writes into a result, in the language that the result is written in. */
@@ -35,22 +33,6 @@ const english: ResultWords = {
 /** A document with no Chinese character in its own text may go where nobody reads Chinese. */
 export function resultWords({ title, body }: Pick<ArtifactRecord, 'title' | 'body'>): ResultWords {
   return isChinese(title) || isChinese(body) ? chinese : english;
-}
-
-/**
- * Whether somebody signs below this part of a text, with nothing between but a few words such as "Yours faithfully,". Whoever
- * finds a signature alone on a page doesn't know what was signed.
- */
-export function isSignedBelow(nodes: readonly RootContent[], index: number): boolean {
-  const next = nodes[index + 1];
-  if (nodes[index]?.type !== 'paragraph' || next?.type !== 'paragraph') return false;
-  const text = textOf(next);
-  return /_{4}/.test(text) || (text.length < 40 && isSignedBelow(nodes, index + 1));
-}
-
-/** A line on which somebody signs, without a word beside it. */
-export function isToSign(line: string): boolean {
-  return /^_{3,}$/.test(line.trim());
 }
 
 export function isChinese(text: string): boolean {

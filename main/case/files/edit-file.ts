@@ -9,7 +9,7 @@ import {
 } from '../../../common/case.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { citedIn, withoutCitations } from '../../../common/cited-sentences.ts';
-import { resultBehind, sentencesAfter, sentencesOf, startOfQuotations } from '../../../common/paper-sources.ts';
+import { resultBehind, sentencesAfter, startOfQuotations } from '../../../common/paper-sources.ts';
 import { rowOf } from '../../../common/table-rows.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
@@ -49,7 +49,7 @@ export async function editFile(
     requireText(quote, '选中文字', 20_000);
     if (typeof replacement !== 'string' || replacement.length > 50_000) throw new Error('替换内容过长');
   }
-  const { printed, leftOut, basis } = printedChanges(located, changes);
+  const { printed, leftOut, basis } = await printedChanges(located, changes);
   const bytes = await replaceQuotes(located.document.format, located.bytes, printed, leftOut);
   if (cancelled()) throw new Error('任务已取消，未写入文件');
 
@@ -101,10 +101,15 @@ async function workingDraft(files: FilesContext, { matter, file, document }: Loc
  * The changes as they are made in the text, and what the new version rests on. An id never stands in the text: a workpaper
  * has a number in its place where it prints one, and a paper for others nothing.
  */
-function printedChanges(
+async function printedChanges(
   located: LocatedFile,
   changes: readonly FileChange[],
-): { printed: TextChange[]; leftOut: LeftOut | undefined; basis: Pick<FileVersion, 'sources' | 'sentences'> } {
+): Promise<{
+  printed: TextChange[];
+  leftOut: LeftOut | undefined;
+  basis: Pick<FileVersion, 'sources' | 'sentences'>;
+}> {
+  const { sentencesOf } = await import('../../../common/paper-sentences.ts');
   const { matter, file, version, document } = located;
   const { anchors } = document;
   const list = startOfQuotations(anchors);

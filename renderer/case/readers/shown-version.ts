@@ -9,7 +9,8 @@ import type {
 } from '../../../common/case.ts';
 import { citedIn, type CitedSentence } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
-import { replacedSources, sentencesOf } from '../../../common/paper-sources.ts';
+import { sentencesOf } from '../../../common/paper-sentences.ts';
+import { replacedSources } from '../../../common/paper-sources.ts';
 import type { Labels, Translate } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';

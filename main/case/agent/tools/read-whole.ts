@@ -1,5 +1,5 @@
 import type { Anchor, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../../common/case.ts';
-import { replacedSources, sentencesOf } from '../../../../common/paper-sources.ts';
+import { replacedSources } from '../../../../common/paper-sources.ts';
 import { linesOf, paperLines } from './passage-lines.ts';
 
 /** About as much as a model reads at once without forgetting the question. */
@@ -23,7 +23,7 @@ interface Paper {
  * A document in one piece, from behind the passage with this number. A passage's id stands at the end of its line, as it is
  * written when it is cited: before the line it would lie beside the document's own numbers, and be taken for one of them.
  */
-export function readWhole(paper: Paper, offset: number): object {
+export async function readWhole(paper: Paper, offset: number): Promise<object> {
   const { file, version, document } = paper;
   const isOwn = file.role !== 'material';
   const lines = isOwn ? paperLines(document.anchors, version.sources) : linesOf(document.anchors);
@@ -50,7 +50,7 @@ export function readWhole(paper: Paper, offset: number): object {
     text: parts.join('\n'),
     next: isCut ? last : undefined,
     changes: isOwn && offset === 0 ? changesOf(paper) : undefined,
-    outdated: isOwn && offset === 0 ? outdatedSentences(paper) : undefined,
+    outdated: isOwn && offset === 0 ? await outdatedSentences(paper) : undefined,
     earlierVersions:
       earlier.length > 0
         ? earlier.slice(-mostVersions).map(({ id, createdAt, origin }) => ({ versionId: id, createdAt, origin }))
@@ -66,9 +66,10 @@ function placeOf({ label }: Anchor): string {
 }
 
 /** The sentences that rest on passages whose papers say something else by now. */
-function outdatedSentences({ matter, file, version }: Paper): object[] | undefined {
+async function outdatedSentences({ matter, file, version }: Paper): Promise<object[] | undefined> {
   const replaced = replacedSources(matter, file, version);
   if (replaced.size === 0) return undefined;
+  const { sentencesOf } = await import('../../../../common/paper-sentences.ts');
   return sentencesOf(matter, file, version)
     .map(({ text, sources }) => ({ text, sources: sources.filter((id) => replaced.has(id)) }))
     .filter(({ sources }) => sources.length > 0);

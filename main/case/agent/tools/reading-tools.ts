@@ -185,7 +185,7 @@ async function readFile(
   // Models fill in blanks for what they leave out.
   const ref = { fileId, ...(versionId && { versionId }) };
   const located = await files.locate(caseId, ref);
-  if (whole) return jsonResult(readWhole(located, offset));
+  if (whole) return jsonResult(await readWhole(located, offset));
   const { file, version, document } = located;
   const { status, error } = document;
   // A text without line ends is one passage, however long: the rest of it is for read_source.
