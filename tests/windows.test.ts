@@ -8,6 +8,7 @@ import type { SessionRef } from '../common/state.ts';
 import type { SelectedTranscript } from '../common/transcript.ts';
 import { patience, type RunningApp, startApp } from './support/app.ts';
 import { startModelServer } from './support/model-server.ts';
+import { pressNamed } from './support/press.ts';
 
 declare const corvelaneApp: CorvelaneApp;
 declare const seen: { drafts: string[]; texts: string[] };
@@ -158,4 +159,31 @@ test('a program killed while somebody types has lost a quarter of a second at mo
   const kept = (await draftOf(next.page)).length;
   const safe = written.filter(({ at }) => at < killedAt - 300 - 3 * late).length;
   expect(kept).toBeGreaterThanOrEqual(safe);
+});
+
+test('the folder that is typed is the one that is opened, and a wrong path says so', async () => {
+  const { app, page } = await startWithThreads();
+  const folder = await mkdtemp(join(tmpdir(), 'corvelane-typed-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const other = join(folder, 'Other case');
+  await mkdir(other);
+  await pressNamed(page, 'Add project');
+  const dialog = await app.dialog(page);
+  await dialog.waitForSelector('.file-dialog-list:focus');
+  const pathField = await dialog.waitForSelector('[role=combobox]');
+  const openTyped = async (text: string) => {
+    await pathField!.evaluate((field) => (field as HTMLInputElement).select());
+    await pathField!.type(text);
+    await dialog.focus('.button.is-primary');
+    await page.keyboard.press('Enter');
+  };
+  await openTyped(join(folder, 'Othr case'));
+  await dialog.waitForSelector('[role=alert]:not([hidden])');
+  await openTyped(other);
+  await vi.waitFor(async () => {
+    const { workspaces } = await page.evaluate(() => corvelaneApp.getState());
+    expect(workspaces.map(({ path }) => path)).toContain(other);
+  }, patience);
+  const { workspaces } = await page.evaluate(() => corvelaneApp.getState());
+  expect(workspaces).toHaveLength(2);
 });

@@ -217,7 +217,7 @@ ${sheets.join('\n')}
     async chooseFolder(options) {
       const [path] = await chooseInDialog(options, 'folder', async (paths: readonly string[]) => {
         const [folder = ''] = paths;
-        return (await stat(folder)).isDirectory() ? [folder] : { problem: texts().noSuchPath };
+        return (await stat(folder)).isDirectory() ? [folder] : { problem: texts().notAFolder };
       });
       return path;
     },

@@ -2,7 +2,7 @@ import type { FolderEntry, Listing } from '../folders.ts';
 import { ask, run } from './ask.ts';
 import { element, icon } from './elements.ts';
 import { createFolderList } from './folder-list.ts';
-import { createPathField } from './path-field.ts';
+import { createPathField, type TypedPlace } from './path-field.ts';
 import { createPlaces } from './places.ts';
 import { askFolderName, askToReplace } from './questions.ts';
 import type { FileSettings, Refusal } from './settings.ts';
@@ -33,16 +33,21 @@ export async function showFileDialog(settings: FileSettings) {
   const accept = button(verb, () => run(choose()), ' is-primary');
 
   const places = createPlaces(settings, (path) => run(go(path)));
-  const { path, field } = createPathField(settings, {
+  const { path, field, findTyped } = createPathField(settings, {
     folder: () => listing.path,
-    async onOpen({ folder, select }) {
-      if (await go(folder, select)) entries.list.focus();
+    onTyped: () => entries.chooseNone(),
+    async onOpen(place) {
+      if (await goToTyped(place)) entries.list.focus();
     },
     onProblem: showProblem,
     onLeave: () => filter.focus(),
   });
   const entries = createFolderList(settings, {
-    onChosen: showTarget,
+    onChosen() {
+      // Whatever is typed was passed over for a row.
+      if (entries.chosen().length > 0) path.value = listing.path;
+      showTarget();
+    },
     onClick(entry) {
       if (purpose === 'save' && !entry.isFolder) name.value = entry.name;
     },
@@ -77,13 +82,17 @@ export async function showFileDialog(settings: FileSettings) {
     problem.hidden = text === '';
   }
 
+  /** A path is typed that the list doesn't show. */
+  const isTyped = () => path.value.trim() !== '' && path.value !== listing.path;
+
   /** Tells what the dialog would answer now. */
   function showTarget() {
     const chosen = entries.chosen();
-    target.textContent =
-      purpose === 'folder' ? (chosen[0]?.path ?? listing.path) : chosen.map((entry) => entry.name).join(', ');
+    if (isTyped()) target.textContent = path.value;
+    else if (purpose === 'folder') target.textContent = chosen[0]?.path ?? listing.path;
+    else target.textContent = chosen.map((entry) => entry.name).join(', ');
     target.title = target.textContent;
-    accept.disabled = purpose === 'files' && chosen.length === 0;
+    accept.disabled = purpose === 'files' && chosen.length === 0 && !isTyped();
   }
 
   async function go(to: string, select?: string): Promise<boolean> {
@@ -102,6 +111,11 @@ export async function showFileDialog(settings: FileSettings) {
     return true;
   }
 
+  async function goToTyped({ folder, select }: TypedPlace) {
+    if (purpose === 'save' && select !== undefined) name.value = select.slice(select.search(/[^\\/]*$/));
+    return go(folder, select);
+  }
+
   function goUp() {
     const { parent, path: left } = listing;
     if (parent !== undefined) run(go(parent, left));
@@ -117,7 +131,14 @@ export async function showFileDialog(settings: FileSettings) {
   }
 
   async function choose(replace = false) {
-    const chosen = entries.chosen().map((entry) => entry.path);
+    let chosen = entries.chosen().map((entry) => entry.path);
+    if (isTyped()) {
+      const place = await findTyped();
+      if (!place) return;
+      const isAnswer = purpose === 'folder' || (purpose === 'files' && (settings.folders || place.select));
+      if (isAnswer) chosen = [place.select ?? place.folder];
+      else if (!(await goToTyped(place)) || purpose === 'files') return;
+    }
     const input =
       purpose === 'save'
         ? { folder: listing.path, name: name.value, replace }

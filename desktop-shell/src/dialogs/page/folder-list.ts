@@ -171,6 +171,11 @@ export function createFolderList(settings: FileSettings, events: ListEvents) {
   return {
     list,
     show,
+    chooseNone() {
+      active = -1;
+      selected = new Set();
+      mark();
+    },
     chosen: () => shown.filter((entry) => selected.has(entry.path)),
     /** Moves up or down from the row that is chosen. */
     move: (step: number, extend: boolean) => moveTo(active + step, extend),

@@ -4,10 +4,17 @@ import { element, icon } from './elements.ts';
 import { byName } from './folder-list.ts';
 import type { FileSettings } from './settings.ts';
 
+/** What a typed path names: a folder, or a file in it. */
+export interface TypedPlace {
+  folder: string;
+  select?: string;
+}
+
 export interface PathEvents {
   /** The folder that is shown: what is typed may begin there. */
   folder(): string;
-  onOpen(place: { folder: string; select?: string }): Promise<void>;
+  onTyped(): void;
+  onOpen(place: TypedPlace): Promise<void>;
   onProblem(text: string): void;
   /** Tab, when nothing is left to complete. */
   onLeave(): void;
@@ -75,6 +82,7 @@ export function createPathField({ texts, purpose }: FileSettings, events: PathEv
   async function take(entry: FolderEntry) {
     const separator = entry.path.includes('\\') ? '\\' : '/';
     path.value = entry.isFolder ? `${entry.path.replace(/[\\/]$/, '')}${separator}` : entry.path;
+    events.onTyped();
     if (!entry.isFolder) return closeOffers();
     search = findOffers();
     return search;
@@ -85,16 +93,24 @@ export function createPathField({ texts, purpose }: FileSettings, events: PathEv
     if (entry) await take(entry);
     else events.onLeave();
   }
-  async function openTyped() {
+  /** The place that is typed, or nothing, once the user was told why. */
+  async function findTyped(): Promise<TypedPlace | undefined> {
     const place = (await ask('resolve', { text: path.value, folder: events.folder() })) as
-      | { folder: string; select?: string }
+      | TypedPlace
       | { problem: string };
-    if ('problem' in place) return events.onProblem(place.problem);
+    if (!('problem' in place)) return place;
+    events.onProblem(place.problem);
+    return undefined;
+  }
+  async function openTyped() {
+    const place = await findTyped();
+    if (!place) return;
     closeOffers();
-    return events.onOpen(place);
+    await events.onOpen(place);
   }
 
   path.addEventListener('input', () => {
+    events.onTyped();
     search = findOffers();
     run(search);
   });
@@ -114,5 +130,5 @@ export function createPathField({ texts, purpose }: FileSettings, events: PathEv
     event.preventDefault();
   });
 
-  return { path, field: element('div', { class: 'file-dialog-path' }, path, completions) };
+  return { path, field: element('div', { class: 'file-dialog-path' }, path, completions), findTyped };
 }
