@@ -176,7 +176,8 @@ test('a node of the graph shows its paper where it is open already', async () =>
   const lease = files.find(({ name }) => name === 'Lease 2019.docx')!;
   const file = { fileId: lease.id, versionId: lease.currentVersionId };
   documents.openNode(sampleNode('lease', 'material', 0, { title: 'The lease', file }));
-  await expect.poll(() => revealed.at(-1)).toBe('Lease 2019.docx');
+  const shown = () => document.querySelector('.document-pane.is-active [aria-selected=true]')?.textContent;
+  await expect.poll(shown).toContain('Lease 2019.docx');
   expect(panes()).toEqual([['◆ Lease 2019.docx'], ['◆ Section 146.md']]);
 });
 

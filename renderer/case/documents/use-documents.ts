@@ -22,6 +22,7 @@ import {
   splitResourceGroup,
   type OpenResourceOptions,
   type ResourceGroup,
+  type ResourceLayout,
 } from './resource-layout.ts';
 import type { HeldLayout } from './use-resource-layout.ts';
 
@@ -33,14 +34,6 @@ interface DocumentsOptions {
   held: HeldLayout;
   /** A resource came forward; the path is what the folder tree marks. */
   onOpenResource: (path?: string) => void;
-}
-
-interface OpenCitedOptions {
-  /** The pane that cites it, which keeps what it shows. */
-  origin?: string | undefined;
-  pin?: boolean;
-  owner?: string;
-  groupId?: string | undefined;
 }
 
 export interface Comparison {
@@ -154,9 +147,10 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
   /** The passage opens beside the document that cites it, when there is one. */
   const openCited = (
     anchorId: string,
-    { origin, pin = false, owner = matter.id, groupId = held.now().activeGroupId }: OpenCitedOptions,
+    { origin, pin = false, owner = matter.id }: { origin?: string | undefined; pin?: boolean; owner?: string },
   ) => {
     opening.current++;
+    const groupId = held.now().activeGroupId;
     const showThere = (resource: CaseResource) =>
       show(resource, { groupId, adjacentTo: origin, pin, focus: held.now().activeGroupId === groupId });
     const local = owner === matter.id ? sourceResource(matter, anchorId) : undefined;
@@ -178,9 +172,9 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
     }
     const { anchorId, file } = node.revision.data;
     const known = anchorId ? sourceResource(matter, anchorId) : file && fileResource(matter, file);
-    const groupId = options.groupId ?? (known && paneWith(held.now().groups, known));
-    if (anchorId) openCited(anchorId, { pin: options.pin ?? false, groupId });
-    else if (file) openFile(file, { ...options, ...(groupId !== undefined && { groupId }) });
+    if (known && options.groupId === undefined) held.change((layout) => inPaneWith(layout, known));
+    if (anchorId) openCited(anchorId, { pin: options.pin ?? false });
+    else if (file) openFile(file, options);
     else {
       opening.current++;
       const { title } = node.revision.data;
@@ -243,10 +237,13 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
   return useMemo(() => ({ ...stable, ...shown, ...held }), [stable, shown, held]);
 }
 
-/** The first pane in which it is open already. */
-function paneWith(groups: readonly ResourceGroup[], resource: CaseResource): string | undefined {
+/** Goes to the pane in which it is open already, unless that is the active one or none. */
+function inPaneWith(layout: ResourceLayout, resource: CaseResource): ResourceLayout {
   const key = resourceKey(resource);
-  return groups.find(({ tabs }) => tabs.some((tab) => resourceKey(tab.resource) === key))?.id;
+  const panes = layout.groups.filter(({ tabs }) => tabs.some((tab) => resourceKey(tab.resource) === key));
+  const [first] = panes;
+  if (!first || panes.some(({ id }) => id === layout.activeGroupId)) return layout;
+  return { ...layout, activeGroupId: first.id };
 }
 
 /** The first pane that shows a file as such, not for a passage in it. */
