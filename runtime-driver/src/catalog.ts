@@ -1,5 +1,6 @@
+import { type CopiedForm, type CopiedReading, readCopiedFile, withCopiedFile } from './config/copied-file.ts';
 import { stampOf } from './config/file-reader.ts';
-import { readText, withLockedFile } from './config/locked-file.ts';
+import { readText } from './config/locked-file.ts';
 import type { CatalogWorkspace, SessionRef, WorktreeCatalog, WorktreeCatalogEntry } from './types.ts';
 
 /** What lists of threads need to know of a session without opening its file. */
@@ -31,6 +32,14 @@ export interface Catalog {
   moves: readonly SessionMove[];
 }
 
+const FORM: CopiedForm<Catalog> = {
+  version: 1,
+  read(value) {
+    const catalog = value as Partial<Catalog> | null;
+    return Array.isArray(catalog?.workspaces) ? { ...EMPTY, ...catalog } : undefined;
+  },
+};
+
 const EMPTY: Catalog = { version: 1, workspaces: [], sessions: [], worktrees: [], moves: [] };
 
 /**
@@ -39,12 +48,14 @@ const EMPTY: Catalog = { version: 1, workspaces: [], sessions: [], worktrees: []
  */
 export class JsonCatalogStore {
   readonly worktrees: WorktreeCatalog;
-  /** What the user has to know of a list that was damaged. */
+  /** What the user has to know of a list that can't be used as it is. */
   problem: string | undefined;
   /** Finds the workspaces again when neither the list nor its copy can be read. */
   findWorkspaces: () => readonly CatalogWorkspace[] = () => [];
   private readonly file: string;
   private known: { catalog: Catalog; text: string; stamp: string } | undefined;
+  /** Beside the list of a later version, which nobody may change: what this program knows until it ends. */
+  private passing: Catalog | undefined;
 
   constructor(file: string) {
     this.file = file;
@@ -56,24 +67,29 @@ export class JsonCatalogStore {
     const stamp = stampOf(this.file);
     if (this.known?.stamp !== stamp) {
       const text = readText(this.file);
-      this.known = { catalog: this.parse(text), text: text ?? '', stamp };
+      this.known = { catalog: this.understand(text, () => readCopiedFile(this.file, FORM)), text: text ?? '', stamp };
     }
-    return this.known.catalog;
+    return this.passing ?? this.known.catalog;
   }
 
   /** Writes what `change` makes of the current catalog; a catalog given back unchanged is not written. */
   update(change: (catalog: Catalog) => Catalog): void {
-    withLockedFile(
+    withCopiedFile(
       this.file,
-      (current) => {
-        const catalog = this.parse(current);
+      FORM,
+      (current, read) => {
+        const catalog = this.understand(current, read);
         const next = change(catalog);
+        if (this.passing) {
+          this.passing = next;
+          return {};
+        }
         const text = next === catalog ? current : JSON.stringify(next, undefined, 1);
         return {
           ...(next === catalog || text === undefined ? {} : { next: text }),
+          copies: next.workspaces !== catalog.workspaces,
           done: () => {
             this.known = { catalog: next, text: text ?? '', stamp: stampOf(this.file) };
-            if (next.workspaces !== catalog.workspaces) withLockedFile(this.copy, () => ({ next: text ?? '' }));
           },
         };
       },
@@ -81,29 +97,21 @@ export class JsonCatalogStore {
     );
   }
 
-  private get copy(): string {
-    return `${this.file}.bak`;
-  }
-
-  /** Without a file there is no list yet, unless its copy tells otherwise. An empty file is a damaged one. */
-  private parse(text: string | undefined): Catalog {
+  /** An unchanged list stays the same object. Without a file there is no list yet. */
+  private understand(text: string | undefined, read: () => CopiedReading<Catalog>): Catalog {
+    if (this.passing) return this.passing;
     if (text !== undefined && text === this.known?.text) return this.known.catalog;
-    const copy = () => readText(this.copy);
-    const catalog = parseCatalog(text) ?? parseCatalog(copy());
-    if (catalog) return catalog;
-    if (text === undefined && copy() === undefined) return EMPTY;
+    const reading = read();
+    if (reading.state === 'sound') return reading.value;
+    if (reading.state === 'missing') return EMPTY;
+    if (reading.state === 'newer') {
+      this.problem =
+        'The list of projects was saved by a newer version of Corvelane and stays as it is. What you add or rename now is forgotten when this version ends; your conversations are kept.';
+      return (this.passing = { ...EMPTY, workspaces: this.findWorkspaces() });
+    }
     this.problem =
       'The list of projects was damaged and is built again from their conversations. A project without conversations has to be added again.';
     return { ...EMPTY, workspaces: this.findWorkspaces() };
-  }
-}
-
-function parseCatalog(text: string | undefined): Catalog | undefined {
-  try {
-    const catalog = JSON.parse(text ?? '') as Partial<Catalog> | null;
-    return Array.isArray(catalog?.workspaces) ? { ...EMPTY, ...catalog } : undefined;
-  } catch {
-    return undefined;
   }
 }
 

@@ -1,5 +1,6 @@
 /** The user's settings and keys. */
 export { ConfigStore } from './config/config-store.ts';
+export { type CopiedForm, readCopiedFile, withCopiedFile } from './config/copied-file.ts';
 export { CredentialStore } from './config/credential-store.ts';
 export type { CredentialData, CredentialReading, ProviderCredential } from './config/credential-store.ts';
 export { legacyAgentRoot, resolveCorvelaneHome } from './config/home.ts';

@@ -75,6 +75,21 @@ test.each(['', 'null', '{"workspaces": 7}', '{"works'])(
   },
 );
 
+test('a list of projects from a later version is told and left alone, while one goes on working', async () => {
+  const test = await start();
+  const ref = await talk(test, 'one');
+  await test.driver.close();
+  const list = join(test.root, 'catalogs.json');
+  const later = '{"version":2,"projects":{"Oak Street":{}},"workspaces":{}}';
+  writeFileSync(list, later);
+  const next = await test.restart();
+  await next.driver.sendUserMessage(ref, { text: 'two' });
+  expect(next.driver.catalogProblem).toMatch(/newer version of Corvelane/);
+  expect(await next.driver.listSessions()).toMatchObject([{ previewSnippet: 'Answer to two' }]);
+  await next.driver.close();
+  expect(readFileSync(list, 'utf8')).toBe(later);
+});
+
 test('a restart finds everything again', async () => {
   const test = await start();
   const { driver } = test;

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { isRecord, parseJson } from '../../../common/read-json.ts';
-import { withLockedFile } from '../../../runtime-driver/src/config.ts';
+import { isRecord } from '../../../common/read-json.ts';
+import { type CopiedForm, readCopiedFile, withCopiedFile } from '../../../runtime-driver/src/config.ts';
 import { credentialFingerprint } from './credentials.ts';
 import { parseProfiles, type SavedAccount } from './saved-accounts.ts';
 
@@ -23,20 +23,20 @@ export function readAccountState(
   path: string,
   serviceUrl: string,
 ): (AccountState & { fingerprints: Readonly<Record<string, unknown>> }) | undefined {
-  const text = readIfThere(path);
-  if (text === undefined) return undefined;
-  const document = parseJson(text);
-  if (!isStateDocument(document)) throw new Error('Unsupported account-state.json format.');
-  return Object.hasOwn(document.services, serviceUrl) ? parsePartition(document.services[serviceUrl]) : undefined;
+  const reading = readCopiedFile(path, formFor(serviceUrl));
+  if (reading.state === 'missing') return undefined;
+  if (reading.state !== 'sound') throw new Error('Unsupported account-state.json format.');
+  const { services } = reading.value;
+  return Object.hasOwn(services, serviceUrl) ? parsePartition(services[serviceUrl]) : undefined;
 }
 
 /** Always begins with the file's present text: other services have their part in it. */
 export function writeAccountState(path: string, serviceUrl: string, state: AccountState): void {
-  withLockedFile(path, (text) => {
-    const document = text === undefined ? { version: 1, services: {} } : parseJson(text);
-    if (!isStateDocument(document))
+  withCopiedFile(path, formFor(serviceUrl), (text, read) => {
+    const reading = read();
+    if (reading.state === 'newer' || reading.state === 'damaged')
       throw new Error('Invalid account-state.json; repair it before saving account changes.');
-    if (Object.hasOwn(document.services, serviceUrl)) parsePartition(document.services[serviceUrl]);
+    const document: StateDocument = reading.state === 'sound' ? reading.value : { version: 1, services: {} };
     const { accounts, activeId, legacyImportComplete, legacyOwnerMap } = state;
     const services = {
       ...document.services,
@@ -64,9 +64,17 @@ export function readIfThere(path: string): string | undefined {
   }
 }
 
-function isStateDocument(value: unknown): value is StateDocument {
-  const { version, services } = Object(value) as StateDocument;
-  return version === 1 && isRecord(services);
+/** Where this service's part can't be read, the copy has it. */
+function formFor(serviceUrl: string): CopiedForm<StateDocument> {
+  return {
+    version: 1,
+    read(value) {
+      const document = Object(value) as StateDocument;
+      if (document.version !== 1 || !isRecord(document.services)) return undefined;
+      if (Object.hasOwn(document.services, serviceUrl)) parsePartition(document.services[serviceUrl]);
+      return document;
+    },
+  };
 }
 
 function parsePartition(partition: unknown) {

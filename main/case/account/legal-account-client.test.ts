@@ -108,16 +108,33 @@ test('What another program does to auth.json counts at the next boundary, and a 
   await vi.waitFor(() => expect(new Set(service.revoked).size).toBe(1));
 });
 
-test('A damaged list of accounts is never written over, and counts again once it is repaired', async () => {
+test('A damaged list of accounts signs nobody out, and is kept', async () => {
+  const { root, restart } = await openFirm();
+  await signIn(restart());
+  const file = join(root, 'account-state.json');
+  const half = (await readFile(file, 'utf8')).slice(0, 99);
+  await writeFile(file, half);
+  const client = restart();
+  expect(client.snapshot).toMatchObject({ activeAccountId: 'lin', savedAccounts: [{ status: 'ready' }] });
+  await client.logout();
+  expect(await readFile(`${file}.damaged`, 'utf8')).toBe(half);
+  expect(restart().snapshot).toMatchObject({ activeAccountId: null, savedAccounts: [{ status: 'signed-out' }] });
+});
+
+test.each([
+  ['damaged together with its copy', (sound: string) => sound.slice(9)],
+  ['of a later version', (sound: string) => sound.replace('"version": 1', '"version": 2')],
+])('A list of accounts that is %s is never written over, and counts again once it is repaired', async (_, spoil) => {
   const { root, restart } = await openFirm();
   await signIn(restart());
   const file = join(root, 'account-state.json');
   const sound = await readFile(file, 'utf8');
-  await writeFile(file, sound.slice(9));
+  const spoilt = spoil(sound);
+  for (const name of [file, `${file}.bak`]) await writeFile(name, spoilt);
   const client = restart();
   await expect(client.reloadAtBoundary()).rejects.toThrow('Unsupported account-state.json format.');
   expect(() => client.beginBrowserLogin(async () => undefined)).toThrow('账号配置暂不可写');
-  expect(await readFile(file, 'utf8')).toBe(sound.slice(9));
+  expect(await readFile(file, 'utf8')).toBe(spoilt);
   await writeFile(file, sound);
   await client.reloadAtBoundary();
   expect(client.snapshot.activeAccountId).toBe('lin');
