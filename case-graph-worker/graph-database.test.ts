@@ -1,8 +1,9 @@
-import { copyFile, mkdtemp, open, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { randomBytes } from 'node:crypto';
+import { copyFile, mkdtemp, open, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CaseGraphState } from '../common/graph-records.ts';
 import { GraphDatabase } from './graph-database.ts';
 import { type CaseWrite, graphLists, type Piece } from './messages.ts';
@@ -243,7 +244,9 @@ test('Keeps one layout for each stored case', async () => {
   expect(await database.getLayout('case')).toEqual({ zoom: 2, unknown: ['kept'] });
 });
 
-test.for<[string, (path: string) => Promise<unknown>]>([
+const damagedText = '办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。';
+
+test.for<[what: string, damage: (path: string) => Promise<unknown>, told?: string]>([
   ['cut to nothing', (path) => truncate(path)],
   ['cut in the middle', async (path) => truncate(path, Math.floor((await stat(path)).size / 2))],
   ['of something else', (path) => writeFile(path, 'PK')],
@@ -263,6 +266,7 @@ test.for<[string, (path: string) => Promise<unknown>]>([
       other.exec('CREATE TABLE GraphNode (id TEXT)');
       other.close();
     },
+    '办理图数据库由较早版本的 Corvelane 保存，缺少此版本需要的内容，未作任何改动。请联系支持。',
   ],
   [
     'that is gone while its log is still there',
@@ -273,26 +277,70 @@ test.for<[string, (path: string) => Promise<unknown>]>([
       await rm(path);
     },
   ],
-])('A file %s is told and left as it is', async ([, damage]) => {
+  [
+    'of a newer version',
+    async (path) => {
+      const later = new DatabaseSync(path);
+      later.exec('PRAGMA user_version = 2');
+      later.close();
+    },
+    '办理图数据库由较新版本的 Corvelane 保存，此版本无法打开，未作任何改动。请更新 Corvelane。',
+  ],
+])('A file %s is told and left as it is', async ([, damage, told = damagedText]) => {
   const { database, path } = await openNew();
   await putCase(database, firstGraph());
   await database.close();
+  // The newer one has its copy, and stays all the same.
+  if (told === damagedText) await rm(`${path}.copy`);
   await damage(path);
   const before = await readFile(path).catch(() => undefined);
   const reading = database.listMatters().then(undefined, (error: unknown) => failureText(error));
-  expect(await reading).toBe('办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。');
+  expect(await reading).toBe(told);
   await database.close();
   expect(await readFile(path).catch(() => undefined)).toEqual(before);
+});
+
+test.each(['cut to nothing', 'cut in the middle', 'gone'])('A file %s comes back from its copy', async (what) => {
+  const { database, path } = await openNew();
+  const graph = firstGraph();
+  await putCase(database, graph);
+  await putCase(database, changed(graph));
+  await database.close();
+  const size = what === 'cut in the middle' ? Math.floor((await stat(path)).size / 2) : 0;
+  if (what === 'gone') await rm(path);
+  else await truncate(path, size);
+  const dates: Date[] = [];
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => told.mockRestore());
+  const next = new GraphDatabase(path, (from) => dates.push(from));
+  onTestFinished(() => next.close());
+  expect((await readCase(next))?.lists).toEqual(listsOf(changed(graph)));
+  expect(dates).toEqual([expect.any(Date)]);
+  if (what !== 'gone') expect((await stat(`${path}.damaged`)).size).toBe(size);
+  await putCase(next, changed(changed(graph)));
+});
+
+test('A large database is copied while it is written', async () => {
+  const { database, path } = await openNew();
+  const record = (id: string) => ({ id, text: randomBytes(3_000_000).toString('base64') });
+  const ids = ['a', 'b', 'c', 'd', 'e'];
+  for (const id of ids) await putCase(database, firstGraph(id), { record: record(id) });
+  await expect.poll(() => utimes(`${path}.copy`, 0, 0).then(() => 'old')).toBe('old');
+  for (const id of ids) await putCase(database, changed(firstGraph(id)), { record: record(id) });
+  await expect.poll(async () => (await stat(`${path}.copy`)).mtimeMs).toBeGreaterThan(0);
+  const copy = new DatabaseSync(`${path}.copy`);
+  onTestFinished(() => copy.close());
+  expect(copy.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
 });
 
 test.runIf(process.platform !== 'win32')('What is deleted while it is open comes back whole', async () => {
   const { database, path } = await openNew();
   const graph = firstGraph();
   await putCase(database, graph);
-  await rm(dirname(path), { recursive: true });
+  await rm(dirname(path), { recursive: true, maxRetries: 5 });
   const next = changed(graph);
   expect(await putCase(database, next, { expectedCommit: 0 })).toEqual({ commit: 1 });
-  await rm(dirname(path), { recursive: true });
+  await rm(dirname(path), { recursive: true, maxRetries: 5 });
   // Nothing was written since: its end has to notice.
   await database.close();
   const reopened = new GraphDatabase(path);

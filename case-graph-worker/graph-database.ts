@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs';
 import type { DatabaseSyncInstance as Database, StatementSyncInstance as Statement } from '@photostructure/sqlite';
+import { copiedAt, copyDatabase } from './database-copy.ts';
 import { type Incoming, type IncomingLists, judgeWrite } from './judge-write.ts';
 import type { KnownCase } from './known-case.ts';
 import {
@@ -27,6 +29,7 @@ export type SendPieces = (pieces: readonly Piece[]) => Promise<void>;
 
 /** Few, because a case of many years takes tens of megabytes. */
 const maxKnownCases = 3;
+const copyEveryMs = 10 * 60_000;
 const pieceBytes = 512 * 1024;
 const lineBreak = Buffer.from('\n');
 
@@ -36,14 +39,19 @@ export class GraphDatabase {
   private opening: Promise<Database> | undefined;
   private statements = new Map<string, Statement>();
   private readonly known = new Map<string, KnownCase>();
+  private readonly restored: ((from: Date) => void) | undefined;
+  private copying: Promise<void> | undefined;
+  private hasNews = false;
 
-  constructor(path: string) {
+  /** `restored` is told when a damaged file had to give way to its copy, and from when that is. */
+  constructor(path: string, restored?: (from: Date) => void) {
     this.path = path;
+    this.restored = restored;
   }
 
   /** A failed opening is remembered: what is wrong with the file has to be looked at first. */
   private open(): Promise<Database> {
-    return (this.opening ??= openDatabase(this.path));
+    return (this.opening ??= openDatabase(this.path, this.restored));
   }
 
   /** For reading: a file that was made by a look into it would count as the owner's graph, and hold none of his cases. */
@@ -64,7 +72,9 @@ export class GraphDatabase {
   /** For writing: what is saved must be there after a restart. */
   private async openInPlace(): Promise<Database> {
     const database = await this.open();
-    if (!(await bringBack(database, this.path))) return database;
+    if (existsSync(this.path)) return database;
+    await this.copying;
+    await bringBack(database, this.path);
     this.statements.clear();
     this.opening = undefined;
     return this.open();
@@ -135,6 +145,8 @@ export class GraphDatabase {
       const answer = this.write(database, write, pieces);
       // A repeated or stale write has changed nothing.
       database.exec('COMMIT');
+      this.hasNews = true;
+      if (Date.now() - copiedAt(this.path) > copyEveryMs) this.copy(database).catch(console.error);
       return answer;
     } catch (error) {
       // What was remembered may have grown already.
@@ -146,6 +158,21 @@ export class GraphDatabase {
       }
       throw error;
     }
+  }
+
+  /** What fails is tried again after the next write; the work goes on meanwhile. */
+  private copy(database: Database): Promise<void> {
+    const copy = async () => {
+      this.hasNews = false;
+      try {
+        await copyDatabase(database, this.path);
+      } catch (error) {
+        this.hasNews = true;
+        // One that was deleted is put back by the next write.
+        if (existsSync(this.path)) console.error('[case-graph] the database could not be copied', error);
+      }
+    };
+    return (this.copying ??= copy().finally(() => (this.copying = undefined)));
   }
 
   /** Reads ahead what a write of this case will be judged by. */
@@ -231,7 +258,9 @@ export class GraphDatabase {
     this.known.clear();
     if (!database) return;
     try {
-      if (bringsBack) await bringBack(database, this.path);
+      await this.copying;
+      const isThere = !bringsBack || !(await bringBack(database, this.path));
+      if (bringsBack && isThere && this.hasNews) await this.copy(database);
     } finally {
       if (database.isOpen) database.close();
     }

@@ -91,7 +91,9 @@ export type GraphWorkerMessage =
   | { id: number; pieces: readonly Piece[] }
   | { id: number; method: GraphMethod; args: readonly unknown[] };
 
+/** `restoredFrom`, a date: the database was damaged, and is as its copy had it then. Nobody has asked for this. */
 export type GraphWorkerReply =
+  | { restoredFrom: string }
   | { id: number; pieces: readonly Piece[] }
   | { id: number; result?: unknown }
   | { id: number; error: string };

@@ -12,6 +12,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync, type DatabaseSyncInstance as Database } from '@photostructure/sqlite';
 import { syncDirectory } from '../base/atomic-json.ts';
+import { comeBackFromCopy, copiedAt } from './database-copy.ts';
 
 /** Tables whose records have an identifier of their own within their case. */
 const recordTables = {
@@ -47,15 +48,20 @@ const tables = [
     FROM GraphRelation r JOIN RelationRevision v ON v.id = json_array(r.caseId, r.currentRevisionId)`,
 ];
 
+/** The form of the whole file. Files from before it was written down say 0. */
+const version = 1;
+
 const lockPatienceMs = 5000;
 const damaged = '办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。';
+const newer = '办理图数据库由较新版本的 Corvelane 保存，此版本无法打开，未作任何改动。请更新 Corvelane。';
+const older = '办理图数据库由较早版本的 Corvelane 保存，缺少此版本需要的内容，未作任何改动。请联系支持。';
 
 /** The last setting matters at every opening: otherwise the library doesn't flush a commit. */
 const settings = `PRAGMA page_size = 8192; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;
   PRAGMA cache_size = -131072; PRAGMA wal_autocheckpoint = 2048; PRAGMA synchronous = FULL`;
 
 /** Whether there is a file, or what is left of one. */
-export const isStored = (path: string) => existsSync(path) || existsSync(`${path}-wal`);
+export const isStored = (path: string) => existsSync(path) || existsSync(`${path}-wal`) || copiedAt(path) > 0;
 
 /** Answers whether no table holds anything. */
 export function isEmpty(database: Database): boolean {
@@ -63,20 +69,44 @@ export function isEmpty(database: Database): boolean {
   return [...Object.keys(caseTables), ...Object.keys(recordTables)].every(holdsNothing);
 }
 
-/** Opens the file, or makes it when there is none. Whatever is there already is never completed or replaced. */
-export async function openDatabase(path: string): Promise<Database> {
-  if (!existsSync(path)) await create(path);
+/**
+ * Opens the file, or makes it when there is none. Whatever is there already is never completed. A damaged one is kept aside
+ * while its copy takes its place, and `restored` is told from when that is.
+ */
+export async function openDatabase(path: string, restored: (from: Date) => void = () => undefined): Promise<Database> {
+  try {
+    return await open(path);
+  } catch (error) {
+    if (failureText(error) !== damaged) throw error;
+    const from = await comeBackFromCopy(path);
+    if (!from) throw error;
+    console.error(`[case-graph] a damaged database was replaced by its copy from ${from.toISOString()}`, error);
+    restored(from);
+    return open(path);
+  }
+}
+
+async function open(path: string): Promise<Database> {
+  if (!existsSync(path)) {
+    if (copiedAt(path) > 0) throw new Error(damaged);
+    await create(path);
+  }
   // A file that was cut to nothing would open as an empty database, and all cases would seem to be gone.
   if (!beginsLikeDatabase(path)) throw new Error(damaged);
   requireWritable(path);
   const database = new DatabaseSync(path, { timeout: lockPatienceMs });
   try {
     database.exec('PRAGMA locking_mode = EXCLUSIVE');
-    const found = database.prepare(`SELECT name FROM sqlite_schema`).all() as { name: string }[];
-    const names = new Set(found.map(({ name }) => name));
+    const { user_version: found } = database.prepare('PRAGMA user_version').get() as { user_version: number };
+    if (found > version) throw new Error(newer);
+    const schema = database.prepare(`SELECT name FROM sqlite_schema`).all() as { name: string }[];
+    const names = new Set(schema.map(({ name }) => name));
     const expected = [...Object.keys(caseTables), ...Object.keys(recordTables)];
-    if (!expected.every((name) => names.has(name))) throw new Error(damaged);
+    if (!expected.every((name) => names.has(name))) throw new Error(older);
     database.exec(settings);
+    if (found < version) database.exec(`PRAGMA user_version = ${version}`);
+    // Small, and read anyway: a file that was cut off is found out now and not in the middle of the work.
+    database.prepare('SELECT id, payload FROM CaseEntry').all();
     return database;
   } catch (error) {
     database.close();
@@ -97,6 +127,7 @@ async function create(path: string): Promise<void> {
   try {
     database.exec(settings);
     for (const table of tables) database.exec(table);
+    database.exec(`PRAGMA user_version = ${version}`);
   } finally {
     database.close();
   }

@@ -7,7 +7,9 @@ import type { GraphWorkerMessage, GraphWorkerReply, Piece } from './messages.ts'
 const [, , path] = process.argv;
 if (!path || !process.send) throw new Error('案件图进程缺少启动参数');
 
-const database = new GraphDatabase(path);
+const database = new GraphDatabase(path, (from) => {
+  post({ restoredFrom: from.toISOString() }).catch(console.error);
+});
 /** What has come ahead of requests. */
 const ahead = new Map<number, Piece[]>();
 const endDelayMs = 10;

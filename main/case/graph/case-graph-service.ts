@@ -54,12 +54,21 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
   private isClosed = false;
   private closing: Promise<void> | undefined;
 
-  /** `active` tells whether the owner is still the one who works here. */
-  constructor(root: string, ownerId: string, active: () => boolean = () => true) {
+  /**
+   * `active` tells whether the owner is still the one who works here; `restored` is told when the database was damaged, and
+   * from when its cases are.
+   */
+  constructor(
+    root: string,
+    ownerId: string,
+    active: () => boolean = () => true,
+    restored: (from: Date) => void = () => undefined,
+  ) {
     this.root = root;
     this.ownerId = ownerId;
     this.active = active;
     this.database = new GraphWorkerClient(databasePath(root));
+    this.database.onRestored = restored;
     this.storage = new CaseStorage(this.database);
   }
 

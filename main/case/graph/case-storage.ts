@@ -104,8 +104,10 @@ export class CaseStorage {
    */
   async changeGrants(entry: CaseEntry, revise: (graph: CaseGraphState) => CaseGraphState): Promise<void> {
     const { id } = entry;
-    const lists = emptyLists();
-    const head = await this.database.call('readCase', [id, undefined, ['grants']], { onPieces: collectLists(lists) });
+    let lists = emptyLists();
+    const head = await this.database.call('readCase', [id, undefined, ['grants']], () => ({
+      onPieces: collectLists((lists = emptyLists())),
+    }));
     if (!head) return;
     const before = graphOf(id, head, lists);
     const pieces = await recordLines(newRecords(before, revise(before)) ?? new Map());
@@ -119,7 +121,7 @@ export class CaseStorage {
       entry,
       ...unchanged,
     };
-    const answer = await this.database.call('putCase', [write], { pieces: inTurns(pieces) });
+    const answer = await this.database.call('putCase', [write], () => ({ pieces: inTurns(pieces) }));
     this.forget(id);
     if (answer === 'stale') throw new Error(outdated);
   }
@@ -152,7 +154,7 @@ export class CaseStorage {
       currentCommit: graph.currentCommit,
       baselineAt: graph.baselineAt,
     };
-    return this.database.call('putCase', [write], { pieces: inTurns(pieces) });
+    return this.database.call('putCase', [write], () => ({ pieces: inTurns(pieces) }));
   }
 
   private async readEntries(): Promise<Map<string, CaseEntry>> {
@@ -164,8 +166,10 @@ export class CaseStorage {
 
   private async readRecord(id: string): Promise<Matter | undefined> {
     const isCurrent = this.observe(id);
-    const texts: Uint8Array[] = [];
-    const command = await this.database.call('readMatter', [id], { onPieces: collectRecord(texts) });
+    let texts: Uint8Array[] = [];
+    const command = await this.database.call('readMatter', [id], () => ({
+      onPieces: collectRecord((texts = [])),
+    }));
     if (command === undefined) return undefined;
     const record = await parseText(texts);
     if (isCurrent()) this.remember(id, { command, ...record });
@@ -175,21 +179,26 @@ export class CaseStorage {
   private async readCase(id: string): Promise<StoredCase | undefined> {
     const isCurrent = this.observe(id);
     const known = this.recall(id);
-    const texts: Uint8Array[] = [];
-    const lists = emptyLists();
-    const takeRecord = collectRecord(texts);
-    const takeLists = collectLists(lists);
+    let texts: Uint8Array[] = [];
+    let lists = emptyLists();
     let reading: ReturnType<typeof parseText> | undefined;
-    const head = await this.database.call('readCase', [id, known?.command], {
-      onPieces(pieces) {
-        takeRecord(pieces);
-        // The record comes first. It is read while the process still fetches the rest.
-        if (!reading && texts.length > 0 && pieces.some(({ list }) => list !== 'matter')) {
-          reading = parseText(texts);
-          reading.catch(() => undefined);
-        }
-        takeLists(pieces);
-      },
+    const head = await this.database.call('readCase', [id, known?.command], () => {
+      texts = [];
+      lists = emptyLists();
+      reading = undefined;
+      const takeRecord = collectRecord(texts);
+      const takeLists = collectLists(lists);
+      return {
+        onPieces(pieces) {
+          takeRecord(pieces);
+          // The record comes first. It is read while the process still fetches the rest.
+          if (!reading && texts.length > 0 && pieces.some(({ list }) => list !== 'matter')) {
+            reading = parseText(texts);
+            reading.catch(() => undefined);
+          }
+          takeLists(pieces);
+        },
+      };
     });
     if (!head) return undefined;
     const record = known && known.command === head.command ? known : await (reading ?? parseText(texts));

@@ -6,6 +6,7 @@ import { readJsonWithBackup, writeFileAtomicQueued } from '../../../base/atomic-
 import { now } from '../../../base/now.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { workerThread } from '../../../base/worker-thread.ts';
+import { copyOf } from '../../../case-graph-worker/copy-path.ts';
 import { databasePath } from './database-path.ts';
 import { setEmptyDatabaseAside } from './empty-database.ts';
 import type { MigrationOrder } from './migrate-cases.ts';
@@ -32,7 +33,11 @@ const activations = new Map<string, Promise<boolean>>();
 /** Two calls at once would keep each other from looking into a database. */
 const emptyDatabases = new SerialQueues();
 
-export const hasCaseGraphDatabase = (ownerRoot: string) => existsSync(databasePath(ownerRoot));
+/** Where only its copy is left, the database comes back from that. */
+export const hasCaseGraphDatabase = (ownerRoot: string) => {
+  const path = databasePath(ownerRoot);
+  return existsSync(path) || existsSync(copyOf(path));
+};
 
 export async function caseGraphEnabled(ownerRoot: string): Promise<boolean> {
   return hasCaseGraphDatabase(ownerRoot) || process.env['CORVELANE_CASE_GRAPH_ENABLED'] === '1';

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { GraphWorkerClient } from './graph-worker-client.ts';
 
 async function openClient(timeoutMs?: number): Promise<GraphWorkerClient> {
@@ -14,6 +14,11 @@ async function openClient(timeoutMs?: number): Promise<GraphWorkerClient> {
   return client;
 }
 
+beforeEach(() => {
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  return () => told.mockRestore();
+});
+
 const pidOf = (client: GraphWorkerClient) => client['child']?.pid;
 
 test('A failed request doesn’t stop the next one', async () => {
@@ -24,19 +29,24 @@ test('A failed request doesn’t stop the next one', async () => {
   expect(await next).toEqual({ entries: [], damaged: [] });
 });
 
-test('Whoever waits hears of the end of the process, and the next call starts another', async () => {
+test('What was asked of a process that ended is answered by the next one, but not asked for ever', async () => {
   const client = await openClient();
   await client.call('listMatters', []);
   const pid = pidOf(client)!;
   process.kill(pid, 'SIGSTOP');
   const calls = [1, 2, 3].map(() => client.call('listMatters', []));
   process.kill(pid, 'SIGKILL');
-  const outcomes = await Promise.allSettled(calls);
-  for (const outcome of outcomes) {
-    expect(outcome).toMatchObject({ reason: new Error('案件图进程已退出；提交结果需按命令标识确认') });
-  }
+  for (const answer of await Promise.all(calls)) expect(answer).toEqual({ entries: [], damaged: [] });
+  const second = pidOf(client)!;
+  expect(second).not.toBe(pid);
+
+  process.kill(second, 'SIGSTOP');
+  const lost = client.call('listMatters', []).catch((error: unknown) => error);
+  process.kill(second, 'SIGKILL');
+  await expect.poll(() => ![undefined, second].includes(pidOf(client))).toBe(true);
+  process.kill(pidOf(client)!, 'SIGKILL');
+  expect(await lost).toEqual(new Error('案件图进程已退出；提交结果需按命令标识确认'));
   await client.call('listMatters', []);
-  expect(pidOf(client)).not.toBe(pid);
 });
 
 test('An answer that comes too late finds nobody', async () => {

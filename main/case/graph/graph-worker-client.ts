@@ -16,9 +16,17 @@ interface WaitingCall {
 
 const defaultTimeoutMs = 30_000;
 
+/** Makes a transfer anew: a request may have to be sent twice. */
+export type MakeTransfer = () => Transfer;
+
+const noTransfer: MakeTransfer = () => ({});
+
+class ProcessEnded extends Error {}
+
 /**
- * The process that keeps one database file. It starts with the first call, and again after it ended. When a call fails
- * without an answer, nobody knows whether a write was stored: its receipt tells.
+ * The process that keeps one database file. It starts with the first call, and again after it ended. Whatever was asked
+ * of one that ended is asked of the next, once: a write that was stored is known by its command. When a call fails without
+ * an answer all the same, its receipt tells whether it was stored.
  */
 export class GraphWorkerClient {
   private readonly databasePath: string;
@@ -27,6 +35,8 @@ export class GraphWorkerClient {
   private readonly waiting = new Map<number, WaitingCall>();
   private lastId = 0;
   private closing: Promise<void> | undefined;
+  /** Told when the database was damaged and came back from its copy, and from when that is. */
+  onRestored: (from: Date) => void = () => undefined;
 
   constructor(databasePath: string, timeoutMs = defaultTimeoutMs) {
     this.databasePath = databasePath;
@@ -36,11 +46,20 @@ export class GraphWorkerClient {
   async call<Method extends GraphMethod>(
     method: Method,
     args: Parameters<GraphRequests[Method]>,
-    transfer: Transfer = {},
+    transfer = noTransfer,
   ): Promise<ReturnType<GraphRequests[Method]>> {
-    // Without a wait when nothing closes, so that a close that comes right after this call finds the process.
-    while (this.closing) await this.closing;
-    return this.request((this.child ??= this.start()), method, args, transfer);
+    const ask = async () => {
+      // Without a wait when nothing closes, so that a close that comes right after this call finds the process.
+      while (this.closing) await this.closing;
+      return this.request((this.child ??= this.start()), method, args, transfer());
+    };
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof ProcessEnded)) throw error;
+      console.error(`[case-graph] the process of the database has ended; "${method}" is asked again`);
+      return ask();
+    }
   }
 
   /** Ends the process when it has answered everything that was asked before. */
@@ -65,13 +84,17 @@ export class GraphWorkerClient {
       if (this.child !== child) return;
       this.child = undefined;
       const calls = [...this.waiting.values()];
-      for (const call of calls) call.fail(new Error('案件图进程已退出；提交结果需按命令标识确认'));
+      for (const call of calls) call.fail(new ProcessEnded('案件图进程已退出；提交结果需按命令标识确认'));
     });
     return child;
   }
 
   /** The identifier is never used twice, so an answer that comes too late finds nobody. */
   private take(reply: GraphWorkerReply): void {
+    if ('restoredFrom' in reply) {
+      this.onRestored(new Date(reply.restoredFrom));
+      return;
+    }
     const call = this.waiting.get(reply.id);
     if (!call) return;
     if ('error' in reply) call.fail(new Error(reply.error));

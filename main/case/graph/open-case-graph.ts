@@ -13,5 +13,5 @@ export const caseGraph: CaseGraphOpener = {
   getGraphActivationState,
   requestGraphActivation,
   caseGraphEnabled,
-  open: (ownerRoot, ownerId, active) => new CaseGraphService(ownerRoot, ownerId, active),
+  open: (...options) => new CaseGraphService(...options),
 };

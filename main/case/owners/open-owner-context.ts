@@ -10,6 +10,7 @@ import { MatterStore, type ReportMatter } from '../record/matter-store.ts';
 import type { CaseSide } from './case-side.ts';
 import { casesAbove } from './cases-above.ts';
 import { publishActivation } from './graph-activation.ts';
+import { databasePath } from '../graph/database-path.ts';
 import { graphOwnerRoot, type OwnerCaseContext } from './owner-context.ts';
 import { AgentExecutionPolicyService } from '../agent/policy/execution-policy.ts';
 import { LegalWorkflow } from '../agent/runs/legal-workflow.ts';
@@ -71,7 +72,12 @@ async function takeBackRights(
 
 async function openGraph(side: CaseSide, root: string, ownerId: string): Promise<CaseGraphOperations | undefined> {
   if (!(await side.graphs?.caseGraphEnabled(root))) return undefined;
-  const graph = side.graphs!.open(root, ownerId, () => side.account.ownerId === ownerId);
+  const restored = (from: Date) => {
+    const when = from.toLocaleString('sv').slice(0, 'yyyy-mm-dd hh:mm'.length);
+    const message = `The database of your cases was damaged. Your cases are as they were at ${when}; do again what came after. The damaged file is kept: ${databasePath(root)}.damaged`;
+    side.application.addDiagnostics([{ scope: 'application', message }]);
+  };
+  const graph = side.graphs!.open(root, ownerId, () => side.account.ownerId === ownerId, restored);
   side.openGraphs.add(graph);
   return graph;
 }

@@ -94,6 +94,9 @@ export interface CaseGraphOpener {
   getGraphActivationState(ownerRoot: string, ownerId: string): Promise<GraphActivationStatus>;
   requestGraphActivation(ownerRoot: string, ownerId: string): Promise<GraphActivationStatus>;
   caseGraphEnabled(ownerRoot: string): Promise<boolean>;
-  /** `active` tells whether the owner is still the one who is signed in. */
-  open(ownerRoot: string, ownerId: string, active: () => boolean): CaseGraphOperations;
+  /**
+   * `active` tells whether the owner is still the one who is signed in. `restored` is told when the database was damaged, and
+   * from when its cases are.
+   */
+  open(ownerRoot: string, ownerId: string, active: () => boolean, restored?: (from: Date) => void): CaseGraphOperations;
 }

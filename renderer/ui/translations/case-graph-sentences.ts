@@ -179,6 +179,10 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   // Where cases are stored
   '案件记录已损坏，无法打开。请保留全部案件数据并联系支持；其他案件不受影响。':
     'The record of this case is damaged. Keep all data of your cases and ask for help. The other cases are not affected.',
+  '办理图数据库由较新版本的 Corvelane 保存，此版本无法打开，未作任何改动。请更新 Corvelane。':
+    "The database of your cases was saved by a newer version of Corvelane and can't be opened here. Nothing was changed. Update Corvelane.",
+  '办理图数据库由较早版本的 Corvelane 保存，缺少此版本需要的内容，未作任何改动。请联系支持。':
+    'The database of your cases is from an older version of Corvelane and lacks what this one needs. Nothing was changed. Contact support.',
   '办理图数据库已损坏，未作任何改动。请保留数据库文件，从完整备份恢复或联系支持。':
     'The database of your cases is damaged. Nothing was changed in it. Keep the file, and restore a complete backup or ask for help.',
   '办理图数据库正被另一个程序使用。请关闭该程序，然后重新打开案件。':
