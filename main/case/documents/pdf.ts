@@ -2,9 +2,11 @@ import { createRequire } from 'node:module';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
-import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { getDocument, OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import type { Drawing } from '../../../common/pdf-signs.ts';
+import { readPageText } from '../../../common/pdf-spaces.ts';
 import { repairRadicals } from '../../../common/pdf-text.ts';
-import { type Drawing, hasOutlines, verticalText } from './page-drawing.ts';
+import { hasOutlines, verticalText } from './page-drawing.ts';
 import { pageText } from './page-text.ts';
 import { addedTexts } from './typed-texts.ts';
 
@@ -76,17 +78,17 @@ export interface PageText {
 /** The text of every page, as far as the file holds any. */
 export async function readPdfPages(file: string): Promise<PageText[]> {
   const bytes = await readFile(file);
-  const { document, close } = await openPdf(bytes);
-  const drawings = new PageDrawings(bytes);
+  // No text needs a picture, and to unpack them takes long.
+  const { document, close } = await openPdf(bytes, { maxImageSize: 0 });
+  const drawings = new PageDrawings(document, bytes);
   try {
     if (document.numPages > maxPages) throw new Error('首版每份 PDF 支持至多 250 页，请拆分后导入');
     const pages: PageText[] = [];
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
-      const { items, styles } = await page.getTextContent();
+      const { items: pieces, styles } = await readPageText(page, OPS);
       const { typed, remarks } = await addedTexts(page);
       page.cleanup();
-      const pieces = items.filter((item) => 'str' in item);
       const own = pageText(pieces).trim();
       // Scans have nothing but pictures. A page that is blank after all is found out when it is drawn to be recognised.
       if (own === '' && pages.some(({ isPartial }) => isPartial)) {
@@ -109,36 +111,42 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
   }
 }
 
-/** What the pages of a file draw, told without unpacking a single picture. Nothing is opened before it is needed. */
+/** What the pages of a file draw, told without unpacking a single picture. */
 class PageDrawings {
+  private readonly document: PdfDocument;
   private readonly bytes: Uint8Array;
-  private readonly opened = new Map<boolean, Promise<OpenPdf>>();
+  private untilPicture: Promise<OpenPdf> | undefined;
 
-  constructor(bytes: Uint8Array) {
+  constructor(document: PdfDocument, bytes: Uint8Array) {
+    this.document = document;
     this.bytes = bytes;
   }
 
-  /** All steps but the pictures, which are larger than allowed here. With `stopAtErrors` the first of them ends the list. */
-  async of(number: number, stopAtErrors = false): Promise<Drawing> {
-    const opening = this.opened.get(stopAtErrors) ?? openPdf(this.bytes, { maxImageSize: 0, stopAtErrors });
-    this.opened.set(stopAtErrors, opening);
-    const page = await (await opening).document.getPage(number);
-    const { fnArray, argsArray } = await page.getOperatorList();
-    page.cleanup();
-    return { fnArray, argsArray };
+  /** All steps but the pictures, which are larger than allowed here. */
+  of(number: number): Promise<Drawing> {
+    return drawingOf(this.document, number);
   }
 
   /** True when the page shows pictures or outlines. */
   async showMore(number: number): Promise<boolean> {
     const drawing = await this.of(number);
-    const untilPicture = await this.of(number, true);
+    // The first picture ends this list.
+    this.untilPicture ??= openPdf(this.bytes, { maxImageSize: 0, stopAtErrors: true });
+    const untilPicture = await drawingOf((await this.untilPicture).document, number);
     return untilPicture.fnArray.length < drawing.fnArray.length || hasOutlines(drawing);
   }
 
   async close(): Promise<void> {
     // One that couldn't be opened was told of when it was asked for.
-    for (const opening of this.opened.values()) await (await opening.catch(() => undefined))?.close();
+    await (await this.untilPicture?.catch(() => undefined))?.close();
   }
+}
+
+async function drawingOf(document: PdfDocument, number: number): Promise<Drawing> {
+  const page = await document.getPage(number);
+  const { fnArray, argsArray } = await page.getOperatorList();
+  page.cleanup();
+  return { fnArray, argsArray };
 }
 
 export interface PagePicture {

@@ -88,6 +88,30 @@ test.each([
   expect(read?.text).toBe(expected);
 });
 
+const latin = (steps: string, font = '/L 12') => ({ drawing: `BT ${font} Tf 50 700 Td ${steps} ET` });
+const rent = 'The rent of the flat is due today';
+
+test.each([
+  ['spaced letters', rent, latin(`2 Tc (${rent}) Tj`)],
+  ['letters spaced one by one', 'The rent', latin('[(T)-150(h)-150(e)-400(r)-150(e)-150(n)-150(t)] TJ')],
+  ['narrow blanks', rent, latin(`-2.8 Tw (${rent}) Tj`)],
+  ['narrow gaps instead of blanks', rent, latin(`[(${rent.replaceAll(' ', ')-80(')})] TJ`)],
+  ['gaps that kerning makes', 'AVATAR of the', latin('[(A)120(V)80(A)-30(TAR)-250(of)-250(the)] TJ')],
+  // So do programs lay recognised words over a scan.
+  ['narrowed words', 'The rent of the', latin('30 Tz (The) Tj 7.2 0 Td (rent) Tj 6.9 0 Td (of) Tj 4.2 0 Td (the) Tj')],
+  ['a font of drawings', 'ab c ab c', latin('[(ab)-20000(c)-30000(ab)-20000(c)] TJ', '/D 0.1')],
+  ['Chinese letters spaced to fill the line', line, latin(`1.5 Tc ${pdfText(line)} Tj`, '/F 12')],
+  [
+    'a spaced name before a column',
+    '原告张三 甲方',
+    latin(`3 Tc ${pdfText('原告张三')} Tj 100 0 Td ${pdfText('甲方')} Tj`, '/F 12'),
+  ],
+  ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],
+])('The words of a PDF stand apart as people see them: %s', async (_, expected, page) => {
+  const [read] = await readPdfPages((await readFile('a.pdf', makePdf([page]))).path);
+  expect(read?.text).toBe(expected);
+});
+
 test.each([
   { size: [595, 842], pixels: [893, 1263] },
   { size: [1200, 2400], pixels: [900, 1800] },

@@ -4,7 +4,10 @@ export type PdfPage =
   | { jpeg: Uint8Array; width: number; height: number }
   | { drawing: string; annotations?: readonly string[] };
 
-/** A text as a drawing shows it: `BT /F 12 Tf 50 780 Td ${pdfText('甲方')} Tj ET`. The font /V is a vertical one. */
+/**
+ * A text as a drawing shows it: `BT /F 12 Tf 50 780 Td ${pdfText('甲方')} Tj ET`. The font /V is a vertical one, /L has
+ * Latin letters, `(Rent) Tj`, and /D draws "a", "b" and "c", each 5 wide at the size 0.1.
+ */
 export const pdfText = (text: string) => `<${Buffer.from(text, 'utf16le').swap16().toString('hex')}>`;
 
 /** A PDF file as simple as it can be. Its font is one that the reader must bring along. */
@@ -17,7 +20,7 @@ export function makePdf(pages: readonly PdfPage[], size = [595, 842]): Buffer {
     '\nendstream',
   ];
   const isPicture = (page: PdfPage) => 'jpeg' in page;
-  const first = 6;
+  const first = 9;
   add('<< /Type /Catalog /Pages 2 0 R >>');
   add(
     `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, index) => `${first + index * 3} 0 R`).join(' ')}] >>`,
@@ -28,9 +31,14 @@ export function makePdf(pages: readonly PdfPage[], size = [595, 842]): Buffer {
   add(font('UniGB-UCS2-V'));
   const system = '<< /Registry (Adobe) /Ordering (GB1) /Supplement 2 >>';
   add(`<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo ${system} /DW 1000 >>`);
+  add('<< /Type /Font /Subtype /Type1 /BaseFont /Times-Roman /Encoding /WinAnsiEncoding >>');
+  const box3 = '/FontBBox [0 0 50 100] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 99 /Widths [50 50 50]';
+  const signs = '/Encoding << /Differences [97 /a /b /c] >> /CharProcs << /a 8 0 R /b 8 0 R /c 8 0 R >>';
+  add(`<< /Type /Font /Subtype /Type3 ${box3} ${signs} >>`);
+  add(...stream('', '50 0 d0 5 0 40 70 re f'));
   for (const [index, page] of pages.entries()) {
     const own = first + index * 3;
-    const resources = `<< /Font << /F 3 0 R /V 4 0 R >>${isPicture(page) ? ` /XObject << /P ${own + 2} 0 R >>` : ''} >>`;
+    const resources = `<< /Font << /F 3 0 R /V 4 0 R /L 6 0 R /D 7 0 R >>${isPicture(page) ? ` /XObject << /P ${own + 2} 0 R >>` : ''} >>`;
     const box = `/MediaBox [0 0 ${size.join(' ')}]`;
     const annotations = 'drawing' in page ? `/Annots [${(page.annotations ?? []).join(' ')}]` : '';
     add(`<< /Type /Page /Parent 2 0 R ${box} /Contents ${own + 1} 0 R /Resources ${resources} ${annotations} >>`);

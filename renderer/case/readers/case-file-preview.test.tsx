@@ -380,6 +380,22 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
   await expect.poll(() => preview.onAnchorMissing.mock.calls.length).toBeGreaterThan(0);
 });
 
+const spaced = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
+4 0 obj<</Length 62>>stream
+BT /F 12 Tf 2 Tc 50 700 Td (The rent of the flat is due) Tj ET
+endstream endobj
+5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>endobj
+trailer<</Root 1 0 R>>`;
+
+test('What is marked in a PDF are the words that the agent has read there, however wide they are set', async () => {
+  showFile('pdf', bytes(spaced));
+  await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+  expect(document.querySelector('.textLayer')).toHaveTextContent('The rent of the flat is due');
+});
+
 test('A remark is found on its page, where it stands in no line', async () => {
   const remark = { anchorText: '✎ 李律师: 不同意。\n见附件。', anchorPage: 2, anchorOrdinal: 2 };
   const { onAnchorMissing } = showFile('pdf', await fileAt(terminationNotice), remark);

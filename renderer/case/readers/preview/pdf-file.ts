@@ -1,6 +1,7 @@
 import * as pdfjs from 'pdfjs-dist/legacy/build/pdf.mjs';
 // oxlint-disable-next-line import/default -- the address, which the build gives
 import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
+import { readPageText } from '../../../../common/pdf-spaces.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
@@ -100,7 +101,9 @@ export async function drawPage(document: PdfDocument, number: number, options: P
     canvas,
     scale: scale * page.userUnit,
     async addText(container) {
-      const layer = new pdfjs.TextLayer({ textContentSource: page.streamTextContent(), container, viewport });
+      const textContentSource = await readPageText(page, pdfjs.OPS);
+      signal.throwIfAborted();
+      const layer = new pdfjs.TextLayer({ textContentSource, container, viewport });
       const stop = () => layer.cancel();
       signal.addEventListener('abort', stop);
       try {

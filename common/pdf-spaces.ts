@@ -1,0 +1,217 @@
+import { type Drawing, type DrawnSign, drawnSigns, type StepNumbers } from './pdf-signs.ts';
+
+/**
+ * Many PDFs hold no blanks: only the distance of the letters shows where a word ends. What is read of a page and what is
+ * marked on it both come from here, so that they are the same words.
+ */
+
+/** What the reader of PDFs finds in one go, at most a line of it. */
+export interface TextPiece {
+  str: string;
+  /** Where the piece begins, how large its type is, and which way it runs. */
+  transform: readonly number[];
+  width: number;
+  dir: string;
+  /** A new line begins behind it. */
+  hasEOL: boolean;
+  fontName?: string;
+}
+
+/** As much of a page as is needed here. */
+export interface ReadablePage<Content> {
+  getTextContent: () => Promise<Content>;
+  getOperatorList: (options: { annotationMode: number }) => Promise<Drawing>;
+  commonObjs: { get: (name: string) => unknown };
+}
+
+interface TextContent {
+  items: readonly (TextPiece | object)[];
+  styles: Readonly<Record<string, { ascent?: number | null }>>;
+}
+
+export async function readPageText<Content extends TextContent>(
+  page: ReadablePage<Content>,
+  steps: StepNumbers,
+): Promise<Content & { items: TextPiece[] }> {
+  const content = await page.getTextContent();
+  const pieces = content.items.filter((item) => 'str' in item);
+  if (!isDoubtful(pieces, content.styles)) return { ...content, items: partedPieces(pieces) };
+  const drawing = await page.getOperatorList({ annotationMode: 0 });
+  const unitOf = (font: string) => (page.commonObjs.get(font) as { fontMatrix?: number[] }).fontMatrix?.[0] ?? 0.001;
+  return { ...content, items: partedPieces(withSpaces(pieces, drawnSigns(drawing, steps, unitOf))) };
+}
+
+/**
+ * The reader takes the height of the type for its measure. That is wrong for spaced and for narrowed letters, and for fonts
+ * that count in units of their own. To look at each sign takes as long again, so it is done only where it may matter.
+ */
+function isDoubtful(pieces: readonly TextPiece[], styles: TextContent['styles']): boolean {
+  const text = pieces.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join('');
+  if (/(?<!\S)\p{L} \p{L}(?!\S)|\p{Script=Latin}{16}/u.test(text)) return true;
+  return pieces.some(({ str, transform: [a = 0, b = 0, c = 0, d = 0], fontName = '' }) => {
+    if (str.trim() === '') return false;
+    const isNarrowed = Math.abs(Math.hypot(a, b) / Math.hypot(c, d) - 1) > 0.1;
+    // Only fonts whose signs are drawings of their own don't say how high they are.
+    return isNarrowed || typeof styles[fontName]?.ascent !== 'number';
+  });
+}
+
+/** In a table, a number and the one in the next column would else become a third one. */
+function partedPieces(pieces: readonly TextPiece[]): TextPiece[] {
+  const parted: TextPiece[] = [];
+  let last: TextPiece | undefined;
+  for (const piece of pieces) {
+    if (last && piece.str !== '' && isApart(last, piece)) parted.push(blankBehind(last));
+    parted.push(piece);
+    if (piece.hasEOL) last = undefined;
+    else if (piece.str !== '') last = piece;
+  }
+  return parted;
+}
+
+function isApart(last: TextPiece, next: TextPiece): boolean {
+  if (/\s$/.test(last.str) || /^\s/.test(next.str) || last.dir !== 'ltr' || next.dir !== 'ltr') return false;
+  const [a = 0, b = 0, c = 0, d = 0, x = 0, y = 0] = last.transform;
+  const along = Math.hypot(a, b) || 1;
+  const way = ((next.transform[4]! - x) * a + (next.transform[5]! - y) * b) / along;
+  const gap = (way - last.width) / (Math.hypot(c, d) || 1);
+  return gap < -1 || gap > 0.3;
+}
+
+function blankBehind(piece: TextPiece, width = 0): TextPiece {
+  const [a = 0, b = 0, c = 0, d = 0, x = 0, y = 0] = piece.transform;
+  const along = piece.width / (Math.hypot(a, b) || 1);
+  return { ...piece, str: ' ', transform: [a, b, c, d, x + a * along, y + b * along], width, hasEOL: false };
+}
+
+/** The same pieces, with blanks where the places of their signs show them. */
+export function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): TextPiece[] {
+  const drawn = lettersOf(signs.map(({ text }) => text));
+  const spaced: TextPiece[] = [];
+  let from = 0;
+  let usual = 0;
+  for (let start = 0; start < pieces.length;) {
+    const end = pieces.findIndex(({ hasEOL }, index) => index >= start && hasEOL) + 1 || pieces.length;
+    const line = pieces.slice(start, end);
+    start = end;
+    const read = lettersOf(line.flatMap(({ str }) => Array.from(str)));
+    const at = read.text === '' ? -1 : drawn.text.indexOf(read.text, from);
+    if (at < 0) {
+      spaced.push(...line);
+      continue;
+    }
+    from = at + read.text.length;
+    const owners = drawn.owners.slice(at, from);
+    const distances = distancesOf([...new Set(owners)], signs);
+    // The last line of a paragraph may be too short to tell.
+    usual = usualDistance(distances) ?? usual;
+    const ends = wordEnds(distances, usual);
+    /** The letters before which a word has ended. */
+    const begins = new Set<number>();
+    for (const [letter, owner] of owners.entries()) {
+      if (letter > 0 && owner !== owners[letter - 1] && ends.has(owners[letter - 1]!)) begins.add(read.owners[letter]!);
+    }
+    spaced.push(...spacedLine(line, begins));
+  }
+  return spaced;
+}
+
+/** What is written without its blanks, and to which of the parts each letter belongs. */
+interface Letters {
+  text: string;
+  owners: number[];
+}
+
+/** One sign may be several letters, such as "ﬁ", and the reader takes it apart. */
+function lettersOf(parts: readonly string[]): Letters {
+  const owners: number[] = [];
+  const texts = parts.map((part, index) => {
+    const text = part.normalize('NFKC').replace(/\s+/g, '');
+    for (let letter = 0; letter < text.length; letter++) owners.push(index);
+    return text;
+  });
+  return { text: texts.join(''), owners };
+}
+
+function spacedLine(line: readonly TextPiece[], begins: ReadonlySet<number>): TextPiece[] {
+  const spaced: TextPiece[] = [];
+  let last: TextPiece | undefined;
+  let index = 0;
+  for (const piece of line) {
+    const first = index;
+    let str = '';
+    for (const letter of piece.str) {
+      if (begins.has(index)) str += ' ';
+      if (letter.trim() !== '') str += letter;
+      index++;
+    }
+    if (last && str.startsWith(' ')) {
+      const blank = blankBehind(last);
+      const [, , , , x = 0, y = 0] = blank.transform;
+      spaced.push({ ...blank, width: Math.hypot(piece.transform[4]! - x, piece.transform[5]! - y) });
+    }
+    if (str !== '' || piece.hasEOL) spaced.push({ ...piece, str: str.trimStart() });
+    if (index > first && str !== '') last = piece;
+  }
+  return spaced;
+}
+
+/** Chinese, Japanese and Korean signs, which are as wide as two others. */
+const isWide = ({ text }: DrawnSign) =>
+  /^[\u2e80-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uff60]|^[\ud840-\ud8bf]/.test(text);
+
+/** How far a sign stands from the next one. */
+interface Distance {
+  sign: number;
+  /** In widths of a letter, as the font has it. */
+  distance: number;
+  hasBlank: boolean;
+  isBetweenWide: boolean;
+}
+
+function distancesOf(line: readonly number[], signs: readonly DrawnSign[]): Distance[] {
+  const letters = line.map((index) => signs[index]!).filter(({ text }) => /[\p{L}\p{N}]/u.test(text));
+  const letter = mean(letters.map((sign) => sign.width / (isWide(sign) ? 2 : 1))) || 1;
+  return line.slice(1).map((index, place) => {
+    const before = line[place]!;
+    const [sign, next] = [signs[before]!, signs[index]!];
+    const [x, y] = sign.way;
+    return {
+      sign: before,
+      distance: ((next.x - sign.x) * x + (next.y - sign.y) * y - sign.width) / letter,
+      hasBlank: signs.slice(before + 1, index).some(({ text }) => text !== '' && text.trim() === ''),
+      isBetweenWide: isWide(sign) && isWide(next),
+    };
+  });
+}
+
+/** That of letters in a word: more than none where they are spaced. */
+function usualDistance(distances: readonly Distance[]): number | undefined {
+  const joined = distances.filter(({ hasBlank }) => !hasBlank).map(({ distance }) => distance);
+  if (joined.length < 3) return undefined;
+  const usual = joined.toSorted((one, other) => one - other)[joined.length >> 2]!;
+  // Columns that hold a sign each stand further apart than letters do.
+  return usual > 1.5 ? 0 : usual;
+}
+
+/** The signs behind which a word ends. */
+function wordEnds(distances: readonly Distance[], usual: number): Set<number> {
+  const joined = distances.filter(({ hasBlank }) => !hasBlank).map(({ distance }) => distance - usual);
+  const space = hasNarrowSpaces(joined) ? 0.1 : 0.22;
+  const ends = distances.filter(({ distance, hasBlank, isBetweenWide }) => {
+    const more = distance - usual;
+    return more < -2 || more > (hasBlank ? -0.1 : isBetweenWide ? 0.5 : space);
+  });
+  return new Set(ends.map(({ sign }) => sign));
+}
+
+/** Some lines are set so tightly that their words hardly part. Their letters then stand all the closer. */
+function hasNarrowSpaces(distances: readonly number[]): boolean {
+  const wider = distances.filter((distance) => distance > 0.06);
+  const isAlike = Math.min(...wider) > 0.12 && Math.max(...wider) < 0.22;
+  return isAlike && wider.length > 1 && wider.length < distances.length / 2;
+}
+
+function mean(numbers: readonly number[]): number {
+  return numbers.reduce((sum, number) => sum + number, 0) / numbers.length;
+}
