@@ -21,7 +21,10 @@ function saveWaiting(panel: GraphPanel): void {
   saves.waiting = undefined;
   const isCurrent = panel.guard('scope');
   const goOn = () => saveWaiting(panel);
-  legal.graphSaveLayout(matterId, waiting).then(goOn, (failure: unknown) => {
+  // The agent only reads while the past is in view, not while it waits behind another tab.
+  const isPast = waiting.selectedReadonly && panel.host.active;
+  const layout = waiting.selectedReadonly === undefined ? waiting : { ...waiting, selectedReadonly: isPast === true };
+  legal.graphSaveLayout(matterId, layout).then(goOn, (failure: unknown) => {
     if (isCurrent()) panel.set({ error: errorMessage(failure) });
     goOn();
   });

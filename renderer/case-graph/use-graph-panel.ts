@@ -1,10 +1,12 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { CaseGraphSnapshot } from '../../common/graph-records.ts';
+import { showPast } from '../case/shown-past.ts';
 import { useRequests } from '../ui/app-state.tsx';
 import { checkEditor } from './changes.ts';
+import { historyAt } from './history.ts';
 import { persistView } from './layout.ts';
 import { loadPanel, refreshShown, startAnew } from './load-panel.ts';
-import { createPanel, type GraphPanel, type PanelHost, type PanelState } from './panel.ts';
+import { createPanel, type GraphPanel, isReadonly, type PanelHost, type PanelState } from './panel.ts';
 import { followRevision } from './select-node.ts';
 import { errorMessage } from './vocabulary.ts';
 
@@ -28,6 +30,8 @@ export function useGraphPanel(matterId: string, host: PanelHost): { panel: Graph
     ];
     return () => {
       for (const end of ends) end();
+      panel.setHost({ ...panel.host, active: false });
+      if (panel.now().layout.selectedReadonly) persistView(panel, panel.now().layout);
       panel.raise('scope', 'request', 'historicalRequest');
       panel.refreshes = {};
     };
@@ -49,6 +53,17 @@ export function useGraphPanel(matterId: string, host: PanelHost): { panel: Graph
   useEffect(() => {
     if (host.active) followRevision(panel);
   }, [panel, host.active, snapshot, pinnedNode, pinnedLoading, layout]);
+
+  const isPastShown = host.active && (pinnedNode !== undefined || isReadonly(state));
+  useEffect(() => {
+    if (!isPastShown) return;
+    persistView(panel, panel.now().layout);
+    const end = showPast({ caseId: matterId, leave: () => void historyAt(panel) });
+    return () => {
+      end();
+      persistView(panel, panel.now().layout);
+    };
+  }, [panel, matterId, isPastShown]);
 
   return { panel, state };
 }

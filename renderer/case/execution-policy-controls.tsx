@@ -3,6 +3,7 @@ import { type ExecutionPolicy, executionPolicy, type Matter } from '../../common
 import { getSelectedSession } from '../../common/state.ts';
 import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { useShownPast } from './shown-past.ts';
 
 interface ExecutionPolicyControlsProps {
   matter: Matter;
@@ -23,6 +24,7 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
   const [released, setReleased] = useState<{ caseId: string; title: string }>();
   const isWorking = useAppState((state) => getSelectedSession(state)?.status === 'running');
   if (released && isWorking) setReleased(undefined);
+  const past = useShownPast(matter.id);
   const shownCase = useRef('');
   const [status, setStatus] = useState({ caseId: matter.id, busy: false, error: '' });
   const { busy, error } = status.caseId === matter.id ? status : { busy: false, error: '' };
@@ -95,6 +97,17 @@ export function ExecutionPolicyControls({ matter, onMatter, onReleased }: Execut
           <option value="read-only">{l('只读', 'Read only')}</option>
         </select>
       </span>
+      {past && (
+        <span className="banner" role="status">
+          {l(
+            '案件图正显示过去的状态，Agent 此时只能读取。',
+            'The case graph shows the past, so the agent can only read now.',
+          )}{' '}
+          <button type="button" className="button is-small" onClick={past.leave}>
+            {l('回到当前版本', 'Back to the present')}
+          </button>
+        </span>
+      )}
       {pendingStage && (
         <span className="banner" role="status">
           {l('待确认阶段：', 'Stage confirmation required: ')}

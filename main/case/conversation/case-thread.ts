@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { relative, resolve } from 'node:path';
 import { graphToolNames, nativeCaseToolNames } from '../../../common/case-tools.ts';
 import type { AgentMessage, ExtensionApi, ExtensionContext } from '../../../runtime-driver/src/types.ts';
 import type { LegalBridge } from '../legal-bridge.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
+import { portable } from '../record/file-identity.ts';
 import { isReadingTool, refusalText, type ToolOrigin } from '../agent/policy/execution-policy.ts';
 import type { CaseToolContext } from '../agent/tools/tool-context.ts';
 import { withoutCutCitation } from '../agent/written-citations.ts';
@@ -17,6 +19,8 @@ interface Turn {
   /** Absent while the case is not found yet, and when it can't be: then no tool may run. */
   project?: ProjectCaseContext;
   graphView?: GraphView | undefined;
+  /** The files that the agent's general tools write, by their paths in the folder. */
+  readonly written: Set<string>;
   organizationTaskId?: string | undefined;
   isOver?: boolean;
   releasePolicyRun?: (() => void) | undefined;
@@ -93,6 +97,18 @@ export class CaseThread {
     }
   }
 
+  /** What the agent's own tools write in the folder is the agent's, whether or not an answer names it. */
+  noteWriting(toolName: string, input: unknown): void {
+    const { project, written } = this.turn;
+    if (!project || !this.context || (toolName !== 'write' && toolName !== 'edit')) return;
+    const { path } = Object(input) as { path?: unknown };
+    if (typeof path !== 'string') return;
+    const { cwd } = this.context;
+    const inFolder = portable(relative(cwd, resolve(cwd, path)));
+    written.add(inFolder);
+    project.files.agentFiles.note(project.snapshot.id, inFolder);
+  }
+
   /** What the case tools work on at this moment. */
   async toolContext(): Promise<CaseToolContext> {
     const bridge = this.surroundings.getBridge();
@@ -137,11 +153,16 @@ export class CaseThread {
   }
 
   async endTurn(isCancelled = this.isCancelled()): Promise<void> {
-    const { project, organizationTaskId: taskId } = this.turn;
+    const { project, organizationTaskId: taskId, written } = this.turn;
     this.turn.isOver = true;
     this.release();
     // Each open thread would keep the whole case as it stood at its last question.
     this.turn = newTurn();
+    if (project && written.size > 0) {
+      const { files, snapshot } = project;
+      // Whoever changes these files later is somebody else.
+      await files.syncAnyway(snapshot.id).finally(() => files.agentFiles.forget(snapshot.id, written));
+    }
     if (project && taskId !== undefined) {
       await project.files.closeOrganization(project.snapshot.id, taskId, isCancelled);
     }
@@ -160,5 +181,5 @@ export class CaseThread {
 }
 
 function newTurn(): Turn {
-  return { organizationRunId: randomUUID() };
+  return { organizationRunId: randomUUID(), written: new Set() };
 }

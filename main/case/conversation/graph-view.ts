@@ -30,10 +30,12 @@ export async function readGraphView({ graph, snapshot }: ProjectCaseContext): Pr
   const capability = graphCapabilityContext(true);
   try {
     const layout = await graph.layout(snapshot.id);
-    view.isReadonly = layout.selectedReadonly === true;
-    if (layout.selectedCaseCommit !== undefined) view.caseCommit = layout.selectedCaseCommit;
+    // Only a past that is in view now is one that the lawyer talks about.
+    const isPast = layout.selectedReadonly === true && graph.wasShown(snapshot.id);
+    view.isReadonly = isPast;
+    if (isPast && layout.selectedCaseCommit !== undefined) view.caseCommit = layout.selectedCaseCommit;
     const { selectedNodeId: nodeId, selectedNodeRevisionId: revisionId } = layout;
-    if (nodeId !== undefined) view.selectedNode = { nodeId, ...(revisionId !== undefined && { revisionId }) };
+    if (nodeId !== undefined) view.selectedNode = { nodeId, ...(isPast && revisionId !== undefined && { revisionId }) };
     view.description = {
       ...capability,
       readonly: view.isReadonly,

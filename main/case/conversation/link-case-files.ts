@@ -4,6 +4,7 @@ import type { CaseFile, Matter } from '../../../common/case.ts';
 import { fileFormats } from '../../../common/file-formats.ts';
 import { fileLink } from '../../../common/links.ts';
 import { portable } from '../record/file-identity.ts';
+import { referenceBatch } from '../files/import-file.ts';
 import { filesByPath } from '../files/registered-files.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 
@@ -41,7 +42,9 @@ export async function linkCaseFiles<Text extends string | undefined>(
     const file = await findLinked(project, matter, folder, target).catch(() => undefined);
     if (!file) continue;
     replacements.set(link, `[${label}](${fileLink({ fileId: file.id, versionId: file.currentVersionId })})`);
-    if (snapshot.files?.some(({ id }) => id === file.id)) continue;
+    // What was there before is what it was, and so is what the lawyer has added in the window since.
+    const isAdded = file.batch !== undefined && file.batch !== referenceBatch;
+    if (isAdded || snapshot.files?.some(({ id }) => id === file.id)) continue;
     project.publish(await files.update(matter.id, file.id, { role: 'document' }));
   }
   return texts.map((text) => text?.replace(written, (link) => replacements.get(link) ?? link) as Text);

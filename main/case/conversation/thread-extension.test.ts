@@ -52,8 +52,8 @@ async function openThread() {
     },
     end: () => hooks.agent_end!({}, context),
     /** Why the tool may not run. */
-    refusal: async (toolName: string, addedBy: 'application' | 'extension' = 'application') => {
-      const answer = await hooks.tool_call!({ toolCallId: '1', toolName, addedBy, input: {} }, context);
+    refusal: async (toolName: string, addedBy: 'application' | 'extension' = 'application', input: object = {}) => {
+      const answer = await hooks.tool_call!({ toolCallId: '1', toolName, addedBy, input }, context);
       return (answer as { reason?: string } | undefined)?.reason;
     },
     finish: async (text: string, stopReason = 'stop') => {
@@ -217,4 +217,24 @@ test('An answer that was cut off inside a citation cites no other passage', asyn
   expect(await finish(`第十二条[[${twelfth}]]，首条[[${first}`, 'length')).toBe(`第十二条[[${twelfth}]]，首条`);
   expect(await finish(`首条 ${first}`, 'aborted')).toBe('首条');
   expect(await finish(`首条 ${first}`)).toBe(`首条 [[${first}]]`);
+});
+
+test('What an agent writes is its own, linked or not, and what the lawyer adds meanwhile stays evidence', async () => {
+  const { begin, refusal, finish, end, folder, legal, write } = await openThread();
+  await begin();
+  const { id } = await legal.project('case');
+  await refusal('write', 'application', { path: '起草稿.txt' });
+  await writeFile(join(folder, '起草稿.txt'), '请求支付租金。');
+  await legal.importFiles(id, [await write('outside/收据.txt', '收到五万元。')]);
+  await writeFile(join(folder, '计算.txt'), '五万元');
+  expect(await finish('见[收据](材料/收据.txt)和[计算](计算.txt)。')).toContain('corvelane-file:');
+  await end();
+  const rolesOf = async () => {
+    const { files = [] } = await legal.syncFiles(id);
+    return Object.fromEntries(files.map(({ name, role, versions }) => [name, [role, versions.at(-1)!.origin]]));
+  };
+  const roles = { '收据.txt': ['material', 'received'], '计算.txt': ['document', 'received'] };
+  expect(await rolesOf()).toEqual({ ...roles, '起草稿.txt': ['document', 'agent'] });
+  await writeFile(join(folder, '起草稿.txt'), '律师改过的请求。');
+  expect(await rolesOf()).toEqual({ ...roles, '起草稿.txt': ['document', 'external'] });
 });

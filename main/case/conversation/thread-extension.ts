@@ -28,9 +28,11 @@ export function createLegalThreadExtension(getBridge: () => LegalBridge | undefi
     thread.toolNames = tools.map(({ name }) => name);
     for (const tool of tools) api.registerTool(tool);
 
-    api.on('tool_call', async ({ toolName, addedBy }) => {
+    api.on('tool_call', async ({ toolName, addedBy, input }) => {
       const reason = await thread.refusalOf(toolName, addedBy);
-      return reason === undefined ? undefined : { block: true, reason };
+      if (reason !== undefined) return { block: true, reason };
+      thread.noteWriting(toolName, input);
+      return undefined;
     });
     api.on('tool_result', ({ details }) => (failedCaseToolResult(details) ? { isError: true } : undefined));
     api.on('agent_end', () => thread.endTurn());

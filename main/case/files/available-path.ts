@@ -1,6 +1,7 @@
-import { mkdir, stat } from 'node:fs/promises';
+import { mkdir, opendir, stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
+import { hasCode } from '../../../base/has-code.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, portable, safeName } from '../record/file-identity.ts';
 import { checkParent, makeFolder } from './folder-entries.ts';
@@ -21,10 +22,22 @@ export async function isFolder(path: string): Promise<boolean> {
   return stats?.isDirectory() === true;
 }
 
-/** Why nothing can be written into the case folder now, if that is so. */
+/** Why nothing can be read or written in the case folder now, if that is so. */
 export async function folderProblem({ projectPath }: Pick<Matter, 'projectPath'>): Promise<string | undefined> {
-  if (projectPath === undefined || (await isFolder(projectPath))) return undefined;
-  return `无法访问案件文件夹：${projectPath}。它可能已被移动或删除，或者所在磁盘未连接。`;
+  if (projectPath === undefined) return undefined;
+  try {
+    // Some systems show a folder to programs that may not look into it: it would pass for an empty one.
+    await (await opendir(projectPath)).close();
+    return undefined;
+  } catch (error) {
+    if (!hasCode(error, 'EACCES', 'EPERM')) {
+      return `无法访问案件文件夹：${projectPath}。它可能已被移动或删除，或者所在磁盘未连接。`;
+    }
+    const isMac = process.platform === 'darwin';
+    return isMac
+      ? `系统不允许本程序读取案件文件夹：${projectPath}。请在“系统设置 › 隐私与安全性 › 文件与文件夹”中允许，然后重新打开本程序。`
+      : `系统不允许本程序读取案件文件夹：${projectPath}。请检查该文件夹的访问权限。`;
+  }
 }
 
 /**

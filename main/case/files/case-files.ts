@@ -15,13 +15,14 @@ import type {
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { requireId } from '../record/required.ts';
 import { editFile, type FileChange } from './edit-file.ts';
+import { AgentFiles } from './agent-files.ts';
 import { type FileDetails, reviewFile, updateFile } from './file-details.ts';
 import * as references from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
 import { type Handoff, prepareHandoff } from './handoff.ts';
 import { FileVersionHistory } from './history/file-version-history.ts';
 import type { OrganizeContext, OrganizeOperation } from './history/organize-files.ts';
-import { type ImportFailure, type ImportSource, receiveFiles } from './import-file.ts';
+import { type ImportFailure, type ImportSource, receiveFiles, referenceBatch } from './import-file.ts';
 import type { MatterStore, ReportMatter } from '../record/matter-store.ts';
 import { type EntryMoved, ProjectEntryOperations } from './project-entries.ts';
 import { resolveFile } from './resolve-file.ts';
@@ -54,6 +55,7 @@ export class CaseFiles implements FilesContext {
   readonly store: MatterStore;
   readonly publish: ReportMatter;
   readonly versions: FileVersionHistory;
+  readonly agentFiles = new AgentFiles();
   readonly projectEntries: ProjectEntryOperations;
   /** Told when an entry of the project's tree was moved. */
   projectEntryMoved: EntryMoved | undefined;
@@ -109,7 +111,7 @@ export class CaseFiles implements FilesContext {
   resolveFile(id: string, text: string): Promise<FileRef> {
     return resolveFile(this, id, text, {
       scan: () => this.serial(id, () => scanAnyway(this, id)),
-      receive: (path) => this.receive(id, path, 'Conversation reference'),
+      receive: (path) => this.receive(id, path, referenceBatch),
     });
   }
 

@@ -1,3 +1,4 @@
+import type { AgentFiles } from './agent-files.ts';
 import type { FileTrail } from './history/file-trail.ts';
 import type { MatterStore, ReportMatter } from '../record/matter-store.ts';
 
@@ -6,4 +7,5 @@ export interface FilesContext {
   readonly store: MatterStore;
   readonly publish: ReportMatter;
   readonly versions: FileTrail;
+  readonly agentFiles: AgentFiles;
 }

@@ -20,6 +20,9 @@ export interface ImportSource {
   nestedPath?: string;
 }
 
+/** Of files that the lawyer didn't bring: an answer names them, and the scan had left them out. */
+export const referenceBatch = 'Conversation reference';
+
 export interface ImportFailure {
   path: string;
   error: unknown;

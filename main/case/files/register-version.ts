@@ -115,7 +115,7 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
   matter.files ??= [];
   let registered = matter.files.find((one) => one.id === file.id);
   // The program itself may have written it since the folder was looked at.
-  if (registered && origin === 'external' && isAsLeft(matter, registered, hash)) return;
+  if (registered && !isOrdered && !conflict && isAsLeft(matter, registered, hash)) return;
   if (!registered) {
     registered = { ...file, versions: [] };
     matter.files.push(registered);

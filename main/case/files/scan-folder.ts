@@ -117,7 +117,14 @@ async function registerChanged(
     else if (!hasCode(error, 'ENOENT')) failures.push(error);
   };
   const materials = (matter.files ?? []).filter(({ role, missing }) => role === 'material' && !missing).length;
-  const intake = { matter, gone: filesNotIn(matter, present), room: maxMaterials - materials, leftOut: 0, failed };
+  const intake: Intake = {
+    matter,
+    gone: filesNotIn(matter, present),
+    room: maxMaterials - materials,
+    leftOut: 0,
+    isAgents: (entry) => files.agentFiles.has(matter.id, entry),
+    failed,
+  };
   await registerFiles(files, matter.id, incomingFrom(intake, changed), (file, error) =>
     failed(file.relativePath!, error),
   );
@@ -201,6 +208,7 @@ interface Intake {
   /** How many new materials may still come in. */
   room: number;
   leftOut: number;
+  readonly isAgents: (entry: string) => boolean;
   readonly failed: (entry: string, error: unknown) => void;
 }
 
@@ -224,9 +232,10 @@ async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): Asy
       intake.leftOut++;
       continue;
     }
-    const file = known ?? newMaterial(entry);
+    const isAgents = intake.isAgents(entry);
+    const file = known ?? newFile(entry, isAgents ? 'document' : 'material');
     const isCurrent = known && isAsLeft(matter, known, hash);
-    const origin = file.currentVersionId ? 'external' : 'received';
+    const origin = isAgents ? 'agent' : file.currentVersionId ? 'external' : 'received';
     yield {
       file,
       ...(!isCurrent && { content: { path, size: observed.size, origin } }),
@@ -243,12 +252,12 @@ function takeMoved({ matter, gone }: Intake, hash: string | undefined): CaseFile
   return file;
 }
 
-function newMaterial(entry: string): CaseFile {
+function newFile(entry: string, role: CaseFile['role']): CaseFile {
   return {
     id: randomUUID(),
     name: posix.basename(entry),
     relativePath: entry,
-    role: 'material',
+    role,
     currentVersionId: '',
     versions: [],
   };

@@ -1,9 +1,19 @@
 import { readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ArtifactRecord } from '../../../common/case.ts';
 import { openCase, temporaryFolder } from '../testing/open-case.ts';
+
+const closed = vi.hoisted((): { folder: string | undefined } => ({ folder: undefined }));
+vi.mock('node:fs/promises', async (original) => {
+  const fs = await original<typeof import('node:fs/promises')>();
+  const opendir: typeof fs.opendir = async (path, options) => {
+    if (path === closed.folder) throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
+    return fs.opendir(path, options);
+  };
+  return { ...fs, opendir };
+});
 
 const result = (id: string, fields: Partial<ArtifactRecord> = {}): ArtifactRecord => ({
   id,
@@ -65,4 +75,15 @@ test('While the drive with the folder is away, nothing is written in its place a
   expect((await files.syncAnyway(id)).notice).toBeUndefined();
   expect((await readdir(folder)).toSorted()).toEqual(['合同.txt', '文书'].toSorted());
   expect((await files.history(id)).entries.map(({ kind }) => kind)).toEqual(['created', 'created']);
+});
+
+test('A folder that the system keeps closed is not taken for an empty one', async ({ onTestFinished }) => {
+  const { id, files, folder, write } = await openCase();
+  await write('合同.txt', '租金五千');
+  await files.sync(id);
+  closed.folder = folder;
+  onTestFinished(() => void (closed.folder = undefined));
+  const { matter, notice } = await files.syncAnyway(id);
+  expect(notice?.message).toContain(`系统不允许本程序读取案件文件夹：${folder}。`);
+  expect(matter.files![0]).not.toHaveProperty('missing');
 });

@@ -51,6 +51,8 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
   private readonly storage: CaseStorage;
   private readonly firstSaves = new Map<string, Promise<void>>();
   private readonly loading = new Map<string, Promise<StoredCase>>();
+  /** The cases whose graph was in view since the program started. */
+  private readonly shown = new Set<string>();
   private isClosed = false;
   private closing: Promise<void> | undefined;
 
@@ -191,6 +193,11 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
   async saveLayout(id: string, layout: CaseGraphLayout): Promise<void> {
     checkLayout(layout, (await this.state(id)).graph);
     await this.whileActive(() => this.database.call('saveLayout', [id, layout]));
+    this.shown.add(id);
+  }
+
+  wasShown(id: string): boolean {
+    return this.shown.has(id);
   }
 
   recordFileHistory(id: string, change: FileHistoryChange): Promise<number> {

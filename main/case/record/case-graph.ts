@@ -59,6 +59,8 @@ export interface CaseGraphOperations extends CaseGraph {
   diff(id: string, from: number, to: number): Promise<CaseGraphDiff>;
   layout(id: string): Promise<CaseGraphLayout>;
   saveLayout(id: string, layout: CaseGraphLayout): Promise<void>;
+  /** Whether a window has shown the graph since the program started. What an earlier run had in view says nothing. */
+  wasShown(id: string): boolean;
   /** Those that are still in force. */
   grants(id: string): Promise<readonly Grant[]>;
   stageForNode(id: string, nodeId: string): Promise<{ id: string; title: string } | undefined>;

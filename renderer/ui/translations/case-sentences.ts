@@ -23,6 +23,10 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   整理说明: 'The description',
   '无法访问案件文件夹：{place}。它可能已被移动或删除，或者所在磁盘未连接。':
     "The case folder can't be reached: {place}. It was moved or deleted, or its drive is not connected.",
+  '系统不允许本程序读取案件文件夹：{place}。请在“系统设置 › 隐私与安全性 › 文件与文件夹”中允许，然后重新打开本程序。':
+    'This program is not allowed to read the case folder: {place}. Allow it in System Settings › Privacy & Security › Files and Folders, then open the program again.',
+  '系统不允许本程序读取案件文件夹：{place}。请检查该文件夹的访问权限。':
+    'This program is not allowed to read the case folder: {place}. Check the permissions of the folder.',
   案件尚未关联文件夹: 'This case has no folder yet.',
   案件尚未关联项目文件夹: 'This case has no folder yet.',
   '项目尚未关联文件夹。': 'This project has no folder yet.',
