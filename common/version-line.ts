@@ -8,7 +8,11 @@ import { type CaseFile, currentVersion, type FileVersion, type Matter } from './
 type Results = Pick<Matter, 'artifacts'>;
 
 /** The version that this one goes on from; none for the first of a line. */
-export function forerunnerOf({ artifacts }: Results, file: CaseFile, version: FileVersion): FileVersion | undefined {
+export function forerunnerOf(
+  { artifacts }: Results,
+  file: Pick<CaseFile, 'versions'>,
+  version: FileVersion,
+): FileVersion | undefined {
   const { madeFrom = version.restoredFromVersionId, artifactId } = version;
   if (madeFrom !== undefined) return file.versions.find(({ id }) => id === madeFrom);
   if (artifactId !== undefined) {
@@ -19,6 +23,17 @@ export function forerunnerOf({ artifacts }: Results, file: CaseFile, version: Fi
   return file.versions.slice(0, file.versions.indexOf(version)).findLast(({ conflict }) => !conflict);
 }
 
+/** The version and all that it goes on from, the nearest first. */
+export function lineOf(matter: Results, file: Pick<CaseFile, 'versions'>, version: FileVersion): Set<FileVersion> {
+  const line = new Set([version]);
+  // A set goes on with what is added on the way.
+  for (const one of line) {
+    const forerunner = forerunnerOf(matter, file, one);
+    if (forerunner) line.add(forerunner);
+  }
+  return line;
+}
+
 /**
  * The versions whose text nobody misses when this one takes their place: itself, and all that it goes on from. A new draft
  * of the agent also knows what agents corrected in its forerunners, since no draft can name a correction. Who restores a
@@ -27,12 +42,7 @@ export function forerunnerOf({ artifacts }: Results, file: CaseFile, version: Fi
 export function knownVersions(matter: Results, file: CaseFile, version: FileVersion): ReadonlySet<FileVersion> {
   const earlier = file.versions.slice(0, file.versions.indexOf(version));
   if (version.restoredFromVersionId !== undefined) return new Set([version, ...earlier]);
-  const known = new Set([version]);
-  // A set goes on with what is added on the way.
-  for (const one of known) {
-    const forerunner = forerunnerOf(matter, file, one);
-    if (forerunner) known.add(forerunner);
-  }
+  const known = lineOf(matter, file, version);
   if (version.artifactId === undefined || version.origin !== 'agent') return known;
   for (const one of earlier) {
     const isCorrection = one.origin === 'agent' && one.artifactId === undefined;

@@ -6,6 +6,8 @@ import {
   type NodeRevision,
   provenanceKinds,
 } from '../graph-records.ts';
+import type { ArtifactRecord, FileVersion } from '../case.ts';
+import { lineOf } from '../version-line.ts';
 import { findById, ListIndex, ofKinds } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
 
@@ -74,7 +76,10 @@ function lastChange(revisions: readonly NodeRevision[], isSame: (revision: NodeR
   return first ? momentOf(first.commit, first.at) : always;
 }
 
-/** For each version of a file the last word counts, since a confirmation can be taken back. */
+/**
+ * When somebody last confirmed what a node says, or what the version of its file goes on from. For each version the last
+ * word counts, since a confirmation can be taken back.
+ */
 function lastConfirmation(revisions: readonly NodeRevision[]): Moment {
   const reviews = new Map<string, { at: string; moment: Moment }>();
   for (const { commit, data, review } of revisions) {
@@ -87,11 +92,24 @@ function lastConfirmation(revisions: readonly NodeRevision[]): Moment {
     // A later revision may carry it on.
     if (reviews.get(version)?.at !== at) reviews.set(version, { at, moment: momentOf(commit, at) });
   }
-  return (
-    Array.from(reviews.values(), ({ moment }) => moment)
-      .sort()
-      .at(-1) ?? ''
-  );
+  const line = reviews.size > 0 ? versionLine(revisions) : undefined;
+  const moments = [...reviews].flatMap(([version, { moment }]) => (line?.has(version) === false ? [] : moment));
+  return moments.sort().at(-1) ?? '';
+}
+
+/** The versions that the last one goes on from, as the record tells it; nothing for a node without a file. */
+function versionLine(revisions: readonly NodeRevision[]): ReadonlySet<string> | undefined {
+  const versions = new Map<string, FileVersion>();
+  const artifacts: ArtifactRecord[] = [];
+  for (const { data } of revisions) {
+    const { version, artifact } = (data.legacyData ?? {}) as { version?: FileVersion; artifact?: ArtifactRecord };
+    if (version) versions.set(version.id, version);
+    if (artifact) artifacts.push(artifact);
+  }
+  const current = versions.get(revisions.at(-1)?.data.file?.versionId ?? '');
+  if (!current) return undefined;
+  const inOrder = [...versions.values()].sort((one, other) => (one.createdAt > other.createdAt ? 1 : -1));
+  return new Set(Array.from(lineOf({ artifacts }, { versions: inOrder }, current), ({ id }) => id));
 }
 
 const positions = new ListIndex<NodeRevision, Map<string, number[]>>(

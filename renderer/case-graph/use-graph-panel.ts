@@ -58,7 +58,7 @@ export function useGraphPanel(matterId: string, host: PanelHost): { panel: Graph
   useEffect(() => {
     if (!isPastShown) return;
     persistView(panel, panel.now().layout);
-    const end = showPast({ caseId: matterId, leave: () => void historyAt(panel) });
+    const end = showPast({ caseId: matterId, leave: () => historyAt(panel).catch(console.error) });
     return () => {
       end();
       persistView(panel, panel.now().layout);

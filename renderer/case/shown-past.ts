@@ -4,7 +4,7 @@ import { useSyncExternalStore } from 'react';
 interface ShownPast {
   readonly caseId: string;
   /** Shows the present again. */
-  readonly leave: () => void;
+  readonly leave: () => unknown;
 }
 
 let shown: ShownPast | undefined;

@@ -11,6 +11,7 @@ import type { FilesContext } from './files-context.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { exists, maxFileBytes, observationOf, portable } from '../record/file-identity.ts';
 import { formatOf, isMaterial } from '../../../common/file-formats.ts';
+import { systemActor } from '../record/system-actor.ts';
 import { readAgain } from '../record/read-again.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerDocuments, registerResults, type WaitingRecord } from './register-records.ts';
@@ -60,8 +61,13 @@ export async function scan(files: FilesContext, id: string): Promise<Matter> {
   const root = documents.matter.projectPath;
   // While the whole folder is away, nothing can be said of the files in it.
   const problem = await folderProblem(documents.matter);
-  const found = root === undefined || problem !== undefined ? [] : await lookThrough(files, documents.matter, root);
-  const results = await registerResults(files, id);
+  const { store } = files;
+  // Whoever looks at the folder has made none of these changes, nor written a draft that waited.
+  const asSystem = <Result>(work: () => Result) => store.withActor(systemActor(store, 'case-folder'), work);
+  const isSeen = root !== undefined && problem === undefined;
+  const found = isSeen ? await asSystem(() => lookThrough(files, documents.matter, root)) : [];
+  const register = () => registerResults(files, id);
+  const results = await (store.actor?.kind === 'human' ? asSystem(register) : register());
   const matter = await writeOwed(files.store, id);
   files.publish(matter);
 

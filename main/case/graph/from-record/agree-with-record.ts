@@ -34,7 +34,7 @@ export function agreeWithRecord(
       if (seed?.legacyData === undefined) continue;
       const revision = headOf(draft, id)!;
       const { file, legacyId, legacyData } = seed;
-      const data = { ...revision.data, legacyData, ...(renewed.has(id) && { file, legacyId }) };
+      const data = { ...revision.data, legacyData, ...(file && { file, legacyId }) };
       replaceNodeRevision(draft, { ...revision, data: withoutEmpty(data) });
     }
     const { actor, at } = context;

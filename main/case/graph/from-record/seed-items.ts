@@ -42,8 +42,12 @@ export function seedItems(matter: Matter): SeedItem[] {
   }
   for (const fact of matter.facts) items.push(factItem(matter, fact));
   for (const workpaper of matter.workpapers ?? []) items.push(workpaperItem(matter, workpaper));
+  const filed = new Set(matter.files?.map(({ id }) => id));
   for (const artifact of matter.artifacts) {
-    if (!rendered.has(artifact.id)) items.push(artifactItem(matter, artifact));
+    if (rendered.has(artifact.id)) continue;
+    // The next version of a file counts once it is one: it may have to stay beside what somebody has changed.
+    if (!filed.has(artifact.fileId ?? artifactRootIdentity(matter, artifact)))
+      items.push(artifactItem(matter, artifact));
   }
   return items;
 }
@@ -92,7 +96,6 @@ function fileItem(
     cited: () => (kind === 'artifact' ? citedIds(records.at(-1)!.artifact?.body ?? '') : []),
     write(seeds) {
       for (const { version, document, artifact } of records) {
-        const reviewedAt = version.reviewedAt ?? (artifact?.status === 'reviewed' ? artifact.reviewedAt : undefined);
         const data = {
           title: file.name,
           body: artifact?.body,
@@ -100,7 +103,10 @@ function fileItem(
           legacyId: file.id,
           legacyData: { file: record, version, ...(document && { document }), ...(artifact && { artifact }) },
         };
-        addNode(seeds, file.id, kind, version.id, data, { at: version.createdAt, review: reviewOf(reviewedAt) });
+        addNode(seeds, file.id, kind, version.id, data, {
+          at: version.createdAt,
+          review: reviewOf(version.reviewedAt),
+        });
         if (version.deliveredAt !== undefined) seeds.deliveries.push(deliveryOf(matter, file, version));
       }
       const createdAt = records.map(({ version }) => version.createdAt).sort(compareTexts)[0];
