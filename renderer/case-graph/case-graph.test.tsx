@@ -369,3 +369,35 @@ test('another owner’s case replaces what is shown; what was asked before never
   await button('读取当前版本').click();
   await expect.element(card('起草答辩状')).toBeVisible();
 });
+
+test('only while the past is in view the agent reads, the composer says so, and there is a way back', async () => {
+  const graph = sampleGraph(true);
+  const layout = { ...graph.layout, selectedCaseCommit: 20, selectedReadonly: true };
+  const { bridges, setActive } = await showGraph({ graph: { ...graph, layout } }, false);
+  const isPast = () => (bridges.legal.graphGetLayout!('case') as CaseGraphLayout).selectedReadonly;
+  const notice = page.getByText('Agent 此时只能读取');
+  await expect.element(notice).toBeVisible();
+  setActive(false);
+  await expect.element(notice).not.toBeInTheDocument();
+  await expect.poll(isPast).toBe(false);
+  setActive(true);
+  await expect.element(notice).toBeVisible();
+  await expect.poll(isPast).toBe(true);
+  await button('回到当前版本').click();
+  await expect.element(notice).not.toBeInTheDocument();
+  await expect.poll(isPast).toBe(false);
+});
+
+test('a version that is not in the folder is named, and can be opened', async () => {
+  const file = { fileId: 'f', versionId: 'v' };
+  const warnings = [
+    { file, name: '起诉状.docx', message: '新版本作为候选保留，未写入文件：文件已有其他修改，或正在其他程序中打开。' },
+  ];
+  const { bridges, host } = await showGraph();
+  const snapshot = bridges.legal.graphSnapshot!;
+  bridges.legal.graphSnapshot = (...args) => ({ ...(snapshot(...args) as CaseGraphSnapshot), warnings });
+  await changeElsewhere(bridges, 'draft', '改了标题');
+  await expect.element(button('查看该版本')).toBeVisible();
+  await button('查看该版本').click();
+  expect(host.onOpenFile).toHaveBeenCalledWith(file);
+});

@@ -3,6 +3,7 @@ import { expect, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { Matter } from '../../common/case.ts';
 import type { FakeBridgeOptions } from '../testing/fake-bridges.ts';
+import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
 import { sampleDesk } from '../testing/sample-cases.ts';
 import { sampleGraph } from '../testing/sample-graph.ts';
 import { showPane } from '../testing/show.tsx';
@@ -15,7 +16,7 @@ export async function showGraph(options: FakeBridgeOptions = {}, isReadable = tr
   const host = { onOpenFile: vi.fn(), onSource: vi.fn(), onPrompt: vi.fn(), onPreviewNode: vi.fn() };
   const setActive = { current: (_active: boolean) => {} };
   const bridges = showPane(
-    <div style={{ display: 'flex', height: '100vh' }}>
+    <div style={{ display: 'flex', flexDirection: 'column', height: '100vh' }}>
       <OpenCase {...host} onReady={(set) => (setActive.current = set)} />
     </div>,
     { desk: sampleDesk('zh-CN'), graph: sampleGraph(true), ...options },
@@ -37,5 +38,14 @@ function OpenCase({ onReady, ...host }: OpenCaseProps) {
     legal.project('jiangbei').then(setMatter, console.error);
     return legal.onChanged(setMatter);
   }, [legal, onReady]);
-  return matter && <CaseGraph active={active} matter={matter} {...host} />;
+  return (
+    matter && (
+      <>
+        <CaseGraph active={active} matter={matter} {...host} />
+        <footer>
+          <ExecutionPolicyControls matter={matter} onMatter={setMatter} />
+        </footer>
+      </>
+    )
+  );
 }
