@@ -3,7 +3,8 @@ import { type CitedSentence, citedIn, sentenceEnd, withoutCitations } from './ci
 import { papersIn } from './links.ts';
 import { readMarkdown } from './markdown/read-markdown.ts';
 import { textOf } from './markdown/text-of.ts';
-import { lineOf, type Papers, resultOf } from './paper-sources.ts';
+import { type Papers, resultOf } from './paper-sources.ts';
+import { lineOf } from './version-line.ts';
 
 /** The program loads this when it is needed: with the reader of Markdown, for which no start should wait. */
 

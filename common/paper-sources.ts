@@ -1,7 +1,7 @@
 import { type ArtifactRecord, type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
 import { type CitedSentence, citedIn, sentencesAround, withoutCitations } from './cited-sentences.ts';
 import { papersIn } from './links.ts';
-import { forerunnerOf } from './version-line.ts';
+import { lineOf } from './version-line.ts';
 
 /**
  * What a paper rests on, asked here by the program and the page alike. Papers for others don't show it, and whoever edits
@@ -24,15 +24,6 @@ export function startOfQuotations(passages: readonly { text: string }[]): number
   return passages.findLastIndex(
     ({ text }, index) => (text === '引用材料' || text === 'Sources') && passages[index + 1]?.text.startsWith('[1] '),
   );
-}
-
-/** The version and those that it goes on from. */
-export function* lineOf(matter: Papers, file: CaseFile, version: FileVersion): Generator<FileVersion> {
-  const seen = new Set<FileVersion>();
-  for (let one: FileVersion | undefined = version; one && !seen.has(one); one = forerunnerOf(matter, file, one)) {
-    seen.add(one);
-    yield one;
-  }
 }
 
 export function resultOf({ artifacts }: Papers, { artifactId }: FileVersion): ArtifactRecord | undefined {

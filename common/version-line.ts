@@ -34,6 +34,14 @@ export function lineOf(matter: Results, file: Pick<CaseFile, 'versions'>, versio
   return line;
 }
 
+/** The state of the case that a version of a result takes into account; nothing for other papers. */
+export function basisOf(matter: Results, file: CaseFile, version: FileVersion): number | undefined {
+  const line = [...lineOf(matter, file, version)];
+  const resultOf = ({ artifactId }: FileVersion) => matter.artifacts.find(({ id }) => id === artifactId);
+  if (!line.some(resultOf)) return undefined;
+  return line.map((one) => one.reviewedRevision ?? resultOf(one)?.basedOnRevision).find((basis) => basis !== undefined);
+}
+
 /**
  * The versions whose text nobody misses when this one takes their place: itself, and all that it goes on from. A new draft
  * of the agent also knows what agents corrected in its forerunners, since no draft can name a correction. Who restores a

@@ -43,7 +43,7 @@ function OpenCase({ onReady, ...host }: OpenCaseProps) {
       <>
         <CaseGraph active={active} matter={matter} {...host} />
         <footer>
-          <ExecutionPolicyControls matter={matter} onMatter={setMatter} />
+          <ExecutionPolicyControls matter={matter} onMatter={setMatter} onReleased={() => undefined} />
         </footer>
       </>
     )

@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promise
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type CaseFile, currentVersion, type FileVersion, type Matter, ordersOf } from '../../../common/case.ts';
-import { forerunnerOf } from '../../../common/version-line.ts';
+import { replacedSources } from '../../../common/paper-sources.ts';
 import { randomNumbers } from '../../../tests/support/case-work.ts';
 import { buildDocx } from '../documents/build-docx.ts';
 import { type CaseFiles, caseFiles } from '../files/case-files.ts';
@@ -180,21 +180,6 @@ const makers: Readonly<Record<FileVersion['origin'], readonly string[]>> = {
   legacy: ['system'],
 };
 
-/** The version cites a paper that says something else by now, and nobody has reviewed it or a forerunner since. */
-function isOutdated(matter: Matter, file: CaseFile, version: FileVersion): boolean {
-  let reviewedAt = '';
-  for (let one: FileVersion | undefined = version; one; one = forerunnerOf(matter, file, one)) {
-    if ((one.reviewedAt ?? '') > reviewedAt) reviewedAt = one.reviewedAt!;
-  }
-  return (version.sources ?? []).some((source) => {
-    const cited = source.slice(0, source.lastIndexOf('-'));
-    const of = matter.files!.find(({ versions }) => versions.some(({ id }) => id === cited))!;
-    const current = currentVersion(of)!;
-    const isReplaced = current.hash !== of.versions.find(({ id }) => id === cited)!.hash;
-    return isReplaced && current.createdAt > reviewedAt;
-  });
-}
-
 async function check(life: Life): Promise<void> {
   const { id, store, files, graph, folder, marks, pick } = life;
   // Who looks at a case has changed nothing in it.
@@ -236,7 +221,7 @@ async function check(life: Life): Promise<void> {
     expect(makers[version.origin], `who changed ${name}`).toContain(brought!.actor.kind);
     const { revision, needsReview = false } = await graph.node(id, fileId);
     const said = [revision.data.file?.versionId, revision.review.status === 'confirmed', needsReview];
-    const known = [version.id, version.reviewedAt !== undefined, isOutdated(matter, file, version)];
+    const known = [version.id, version.reviewedAt !== undefined, replacedSources(matter, file, version).size > 0];
     expect(said, `${name}: the graph says ${String(said)}, the record ${String(known)}`).toEqual(known);
   }
   if (isAway(life)) return;

@@ -1,6 +1,7 @@
 import axe from 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import type { Matter } from '../../../common/case.ts';
 import { showPane } from '../../testing/show.tsx';
 import { HandoffDialog } from './handoff-dialog.tsx';
 
@@ -37,4 +38,18 @@ test('the package has the ticked versions in the order of ticking, and a cancell
     { fileId: notice!.id, versionId: notice!.currentVersionId },
     { fileId: lease!.id, versionId: lease!.versions[0]!.id },
   ]);
+});
+
+test('a version that rests on a replaced paper is not called reviewed', async () => {
+  const matter = structuredClone(await showPane(null).legalApp.project('harbour')) as Matter;
+  const [paper, result] = matter.files!;
+  const [first] = paper!.versions;
+  const newer = { ...first!, id: 'newer', documentId: 'newer', hash: 'other', createdAt: '2099-01-01' };
+  paper!.versions.push(newer);
+  paper!.currentVersionId = newer.id;
+  const reviewed = { ...result!.versions[0]!, reviewedAt: '2098-01-01', sources: [`${first!.documentId}-1`] };
+  result!.versions = [reviewed, { ...reviewed, id: 'checked', reviewedAt: '2099-02-01' }];
+  showPane(<HandoffDialog matter={matter} initial={[]} onClose={vi.fn()} onSaved={vi.fn()} />);
+  const versions = page.getByRole('combobox', { name: `Version for ${result!.name}` });
+  await expect.element(versions).toHaveTextContent('Version 1 · Evidence changedVersion 2 · Reviewed');
 });

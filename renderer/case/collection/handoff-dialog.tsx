@@ -1,5 +1,6 @@
 import { memo, useState } from 'react';
-import type { CaseFile, Matter } from '../../../common/case.ts';
+import type { CaseFile, FileVersion, Matter } from '../../../common/case.ts';
+import { replacedSources } from '../../../common/paper-sources.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
@@ -82,6 +83,7 @@ export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDial
             return (
               <HandoffFile
                 key={file.id}
+                matter={matter}
                 file={file}
                 versionId={choice.get(file.id)}
                 isSaving={isSaving}
@@ -107,6 +109,7 @@ const roles: Readonly<Record<CaseFile['role'], string>> = {
 };
 
 interface HandoffFileProps {
+  matter: Matter;
   file: CaseFile;
   /** Of the chosen version; without it the file isn't chosen. */
   versionId: string | undefined;
@@ -114,8 +117,12 @@ interface HandoffFileProps {
   onChoose: (fileId: string, versionId: string | undefined) => void;
 }
 
-const HandoffFile = memo(function HandoffFile({ file, versionId, isSaving, onChoose }: HandoffFileProps) {
+const HandoffFile = memo(function HandoffFile({ matter, file, versionId, isSaving, onChoose }: HandoffFileProps) {
   const { t } = useI18n();
+  const reviewOf = (version: FileVersion) => {
+    if (replacedSources(matter, file, version).size > 0) return t('Evidence changed');
+    return version.reviewedAt && t('Reviewed');
+  };
   const isChosen = versionId !== undefined;
   return (
     <div className="handoff-file">
@@ -136,9 +143,9 @@ const HandoffFile = memo(function HandoffFile({ file, versionId, isSaving, onCho
         value={versionId ?? file.currentVersionId}
         onChange={({ target }) => onChoose(file.id, target.value)}
       >
-        {file.versions.map(({ id, reviewedAt, conflict }, index) => (
-          <option key={id} value={id}>
-            {[`${t('Version')} ${index + 1}`, reviewedAt && t('Reviewed'), conflict && t('Conflict candidate')]
+        {file.versions.map((version, index) => (
+          <option key={version.id} value={version.id}>
+            {[`${t('Version')} ${index + 1}`, reviewOf(version), version.conflict && t('Conflict candidate')]
               .filter(Boolean)
               .join(' · ')}
           </option>

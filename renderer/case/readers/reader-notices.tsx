@@ -1,6 +1,7 @@
 import type { Anchor, Matter } from '../../../common/case.ts';
 import { knownFormat } from '../../../common/file-formats.ts';
 import { rowOf, rowText } from '../../../common/table-rows.ts';
+import { basisOf } from '../../../common/version-line.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';
@@ -41,10 +42,10 @@ function quotedText({ id, ordinal, text }: Anchor, anchors: readonly Anchor[] = 
 export function ReaderNotices({ matter, resource, shown, error, notice, busy, isSaving, ...host }: ReaderNoticesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
-  const { isReadOnly, file, version, document, result, replaced } = shown;
+  const { isReadOnly, file, version, document, replaced } = shown;
   const { source } = resource;
-  const basis = version?.reviewedRevision ?? result?.basedOnRevision;
-  const isStale = result !== undefined && basis !== undefined && basis < matter.revision;
+  const basis = isReadOnly || !file || !version ? undefined : basisOf(matter, file, version);
+  const isStale = basis !== undefined && basis < matter.revision;
   const isOld = file !== undefined && version !== undefined && file.currentVersionId !== version.id;
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
