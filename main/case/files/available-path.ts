@@ -1,4 +1,4 @@
-import { mkdir, opendir, stat } from 'node:fs/promises';
+import { mkdir, opendir } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import type { Matter } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
@@ -15,11 +15,6 @@ export interface AvailablePath {
 /** Where a case's files lie: in its folder, or beside its record as long as it has none. */
 export function workingFolder(store: MatterStore, matter: Pick<Matter, 'id' | 'projectPath'>): string {
   return matter.projectPath ?? join(store.directory(matter.id), 'workspace');
-}
-
-export async function isFolder(path: string): Promise<boolean> {
-  const stats = await stat(path).catch(() => undefined);
-  return stats?.isDirectory() === true;
 }
 
 /** Why nothing can be read or written in the case folder now, if that is so. */

@@ -8,8 +8,8 @@ import { SerialQueues } from '../../../base/serial-queues.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
-import { exists, hash, observationOf, refusesLinks } from '../record/file-identity.ts';
-import { isFolder, workingFolder } from './available-path.ts';
+import { exists, hash, observationOf, refusesLinks, isFolder } from '../record/file-identity.ts';
+import { workingFolder } from './available-path.ts';
 import { copyFlushed, linkOrCopy, removeSecondName } from './folder-entries.ts';
 import { fileStamp, stampOf } from '../record/json-file-cache.ts';
 

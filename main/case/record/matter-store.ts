@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rmdir, stat } from 'node:fs/promises';
+import { mkdir, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FactKind, MaterialCategory, Matter, MatterSummary } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
+import { isFolder } from './file-identity.ts';
 import { requireText } from './required.ts';
 import type { CaseGraph } from './case-graph.ts';
 import * as documents from './case-documents.ts';
@@ -135,9 +136,4 @@ function endInterruptedWork(matter: Matter): void {
     run.finishedAt = now();
     run.error = '上次运行已中断，已完成的结果已保留，可重新运行。';
   }
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  const stats = await stat(path).catch(() => undefined);
-  return stats?.isDirectory() === true;
 }

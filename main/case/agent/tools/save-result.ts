@@ -123,6 +123,7 @@ async function saveResults(call: CaseToolCall<ResultsToSave>, onSaved: (kind: Ar
       lawyerReviewed: false,
       outputs,
       conflict: conflictOf(matter, outputs),
+      unwritten: waitingOf(created, notice),
     },
     { operation: taskId === undefined ? 'save_result' : 'result_link', failed: linkFailed },
   );
@@ -171,9 +172,21 @@ function outputsOf({ files = [] }: Matter, created: readonly ArtifactRecord[]): 
 /** The results are on record and their files follow by themselves, so the agent must not save them again. */
 function unwritten(created: readonly ArtifactRecord[], notice: ScanNotice | undefined): string {
   const message = '成果记录已保存，但文件同步尚未完成；请检查后重试，不能报告执行完成。';
-  const waiting = notice?.waiting.find((record) => created.some(({ id }) => id === record.id));
+  const waiting = findWaiting(created, notice);
   if (!waiting) return message;
   return `${message}原因：${waiting.reason}排除后文件会自动写出，不要再次调用 save_result；请把原因告诉律师。`;
+}
+
+/** A version that is registered may still wait for its folder. */
+function waitingOf(created: readonly ArtifactRecord[], notice: ScanNotice | undefined): string | undefined {
+  const waiting = findWaiting(created, notice);
+  return (
+    waiting && `新版本已登记，但暂时无法写入案件文件夹，会自动重试，不要重复保存；请把原因告诉律师：${waiting.reason}`
+  );
+}
+
+function findWaiting(created: readonly ArtifactRecord[], notice: ScanNotice | undefined) {
+  return notice?.waiting.find((record) => created.some(({ id }) => id === record.id));
 }
 
 /** Says so when somebody has changed a file since the version that the result was made from. */
