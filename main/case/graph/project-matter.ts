@@ -1,4 +1,11 @@
-import type { CaseFile, FactKind, FileVersion, Matter, WorkpaperRecord } from '../../../common/case.ts';
+import {
+  currentVersion,
+  type CaseFile,
+  type FactKind,
+  type FileVersion,
+  type Matter,
+  type WorkpaperRecord,
+} from '../../../common/case.ts';
 import {
   type CaseGraphNode,
   type CaseGraphRelation,
@@ -161,7 +168,9 @@ async function projectArtifact(
 
 /** A version is reviewed as long as its node is: a review that was taken back in the graph is gone here, too. */
 function projectReview({ matter, context, renewed }: Projection, node: CaseGraphNode): void {
-  const { version } = versionNamed(matter, node);
+  // An old text that came back may name an older version with the same words.
+  const { file } = versionNamed(matter, node);
+  const version = file && currentVersion(file);
   const { review } = node.revision;
   if (!version || renewed.has(node.id)) return;
   const artifact = matter.artifacts.find(({ id }) => id === version.artifactId);

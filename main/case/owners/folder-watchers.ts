@@ -18,7 +18,6 @@ const ignored = new Set(['.git', 'node_modules']);
  */
 export class FolderWatchers {
   private readonly watchers = new Map<string, { watcher: FolderWatcher; timer?: NodeJS.Timeout }>();
-
   private readonly retries = new Map<CaseFiles, NodeJS.Timeout>();
 
   /** Sees to it that the cases' folders get what they are owed. */
@@ -68,7 +67,11 @@ export class FolderWatchers {
 
 async function writeWaiting(files: CaseFiles): Promise<void> {
   for (const id of await files.store.owing()) {
-    // What still can't be written is told to whoever asks for the case.
-    if ((await folderProblem(await files.store.get(id))) === undefined) await files.syncAnyway(id);
+    try {
+      // What still can't be written is told to whoever asks for the case.
+      if ((await folderProblem(await files.store.get(id))) === undefined) await files.syncAnyway(id);
+    } catch (error) {
+      console.error(`[case-files] the folder of the case ${id} could not be given what it lacks`, error);
+    }
   }
 }

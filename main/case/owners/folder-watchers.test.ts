@@ -1,0 +1,25 @@
+import { existsSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openCase } from '../testing/open-case.ts';
+import { FolderWatchers } from './folder-watchers.ts';
+
+test('A draft that was made while the drive was away is in its folder soon after, though nobody opens the case', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { id, store, files, folder } = await openCase();
+  const watchers = new FolderWatchers();
+  onTestFinished(() => watchers.close());
+  watchers.keepWriting(files);
+  await rename(folder, `${folder} away`);
+  const text = { kind: 'draft', title: '意见', body: '请付款。', status: 'draft' } as const;
+  await store.mutate(id, ({ artifacts }) => artifacts.push({ id: 'r', ...text, createdAt: '', basedOnRevision: 0 }));
+  await files.syncAnyway(id);
+  vi.advanceTimersByTime(30_000);
+  await rename(`${folder} away`, folder);
+  vi.advanceTimersByTime(30_000);
+  await vi.waitFor(() => expect(existsSync(join(folder, '文书/意见.docx'))).toBe(true), { timeout: 20_000 });
+  await files.drain();
+  expect(await store.owing()).toEqual([]);
+});
