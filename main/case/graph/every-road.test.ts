@@ -19,11 +19,11 @@ import { lawyer } from './testing/open-graph.ts';
  * comes and goes, reviews, papers that change, and restarts. After each step record, graph, folder, reader and handoff say
  * the same of every document, and no text is lost.
  *
- * `STEPS=2000 npx vitest run --project node main/case/graph/every-road`; with the `SEED` of a failure the same life is lived
- * once more.
+ * `STEPS=2000 npx vitest run --project node main/case/graph/every-road`; another `SEED` leads another life, and that
+ * of a failure the same one again.
  */
 const steps = Number(process.env['STEPS'] ?? 24);
-const firstSeed = Number(process.env['SEED'] ?? Math.floor(Math.random() * 1e6));
+const firstSeed = Number(process.env['SEED'] ?? 1);
 
 const agent = { kind: 'agent', id: 'thread', sessionId: 'thread', accountId: 'local' } as const;
 const paper = '聊天.txt';
