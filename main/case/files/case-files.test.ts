@@ -179,6 +179,14 @@ test('What a scan can only complain of keeps nobody from working with the case',
   expect(crowded.message).toBe(`${tooLarge}\n当前显示并处理前 500 份材料，请将大型目录分为多个案件。`);
   expect(crowded.matter.files).toHaveLength(500);
   expect(crowded.matter.files!.some(({ missing }) => missing)).toBe(false);
+  // However many come before it by name, a registered paper is looked at, also at another place.
+  const [last, moved] = crowded.matter.files!.slice(-2).map(({ relativePath }) => relativePath!);
+  for (let number = 10; number < 15; number++) await write(`${number}.txt`, `新 ${number}`);
+  await write(last!, '改过');
+  await rename(join(folder, moved!), join(folder, '改名.txt'));
+  const { matter } = await files.syncAnyway(id);
+  expect(matter.files).toHaveLength(500);
+  expect(matter.files!.slice(-2)).toMatchObject([{ versions: [{}, {}] }, { relativePath: '改名.txt', versions: [{}] }]);
 });
 
 test('Imported files are copied into the folder, those in it stay where they are, and one failure stops no other', async () => {
