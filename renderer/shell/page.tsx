@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, type CSSProperties } from 'react';
+import { useEffect, useState, type CSSProperties } from 'react';
 import type { AppView, DesktopAppState } from '../../common/state.ts';
 import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
 import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
@@ -17,7 +17,6 @@ import type { PageLayout } from './page-layout.ts';
 import { EmptyProject, NoProject, StartupDiagnostics } from './page-notices.tsx';
 import { selectedThread } from './selected-thread.ts';
 import { SidebarPane } from './sidebar-pane.tsx';
-import { buildThreadGroups } from './thread-groups.ts';
 import { ThreadPane } from './thread-pane.tsx';
 import { Topbar } from './topbar.tsx';
 import { useCaseRequests } from './use-case-requests.ts';
@@ -34,7 +33,7 @@ import { useSecondaryViews } from './use-secondary-views.ts';
 import { useThreadRequests } from './use-thread-requests.ts';
 import { useWorkspaceMenu } from './use-workspace-menu.ts';
 import { WorkbenchPane } from './workbench-pane.tsx';
-import { deriveWorkspaceContext } from '../ui/workspace-context.ts';
+import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 
 // Scripts of their own: a window is there before they are.
 const SecondarySurfaces = drawnLater(
@@ -52,16 +51,7 @@ export function Page() {
   const state = useAppState((held) => held);
   const heldTranscript = useTranscriptRows();
   const view = state.activeView;
-  const { workspaces, worktreesByWorkspace, workspaceOrder, selectedWorkspaceId } = state;
-  const context = useMemo(
-    () => deriveWorkspaceContext({ workspaces, worktreesByWorkspace, selectedWorkspaceId }),
-    [workspaces, worktreesByWorkspace, selectedWorkspaceId],
-  );
-  const threadGroups = useMemo(
-    () => buildThreadGroups({ workspaces, worktreesByWorkspace, workspaceOrder }),
-    [workspaces, worktreesByWorkspace, workspaceOrder],
-  );
-  const { selectedWorkspace, rootWorkspace, rootWorkspaceOptions } = context;
+  const { selectedWorkspace, rootWorkspace, rootWorkspaceOptions, visibleWorkspaces } = useWorkspaceContext();
   const projectId = (rootWorkspace ?? selectedWorkspace)?.id;
   const thread = selectedThread(state, selectedWorkspace, heldTranscript);
 
@@ -90,7 +80,6 @@ export function Page() {
   const [confirm, confirmation] = useConfirmation();
   const wsMenu = useWorkspaceMenu(confirm);
   const conversation = useConversation({
-    context,
     thread,
     draft,
     expandWorkspace: wsMenu.expandWorkspace,
@@ -260,10 +249,6 @@ export function Page() {
         panes={panes}
         selectedWorkspace={displayedWorkspace}
         selectedSession={displayedSession}
-        visibleWorkspaces={context.visibleWorkspaces}
-        threadGroups={threadGroups}
-        pinnedSessionOrder={state.pinnedSessionOrder}
-        linkedWorktreeByWorkspaceId={context.linkedWorktreeByWorkspaceId}
         wsMenu={wsMenu}
         onNewThread={openNewThread}
         onOpenSkills={secondary.openSkills}
@@ -282,9 +267,6 @@ export function Page() {
               selectedWorkspace={displayedWorkspace}
               selectedSession={displayedSession}
               selectedSessionTitle={thread.title || thread.session?.title}
-              selectedWorktree={context.linkedWorktreeByWorkspaceId.get(displayedId)}
-              activeWorktrees={context.activeWorktrees}
-              workspaces={workspaces}
               wsMenu={wsMenu}
               panes={panes}
               onToggleAssistant={toggleAssistant}
@@ -294,7 +276,6 @@ export function Page() {
               <WorkbenchPane
                 panes={panes}
                 cases={cases}
-                context={context}
                 workspace={displayedWorkspace}
                 session={threadShown ? thread.session : undefined}
               />
@@ -303,7 +284,7 @@ export function Page() {
                 panes={panes}
                 historyOpen={historyOpen}
                 onHistory={setHistoryOpen}
-                workspaces={context.visibleWorkspaces}
+                workspaces={visibleWorkspaces}
                 workspaceId={displayedId}
                 onNewSession={() => openNewThread(displayedRoot?.id ?? displayedWorkspace?.id)}
                 onSelectSession={threadRequests.onSelectSession}
@@ -319,7 +300,6 @@ export function Page() {
                   />
                 ) : selectedWorkspace && thread.session ? (
                   <ThreadPane
-                    context={context}
                     workspace={selectedWorkspace}
                     session={thread.session}
                     thread={thread}

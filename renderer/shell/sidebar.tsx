@@ -1,6 +1,6 @@
-import { memo, useEffect, useState, type ReactNode, useRef } from 'react';
+import { memo, useEffect, useMemo, useState, type ReactNode, useRef } from 'react';
 import type { MoveConversationInput } from '../../common/requests/threads.ts';
-import type { DesktopAppState, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
+import type { DesktopAppState } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import {
   CaseIcon,
@@ -16,11 +16,13 @@ import {
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { useOneTabStop } from '../ui/one-tab-stop.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { reportRequest, useRequests } from '../ui/app-state.tsx';
+import { reportRequest, useAppState, useRequests } from '../ui/app-state.tsx';
+import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 import { ProjectList } from './project-list.tsx';
 import { RecentThreads } from './recent-threads.tsx';
 import type { ThreadActions } from './thread-actions.ts';
 import {
+  buildThreadGroups,
   comparePinnedThreads,
   isSelected,
   type Selection,
@@ -32,10 +34,6 @@ import { useThreadMenu } from './use-thread-menu.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
 
 interface SidebarProps extends ThreadActions, Selection {
-  visibleWorkspaces: readonly WorkspaceRecord[];
-  threadGroups: readonly ThreadGroup[];
-  pinnedSessionOrder: readonly string[];
-  linkedWorktreeByWorkspaceId: ReadonlyMap<string, WorktreeRecord>;
   wsMenu: WorkspaceMenuState;
   onNewThread: (workspaceId: string | undefined, focusAssistant?: boolean) => void;
   onOpenSkills: (workspaceId?: string) => void;
@@ -49,7 +47,10 @@ const NOTICE_TIME = 2200;
 
 /** Everything between the logo and the settings button: the ways to a thread. */
 export const Sidebar = memo(function Sidebar(props: SidebarProps) {
-  const { selectedWorkspace, threadGroups, wsMenu } = props;
+  const { selectedWorkspace, wsMenu } = props;
+  const { visibleWorkspaces, linkedWorktreeByWorkspaceId } = useWorkspaceContext();
+  const threadGroups = useThreadGroups();
+  const pinnedSessionOrder = useAppState((state) => state.pinnedSessionOrder);
   const { app, change } = useRequests();
   const { t } = useI18n();
   const [notice, setNotice] = useState('');
@@ -59,11 +60,11 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
   );
   const pinnedThreads = threadGroups
     .flatMap((group) => group.pinnedThreads)
-    .toSorted((left, right) => comparePinnedThreads(left, right, props.pinnedSessionOrder));
-  const drag = useSidebarDrag({ ...props, pinnedThreads, t });
+    .toSorted((left, right) => comparePinnedThreads(left, right, pinnedSessionOrder));
+  const drag = useSidebarDrag({ threadGroups, pinnedThreads, onMoveConversation: props.onMoveConversation, t });
 
   const lists = useShownSelection(props.selectedSession?.id);
-  useRenameShortcut(props, threadMenu.startRename);
+  useRenameShortcut({ ...props, threadGroups }, threadMenu.startRename);
 
   useEffect(() => {
     if (!notice) return;
@@ -110,7 +111,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
           collapsed={wsMenu.recentCollapsed}
           onToggle={wsMenu.toggleRecentCollapsed}
         >
-          <RecentThreads {...props} />
+          <RecentThreads {...props} threadGroups={threadGroups} />
         </SidebarSection>
 
         <SidebarSection
@@ -131,7 +132,7 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
             </button>
           }
         >
-          {props.visibleWorkspaces.length === 0 ? (
+          {visibleWorkspaces.length === 0 ? (
             <div className="empty">
               <h3>{t('No projects yet')}</h3>
               <p>{t('Open the folder of a case. Its conversations stay together.')}</p>
@@ -140,7 +141,11 @@ export const Sidebar = memo(function Sidebar(props: SidebarProps) {
               </button>
             </div>
           ) : (
-            <ProjectList {...props} {...{ pinnedThreads, threadMenu, drag }} onNotice={setNotice} />
+            <ProjectList
+              {...props}
+              {...{ threadGroups, linkedWorktreeByWorkspaceId, pinnedThreads, threadMenu, drag }}
+              onNotice={setNotice}
+            />
           )}
         </SidebarSection>
       </div>
@@ -194,6 +199,16 @@ function SidebarSection(props: {
   );
 }
 
+function useThreadGroups(): readonly ThreadGroup[] {
+  const workspaces = useAppState((state) => state.workspaces);
+  const worktreesByWorkspace = useAppState((state) => state.worktreesByWorkspace);
+  const workspaceOrder = useAppState((state) => state.workspaceOrder);
+  return useMemo(
+    () => buildThreadGroups({ workspaces, worktreesByWorkspace, workspaceOrder }),
+    [workspaces, worktreesByWorkspace, workspaceOrder],
+  );
+}
+
 /** Brings the row of the selected thread into view, unless it is marked where the reader is looking already. */
 function useShownSelection(sessionId: string | undefined) {
   const lists = useRef<HTMLDivElement>(null);
@@ -212,7 +227,10 @@ function useShownSelection(sessionId: string | undefined) {
 }
 
 /** Cmd or Ctrl with Shift and R renames the thread that is shown, wherever the focus is. */
-function useRenameShortcut(props: SidebarProps, startRename: (thread: ThreadEntry) => void): void {
+function useRenameShortcut(
+  props: SidebarProps & { threadGroups: readonly ThreadGroup[] },
+  startRename: (thread: ThreadEntry) => void,
+): void {
   const handleKey = useStableCallback((event: KeyboardEvent) => {
     if (!(event.metaKey || event.ctrlKey) || !event.shiftKey) return;
     if (event.key.toLowerCase() !== 'r' && event.code !== 'KeyR') return;

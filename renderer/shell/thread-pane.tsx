@@ -14,10 +14,9 @@ import { NewerRuntimeNotice, ThreadHeader } from './thread-header.tsx';
 import type { useCaseRequests } from './use-case-requests.ts';
 import type { Conversation } from './use-conversation.ts';
 import type { useExtensionDock } from './use-extension-dock.ts';
-import type { WorkspaceContext } from '../ui/workspace-context.ts';
+import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 
 interface ThreadPaneProps {
-  context: WorkspaceContext;
   workspace: WorkspaceRecord;
   session: SessionRecord;
   thread: SelectedThread;
@@ -34,9 +33,10 @@ interface ThreadPaneProps {
 
 /** The shown thread: its title, timeline, composer, and the questions that wait for an answer. */
 export function ThreadPane(props: ThreadPaneProps) {
-  const { context, workspace, session, thread, conversation, cases } = props;
+  const { workspace, session, thread, conversation, cases } = props;
   const { scroll, modals } = conversation;
   const ids = [workspace.id, session.id] as const;
+  const { rootWorkspace, linkedWorktreeByWorkspaceId } = useWorkspaceContext();
   const { app, change } = useRequests();
   const state = useAppState((held) => held);
   const runtime = getEffectiveModelRuntime(state, workspace);
@@ -50,8 +50,8 @@ export function ThreadPane(props: ThreadPaneProps) {
     >
       <ThreadHeader
         workspace={workspace}
-        rootWorkspace={context.rootWorkspace}
-        worktree={context.linkedWorktreeByWorkspaceId.get(workspace.id)}
+        rootWorkspace={rootWorkspace}
+        worktree={linkedWorktreeByWorkspaceId.get(workspace.id)}
         session={session}
         title={thread.title}
       />

@@ -1,9 +1,10 @@
-import type { AppView, SessionRecord, WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
+import type { AppView, SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { ChevronDownIcon, SidebarToggleIcon } from '../ui/icons.tsx';
-import { reportRequest, useRequests } from '../ui/app-state.tsx';
+import { reportRequest, useAppState, useRequests } from '../ui/app-state.tsx';
 import { threadTitle } from '../ui/thread-title.ts';
+import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 import type { Panes } from './use-panes.ts';
 import type { WorkspaceMenuState } from './use-workspace-menu.ts';
 import { WorkbenchNavigation } from './workbench-navigation.tsx';
@@ -14,9 +15,6 @@ interface TopbarProps {
   selectedWorkspace: WorkspaceRecord | undefined;
   selectedSession: SessionRecord | undefined;
   selectedSessionTitle: string | undefined;
-  selectedWorktree: WorktreeRecord | undefined;
-  activeWorktrees: readonly WorktreeRecord[];
-  workspaces: readonly WorkspaceRecord[];
   wsMenu: WorkspaceMenuState;
   panes: Panes;
   onToggleAssistant: () => void;
@@ -24,7 +22,8 @@ interface TopbarProps {
 
 /** Says where the user is, as a path, and opens the workbench. */
 export function Topbar(props: TopbarProps) {
-  const { activeView, rootWorkspace, selectedWorkspace, selectedSession, activeWorktrees } = props;
+  const { activeView, rootWorkspace, selectedWorkspace, selectedSession } = props;
+  const { activeWorktrees } = useWorkspaceContext();
   const { app } = useRequests();
   const { t } = useI18n();
   const inThreads = activeView === 'threads' && selectedWorkspace !== undefined;
@@ -71,12 +70,12 @@ export function Topbar(props: TopbarProps) {
 
 function EnvironmentPicker({
   selectedWorkspace,
-  selectedWorktree,
   rootWorkspace,
-  activeWorktrees,
-  workspaces,
   wsMenu,
 }: TopbarProps & { selectedWorkspace: WorkspaceRecord }) {
+  const { activeWorktrees, linkedWorktreeByWorkspaceId } = useWorkspaceContext();
+  const workspaces = useAppState((state) => state.workspaces);
+  const selectedWorktree = linkedWorktreeByWorkspaceId.get(selectedWorkspace.id);
   const { t } = useI18n();
   const label =
     selectedWorkspace.kind === 'worktree' ? (selectedWorktree?.name ?? selectedWorkspace.name) : t('Main folder');

@@ -10,10 +10,9 @@ import { restoreTopmostDialogFocus } from '../ui/dialog-focus.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { useAppState } from '../ui/app-state.tsx';
 import type { SelectedThread } from './selected-thread.ts';
-import type { WorkspaceContext } from '../ui/workspace-context.ts';
+import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 
 interface ConversationOptions {
-  context: WorkspaceContext;
   thread: SelectedThread;
   draft: ComposerDraftSync;
   expandWorkspace: (workspaceId: string) => void;
@@ -26,8 +25,8 @@ const noItems: readonly TranscriptItem[] = [];
 
 /** Reading and writing: the shown thread and the one that is being written. It lives on while other views are shown. */
 export function useConversation(options: ConversationOptions) {
-  const { context, thread, draft, openSettings } = options;
-  const { selectedWorkspace, rootWorkspace } = context;
+  const { thread, draft, openSettings } = options;
+  const { selectedWorkspace, rootWorkspace } = useWorkspaceContext();
   const activeView = useAppState((state) => state.activeView);
   const composerRef = useRef<HTMLTextAreaElement>(null);
   const timelinePaneRef = useRef<HTMLDivElement>(null);
@@ -41,7 +40,6 @@ export function useConversation(options: ConversationOptions) {
   });
 
   const newThread = useNewThreadController({
-    context,
     expandWorkspace: options.expandWorkspace,
     openSettings,
   });

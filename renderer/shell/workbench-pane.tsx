@@ -12,7 +12,7 @@ import type { useCaseRequests } from './use-case-requests.ts';
 import type { Panes } from './use-panes.ts';
 import { useUncoveredPane } from './use-uncovered-pane.ts';
 import { WorkbenchTabs } from './workbench-navigation.tsx';
-import type { WorkspaceContext } from '../ui/workspace-context.ts';
+import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 
 // Scripts of their own, which come when the workbench is opened first.
 const ProjectCasePanel = drawnLater(async () => (await import('../case/project-case-panel.tsx')).ProjectCasePanel);
@@ -22,7 +22,6 @@ const DiffPanel = drawnLater(async () => (await import('../tools/diff-panel.tsx'
 interface WorkbenchPaneProps {
   panes: Panes;
   cases: ReturnType<typeof useCaseRequests>;
-  context: WorkspaceContext;
   /** The project whose case and files are shown. */
   workspace: WorkspaceRecord | undefined;
   /** The shown thread, whose changes can be looked at. */
@@ -30,10 +29,10 @@ interface WorkbenchPaneProps {
 }
 
 /** The pane of the case and its files. It keeps what it shows while it is hidden. */
-export function WorkbenchPane({ panes, cases, context, workspace, session }: WorkbenchPaneProps) {
+export function WorkbenchPane({ panes, cases, workspace, session }: WorkbenchPaneProps) {
   const { t } = useI18n();
   const { layout, workbench, workbenchOpen, showsChanges, terminalCovers } = panes;
-  const { selectedWorkspace, rootWorkspace, activeWorktrees } = context;
+  const { selectedWorkspace, rootWorkspace, activeWorktrees } = useWorkspaceContext();
   const [wasOpen, setWasOpen] = useState(workbenchOpen);
   if (workbenchOpen && !wasOpen) setWasOpen(true);
   const workspaces = useAppState((state) => state.workspaces);

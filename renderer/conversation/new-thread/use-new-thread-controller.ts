@@ -10,7 +10,7 @@ import {
 import type { DesktopAppState } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
 import { reportRequest, useAppState, useHalfWrittenWords, useRequests } from '../../ui/app-state.tsx';
-import type { WorkspaceContext } from '../../ui/workspace-context.ts';
+import { useWorkspaceContext } from '../../ui/use-workspace-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import type { WrittenPlace } from '../../ui/half-written.ts';
@@ -28,7 +28,6 @@ import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
 
 interface NewThreadOptions {
-  context: WorkspaceContext;
   expandWorkspace: (workspaceId: string) => void;
   openSettings: (workspaceId?: string, section?: string) => void;
 }
@@ -44,8 +43,8 @@ const PROJECT_KEY = 'corvelane:new-thread-project:v1';
 
 /** The thread that is being written before it exists: its project, prompt and files. One for the life of the window. */
 export function useNewThreadController(options: NewThreadOptions) {
-  const { context, expandWorkspace, openSettings } = options;
-  const { rootWorkspace, rootWorkspaceOptions, visibleWorkspaces, selectedWorkspace } = context;
+  const { expandWorkspace, openSettings } = options;
+  const { rootWorkspace, rootWorkspaceOptions, visibleWorkspaces, selectedWorkspace } = useWorkspaceContext();
   const { t } = useI18n();
   const { app, legal, change } = useRequests();
   const state = useAppState((held) => held);
