@@ -5,13 +5,12 @@ import { formatOf, knownFormat } from '../../../common/file-formats.ts';
 import { documentJobs } from './document-jobs.ts';
 import { refuseTooMuch } from './read-blocks.ts';
 import type { Block } from './block.ts';
+import { type Recognise, recognisePages } from './recognise-pages.ts';
+import { isNothingReadable } from './recognised-text.ts';
 
 export type ParseResult =
   | { status: 'ready'; anchors: Anchor[] }
   | { status: 'needs-ocr'; anchors: Anchor[]; error: string };
-
-/** Gives the text of a picture, in Base64. */
-export type Recognise = (image: string, mimeType: 'image/png' | 'image/jpeg') => Promise<string>;
 
 /** The passages of a stored document that can be cited: all of them or none. */
 export async function parseDocument(file: string, documentId: string, recognise?: Recognise): Promise<ParseResult> {
@@ -24,20 +23,16 @@ export async function parseDocument(file: string, documentId: string, recognise?
   if (missingPages.length > 0 && !recognise) {
     return needsRecognition(`${missingPages.length} 页需要识别，登录服务后重试。当前材料尚未完整解析。`);
   }
-  const recognised: Block[] = [];
-  for (const page of missingPages) {
-    const { png, isBlank } = await documentJobs.drawPage(file, page);
-    const text = await recognise!(Buffer.from(png).toString('base64'), 'image/png');
-    if (!text.trim() && isBlank) continue;
-    if (!text.trim()) throw new Error(`第 ${page} 页无法识别，请提供清晰材料`);
-    recognised.push({ text, label: `第 ${page} 页 · OCR 待核对`, page });
-  }
+  const recognised = recognise && (await recognisePages(file, missingPages, recognise));
   const isBlankText = blocks.length === 0 && knownFormat(format)?.shownAs === 'text';
   if (isBlankText) return { status: 'ready', anchors: [] };
-  return readyWith(
+  const pages = [...blocks, ...(recognised?.blocks ?? [])];
+  const result = await readyWith(
     documentId,
-    [...blocks, ...recognised].sort((one, other) => (one.page ?? 0) - (other.page ?? 0)),
+    pages.sort((one, other) => (one.page ?? 0) - (other.page ?? 0)),
   );
+  await recognised?.forget();
+  return result;
 }
 
 /** A page of a PDF as a data address. */
@@ -49,7 +44,7 @@ export async function renderPdfPage(file: string, page: number): Promise<string>
 async function recognisePicture(file: string, format: string, recognise: Recognise): Promise<Block> {
   const image = (await readFile(file)).toString('base64');
   const text = await recognise(image, format === 'png' ? 'image/png' : 'image/jpeg');
-  if (!text.trim()) throw new Error('图片无法识别，请提供清晰材料');
+  if (isNothingReadable(text)) throw new Error('图片无法识别，请提供清晰材料');
   return { text, label: '原图 · OCR 待核对', page: 1 };
 }
 

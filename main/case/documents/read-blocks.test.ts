@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { makePdf, pdfText } from '../testing/make-pdf.ts';
 import { temporaryFolder } from '../testing/open-case.ts';
 import { parseDocument } from './parse-document.ts';
+import { isNothingReadable } from './recognised-text.ts';
 import { drawPdfPage, readPdfPages } from './pdf.ts';
 import { paragraphBlocks } from './read-docx.ts';
 import { lineBlocks, readBlocks } from './read-blocks.ts';
@@ -128,23 +129,51 @@ test.each([
   await expect(drawPdfPage(path, 2)).rejects.toThrow('页码不存在');
 });
 
-test('A scanned page on which nothing stands has no passage; one that can’t be recognised keeps the document open', async () => {
-  const scan = (text: string) => {
-    const canvas = createCanvas(1240, 1754);
-    const context = canvas.getContext('2d');
-    context.fillStyle = '#e8e6e0';
-    context.fillRect(0, 0, 1240, 1754);
-    context.fillStyle = '#222';
-    context.fillRect(30, 800, 40, 40);
-    context.font = '30px sans-serif';
-    context.fillText(text, 300, 700);
-    return { jpeg: canvas.toBuffer('image/jpeg'), width: 1240, height: 1754 };
-  };
-  const { path } = await readFile('a.pdf', makePdf([scan('Received 5,000'), scan('')]));
-  let pages = 0;
-  const recognise = async () => (pages++ === 0 ? '收到五千元' : '');
-  expect(await parseDocument(path, 'd', recognise)).toMatchObject({ anchors: [{ text: '收到五千元', page: 1 }] });
-  await expect(parseDocument(path, 'd', async () => ' ')).rejects.toThrow('第 1 页无法识别');
+/** A page as a scanner makes it, with a punched hole at its edge. */
+function scan(text: string) {
+  const canvas = createCanvas(1240, 1754);
+  const context = canvas.getContext('2d');
+  context.fillStyle = '#e8e6e0';
+  context.fillRect(0, 0, 1240, 1754);
+  context.fillStyle = '#222';
+  context.fillRect(30, 800, 40, 40);
+  context.font = '30px sans-serif';
+  context.fillText(text, 300, 700);
+  return { jpeg: canvas.toBuffer('image/jpeg'), width: 1240, height: 1754 };
+}
+
+test('A scan with blank backs is recognised, and goes on at the page that failed', async () => {
+  const { path } = await readFile('a.pdf', makePdf([scan('Received 5,000'), scan(''), scan('On 3 May'), scan('')]));
+  const answers = ['收到五千元', "I'm sorry, but I can't help with that.", '【整页无法辨认】', '五月三日'];
+  const recognise = async () => answers.shift() ?? 'Asked too often.';
+  for (const _ of ['refused', 'unreadable'])
+    await expect(parseDocument(path, 'd', recognise)).rejects.toThrow('第 3 页无法识别');
+  const { anchors } = await parseDocument(path, 'd', recognise);
+  expect(anchors.map(({ text, page }) => [text, page])).toEqual([
+    ['收到五千元', 1],
+    ['五月三日', 3],
+  ]);
+});
+
+test.each([
+  ['【无法辨认】', true],
+  ['【整页无法辨认】。', true],
+  ['[illegible]\n\n[illegible]', true],
+  ["I'm sorry, but I can't help with that request.", true],
+  ['I’m unable to read the text in this image.', true],
+  ['I cannot transcribe this document.', true],
+  ['This page is blank.', true],
+  ['抱歉，我无法识别图片中的文字。', true],
+  ['很抱歉，我不能协助处理这个请求。', true],
+  ['图片中没有可识别的文字。', true],
+  ['收到【无法辨认】元', false],
+  ["I'm sorry, but I can't pay before Friday.", false],
+  ['I cannot accept the deduction.', false],
+  ['抱歉，我方无法在月底前付款。', false],
+  ['对不起，我没法按时还钱，下周一定还。', false],
+  ['此页无正文', false],
+])('Of an answer “%s” nothing is a document’s text: %s', (answer, isNothing) => {
+  expect(isNothingReadable(answer)).toBe(isNothing);
 });
 
 test('Paragraphs are parted by blank lines, lines keep the numbers of the file', () => {

@@ -83,6 +83,25 @@ test('Papers that an earlier reader has read get the numbers of their clauses, u
   expect(labels).toEqual(['第 19 段', '第 19 段 · 2']);
 });
 
+test('A scan of which only a refusal was kept can be recognised again, and what was cited of it keeps its place', async () => {
+  const { id, files, folder, store, file } = await openCase();
+  for (const name of ['refused.png', 'read.png']) await writeFile(join(folder, name), name);
+  await files.sync(id);
+  const { documentId } = (await file('refused.png')).versions[0]!;
+  await store.mutate(id, (matter) => {
+    matter.reader = 1;
+    for (const document of matter.documents) {
+      const text = document.id === documentId ? "I'm sorry, but I can't help with that." : 'Received 5,000';
+      const anchor = { id: `${document.id}-1`, documentId: document.id, ordinal: 1, text, label: '原图 · OCR 待核对' };
+      Object.assign(document, { status: 'ready', error: undefined, anchors: [anchor] });
+    }
+  });
+  const { documents } = await files.sync(id);
+  for (const { id, status, anchors } of documents) {
+    expect([status, anchors.length]).toEqual([id === documentId ? 'needs-ocr' : 'ready', 1]);
+  }
+});
+
 test.each<[string, (opened: OpenCase) => Promise<unknown>]>([
   [
     'organised there',

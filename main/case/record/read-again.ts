@@ -1,27 +1,42 @@
 import type { Anchor, DocumentRecord } from '../../../common/case.ts';
-import { parseOutcome } from './case-documents.ts';
+import { type ParseOutcome, parseOutcome } from './case-documents.ts';
 import type { CaseRecords } from './case-records.ts';
 import { parseDocument } from '../documents/parse-document.ts';
+import { isNothingReadable } from '../documents/recognised-text.ts';
 
-/** To be raised when more is told of a passage than before: then the papers of every case are read again, once. */
-export const reader = 1;
+/** To be raised when papers are read better than before: then those that it concerns are read again, once in every case. */
+export const reader = 2;
+/** Since then Word files tell the numbers of their clauses. */
+const tellsNumbers = 1;
 
-/**
- * Word files that an earlier reader has read get what this one tells of their passages, such as the numbers of clauses.
- * A file of whose text this reader makes other passages stays as it is: every citation would open another place.
- */
+/** Papers that an earlier reader has read get what this one would have made of them. */
 export async function readAgain(store: CaseRecords, id: string): Promise<void> {
   const matter = await store.get(id);
-  if ((matter.reader ?? 0) >= reader) return;
-  const fresh = new Map<string, readonly Anchor[]>();
+  const { reader: before = 0 } = matter;
+  if (before >= reader) return;
+  const fresh = new Map<string, Partial<ParseOutcome>>();
   const read = async (document: DocumentRecord) => {
-    const { anchors } = await parseOutcome(() => parseDocument(store.originalPath(id, document), document.id));
-    const isSame = ({ text }: Anchor, index: number) => text === document.anchors[index]?.text;
-    if (anchors.length === document.anchors.length && anchors.every(isSame)) fresh.set(document.id, anchors);
+    if (document.status !== 'ready') return;
+    const isRefused = isOnlyRefusal(document);
+    if (!isRefused && (document.format !== 'docx' || before >= tellsNumbers)) return;
+    const { anchors, ...rest } = await parseOutcome(() => parseDocument(store.originalPath(id, document), document.id));
+    // What was cited of a refusal keeps its place: there the text will stand.
+    if (isRefused) fresh.set(document.id, rest);
+    else if (hasSameTexts(anchors, document.anchors)) fresh.set(document.id, { anchors });
   };
-  await Promise.all(matter.documents.filter(({ format, status }) => format === 'docx' && status === 'ready').map(read));
+  await Promise.all(matter.documents.map(read));
   await store.mutate(id, (matter) => {
-    for (const document of matter.documents) document.anchors = fresh.get(document.id) ?? document.anchors;
+    for (const document of matter.documents) Object.assign(document, fresh.get(document.id));
     matter.reader = reader;
   });
+}
+
+/** A model that wouldn't read a scan was once taken at its word. The lawyer can have such a paper recognised again. */
+function isOnlyRefusal({ anchors }: DocumentRecord): boolean {
+  return anchors.length > 0 && anchors.every(({ label, text }) => label.includes('OCR') && isNothingReadable(text));
+}
+
+/** A file of whose text this reader makes other passages stays as it is: every citation would open another place. */
+function hasSameTexts(fresh: readonly Anchor[], known: readonly Anchor[]): boolean {
+  return fresh.length === known.length && fresh.every(({ text }, index) => text === known[index]?.text);
 }

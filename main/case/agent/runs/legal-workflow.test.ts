@@ -132,6 +132,10 @@ test('A scan is read by a model that can see', async () => {
   server.sideAnswer = { pieces: ['收到五'], stop: 'length' };
   const cutOff = (await legal.retryDocument(id, scanned.id)).documents.find((document) => document.id === scanned.id)!;
   expect(cutOff).toMatchObject({ status: 'failed', anchors: [], error: expect.stringContaining('长度上限') });
+  server.sideAnswer = '【整页无法辨认】';
+  expect((await legal.retryDocument(id, scanned.id)).documents).toContainEqual(
+    expect.objectContaining({ id: scanned.id, status: 'failed', error: expect.stringContaining('无法识别') }),
+  );
   server.sideAnswer = '收到五千元。';
   const { documents } = await legal.retryDocument(id, scanned.id);
   const read = documents.find((document) => document.id === scanned.id)!;
