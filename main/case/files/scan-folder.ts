@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
@@ -97,8 +98,8 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
   const changed = looks.filter((look) => look.kind === 'changed');
   const { unreadable, leftOut } = await registerChanged(files, matter, changed, present);
   await markMissing(files, matter.id, present);
-  const tooLarge = looks.filter((look) => look.kind === 'too-large').map(({ entry }) => entry);
-  return noticesOf(tooLarge, unreadable, leftOut);
+  const entriesOf = (kind: Look['kind']) => looks.filter((look) => look.kind === kind).map(({ entry }) => entry);
+  return noticesOf(entriesOf('too-large'), [...entriesOf('unreadable'), ...unreadable], leftOut);
 }
 
 interface Registered {
@@ -118,9 +119,11 @@ async function registerChanged(
   const unreadable: string[] = [];
   const failures: unknown[] = [];
   const failed = (path: string, error: unknown) => {
-    if (hasCode(error, 'EACCES', 'EPERM', 'EBUSY', 'EIO')) unreadable.push(path);
     // A file that was taken away since the folder was listed is left to the next scan.
-    else if (!hasCode(error, 'ENOENT')) failures.push(error);
+    if (hasCode(error, 'ENOENT')) return;
+    // What is wrong with the case's own disk is no matter of one file.
+    if (hasCode(error, 'ENOSPC', 'EDQUOT', 'EROFS')) failures.push(error);
+    else unreadable.push(path);
   };
   const materials = (matter.files ?? []).filter(({ role, missing }) => role === 'material' && !missing).length;
   const intake: Intake = {
@@ -182,14 +185,16 @@ type Observation = NonNullable<CaseFile['observed']>;
 
 type Look =
   | { kind: 'changed'; entry: string; path: string; observed: Observation }
-  | { kind: 'unchanged' | 'gone' | 'too-large'; entry: string };
+  | { kind: 'unchanged' | 'gone' | 'unreadable' | 'too-large'; entry: string };
 
 type ChangedLook = Extract<Look, { kind: 'changed' }>;
 
 /** For a file that is as it was, one question to the file system. */
 async function look(root: string, entry: string, file: CaseFile | undefined): Promise<Look> {
-  const stats = await stat(join(root, entry)).catch(() => undefined);
-  if (!stats) return { kind: 'gone', entry };
+  const stats = await stat(join(root, entry)).catch((error: unknown) => error);
+  // A link may lead nowhere, or in a circle.
+  if (hasCode(stats, 'ENOENT', 'ENOTDIR', 'ELOOP')) return { kind: 'gone', entry };
+  if (!(stats instanceof Stats)) return { kind: 'unreadable', entry };
   const observed = observationOf(stats);
   if (isSameObservation(observed, file?.observed)) return { kind: 'unchanged', entry };
   const path = await findInside(root, entry);

@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest';
+import { documentJobs } from '../documents/document-jobs.ts';
+import { openCase } from '../testing/open-case.ts';
+
+const refused = vi.hoisted(() => ({ copyFile: 'none', stat: 'none' }));
+/** Windows refuses files with a virus, and those that lie only in the cloud, for reasons that Node has no name for. */
+const refuse = () => Promise.reject(Object.assign(new Error('UNKNOWN: unknown error, open'), { code: 'UNKNOWN' }));
+vi.mock('node:fs/promises', async (original) => {
+  const fs = await original<typeof import('node:fs/promises')>();
+  const copyFile: typeof fs.copyFile = (source, ...args) =>
+    String(source).endsWith(refused.copyFile) ? refuse() : fs.copyFile(source, ...args);
+  const stat = (path: string, ...args: []) => (String(path).endsWith(refused.stat) ? refuse() : fs.stat(path, ...args));
+  return { ...fs, copyFile, stat };
+});
+
+test('A file that the system refuses to read is named, and the others are taken in', async () => {
+  const { id, files, write } = await openCase();
+  await write('已知.txt', '旧');
+  await files.sync(id);
+
+  await write('已知.txt', '已改');
+  await write('病毒.txt', '甲');
+  await write('云端.txt', '乙');
+  await write('合同.txt', '丙');
+  Object.assign(refused, { copyFile: '病毒.txt', stat: '云端.txt' });
+  const hash = vi.spyOn(documentJobs, 'hash').mockImplementationOnce(refuse);
+  const { matter, notice } = await files.syncAnyway(id);
+  expect(hash.mock.calls[0]).toEqual([expect.stringContaining('已知.txt')]);
+  expect(notice?.message.match(/[^：、]+\.txt/g)?.toSorted()).toEqual(['云端.txt', '已知.txt', '病毒.txt'].toSorted());
+  expect(matter.files).toMatchObject([{ name: '已知.txt', versions: [{}] }, { name: '合同.txt' }]);
+  expect(matter.files!.some(({ missing }) => missing)).toBe(false);
+
+  refused.copyFile = refused.stat = 'none';
+  expect((await files.sync(id)).files).toHaveLength(4);
+});
