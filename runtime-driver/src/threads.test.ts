@@ -165,6 +165,46 @@ test('a torn last line, a lost picture and a file from a newer version', async (
   await fourth.close();
 });
 
+test('a thread goes on after a later version has said things in it that this one does not know', async () => {
+  const test = await start();
+  const ref = await talk(test, 'one');
+  await test.driver.close();
+  const path = join(test.root, 'home/sessions', ref.workspaceId, `${ref.sessionId}.jsonl`);
+  const answer = { provider: 'test', modelId: 'scripted', stopReason: 'stop' };
+  const output = { content: [{ type: 'beam', light: 1 }] };
+  const messages = [
+    { role: 'user', text: 'Look', attachments: [{ kind: 'hologram', beam: 1 }] },
+    {
+      role: 'assistant',
+      ...answer,
+      content: [
+        { type: 'hologram', beam: 1 },
+        { type: 'text', text: 'Seen' },
+      ],
+    },
+    { role: 'toolResult', callId: 'c', toolName: 'project', isError: false, output },
+    { role: 'projector', beam: 1 },
+  ];
+  const line = (message: object, index: number) =>
+    `${JSON.stringify({ type: 'message', id: `new-${index}`, parentId: null, timestamp: '2030', message })}\n`;
+  const before =
+    readFileSync(path, 'utf8') + messages.map(line).join('').replaceAll('"parentId":null', '"parentId":"?"');
+  writeFileSync(path, before);
+  const { driver } = await test.restart();
+  await driver.sendUserMessage(ref, { text: 'two' });
+  expect(texts(await driver.getTranscript(ref))).toEqual([
+    'one',
+    'Answer to one',
+    'Look',
+    'Seen',
+    'two',
+    'Answer to two',
+  ]);
+  expect((await driver.getSessionTree(ref)).roots).toHaveLength(1);
+  await driver.close();
+  expect(readFileSync(path, 'utf8').startsWith(before)).toBe(true);
+});
+
 test('a damaged line in the middle hides nothing but itself', async () => {
   const test = await start();
   const ref = await talk(test, 'one', 'two');

@@ -113,6 +113,45 @@ export function isMark(line: SessionLine): line is SessionMark {
   return line.type === 'arriving' || line.type === 'leaf' || line.type === 'queue' || line.type === 'archive';
 }
 
+/**
+ * An entry without what only a later version knows of messages, so that a thread which was there goes on here. Its file
+ * keeps everything.
+ */
+export function withKnownParts(entry: SessionEntry): SessionEntry {
+  if (entry.type !== 'message') return entry;
+  const { message } = entry;
+  switch (message.role) {
+    case 'assistant': {
+      const content = known(message.content, isKnownPart);
+      return content === message.content ? entry : { ...entry, message: { ...message, content } };
+    }
+    case 'user': {
+      const attachments = message.attachments && known(message.attachments, isKnownAttachment);
+      return attachments === message.attachments
+        ? entry
+        : { ...entry, message: { ...message, attachments: attachments! } };
+    }
+    case 'toolResult': {
+      const content = known(message.output.content, ({ text }) => typeof text === 'string');
+      if (content === message.output.content) return entry;
+      return { ...entry, message: { ...message, output: { ...message.output, content: [...content] } } };
+    }
+    default:
+      // Kinds of entries that nobody knows are passed over everywhere.
+      return { ...(entry as SessionEntry), type: 'unknown' } as unknown as SessionEntry;
+  }
+}
+
+/** The same list when everything in it is known. */
+function known<Item>(items: readonly Item[], isKnown: (item: Item) => boolean): readonly Item[] {
+  return items.every(isKnown) ? items : items.filter(isKnown);
+}
+
+const isKnownPart = (part: AssistantPart) =>
+  part.type === 'toolCall' ? typeof part.arguments === 'string' : ['text', 'reasoning'].includes(part.type);
+
+const isKnownAttachment = ({ kind }: StoredAttachment) => kind === 'file' || kind === 'image';
+
 export function textOf(message: AssistantMessage): string {
   let text = '';
   for (const part of message.content) if (part.type === 'text') text += part.text;

@@ -5,7 +5,7 @@ import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf } from '../caught-errors.ts';
 import { inWords } from '../config/locked-file.ts';
-import { isMark, SESSION_FORMAT_VERSION } from './entries.ts';
+import { isMark, SESSION_FORMAT_VERSION, withKnownParts } from './entries.ts';
 import type { SessionEntry, SessionHeader, SessionLine, SessionMark, StoredQueuedMessage } from './entries.ts';
 
 type Unplaced<T> = T extends SessionEntry ? Omit<T, 'id' | 'parentId' | 'timestamp'> : never;
@@ -273,7 +273,8 @@ export class SessionFile {
       else if (line.target === null || this.byId.has(line.target)) this.leafId = line.target;
     } else if (line.id && !this.byId.has(line.id)) {
       // Behind a line that was damaged the conversation goes on: everything before it would be out of sight.
-      const entry = line.parentId === null || this.byId.has(line.parentId) ? line : { ...line, parentId: this.leafId };
+      const placed = line.parentId === null || this.byId.has(line.parentId) ? line : { ...line, parentId: this.leafId };
+      const entry = withKnownParts(placed);
       this.entries.push(entry);
       this.byId.set(entry.id, entry);
       this.leafId = entry.id;
