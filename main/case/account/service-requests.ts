@@ -1,3 +1,4 @@
+import { shortenLine } from '../../../base/shorten-line.ts';
 import { parseJson } from '../../../common/read-json.ts';
 import { normalizeServiceKey } from '../../../runtime-driver/src/config.ts';
 import { modelFetch } from '../../../runtime-driver/src/upstream.ts';
@@ -14,6 +15,8 @@ export const desktopOAuth = {
 } as const;
 
 const PATIENCE_MS = 15_000;
+/** Of what the service says, so much is shown. */
+const longestReason = 300;
 
 /** The service has answered, and refused. */
 export class ServiceRefusal extends Error {
@@ -57,7 +60,10 @@ export async function requestService(
   if (response.body === undefined) throw new Error('账号服务暂时不可用');
   if (response.ok) return response.body;
   const { error } = Object(response.body) as { error?: unknown };
-  throw new ServiceRefusal(typeof error === 'string' ? error : '账号服务暂时不可用', response.status);
+  throw new ServiceRefusal(
+    typeof error === 'string' ? shortenLine(error, longestReason) : '账号服务暂时不可用',
+    response.status,
+  );
 }
 
 /** Speaks to the sign-in endpoints, which take forms. */

@@ -46,6 +46,11 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{name} says that the account has no credit left. Top it up, or choose another model.':
     '{name}提示账户余额不足。请充值，或改用其他模型。',
   '{name} is getting too many requests at the moment.': '{name}当前请求过多。',
+  '{name} takes no more requests from this account for now.': '{name}暂不接受此账户的更多请求。',
+  '{message} Ask whoever looks after it.': '{message}请联系其管理员。',
+  '{name} says that the account has no credit left.': '{name}提示账户余额不足。',
+  '{name} doesn\'t know the model "{model}".': '{name}没有模型“{model}”。',
+  "{name} doesn't answer like a model service.": '{name}的应答不像模型服务。',
   '{name} is overloaded or out of order at the moment ({status}).': '{name}当前繁忙或出现故障（{status}）。',
   '{name} is overloaded or out of order at the moment.': '{name}当前繁忙或出现故障。',
   '{name} can\'t take a conversation of this length with the model "{model}".':

@@ -86,6 +86,39 @@ test.each(forms)('%s: words, thoughts and calls arrive, and the end says what it
   expect(sent?.headers[form === 'messages' ? 'x-api-key' : 'authorization']).toContain(KEY);
 });
 
+test('an answer is whole although its server gives every event another id', async () => {
+  let events = 0;
+  const odd = createServer((request, response) => {
+    request.resume();
+    const event = (type: string, place: number, body: object) => {
+      const id = `other-${++events}`;
+      const named = 'item' in body ? { item: { ...(body.item as object), id } } : { ...body, item_id: id };
+      return `data: ${JSON.stringify({ type, output_index: place, ...named })}\n\n`;
+    };
+    const text = [
+      event('response.output_item.added', 0, { item: { type: 'reasoning', encrypted_content: 'sealed' } }),
+      event('response.reasoning_summary_part.added', 0, { summary_index: 0 }),
+      event('response.reasoning_summary_text.delta', 0, { summary_index: 0, delta: 'Hm.' }),
+      event('response.reasoning_summary_part.added', 0, { summary_index: 1 }),
+      event('response.output_item.done', 0, { item: { type: 'reasoning', encrypted_content: 'sealed' } }),
+      event('response.output_item.added', 1, { item: { type: 'message' } }),
+      event('response.output_text.delta', 1, { delta: 'Am 3. Mai, Müller' }),
+      event('response.output_item.done', 1, { item: { type: 'message' } }),
+      `data: ${JSON.stringify({ type: 'response.completed', response: { usage: { input_tokens: 1, output_tokens: 1 } } })}\n\n`,
+    ].join('');
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    // In pieces that end within a line, and within a letter.
+    const bytes = Buffer.from(text);
+    for (let from = 0; from < bytes.length; from += 7) response.write(bytes.subarray(from, from + 7));
+    response.end();
+  });
+  await new Promise<void>((resolve) => odd.listen(0, '127.0.0.1', resolve));
+  const baseUrl = `http://127.0.0.1:${(odd.address() as AddressInfo).port}/v1`;
+  const parts = await ask({ ...providerFor('responses'), baseUrl }).finally(() => odd.close());
+  expect(parts.flatMap((part) => (part.type === 'text-delta' ? part.delta : [])).join('')).toBe('Am 3. Mai, Müller');
+  expect(parts.at(-1)).toMatchObject({ type: 'finish', finishReason: { unified: 'stop' } });
+});
+
 test.each(forms)('%s: without a key of ours none from the environment is sent', async (form) => {
   vi.stubEnv('OPENAI_API_KEY', 'sk-of-someone-else');
   vi.stubEnv('ANTHROPIC_API_KEY', 'sk-of-someone-else');
@@ -126,7 +159,30 @@ const refusals: [string, ScriptedAnswer, Partial<ModelError>][] = [
   [
     'a rate limit',
     { status: 429, error: 'Slow down', headers: { 'retry-after': '7' } },
-    { kind: 'temporary', retryAfterMs: 7000 },
+    {
+      kind: 'temporary',
+      retryAfterMs: 7000,
+      message: 'Office is getting too many requests at the moment. It says: "Slow down"',
+    },
+  ],
+  [
+    'a limit for hours',
+    { status: 429, error: 'You have reached your limit, it is reset at 13:00' },
+    {
+      kind: 'account',
+      message:
+        'Office takes no more requests from this account for now. It says: "You have reached your limit, it is reset at 13:00"',
+    },
+  ],
+  [
+    'a limit for the minute',
+    { status: 429, error: 'Rate limit reached: 3 requests per min. Please try again in 20s.' },
+    { kind: 'temporary' },
+  ],
+  [
+    'a refusal of megabytes',
+    { status: 400, error: 'Too much. '.repeat(2_000_000) },
+    { kind: 'refused', message: expect.stringMatching(/^Office refused the request \(400\)\..{0,30}$/) as string },
   ],
   [
     'a fault of the server',

@@ -23,6 +23,7 @@ import { checkOllamaWindow, isOllama } from './ollama.ts';
 import type { KnownModel, WireForm } from './provider-table.ts';
 import type { Provider } from './provider.ts';
 import { createDetailsCollector, detailsParts, withDetailsInMessage } from './reasoning-details.ts';
+import { fetchWithSteadyItems } from './steady-items.ts';
 import { nearestLevel, thinkingOptions } from './thinking.ts';
 
 /** One answer of a model, in whatever form its provider speaks. */
@@ -110,7 +111,7 @@ async function createWire(
     }
     case 'responses': {
       const { createOpenAI } = await import('@ai-sdk/openai');
-      return createOpenAI(connection).responses(model.id);
+      return createOpenAI({ ...connection, fetch: fetchWithSteadyItems }).responses(model.id);
     }
     case 'messages': {
       const { createAnthropic } = await import('@ai-sdk/anthropic');

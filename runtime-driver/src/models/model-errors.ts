@@ -33,13 +33,20 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     return fail('tooLong', `${name} can't take a conversation of this length with the model "${modelId}". ${advice}`);
   }
   const tooMany = `${name} is getting too many requests at the moment.`;
+  const detail = quotable(facts.message, request);
+  // Who doesn't choose the models himself can't do any of that.
+  const orAsk = (advice: string) => (provider.kind === 'registered' ? ASK : advice);
   // A quota for the minute is called a quota too; only this one says when it is over.
   if (status === 429 && facts.isPassing) return fail('temporary', tooMany);
   if (status === 402 || NO_CREDIT.test(text)) {
-    return fail('account', `${name} says that the account has no credit left. Top it up, or choose another model.`);
+    const advice = orAsk('Top it up, or choose another model.');
+    return fail('account', `${name} says that the account has no credit left. ${advice}`);
   }
   if (status === 401 || WRONG_KEY.test(text)) return fail('account', describeKeyProblem(provider));
-  if (status === 429) return fail('temporary', tooMany);
+  // Only the service knows when its limit ends: asking again every few seconds would go on for hours.
+  if (status === 429 && retryAfterMs === undefined && USED_UP.test(text) && !PASSING.test(text))
+    return fail('account', `${name} takes no more requests from this account for now.${detail}`);
+  if (status === 429) return fail('temporary', `${tooMany}${detail}`);
   if (NO_MEMORY.test(text))
     return fail('refused', `${name} has too little memory for the model "${modelId}". Choose a smaller one.`);
   if (isServerFault(facts)) {
@@ -47,10 +54,10 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     return fail('temporary', `${name} is overloaded or out of order at the moment${number}.`);
   }
   if (status === undefined && facts.nonsense) return nonsenseError(provider);
-  const detail = quotable(facts.message, request);
   if (status === 404) {
     const address = provider.kind === 'custom' ? `, or check the address ${provider.baseUrl}` : '';
-    return fail('refused', `${name} doesn't know the model "${modelId}". Choose another one${address}.${detail}`);
+    const advice = orAsk(`Choose another one${address}.`);
+    return fail('refused', `${name} doesn't know the model "${modelId}". ${advice}${detail}`);
   }
   if (status === 403)
     return fail('account', `${name} doesn't allow this account to use the model "${modelId}".${detail}`);
@@ -82,6 +89,8 @@ export function isUnreadable(error: unknown): boolean {
   );
 }
 
+const ASK = 'Ask whoever looks after it.';
+
 const BROKEN_OFF = (name: string) => `${name} broke off the connection.`;
 
 /** The provider found something that its rules forbid: asking again would change nothing. */
@@ -105,7 +114,7 @@ export function nonsenseError(provider: Provider): ModelError {
     ? new ModelError('temporary', `${provider.name} sent an answer that can't be read.`)
     : new ModelError(
         'refused',
-        `${provider.name} doesn't answer like a model service. Check its address: ${provider.baseUrl}`,
+        `${provider.name} doesn't answer like a model service. ${provider.kind === 'registered' ? ASK : `Check its address: ${provider.baseUrl}`}`,
       );
 }
 
@@ -141,6 +150,11 @@ const ABOUT_ANSWERS = /max_(completion_|output_)?tokens|output tokens/i;
 const ABOUT_PROMPT = /prompt|input|context (length|limit)|messages|上下文|输入/i;
 const NO_CREDIT =
   /insufficient.{0,3}(balance|quota|credit|funds)|exceeded your current quota|billing|credit balance|arrearage|overdue|good standing|余额不足|欠费|额度(不足|已用)/i;
+const USED_UP =
+  /(reached|hit|exceeded|used up).{0,40}(limit|quota|allowance)|(limit|quota|allowance).{0,40}(reached|exceeded|used up)|\bresets? (at|on|in)\b|上限|额度|次数/i;
+/** Over within a minute or so. */
+const PASSING =
+  /per.{0,3}(min|sec)|\b[RTQ]P[MS]\b|rate.?limit|too many requests|again in [\d.]+ ?m?s\b|每(分钟|秒)|频率|限流/i;
 const WRONG_KEY = /api.?key.{0,12}(not valid|invalid|incorrect)|(invalid|incorrect|wrong).{0,4}api.?key/i;
 const NO_MEMORY = /more (system )?memory|out of memory|(not enough|insufficient) memory/i;
 const OVERLOADED =

@@ -134,6 +134,7 @@ function describeNoModel(catalog: ProviderCatalog | undefined): string {
 }
 
 function describeMissingConnection({ name, kind }: Provider): string {
+  if (kind === 'registered') return `${name} doesn't accept the sign-in. Sign in again.`;
   return kind === 'local'
     ? `${name} doesn't answer. Start it on this computer and try again.`
     : `${name} is not connected. Enter its key in the settings under Providers, or choose another model.`;

@@ -18,8 +18,24 @@ export const modelFetch: typeof globalThis.fetch = async (input, init) => {
       ? (proxied ??= new undici.EnvHttpProxyAgent(PATIENT))
       : (direct ??= new undici.Agent(PATIENT));
   const response = await undici.fetch(url, { redirect: 'manual', ...init, dispatcher } as PatientRequest);
-  return response as unknown as Response;
+  return response.ok ? (response as unknown as Response) : withoutMostOf(response as unknown as Response);
 };
+
+/** What a server has to say when it refuses is short. One that sends megabytes is read no further. */
+const MOST_BYTES_OF_REFUSAL = 100_000;
+
+function withoutMostOf(response: Response): Response {
+  const { body, status, statusText, headers } = response;
+  let left = MOST_BYTES_OF_REFUSAL;
+  const beginning = new TransformStream<Uint8Array, Uint8Array>({
+    transform(bytes, controller) {
+      controller.enqueue(bytes.subarray(0, left));
+      left -= bytes.length;
+      if (left <= 0) controller.terminate();
+    },
+  });
+  return new Response(body && body.pipeThrough(beginning), { status, statusText, headers: [...headers] });
+}
 
 function usesProxy(): boolean {
   return ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY'].some((name) => Boolean(process.env[name]));
