@@ -52,8 +52,8 @@ function workspaceWithSettings(store: DesktopAppStore, workspaceId: string | und
 
 function credentialProblems(store: DesktopAppStore): string[] {
   try {
-    store.driver.credentialStore.read();
-    return [];
+    const { problem } = store.driver.credentialStore.read();
+    return problem === undefined ? [] : [problem];
   } catch (error) {
     return [describeStoreError(error)];
   }

@@ -16,14 +16,14 @@ interface ConfigurationLayerProps extends Omit<ReadConfiguration, 'refresh'> {
   workspaceSelect: ReactNode;
 }
 
-/** The files behind the settings, for those who edit them by hand: folded, and opened by itself when one has a mistake. */
+/** The files behind the settings, for those who edit them by hand. */
 export function ConfigurationLayer(props: ConfigurationLayerProps) {
   const { configuration, isOfWorkspace, scope, hasWorkspace, isSaving } = props;
   const { t } = useI18n();
   const { l } = useLabels();
   const trusted = configuration?.projectTrusted ?? false;
   return (
-    <details className="disclosure settings-scope" open={(configuration?.diagnostics.length ?? 0) > 0 || undefined}>
+    <details className="disclosure settings-scope">
       <summary>{t('Configuration files and trust')}</summary>
       {props.workspaceSelect}
       <div>
@@ -75,13 +75,34 @@ export function ConfigurationLayer(props: ConfigurationLayerProps) {
           {t('Restart Corvelane to apply the changed startup settings.')}
         </p>
       )}
-      {configuration?.diagnostics.map((diagnostic, index) => (
-        <p key={index} className="banner" role="alert">
-          {t(diagnostic)}
-        </p>
-      ))}
     </details>
   );
+}
+
+interface ConfigurationProblemsProps extends Pick<ReadConfiguration, 'configuration'> {
+  onOpen: (scope: ConfigurationScope) => void;
+}
+
+/** What can't be read of the settings, above all of them: what is below may not be what the user has chosen. */
+export function ConfigurationProblems({ configuration, onOpen }: ConfigurationProblemsProps) {
+  const { t } = useI18n();
+  const scopeOf = (problem: string): ConfigurationScope | undefined => {
+    if (configuration?.projectPath && problem.startsWith(configuration.projectPath)) return 'project';
+    return configuration && problem.startsWith(configuration.userPath) ? 'user' : undefined;
+  };
+  return configuration?.diagnostics.map((problem, index) => {
+    const scope = scopeOf(problem);
+    return (
+      <div key={index} className="banner" role="alert">
+        <p>{t(problem)}</p>
+        {scope && (
+          <button type="button" className="button is-small" onClick={() => onOpen(scope)}>
+            {t('Open configuration file')}
+          </button>
+        )}
+      </div>
+    );
+  });
 }
 
 interface WorkspaceSelectProps {

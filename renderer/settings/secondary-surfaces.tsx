@@ -5,7 +5,7 @@ import { getEffectiveModelRuntime } from './models/model-options.ts';
 import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { ConfigurationLayer, WorkspaceSelect } from './configuration-layer.tsx';
+import { ConfigurationLayer, ConfigurationProblems, WorkspaceSelect } from './configuration-layer.tsx';
 import { ConnectionsView } from './connections-view.tsx';
 import { SecondarySurface } from './secondary-surface.tsx';
 import { sectionTitle, settingsSections, type SettingsSectionId } from './sections.ts';
@@ -98,8 +98,11 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
       onSelect={props.onSelectSettingsWorkspace}
     />
   );
+  const openConfiguration = (which: ConfigurationScope) =>
+    tellFailure(app.openConfiguration(which, workspaceId || undefined), setError);
   const settings = () => (
     <>
+      <ConfigurationProblems configuration={configuration} onOpen={openConfiguration} />
       {settingsSection === 'models' && state.modelSettingsScopeMode === 'per-repo' && workspaceSelect}
       {settingsSection === 'skills' && (
         <WorkspaceSkills {...resources} {...settingsWorkspace} onTrySkill={props.onTrySkill} />
@@ -132,7 +135,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
         hasWorkspace={workspace !== undefined}
         isSaving={isSaving}
         onSelectScope={setChosenScope}
-        onOpen={() => tellFailure(app.openConfiguration(scope, workspaceId || undefined), setError)}
+        onOpen={() => openConfiguration(scope)}
         onReload={refreshRuntime}
         onSetTrust={(trusted) => saveSetting((bridge) => bridge.setProjectTrust(workspaceId, trusted))}
         workspaceSelect={settingsSection === 'providers' && workspaceSelect}

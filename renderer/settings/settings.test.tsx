@@ -52,6 +52,20 @@ test.each<[AppLanguage, managed: boolean]>([
   90_000,
 );
 
+test('what is wrong with a settings file stands above the settings, with the way to it', async () => {
+  const { desktop, asked, change } = await showSettings('General');
+  const configuration = await desktop.getConfiguration!();
+  const problem = `${configuration.userPath} has a mistake in line 3. Correct it in a text editor.`;
+  desktop.getConfiguration = () => ({ ...configuration, diagnostics: [problem] });
+  change({ configurationRevision: '9' });
+  const alert = page.getByRole('alert').filter({ hasText: 'line 3' });
+  await expect.element(alert).toBeVisible();
+  const [told, heading] = [alert.element(), page.getByRole('heading', { level: 1 }).first().element()];
+  expect(told.getBoundingClientRect().top).toBeLessThan(heading.getBoundingClientRect().top);
+  await alert.getByRole('button').click();
+  expect(asked.at(-1)).toMatchObject({ name: 'openConfiguration' });
+});
+
 test('the keyboard goes through the results and back, and Escape clears the search alone', async () => {
   await showSettings('General');
   await search().fill('notify');

@@ -101,6 +101,8 @@ export interface RuntimeExtension {
 
 export interface RuntimeSnapshot {
   workspace: WorkspaceRef;
+  /** Why providers or models may be missing. */
+  problem?: string;
   settings: RuntimeSettings;
   providers: readonly RuntimeProvider[];
   models: readonly RuntimeModel[];

@@ -264,6 +264,18 @@ test('without any model the user is told what to do', async () => {
   );
 });
 
+test.each([
+  ['a slip in the settings', 'config.toml', '[model\ndefault_provider = "deepseek"', /config\.toml has a mistake/],
+  ['half a file of keys', 'auth.json', '{"providers":{"deepse', /keys and accounts is damaged/],
+  ['an emptied file of keys', 'auth.json', '', /keys and accounts was emptied/],
+])('after %s both the window and the question are told what is the matter', async (_, file, text, reason) => {
+  write(join(home, file), text);
+  const { supervisor, models } = open();
+  expect((await supervisor.getRuntimeSnapshot(project)).problem).toMatch(reason);
+  for (const chosen of [undefined, { provider: 'deepseek', modelId: 'deepseek-v4-pro' }])
+    await expect(models.resolve(chosen, { workspace: project })).rejects.toThrow(reason);
+});
+
 test('where an administrator chooses the models nothing configured here counts', async () => {
   vi.stubEnv('DEEPSEEK_API_KEY', 'k');
   const { supervisor, models } = open({ managedModels: true });

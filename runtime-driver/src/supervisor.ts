@@ -124,13 +124,15 @@ class Supervisor implements RuntimeSupervisor {
     const findings = await this.find(workspace);
     const reading = settings.read(workspace);
     const providers = catalog?.providers() ?? [];
-    const from = [findings, reading, providers, workspace.workspaceId, workspace.displayName];
+    const problem = catalog?.problem;
+    const from = [findings, reading, providers, problem, workspace.workspaceId, workspace.displayName];
     const known = this.snapshots.get(workspace.path);
     if (known && from.every((part, index) => part === known.from[index])) return known.snapshot;
     const models = settings.modelsFor(workspace);
     const resources = settings.resourcesFor(workspace);
     const snapshot = this.sharing({
       workspace,
+      ...(problem !== undefined && { problem }),
       settings: { ...models, enableSkillCommands: resources.enableSkillCommands, configRevision: reading.revision },
       providers: this.shownProviders(providers),
       models: this.shownModels(providers, models.enabledModelPatterns),
@@ -147,7 +149,7 @@ class Supervisor implements RuntimeSupervisor {
     const same = <Name extends keyof RuntimeSnapshot>(name: Name): RuntimeSnapshot[Name] =>
       isDeepStrictEqual(before[name], snapshot[name]) ? before[name] : snapshot[name];
     this.newest = {
-      workspace: snapshot.workspace,
+      ...snapshot,
       settings: same('settings'),
       providers: same('providers'),
       models: same('models'),

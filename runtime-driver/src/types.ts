@@ -264,7 +264,7 @@ export interface PictureKeeping {
 export interface RuntimeDriver {
   readonly configStore: ConfigurationStore;
   /** Throws while the credential file can't be read. */
-  readonly credentialStore: { read(): { readonly revision: string } };
+  readonly credentialStore: { read(): { readonly revision: string; readonly problem?: string } };
   readonly runtimeSupervisor: RuntimeSupervisor;
   readonly worktrees: WorktreeCatalog;
   readonly pictures: PictureKeeping;

@@ -24,6 +24,14 @@ test.each<[string, RuntimeSnapshot | undefined, object, string | undefined, stri
   ['everything is there', sample, lumen, undefined, undefined, false],
   ['all models are off', { ...sample, models: [] }, {}, 'No models available', 'models', true],
   ['no provider', { ...sample, models: [], providers: disconnected }, {}, 'No models available', 'providers', true],
+  [
+    'the settings can’t be read',
+    { ...sample, models: [], providers: disconnected, problem: 'config.toml has a mistake in line 3.' },
+    {},
+    "Your settings can't be read",
+    'providers',
+    true,
+  ],
   ['no runtime yet', undefined, {}, 'No models available', 'providers', true],
   [
     'the chosen model went',

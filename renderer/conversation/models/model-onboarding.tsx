@@ -52,6 +52,10 @@ export function deriveModelOnboardingState(
   }
 
   const selectable = new Set(buildModelOptions(runtime).map(({ providerId, modelId }) => `${providerId}:${modelId}`));
+  if (selectable.size === 0 || !isUsableSelection(selection, selectable)) {
+    const known = runtime?.problem !== undefined && unreadable(runtime.problem, selectable.size > 0);
+    if (known) return known;
+  }
   if (selectable.size === 0) return withoutModels(runtime?.providers.some(({ hasAuth }) => hasAuth) ?? false);
 
   const { defaultProvider, defaultModelId } = runtime?.settings ?? {};
@@ -84,6 +88,19 @@ export function deriveModelOnboardingState(
     return { ...state, emptyModelTitle: title, notice };
   }
   return { ...state, requiresModelSelection: false };
+}
+
+/** The models are missing because the settings or the keys can't be read: nothing else has to be set up. */
+function unreadable(problem: string, hasSelectableModels: boolean): ModelOnboardingState {
+  const title = "Your settings can't be read";
+  return {
+    hasSelectableModels,
+    requiresModelSelection: true,
+    unselectedModelLabel: MODEL_OPTIONS_EMPTY_TITLE,
+    emptyModelTitle: title,
+    emptyModelDescription: problem,
+    notice: { title, description: problem, actionLabel: 'Open settings', actionSection: 'providers' },
+  };
 }
 
 function withoutModels(isConnected: boolean): ModelOnboardingState {

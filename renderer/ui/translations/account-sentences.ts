@@ -49,6 +49,8 @@ export const accountSentencesChinese: Readonly<Record<string, string>> = {
   'The model service': '模型服务',
   'Account credentials changed outside Corvelane. Reload and retry.': '账号授权已被其他程序更改，请刷新账号后重试。',
   'Case work is still active. Finish it before switching accounts.': '案件工作仍在进行，请完成后再切换账号。',
+  'The file with your keys and accounts was emptied: {place}. Enter your keys again, or bring the file back from a backup.':
+    '保存密钥和账户的文件已被清空：{place}。请重新输入密钥，或从备份恢复该文件。',
   'The file with your keys and accounts is damaged: {place}. Correct it, or move it away and enter your keys again.':
     '保存密钥和账号的文件已损坏：{place}。请修复该文件，或将其移走后重新登录。',
 };

@@ -529,6 +529,7 @@ export const chinese: Readonly<Record<string, string>> = {
   'Selected model unavailable': '所选模型不可用',
   'No default model set': '未设置默认模型',
   'Set a default model in Settings > Models.': '请在“设置 > 模型”中设置默认模型。',
+  "Your settings can't be read": '设置无法读取',
   'Default model unavailable': '默认模型不可用',
   'Editing queued message': '正在编辑排队消息',
   Steer: '引导',

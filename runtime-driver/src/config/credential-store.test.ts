@@ -63,6 +63,15 @@ test('only the owner can read it, also after it was edited by hand', () => {
   expect(permissions()).toBe('600');
 });
 
+test('an emptied file is told until keys are entered again', () => {
+  expect(store.read().problem).toBeUndefined();
+  store.transaction((data) => void (data.providers['deepseek'] = { type: 'api_key', key: 'sk-1' }));
+  writeFileSync(file, '');
+  expect(store.read()).toMatchObject({ data: { providers: {} }, problem: expect.stringContaining('was emptied') });
+  store.transaction((data) => void (data.providers['deepseek'] = { type: 'api_key', key: 'sk-1' }));
+  expect(store.read().problem).toBeUndefined();
+});
+
 test('a damaged file is left as it is, and its text stays out of the error', () => {
   const damaged = '{"providers": {"a": {"key": "sk-secret"';
   writeFileSync(file, damaged);

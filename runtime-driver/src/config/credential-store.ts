@@ -25,6 +25,8 @@ export interface CredentialReading {
   readonly revision: string;
   /** Shared and frozen: change it by `transaction`. */
   readonly data: CredentialData;
+  /** What the user has to know: the file is there and holds nothing any more. */
+  readonly problem?: string;
 }
 
 /** Every key and token of the user, in a file that only its owner can read. Other programs change it too. */
@@ -36,7 +38,11 @@ export class CredentialStore {
     this.file = join(home, 'auth.json');
     this.current = createFileReader(this.file, (text) => {
       keepPrivate(this.file);
-      return { revision: revisionOf(text), data: freeze(this.parse(text)) };
+      const data = freeze(this.parse(text));
+      // This program leaves `{}` behind when the last key goes.
+      if (text === undefined || text.trim() !== '') return { revision: revisionOf(text), data };
+      const problem = `The file with your keys and accounts was emptied: ${this.file}. Enter your keys again, or bring the file back from a backup.`;
+      return { revision: revisionOf(text), data, problem };
     });
   }
 

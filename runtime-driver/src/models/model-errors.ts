@@ -109,13 +109,14 @@ export function lostConnectionError(provider: Provider): ModelError {
 }
 
 /** An answer, but not one of a model. */
-export function nonsenseError(provider: Provider): ModelError {
-  return provider.kind === 'known'
-    ? new ModelError('temporary', `${provider.name} sent an answer that can't be read.`)
-    : new ModelError(
-        'refused',
-        `${provider.name} doesn't answer like a model service. ${provider.kind === 'registered' ? ASK : `Check its address: ${provider.baseUrl}`}`,
-      );
+export function nonsenseError({ name, kind, baseUrl }: Provider): ModelError {
+  if (kind === 'known') return new ModelError('temporary', `${name} sent an answer that can't be read.`);
+  return new ModelError(
+    'refused',
+    kind === 'registered'
+      ? `${name} doesn't answer like a model service. ${ASK}`
+      : `${name} doesn't answer like a model service. Check its address: ${baseUrl}`,
+  );
 }
 
 function describeKeyProblem({ name, kind, key }: Provider): string {

@@ -46,7 +46,7 @@ export function createModelSource(
     },
     resolve: async (selection, scope) => {
       const chosen = selection ?? (scope.workspace && defaults(scope.workspace).model) ?? firstUsable(scope);
-      if (!chosen) throw new ModelError('account', describeNoModel(catalog));
+      if (!chosen) throw new ModelError('account', catalog?.problem ?? describeNoModel(catalog));
       let provider = findProvider(chosen.provider, scope, catalog);
       if (provider?.kind === 'local' && !provider.connected) {
         // It may have been started a moment ago.
@@ -56,7 +56,7 @@ export function createModelSource(
       if (!provider)
         throw new ModelError(
           'refused',
-          `The provider "${chosen.provider}" is not set up any more. Choose another model.`,
+          catalog?.problem ?? `The provider "${chosen.provider}" is not set up any more. Choose another model.`,
         );
       if (!isValidHttpBaseUrl(provider.baseUrl)) {
         throw new ModelError(
@@ -64,7 +64,11 @@ export function createModelSource(
           `The address of ${provider.name} must start with http:// or https://, and is "${provider.baseUrl}".`,
         );
       }
-      if (!provider.connected) throw new ModelError('account', describeMissingConnection(provider));
+      if (!provider.connected)
+        throw new ModelError(
+          'account',
+          (provider.kind !== 'local' && catalog?.problem) || describeMissingConnection(provider),
+        );
       const model = provider.models.find(({ id }) => id === chosen.modelId) ?? unknownModel(chosen.modelId);
       return toResolvedModel(provider, model);
     },

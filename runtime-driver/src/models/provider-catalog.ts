@@ -1,4 +1,5 @@
 import type { ConfigStore } from '../config/config-store.ts';
+import { messageOf } from '../caught-errors.ts';
 import type { CredentialData, CredentialStore } from '../config/credential-store.ts';
 import { isTable } from '../config/toml-text.ts';
 import type { TomlTable } from '../config/toml-text.ts';
@@ -28,6 +29,17 @@ export class ProviderCatalog {
   providers(): readonly Provider[] {
     this.lists.refresh(this.listed());
     return this.current();
+  }
+
+  /** Why providers may be missing: the settings, or the file with the keys, can't be read. */
+  get problem(): string | undefined {
+    const mistake = this.configStore.read().diagnostics.find(({ severity }) => severity === 'error');
+    if (mistake) return mistake.message;
+    try {
+      return this.credentialStore.read().problem;
+    } catch (error) {
+      return messageOf(error);
+    }
   }
 
   /** Asks the model servers on this computer again, however fresh their last answer is. */
