@@ -101,19 +101,23 @@ export class TaskSession {
   /** Comes back when the work has ended, well or not: `messages` tells how. */
   async prompt(text: string, options: { images?: readonly { data: string; mimeType: string }[] } = {}): Promise<void> {
     if (this.run) throw new Error('This task is being worked on already.');
-    const images = options.images?.map(({ data, mimeType }) => ({ kind: 'image' as const, data, mimeType })) ?? [];
-    const attachments = images.length > 0 ? { attachments: this.pictures.store(images) } : {};
-    this.file.append({ type: 'message', message: { role: 'user', text, ...attachments } });
     const controller = new AbortController();
-    const done = this.agent
-      .run(() => false, controller)
-      .then(() => {})
-      .finally(() => {
-        this.run = undefined;
-        this.file.release();
-      });
+    const done = this.ask(text, options.images ?? [], controller).finally(() => {
+      this.run = undefined;
+      this.file.release();
+    });
     this.run = { controller, done };
     await done;
+  }
+
+  private async ask(
+    text: string,
+    images: readonly { data: string; mimeType: string }[],
+    controller: AbortController,
+  ): Promise<void> {
+    const attachments = images.length > 0 ? { attachments: await this.pictures.take(images) } : {};
+    this.file.append({ type: 'message', message: { role: 'user', text, ...attachments } });
+    await this.agent.run(() => false, controller);
   }
 
   subscribe(listener: (event: TaskEvent) => void): () => void {

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, open, readFile, rename, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { namedPicturesIn } from './named-pictures.ts';
+import { isTurned, pictureType } from './picture-type.ts';
 
 /**
  * What is done to the bytes of pictures. It takes seconds and hundreds of megabytes, and pictures may be hostile: an
@@ -48,7 +49,7 @@ export const pictureWork: PictureWork = {
     const picture = createHash('sha256').update(bytes.toString('base64')).digest('hex');
     const kept = join(folder, picture);
     await mkdir(folder, { recursive: true });
-    await writePieces(image, kept, bytes.length > LARGEST_FOR_MODELS);
+    await writePieces(image, kept, isUnfit(bytes));
     if (bytes.length > LARGEST_SHOWN_WHOLE) await writeShown(image, kept);
     // As if it were new: what nobody names yet is only thrown away when it is old.
     if (existsSync(kept)) await utimes(kept, new Date(), new Date());
@@ -57,7 +58,7 @@ export const pictureWork: PictureWork = {
   },
   async copyForModels({ path }) {
     const bytes = await readFile(path);
-    await writePieces(await read(bytes), path, bytes.length > LARGEST_FOR_MODELS);
+    await writePieces(await read(bytes), path, isUnfit(bytes));
   },
   async copySmall({ path }) {
     const image = await read(await readFile(path));
@@ -70,13 +71,8 @@ export const pictureWork: PictureWork = {
   findNamed: ({ folder }) => namedPicturesIn(folder),
 };
 
-/** By the bytes alone: photographs are often named as what they are not, and providers refuse them then. */
-function pictureType(bytes: Buffer): string | undefined {
-  const start = bytes.toString('latin1', 0, 12);
-  if (start.startsWith('\x89PNG\r\n')) return 'image/png';
-  if (start.startsWith('\xff\xd8\xff')) return 'image/jpeg';
-  if (start.startsWith('GIF8')) return 'image/gif';
-  return /^RIFF.{4}WEBP/s.test(start) ? 'image/webp' : undefined;
+function isUnfit(bytes: Buffer): boolean {
+  return bytes.length > LARGEST_FOR_MODELS || isTurned(bytes);
 }
 
 async function read(bytes: Buffer): Promise<Image> {
@@ -90,13 +86,13 @@ async function writeShown(image: Image, path: string): Promise<void> {
 }
 
 /**
- * JPEG copies of a picture that a model could not take, or not read, as it is: one of a photo with too many bytes,
- * several of a long one such as the copy of a whole chat, from top to bottom. None when it is good as it is.
+ * JPEG copies of a picture that a model could not take, or not read, as it is: one of a photo with too many bytes or on its side,
+ * several of a long one such as the copy of a whole chat, from top to bottom. All stand upright. None when it is good as it is.
  */
-async function writePieces(image: Image, path: string, isTooLarge: boolean): Promise<void> {
+async function writePieces(image: Image, path: string, isUnfit: boolean): Promise<void> {
   const { width, height } = image;
   const isLong = height > LONGEST_SIDE && height > width * 2.5;
-  if ((!isLong && !isTooLarge) || existsSync(pieceOf(path, 0))) return;
+  if ((!isLong && !isUnfit) || existsSync(pieceOf(path, 0))) return;
   const piece = isLong ? Math.max(width * 1.5, height / MOST_PIECES) : height;
   // A line that is cut by one piece stands whole in the next.
   const step = piece * 0.95;

@@ -78,6 +78,41 @@ test('a photo that is attached is opened once: windows show a small copy, the th
   expect([...(await pictures.forRequest(images)).values()].flat()).toHaveLength(1);
 });
 
+/** A photograph as phones make them: lying on its side, with a note that says how it was held. */
+async function photo(width: number, height: number): Promise<string> {
+  const canvas = createCanvas(width, height);
+  const context = canvas.getContext('2d');
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, width, height);
+  context.fillStyle = 'red';
+  context.fillRect(0, 0, width / 4, height / 4);
+  const jpeg = await canvas.encode('jpeg');
+  const quarterTurn = 'ffe10022 457869660000 4d4d002a00000008 0001 0112 0003 00000001 00060000 00000000';
+  return Buffer.concat([
+    jpeg.subarray(0, 2),
+    Buffer.from(quarterTurn.replaceAll(' ', ''), 'hex'),
+    jpeg.subarray(2),
+  ]).toString('base64');
+}
+
+test.each([
+  ['a small photo', 400, 200],
+  ['a large one', 4000, 3000],
+])('%s stands upright for the model, and is what it is whatever it is called', async (_name, width, height) => {
+  const pictures = new Pictures(folder);
+  const taken = await pictures.take([{ data: await photo(width, height), mimeType: 'image/png' }]);
+  const images = taken.filter((attachment) => attachment.kind === 'image');
+  expect(images[0]?.mimeType).toBe('image/jpeg');
+  const [shown] = [...(await pictures.forRequest(images)).values()].flat();
+  const copy = await loadImage(Buffer.from(shown!.data, 'base64'));
+  expect(copy.width).toBeLessThan(copy.height);
+  const context = createCanvas(copy.width, copy.height).getContext('2d');
+  context.drawImage(copy, 0, 0);
+  const [red, green] = context.getImageData(copy.width - 10, 10, 1, 1).data;
+  expect([red! > 200, green! < 50]).toEqual([true, true]);
+  expect(Buffer.from(shown!.data, 'base64').includes('Exif')).toBe(false);
+});
+
 test.each([
   ['nothing', ''],
   ['no picture', 'a letter'],

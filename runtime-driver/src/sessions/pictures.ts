@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { inWords } from '../config/locked-file.ts';
 import type { PictureKeeping, SessionAttachment, SessionPicture } from '../types.ts';
 import type { StoredAttachment } from './entries.ts';
+import { isTurned, pictureType } from './picture-type.ts';
 import { LARGEST_FOR_MODELS, pieceOf, pictureWork, type PictureWork, shownOf, smallOf } from './picture-work.ts';
 
 export type StoredPicture = Extract<StoredAttachment, { kind: 'image' }>;
@@ -67,10 +68,11 @@ export class Pictures implements PictureKeeping {
   async take(shown: readonly { data: string; mimeType: string }[]): Promise<StoredAttachment[]> {
     const taken: StoredAttachment[] = [];
     for (const picture of shown) {
-      const image = { kind: 'image', ...picture } as const;
-      const isLarge = picture.data.length > LARGEST_INLINE_PICTURE;
+      const start = Buffer.from(picture.data.slice(0, LARGEST_INLINE_PICTURE), 'base64');
+      const image = { kind: 'image', ...picture, mimeType: pictureType(start) ?? picture.mimeType } as const;
+      const needsCopies = picture.data.length > LARGEST_INLINE_PICTURE || isTurned(start);
       // One that can't be opened here is for the model to judge.
-      const kept = isLarge ? await this.keep(picture).catch(() => image) : image;
+      const kept = needsCopies ? await this.keep(picture).catch(() => image) : image;
       taken.push(...this.store([kept]));
     }
     return taken;
