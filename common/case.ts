@@ -114,7 +114,7 @@ export interface FileVersion {
   /** Which sentence rests on what, where the text of no result tells it. */
   sentences?: readonly CitedSentence[];
   artifactId?: string;
-  /** The version that was edited. A draft names its forerunner itself (`ArtifactRecord.parentId`). */
+  /** The version that was edited, here or in the folder. A draft names its forerunner itself (`ArtifactRecord.parentId`). */
   madeFrom?: string;
   /** Kept beside the working file, which somebody had changed or open. Such a version is never the current one. */
   conflict?: boolean;

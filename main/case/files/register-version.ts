@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type {
-  CaseFile,
-  DocumentRecord,
-  EditFileResult,
-  FileVersion,
-  FileVersionOrigin,
-  Matter,
+import {
+  type CaseFile,
+  type DocumentRecord,
+  type EditFileResult,
+  type FileVersion,
+  type FileVersionOrigin,
+  type Matter,
+  ordersOf,
 } from '../../../common/case.ts';
 import { forerunnerOf } from '../../../common/version-line.ts';
 import { now } from '../../../base/now.ts';
@@ -121,12 +122,17 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
     matter.files.push(registered);
   }
   const createdAt = now();
+  // What was found in the folder replaces what lay there, not what the folder was still to get.
+  const owed = new Set(ordersOf(matter).map(({ versionId }) => versionId));
+  const isFound = !isOrdered && !conflict;
+  const lying = isFound && registered.versions.findLast((one) => !one.conflict && !owed.has(one.id));
   const version: FileVersion = {
     id,
     documentId: id,
     hash,
     createdAt,
     origin,
+    ...(lying && { madeFrom: lying.id }),
     ...fields,
     ...(conflict && { conflict }),
   };
