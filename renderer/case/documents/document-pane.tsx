@@ -1,9 +1,9 @@
-import { useState, type ReactNode } from 'react';
+import { useRef, useState, type ReactNode, type SyntheticEvent } from 'react';
 import type { Matter } from '../../../common/case.ts';
 import { useLabels } from '../../ui/i18n.tsx';
 import { DocumentTabs } from './document-tabs.tsx';
 import type { ResourceGroup, ResourceTab } from './resource-layout.ts';
-import type { Box } from './split-tree.ts';
+import type { PanePlace } from './room-for-panes.ts';
 import type { Documents } from './use-documents.ts';
 import { edgeAt, type DropTarget, type ResourceDrag } from './use-resource-drag.ts';
 
@@ -12,7 +12,9 @@ interface DocumentPaneProps {
   group: ResourceGroup;
   number: number;
   /** None while it gives its room to the others. */
-  box: Box | undefined;
+  place: PanePlace | undefined;
+  /** There is no room for all panes. */
+  isTight: boolean;
   isActive: boolean;
   /** The panes are seen. */
   isShown: boolean;
@@ -26,44 +28,72 @@ interface DocumentPaneProps {
 
 /** One pane of open documents. Readers are made when first shown, and stay. */
 export function DocumentPane(props: DocumentPaneProps) {
-  const { matter, group, number, box, isActive, isShown, documents, drag, onActivate, onDrop, renderReader } = props;
+  const { matter, group, number, place, isTight, isActive, documents, drag, onActivate, onDrop, renderReader } = props;
+  const { box, isBehind = false, tabsOf = [], shownId = group.id } = place ?? {};
+  const isShown = props.isShown && !isBehind;
   const { l } = useLabels();
+  const { groups } = documents.layout;
   const [seen, setSeen] = useState<ReadonlySet<string>>(new Set());
   if (isShown && group.activeId !== undefined && !seen.has(group.activeId)) setSeen(new Set([...seen, group.activeId]));
+  const panels = useRef<HTMLDivElement>(null);
   const activate = () => {
     if (!isActive) onActivate(group.id);
   };
+  /** Tabs of several panes say themselves which one they mean. */
+  const activateFrom = ({ target }: SyntheticEvent) => {
+    if (tabsOf.length < 2 || panels.current?.contains(target as Node)) activate();
+  };
   const name = l(`文档组 ${number}`, `Document group ${number}`);
   const target = drag.target?.groupId === group.id ? drag.target : undefined;
+  const tabs = groups.filter(({ id }) => tabsOf.includes(id));
+  // Where they stand above another pane, they take the same room here.
+  const above = tabsOf.length === 0 ? 'var(--space-32)' : '0px';
+  const className = [
+    'document-pane',
+    documents.layout.activeGroupId === shownId && 'is-active',
+    isBehind && 'is-behind',
+  ];
 
   return (
     <section
-      className={isActive ? 'document-pane is-active' : 'document-pane'}
+      className={className.filter(Boolean).join(' ')}
       aria-label={name}
       hidden={!box}
-      style={box && { left: `${box.x}%`, top: `${box.y}%`, width: `${box.width}%`, height: `${box.height}%` }}
-      onPointerDownCapture={activate}
-      onFocusCapture={activate}
+      style={
+        box && {
+          left: `${box.x}%`,
+          top: `calc(${box.y}% + ${above})`,
+          width: `${box.width}%`,
+          height: `calc(${box.height}% - ${above})`,
+        }
+      }
+      onPointerDownCapture={activateFrom}
+      onFocusCapture={activateFrom}
       onDragOver={(event) =>
-        drag.over(event, { groupId: group.id, edge: edgeAt(event, event.currentTarget.getBoundingClientRect()) })
+        drag.over(event, { groupId: shownId, edge: edgeAt(event, event.currentTarget.getBoundingClientRect()) })
       }
       onDragLeave={drag.leave}
       onDrop={(event) => {
         event.preventDefault();
         const edge = edgeAt(event, event.currentTarget.getBoundingClientRect());
-        onDrop(event.dataTransfer, { groupId: group.id, edge });
+        onDrop(event.dataTransfer, { groupId: shownId, edge });
       }}
     >
-      <DocumentTabs
-        matter={matter}
-        group={group}
-        number={number}
-        isAlone={box?.width === 100 && box.height === 100}
-        documents={documents}
-        drag={drag}
-        onDrop={(data, beforeId) => onDrop(data, { groupId: group.id }, beforeId)}
-      />
-      <div className="document-panels">
+      {tabs.length > 0 && (
+        <DocumentTabs
+          matter={matter}
+          group={group}
+          groups={tabs}
+          shownId={shownId}
+          number={number}
+          isAlone={box?.width === 100 && box.height === 100}
+          isTight={isTight}
+          documents={documents}
+          drag={drag}
+          onDrop={onDrop}
+        />
+      )}
+      <div ref={panels} className="document-panels" inert={isBehind}>
         {/* In an order that never changes: a document whose element moves in the page is loaded anew. */}
         {group.tabs
           .filter(({ id }) => seen.has(id))

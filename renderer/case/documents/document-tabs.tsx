@@ -7,6 +7,7 @@ import type { CaseResource } from '../case-resource.ts';
 import {
   closeResourceGroup,
   closeTab,
+  leaveEmptyGroup,
   setPinned,
   showTab,
   type ResourceGroup,
@@ -14,39 +15,48 @@ import {
 } from './resource-layout.ts';
 import { TabMenu } from './tab-menu.tsx';
 import type { Documents } from './use-documents.ts';
-import { tabDragType, type ResourceDrag } from './use-resource-drag.ts';
+import { tabDragType, type DropTarget, type ResourceDrag } from './use-resource-drag.ts';
 
 interface DocumentTabsProps {
   matter: Matter;
+  /** The pane that they stand in. */
   group: ResourceGroup;
+  /** The panes whose tabs these are, and the one that is seen below them. */
+  groups: readonly ResourceGroup[];
+  shownId: string;
   /** As the lawyer counts the panes. */
   number: number;
   /** No other pane is drawn. */
   isAlone: boolean;
+  /** There is no room for all panes. */
+  isTight: boolean;
   documents: Documents;
   drag: ResourceDrag;
-  onDrop: (data: DataTransfer, beforeId: string) => void;
+  onDrop: (data: DataTransfer, at: DropTarget, beforeId: string) => void;
 }
 
-/** The open documents of one pane. */
-export function DocumentTabs({ matter, group, number, isAlone, documents, drag, onDrop }: DocumentTabsProps) {
+/** The open documents of one pane, or of several that are drawn in turn. */
+export function DocumentTabs(props: DocumentTabsProps) {
+  const { matter, group, groups, shownId, number, isAlone, isTight, documents, drag, onDrop } = props;
   const { t } = useI18n();
   const { l } = useLabels();
   const strip = useRef<HTMLDivElement>(null);
   const [menu, setMenu] = useState<{ tabId: string; anchor: MenuAnchor }>();
   const { layout, change } = documents;
-  const menuTab = group.tabs.find(({ id }) => id === menu?.tabId);
+  const tabs = groups.flatMap((owner) => owner.tabs.map((tab) => ({ tab, owner })));
+  const selected = groups.find(({ id }) => id === shownId)?.activeId;
+  const inMenu = tabs.find(({ tab }) => tab.id === menu?.tabId);
 
   // Also when the strip is shown first, or becomes narrower: the open paper's tab stays in sight.
   useEffect(() => {
-    const tabs = strip.current;
-    if (!tabs) return undefined;
+    const row = strip.current;
+    if (!row) return undefined;
     const sizes = new ResizeObserver(() =>
-      tabs.querySelector('.is-active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+      row.querySelector('.is-active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
     );
-    sizes.observe(tabs);
+    sizes.observe(row);
     return () => sizes.disconnect();
-  }, [group.activeId]);
+  }, [selected]);
 
   /** Which version of what: " · Version 2". */
   const versionOf = (resource: CaseResource) => {
@@ -57,10 +67,10 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
     return place < 0 ? '' : ` · ${t('Version')} ${place + 1}`;
   };
   const choose = (tabId: string) => {
-    const tab = group.tabs.find(({ id }) => id === tabId);
-    if (!tab) return;
-    documents.chose(tab.resource);
-    change((held) => showTab(held, group.id, tabId));
+    const chosen = tabs.find(({ tab }) => tab.id === tabId);
+    if (!chosen) return;
+    documents.chose(chosen.tab.resource);
+    change((held) => showTab(held, chosen.owner.id, tabId));
   };
   const close = (tab: ResourceTab) => {
     if (documents.now().reading[tab.id]?.editing) {
@@ -68,7 +78,7 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
       documents.update({ error });
       return;
     }
-    change((held) => closeTab(held, tab.id));
+    change((held) => (isTight ? leaveEmptyGroup(closeTab(held, tab.id)) : closeTab(held, tab.id)));
     // The pressed button is gone, and the keyboard with it.
     requestAnimationFrame(() => strip.current?.querySelector<HTMLElement>('[aria-selected=true]')?.focus());
   };
@@ -78,11 +88,11 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
       <PlacedTabStrip
         ref={strip}
         className="document-tabs"
-        style={{ '--tabs': group.tabs.length } as CSSProperties}
+        style={{ '--tabs': tabs.length } as CSSProperties}
         label={l('已打开资源', 'Open resources')}
-        selected={group.activeId}
+        selected={selected}
         onSelect={choose}
-        tabs={group.tabs.map((tab) => {
+        tabs={tabs.map(({ tab, owner }) => {
           const { id, resource, pinned } = tab;
           const { title } = resource;
           return {
@@ -104,17 +114,17 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
             ),
             onDoubleClick: () => change((held) => setPinned(held, id, () => true)),
             place: {
-              className: `document-tab${id === group.activeId ? ' is-active' : ''}${pinned ? '' : ' is-preview'}`,
+              className: `document-tab${id === selected ? ' is-active' : ''}${pinned ? '' : ' is-preview'}`,
               draggable: true,
               onDragStart: (event) => {
                 event.dataTransfer.setData(tabDragType, id);
                 event.dataTransfer.effectAllowed = 'move';
               },
-              onDragOver: (event) => drag.over(event, { groupId: group.id }),
+              onDragOver: (event) => drag.over(event, { groupId: owner.id }),
               onDrop: (event) => {
                 event.preventDefault();
                 event.stopPropagation();
-                onDrop(event.dataTransfer, id);
+                onDrop(event.dataTransfer, { groupId: owner.id }, id);
               },
               onContextMenu: (event) => {
                 event.preventDefault();
@@ -156,12 +166,12 @@ export function DocumentTabs({ matter, group, number, isAlone, documents, drag, 
           </button>
         )}
       </PlacedTabStrip>
-      {menu && menuTab && (
+      {menu && inMenu && (
         <TabMenu
           anchor={menu.anchor}
           matterId={matter.id}
-          group={group}
-          tab={menuTab}
+          group={inMenu.owner}
+          tab={inMenu.tab}
           documents={documents}
           onCloseTab={close}
           onClose={() => setMenu(undefined)}

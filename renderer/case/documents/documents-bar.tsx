@@ -2,27 +2,32 @@ import { useState } from 'react';
 import { writeStorage } from '../../ui/page-storage.ts';
 import { Dropdown } from '../../ui/dropdown-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
-import { openResource, shownTab, splitResourceGroup, type ResourceLayout } from './resource-layout.ts';
-import { arrangeResourceGroups, type Direction } from './split-tree.ts';
+import { openResource, putBeside, shownTab, sideBySide, splitByHand, type ResourceLayout } from './resource-layout.ts';
+import { arrangeResourceGroups } from './split-tree.ts';
 import { readResourceLayout } from './stored-layout.ts';
 import type { Documents } from './use-documents.ts';
 
 interface DocumentsBarProps {
   documents: Documents;
+  /** The pane that another one is drawn in place of. */
+  hiddenPane: string | undefined;
   /** Where the lawyer's own arrangement is stored. */
   defaultKey: string;
   /** What the documents stand in front of; none when they have a place of their own. */
   behind: 'graph' | 'files' | undefined;
 }
 
-export function DocumentsBar({ documents, defaultKey, behind }: DocumentsBarProps) {
+export function DocumentsBar({ documents, hiddenPane, defaultKey, behind }: DocumentsBarProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const [menuOpen, setMenuOpen] = useState(false);
   const { change, now, update, collectionOpen } = documents;
 
-  const arrange = (direction: Direction) =>
-    change((held) => ({ ...held, direction, tree: arrangeResourceGroups(held.groups, direction) }));
+  const stack = (held: ResourceLayout): ResourceLayout => ({
+    ...held,
+    direction: 'vertical',
+    tree: arrangeResourceGroups(held.groups, 'vertical'),
+  });
   const saveDefault = () => {
     const held = now();
     const bare: ResourceLayout = { ...held, reading: {}, groups: held.groups.map(({ id }) => ({ id, tabs: [] })) };
@@ -59,7 +64,11 @@ export function DocumentsBar({ documents, defaultKey, behind }: DocumentsBarProp
         type="button"
         className="button is-quiet is-icon is-small"
         aria-label={l('左右拆分', 'Split right')}
-        onClick={() => change((held) => splitActive(held, 'right'))}
+        onClick={() =>
+          change((held) =>
+            hiddenPane === undefined ? splitActive(held, 'right') : putBeside(held, hiddenPane, held.activeGroupId),
+          )
+        }
       >
         <span className="glyph">◫</span>
       </button>
@@ -82,8 +91,8 @@ export function DocumentsBar({ documents, defaultKey, behind }: DocumentsBarProp
           onClick: () => setMenuOpen(!menuOpen),
         }}
       >
-        {item(l('左右排列', 'Arrange side by side'), () => arrange('horizontal'))}
-        {item(l('上下排列', 'Arrange top to bottom'), () => arrange('vertical'))}
+        {item(l('左右排列', 'Arrange side by side'), () => change(sideBySide))}
+        {item(l('上下排列', 'Arrange top to bottom'), () => change(stack))}
         {item(l('预览停靠到另一侧', 'Dock previews on opposite side'), () =>
           change((held) => ({ ...held, dock: held.dock === 'after' ? 'before' : 'after' })),
         )}
@@ -109,7 +118,7 @@ export function DocumentsBar({ documents, defaultKey, behind }: DocumentsBarProp
 /** What the pane shows is opened in the new one too. */
 function splitActive(layout: ResourceLayout, edge: 'right' | 'bottom'): ResourceLayout {
   const active = layout.groups.find(({ id }) => id === layout.activeGroupId) ?? layout.groups[0]!;
-  const split = splitResourceGroup(layout, active.id, edge);
+  const split = splitByHand(layout, active.id, edge);
   const shown = shownTab(active);
   return shown ? openResource(split, shown.resource, { groupId: split.activeGroupId, pin: true }) : split;
 }

@@ -1,5 +1,13 @@
 import { resourceKey, type CaseResource, type OpenOptions, type ReadingState } from '../case-resource.ts';
-import { leaf, splitLeaf, withoutGroups, type Direction, type Edge, type SplitTree } from './split-tree.ts';
+import {
+  arrangeResourceGroups,
+  leaf,
+  splitLeaf,
+  withoutGroups,
+  type Direction,
+  type Edge,
+  type SplitTree,
+} from './split-tree.ts';
 
 /** One open document. A tab that isn't pinned gives its place to the next document opened there. */
 export interface ResourceTab {
@@ -16,6 +24,8 @@ export interface ResourceGroup {
   /** The tab that is shown; none without tabs. */
   readonly activeId?: string | undefined;
   readonly size?: number;
+  /** The pane that the lawyer has put this one beside: both are drawn, also where there is little room. */
+  readonly beside?: string | undefined;
 }
 
 /** The open documents of one case and where they stand. Every function here answers a new one. */
@@ -85,6 +95,27 @@ export function splitResourceGroup(
     activeGroupId: newGroupId,
     tree: splitLeaf(layout.tree, groupId, edge, newGroupId),
   };
+}
+
+/** As the lawyer asks for it: a pane on the left or right stands there also where there is little room. */
+export function splitByHand(
+  layout: ResourceLayout,
+  groupId: string,
+  edge: Edge,
+  newGroupId: string = crypto.randomUUID(),
+): ResourceLayout {
+  const split = splitResourceGroup(layout, groupId, edge, newGroupId);
+  return edge === 'left' || edge === 'right' ? putBeside(split, newGroupId, groupId) : split;
+}
+
+/** Both panes are seen from now on. */
+export function putBeside(layout: ResourceLayout, groupId: string, beside: string): ResourceLayout {
+  return { ...changeGroup(layout, groupId, (group) => ({ ...group, beside })), activeGroupId: groupId };
+}
+
+export function sideBySide(layout: ResourceLayout): ResourceLayout {
+  const groups = layout.groups.map((group, index, all) => ({ ...group, beside: all[index - 1]?.id }));
+  return { ...layout, groups, direction: 'horizontal', tree: arrangeResourceGroups(groups, 'horizontal') };
 }
 
 export interface OpenResourceOptions extends OpenOptions {
@@ -189,6 +220,17 @@ export function closeTab(layout: ResourceLayout, tabId: string): ResourceLayout 
     const tabs = group.tabs.filter((tab) => tab.id !== tabId);
     return { ...group, tabs, activeId: group.activeId === tabId ? tabs.at(-1)?.id : group.activeId };
   });
+}
+
+/** Where there is no room for an empty pane, the document is seen again that was read before. */
+export function leaveEmptyGroup(layout: ResourceLayout): ResourceLayout {
+  const { activeGroupId } = layout;
+  const before = layout.groups.find(({ tabs }) => tabs.length > 0);
+  if (!before || (groupOf(layout, activeGroupId)?.tabs.length ?? 0) > 0) return layout;
+  const groups = layout.groups.map((group) =>
+    group.id === activeGroupId || group.beside === activeGroupId ? { ...group, beside: undefined } : group,
+  );
+  return { ...layout, groups, activeGroupId: before.id };
 }
 
 export function showTab(layout: ResourceLayout, groupId: string, tabId: string): ResourceLayout {

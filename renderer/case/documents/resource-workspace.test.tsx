@@ -194,14 +194,36 @@ test('two versions are compared side by side until something else is read', asyn
   await expect.poll(isCompared).toBe(false);
 });
 
-test('in a narrow pane one document is shown, and buttons lead to the others', async () => {
+test('where two panes have no room one document is shown, until the lawyer asks for both', async () => {
   const { documents } = await showDocuments();
-  documents.openPath('Lease 2019.docx');
-  documents.openFile({ fileId: 'file-4' }, { groupId: 'secondary' });
-  await expect.poll(panes).toEqual([['Lease 2019.docx'], ['Section 146.md']]);
-  document.querySelector<HTMLElement>('.documents')!.style.maxWidth = '400px';
-  await expect.element(tab('Section')).not.toBeInTheDocument();
-  await page.getByRole('button', { name: 'Pane 2' }).click();
-  await expect.element(tab('Section')).toBeVisible();
-  await expect.element(tab('Lease')).not.toBeInTheDocument();
+  documents.openPath('Lease 2019.docx', { pin: true });
+  documents.openFile({ fileId: 'file-4' }, { groupId: 'secondary', focus: true });
+  await expect.poll(panes).toEqual([['◆ Lease 2019.docx'], ['Section 146.md']]);
+  const area = document.querySelector<HTMLElement>('.documents')!;
+  const seen = () =>
+    [...document.querySelectorAll<HTMLElement>('.document-panel')]
+      .filter((one) => one.checkVisibility({ visibilityProperty: true }))
+      .map((one) => `${one.getAttribute('aria-label')} ${one.clientWidth}`);
+  area.style.maxWidth = '700px';
+  await expect.poll(seen).toEqual(['Section 146.md 700']);
+  const behind = document.querySelector('.document-panel[aria-label^=Lease]')!;
+  const size = () => [behind.clientWidth, behind.clientHeight];
+  const sizeBehind = size();
+  await tab('Lease').click();
+  await expect.poll(seen).toEqual(['Lease 2019.docx 700']);
+  expect(size()).toEqual(sizeBehind);
+  // The row of tabs is the same, so whoever goes through it by keys stays in it.
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.poll(seen).toEqual(['Section 146.md 700']);
+  await expect.element(tab('Section')).toHaveFocus();
+
+  await page.getByRole('button', { name: 'Split right' }).click();
+  await expect.poll(seen).toEqual(['Lease 2019.docx 350', 'Section 146.md 350']);
+  await page.getByRole('button', { name: 'Close Section 146.md' }).click();
+  await expect.poll(seen).toEqual(['Lease 2019.docx 700']);
+  documents.openFile({ fileId: 'file-4' }, { groupId: 'secondary', focus: true });
+  area.style.maxWidth = '400px';
+  await expect.poll(seen).toEqual(['Section 146.md 400']);
+  await page.getByRole('button', { name: 'Pane 1' }).click();
+  await expect.poll(seen).toEqual(['Lease 2019.docx 400']);
 });

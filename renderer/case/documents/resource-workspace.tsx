@@ -1,4 +1,12 @@
-import { useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
+import {
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+  type Ref,
+  type RefObject,
+} from 'react';
 import type { Matter } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
@@ -13,8 +21,9 @@ import { DocumentsBar } from './documents-bar.tsx';
 import { pathResource } from './find-resource.ts';
 import { layoutOfView } from './layout-of-view.ts';
 import { PaneSplitter } from './pane-splitter.tsx';
-import { drawnTree, groupOf, moveResourceTab, openResource, splitResourceGroup } from './resource-layout.ts';
-import { resizeResourceSplit, resourceGeometry } from './split-tree.ts';
+import { groupOf, moveResourceTab, openResource, splitByHand } from './resource-layout.ts';
+import { placePanes } from './room-for-panes.ts';
+import { resizeResourceSplit } from './split-tree.ts';
 import { readResourceLayout, readWindowLayout } from './stored-layout.ts';
 import { TabReader } from './tab-reader.tsx';
 import { useDocuments } from './use-documents.ts';
@@ -43,7 +52,7 @@ export interface ResourceWorkspaceProps {
 }
 
 /** In pixels: the graph and a document beside it. The style sheet knows the same number. */
-export const roomForBoth = 640;
+export const roomForBoth = 900;
 
 /** The open documents of one case, beside its graph or in place of its lists. Made anew for each case. */
 export function ResourceWorkspace(props: ResourceWorkspaceProps) {
@@ -82,7 +91,9 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   useDrawer(popover, collectionOpen, () => documents.update({ collectionOpen: false }));
 
   const readerShown = active && documentsShown;
-  const { groups, splits } = resourceGeometry(drawnTree(layout));
+  const panesArea = useRef<HTMLDivElement>(null);
+  const width = useWidth(panesArea);
+  const { panes, splits, isTight } = placePanes(layout, width);
   useFollowedNodes(matter.id, legal, held);
   useFollowedFiles({ matter, workspaceId, legal, held, isRevealing: readerShown && filesActive, onOpenResource });
 
@@ -120,7 +131,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
     if (!resource) return;
     const paneId = edge ? crypto.randomUUID() : groupId;
     change((before) => {
-      const split = edge ? splitResourceGroup(before, groupId, edge, paneId) : before;
+      const split = edge ? splitByHand(before, groupId, edge, paneId) : before;
       return 'tabId' in dropped
         ? moveResourceTab(split, dropped.tabId, paneId, beforeId)
         : openResource(split, resource, { groupId: paneId, pin: true });
@@ -133,6 +144,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
       {documentsShown && (
         <DocumentsBar
           documents={documents}
+          hiddenPane={layout.groups.find(({ id, tabs }) => tabs.length > 0 && panes.get(id)?.isBehind)?.id}
           defaultKey={`${storageKey}:default`}
           behind={filesActive ? undefined : graphActive ? 'graph' : 'files'}
         />
@@ -202,14 +214,15 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
               ))}
             </div>
           )}
-          <div className="document-panes">
+          <div ref={panesArea} className="document-panes">
             {layout.groups.map((group, index) => (
               <DocumentPane
                 key={group.id}
                 matter={matter}
                 group={group}
                 number={index + 1}
-                box={groups.get(group.id)}
+                place={panes.get(group.id)}
+                isTight={isTight}
                 isActive={group.id === layout.activeGroupId}
                 isShown={readerShown}
                 documents={documents}
@@ -268,4 +281,21 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
       )}
     </div>
   );
+}
+
+/** Known before anything is painted, and as it was while the element is hidden. */
+function useWidth(element: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    const box = element.current;
+    if (!box) return undefined;
+    const measure = () => {
+      if (box.clientWidth > 0) setWidth(box.clientWidth);
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, [element]);
+  return width;
 }

@@ -80,6 +80,16 @@ export function withoutGroups(tree: SplitTree, isGone: (groupId: string) => bool
   return first === tree.first && second === tree.second ? tree : { ...tree, first, second };
 }
 
+/** What stands side by side in a part of the tree, each with its share of the width. */
+export function columnsOf(tree: SplitTree, share = 1): readonly { readonly tree: SplitTree; readonly share: number }[] {
+  if (tree.kind === 'group' || tree.direction === 'vertical') return [{ tree, share }];
+  return [...columnsOf(tree.first, share * tree.ratio), ...columnsOf(tree.second, share * (1 - tree.ratio))];
+}
+
+export function groupsIn(tree: SplitTree): string[] {
+  return tree.kind === 'group' ? [tree.groupId] : [...groupsIn(tree.first), ...groupsIn(tree.second)];
+}
+
 export function resizeResourceSplit(tree: SplitTree, splitId: string, ratio: number): SplitTree {
   if (tree.kind === 'group') return tree;
   if (tree.id === splitId) return { ...tree, ratio: Math.min(maximumRatio, Math.max(minimumRatio, ratio)) };

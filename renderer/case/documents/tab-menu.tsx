@@ -1,13 +1,7 @@
 import { ContextMenu, MenuItem, MenuSeparator, MenuSubmenu, type MenuAnchor } from '../../ui/context-menu.tsx';
 import { FileActionMenuItems } from '../../ui/file-actions.tsx';
 import { useLabels } from '../../ui/i18n.tsx';
-import {
-  moveResourceTab,
-  setPinned,
-  splitResourceGroup,
-  type ResourceGroup,
-  type ResourceTab,
-} from './resource-layout.ts';
+import { moveResourceTab, setPinned, splitByHand, type ResourceGroup, type ResourceTab } from './resource-layout.ts';
 import type { Edge } from './split-tree.ts';
 import type { Documents } from './use-documents.ts';
 
@@ -29,7 +23,7 @@ export function TabMenu({ anchor, matterId, group, tab, documents, onCloseTab, o
   const moveToNewPane = (edge: Edge) =>
     change((held) => {
       const paneId = crypto.randomUUID();
-      return moveResourceTab(splitResourceGroup(held, group.id, edge, paneId), tab.id, paneId);
+      return moveResourceTab(splitByHand(held, group.id, edge, paneId), tab.id, paneId);
     });
 
   return (
