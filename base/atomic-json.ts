@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type FileHandle, mkdir, open, readFile, rename, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { hasCode } from './has-code.ts';
+import { patiently } from './patiently.ts';
 import { SerialQueues } from './serial-queues.ts';
 
 const writesByPath = new SerialQueues();
@@ -17,15 +18,15 @@ export function writeFileAtomicQueued(path: string, contents: string | readonly 
 /** Removes a file for good, after every earlier write to it. Its backup goes first, or a kill in between would bring that back. */
 export function removeFileQueued(path: string): Promise<void> {
   return writesByPath.run(path, async () => {
-    await unlink(`${path}.bak`).catch(ignoreMissing);
-    await unlink(path).catch(ignoreMissing);
+    await remove(`${path}.bak`);
+    await remove(path);
     await syncDirectory(path);
   });
 }
 
 /** What can't be read may still be of use to somebody; the next write would take its place. */
 export async function setDamagedFileAside(path: string): Promise<void> {
-  await renameReplace(path, `${path}.damaged`).catch((error: unknown) => {
+  await replace(path, `${path}.damaged`).catch((error: unknown) => {
     console.error(`A damaged file could not be set aside: ${path}`, error);
   });
 }
@@ -42,10 +43,16 @@ async function writeFileAtomic(path: string, contents: string | readonly Uint8Ar
     } finally {
       await file.close();
     }
-    await renameReplace(path, `${path}.bak`).catch(ignoreMissing);
-    await renameReplace(temporaryPath, path);
+    await replace(path, `${path}.bak`).catch(ignoreMissing);
+    try {
+      await replace(temporaryPath, path);
+    } catch (error) {
+      // Nobody should find the file missing.
+      await replace(`${path}.bak`, path).catch(() => undefined);
+      throw error;
+    }
   } catch (error) {
-    await unlink(temporaryPath).catch(ignoreMissing);
+    await remove(temporaryPath).catch(() => undefined);
     throw error;
   }
   await syncDirectory(path);
@@ -58,16 +65,8 @@ async function writePieces(file: FileHandle, pieces: readonly Uint8Array[]): Pro
   if (bytesWritten < length) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
 }
 
-/** Some systems refuse to rename onto an existing file. */
-async function renameReplace(from: string, to: string): Promise<void> {
-  try {
-    await rename(from, to);
-  } catch (error) {
-    if (!hasCode(error, 'EEXIST') && !hasCode(error, 'EPERM')) throw error;
-    await unlink(to).catch(ignoreMissing);
-    await rename(from, to);
-  }
-}
+const replace = (from: string, to: string) => patiently(() => rename(from, to));
+const remove = (path: string) => patiently(() => unlink(path)).catch(ignoreMissing);
 
 /** Makes a new name in the folder of `filePath` survive a power cut, where the system can do that. */
 export async function syncDirectory(filePath: string): Promise<void> {
@@ -99,7 +98,7 @@ export async function readJsonWithBackup(path: string, parse: ParseJson = parseW
   const file = await readJson(path, parse);
   if (file.kind === 'ok') return { value: file.value, corrupted: false, recovered: false };
   const corrupted = file.kind === 'corrupt';
-  const locked = corrupted && hasCode(file.error, 'EBUSY', 'EPERM', 'EACCES', 'EMFILE', 'ENFILE');
+  const locked = corrupted && hasCode(file.error, 'EBUSY', 'EPERM', 'EACCES', 'EMFILE', 'ENFILE', 'UNKNOWN');
   const state = { corrupted, ...(locked && { locked: file.error }) };
   const backup = await readJson(`${path}.bak`, parse);
   if (backup.kind === 'ok') return { ...state, value: backup.value, recovered: true };
@@ -110,7 +109,7 @@ type JsonFile = { kind: 'ok'; value: unknown } | { kind: 'missing' } | { kind: '
 
 async function readJson(path: string, parse: ParseJson): Promise<JsonFile> {
   try {
-    return { kind: 'ok', value: await parse(await readFile(path)) };
+    return { kind: 'ok', value: await parse(await patiently(() => readFile(path))) };
   } catch (error) {
     return hasCode(error, 'ENOENT') ? { kind: 'missing' } : { kind: 'corrupt', error };
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { open, rename, rm } from 'node:fs/promises';
 import { syncDirectory } from './atomic-json.ts';
+import { patiently } from './patiently.ts';
 
 /**
  * Puts a new file into the place of `target`, which keeps its old contents until the new ones are complete and flushed:
@@ -10,12 +11,16 @@ export async function replaceFile(target: string, write: (path: string) => Promi
   const temporary = `${target}.${randomUUID()}.tmp`;
   try {
     await write(temporary);
-    const file = await open(temporary, process.platform === 'win32' ? 'r+' : 'r');
-    await file.sync().finally(() => file.close());
-    await rename(temporary, target);
+    await flushFile(temporary);
+    await patiently(() => rename(temporary, target));
   } finally {
-    // Some systems need a moment until a file that was being written can go.
-    await rm(temporary, { force: true, maxRetries: 5 });
+    await patiently(() => rm(temporary, { force: true }));
   }
   await syncDirectory(target);
+}
+
+/** Makes a file's contents survive a power cut. */
+export async function flushFile(path: string): Promise<void> {
+  const file = await patiently(() => open(path, process.platform === 'win32' ? 'r+' : 'r'));
+  await file.sync().finally(() => file.close());
 }

@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { backup, DatabaseSync, type DatabaseSyncInstance as Database } from '@photostructure/sqlite';
 import { syncDirectory } from '../base/atomic-json.ts';
+import { patientlySync } from '../base/patiently.ts';
 import { copyOf } from './copy-path.ts';
 
 /** All cases of an owner lie in one file, so a sound copy of it lies beside it, a few minutes old at most. */
@@ -18,7 +19,7 @@ export async function copyDatabase(database: Database, path: string): Promise<vo
     rmSync(unfinished, { force: true });
     await backup(database, unfinished, { rate: pagesAtOnce });
     await requireSound(unfinished);
-    renameSync(unfinished, copyOf(path));
+    patientlySync(() => renameSync(unfinished, copyOf(path)));
     await syncDirectory(path);
   } finally {
     for (const end of ['', '-wal', '-shm', '-journal']) rmSync(unfinished + end, { force: true });
@@ -33,10 +34,10 @@ export async function comeBackFromCopy(path: string): Promise<Date | undefined> 
   copyFileSync(copyOf(path), unfinished);
   for (const end of ['', '-wal']) {
     rmSync(`${path}.damaged${end}`, { force: true });
-    if (existsSync(path + end)) renameSync(path + end, `${path}.damaged${end}`);
+    if (existsSync(path + end)) patientlySync(() => renameSync(path + end, `${path}.damaged${end}`));
   }
   rmSync(`${path}-shm`, { force: true });
-  renameSync(unfinished, path);
+  patientlySync(() => renameSync(unfinished, path));
   await syncDirectory(path);
   return new Date(at);
 }

@@ -12,6 +12,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync, type DatabaseSyncInstance as Database } from '@photostructure/sqlite';
 import { syncDirectory } from '../base/atomic-json.ts';
+import { patientlySync } from '../base/patiently.ts';
 import { comeBackFromCopy, copiedAt } from './database-copy.ts';
 
 /** Tables whose records have an identifier of their own within their case. */
@@ -132,9 +133,9 @@ async function create(path: string): Promise<void> {
     database.close();
   }
   if (existsSync(folder)) {
-    renameSync(file, path);
+    patientlySync(() => renameSync(file, path));
     rmSync(unfinished, { recursive: true });
-  } else renameSync(unfinished, folder);
+  } else patientlySync(() => renameSync(unfinished, folder));
   await syncDirectory(path);
   await syncDirectory(folder);
 }
@@ -150,7 +151,7 @@ export async function bringBack(database: Database, path: string): Promise<boole
   rmSync(copy, { force: true });
   database.prepare('VACUUM INTO ?').run(copy);
   database.close();
-  renameSync(copy, path);
+  patientlySync(() => renameSync(copy, path));
   await syncDirectory(path);
   return true;
 }

@@ -3,6 +3,7 @@ import { mkdir, open, rename, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { ReleaseManifest } from '../../common/services.ts';
 import { actualHash } from '../../base/workspace-paths.ts';
+import { patiently } from '../../base/patiently.ts';
 import { responseChunks } from './release-feed.ts';
 
 const PROGRESS_EVERY_MS = 150;
@@ -41,7 +42,7 @@ export async function saveInstaller(
   } finally {
     await file.close();
   }
-  await rename(`${path}.partial`, path);
+  await patiently(() => rename(`${path}.partial`, path));
 }
 
 /** Whether the file is the release's installer, byte for byte. */

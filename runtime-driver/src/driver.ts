@@ -58,6 +58,7 @@ import type {
   WorkspaceRef,
   WorktreeCatalog,
 } from './types.ts';
+import { patientlySync } from './patiently.ts';
 
 export interface DriverOptions {
   catalogStorage: JsonCatalogStore;
@@ -360,7 +361,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
       this.catalog.update((catalog) => withMove(catalog, sourceRef, targetRef));
       try {
         mkdirSync(dirname(this.pathOf(targetRef)), { recursive: true });
-        renameSync(this.pathOf(ref), this.pathOf(targetRef));
+        patientlySync(() => renameSync(this.pathOf(ref), this.pathOf(targetRef)));
       } catch (error) {
         this.catalog.update((catalog) => withoutMove(catalog, sourceRef));
         throw error;

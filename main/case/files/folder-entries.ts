@@ -1,7 +1,9 @@
 import { constants } from 'node:fs';
-import { chmod, copyFile, link, mkdir, open, stat, unlink } from 'node:fs/promises';
+import { chmod, copyFile, link, mkdir, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { hasCode } from '../../../base/has-code.ts';
+import { patiently } from '../../../base/patiently.ts';
+import { flushFile } from '../../../base/replace-file.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, type FileIdentity, fileIdentity, refusesLinks, same } from '../record/file-identity.ts';
 import { fileStamp } from '../record/json-file-cache.ts';
@@ -98,12 +100,6 @@ export async function makeFolder(path: string): Promise<void> {
   }
 }
 
-/** Makes a file's contents survive a power cut. */
-export async function flushFile(path: string): Promise<void> {
-  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r');
-  await file.sync().finally(() => file.close());
-}
-
 /** Copies a file to a name that must be free. The copy can be written to, as one from a disc could not, and is flushed. */
 export async function copyFlushed(source: string, target: string): Promise<void> {
   // Where the file system can let both share their bytes until one changes, this takes neither time nor room.
@@ -115,7 +111,7 @@ export async function copyFlushed(source: string, target: string): Promise<void>
 /** Gives a complete file a second name, which must be free; a copy, where the file system has no second names. */
 export async function linkOrCopy(source: string, target: string): Promise<void> {
   try {
-    await link(source, target);
+    await patiently(() => link(source, target));
   } catch (error) {
     if (!refusesLinks(error)) throw error;
     await copyFlushed(source, target);
@@ -129,7 +125,7 @@ export async function linkOrCopy(source: string, target: string): Promise<void> 
 export async function removeSecondName(hidden: string, path: string): Promise<void> {
   try {
     const [one, other] = [await exists(hidden), await exists(path)];
-    if (one && other && same(fileIdentity(one), fileIdentity(other))) await unlink(hidden);
+    if (one && other && same(fileIdentity(one), fileIdentity(other))) await patiently(() => unlink(hidden));
   } catch {
     // The file is where it belongs; a name that can't be removed now does no harm.
   }
@@ -137,7 +133,8 @@ export async function removeSecondName(hidden: string, path: string): Promise<vo
 
 /** Removes a file that was put into the case folder and couldn't be registered, unless somebody wrote to it since. */
 export async function takeBack(path: string, stamp: string | undefined): Promise<void> {
-  if (stamp !== undefined && (await fileStamp(path)) === stamp) await unlink(path).catch(console.error);
+  if (stamp !== undefined && (await fileStamp(path)) === stamp)
+    await patiently(() => unlink(path)).catch(console.error);
 }
 
 /** What a person can do about a file error. */

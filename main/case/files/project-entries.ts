@@ -5,9 +5,11 @@ import { isAbsolute, join, posix } from 'node:path';
 import type { Matter, ProjectEntryMutation } from '../../../common/case.ts';
 import { writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { hasCode } from '../../../base/has-code.ts';
+import { patiently } from '../../../base/patiently.ts';
+import { flushFile } from '../../../base/replace-file.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, type FileIdentity, fileIdentity, portable, refusesLinks, same } from '../record/file-identity.ts';
-import { flushFile, isPlainName, removeSecondName } from './folder-entries.ts';
+import { isPlainName, removeSecondName } from './folder-entries.ts';
 import { readLatestJson } from '../record/json-file-cache.ts';
 import type { MatterStore, ReportMatter } from '../record/matter-store.ts';
 import { systemActor } from '../record/system-actor.ts';
@@ -102,7 +104,7 @@ export class ProjectEntryOperations {
     try {
       if (journal.stagingPath !== undefined) {
         const staged = join(root, journal.stagingPath);
-        await rename(source.path, staged);
+        await patiently(() => rename(source.path, staged));
         await publishFile(staged, destination, (reserved) => this.save(id, { ...journal, destination: reserved }));
       } else {
         await moveFolder(source.path, destination);
@@ -163,7 +165,7 @@ export class ProjectEntryOperations {
       if (isWhole) return this.finish(id, { ...journal, destination: destination! });
       // A copy that was never finished must not pass for the file.
       const hidden = join(root, posix.dirname(toPath), `.corvelane-${randomUUID()}.move`);
-      await rename(join(root, toPath), hidden);
+      await patiently(() => rename(join(root, toPath), hidden));
     }
     if (!source && staged !== undefined && same(await identityAt(staged), journal.source)) {
       await publishFile(staged, join(root, fromPath));
@@ -222,7 +224,7 @@ async function publishFile(
   reserve: (destination: FileIdentity) => Promise<void> = async () => undefined,
 ): Promise<void> {
   try {
-    await link(source, destination);
+    await patiently(() => link(source, destination));
   } catch (error) {
     if (!refusesLinks(error)) throw error;
     await copyReserved(source, destination, reserve);
@@ -258,7 +260,7 @@ async function moveFolder(source: string, destination: string): Promise<void> {
       if (!same(await identityAt(destination), reserved)) throw new Error('目标位置在移动前已变化。');
       await rmdir(destination);
     }
-    await rename(source, destination);
+    await patiently(() => rename(source, destination));
   } catch (error) {
     if (same(await identityAt(destination), reserved)) await rmdir(destination).catch(() => undefined);
     throw error;

@@ -4,6 +4,7 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { CaseFile } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
+import { patiently, patientlySync } from '../../../base/patiently.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, writeImmutableVersion } from '../../../base/workspace-paths.ts';
@@ -93,7 +94,7 @@ async function publish(
       if (outcome !== 'published') return outcome;
       await syncDirectory(path);
       // Before the file is looked at: taking its second name away is a change of it, too.
-      await rm(staged, { force: true }).catch(() => undefined);
+      await remove(staged);
       const theirs = await stat(path).catch(() => undefined);
       // Somebody may have saved since.
       const isOurs = theirs?.ino === ours.ino && theirs.mtimeMs === ours.mtimeMs && theirs.size === ours.size;
@@ -128,42 +129,68 @@ async function replace(
   const taken = hiddenName(path, takenMark);
   underWay.add(taken);
   try {
-    // Nothing else gets a turn between these, so nobody finds the file missing for longer than a moment. Who saved since
-    // the file was looked at is found out before anything moves: an editor that reads it now would get our text for his.
+    const known = { stamp: seen };
+    let isReplaced: boolean | undefined;
     try {
-      if (seen !== undefined && stampOf(statSync(path, { bigint: true })) !== seen) return 'conflict';
-      renameSync(path, taken);
+      isReplaced = await patiently(() => exchange(staged, path, taken, known));
     } catch (error) {
       if (hasCode(error, 'ENOENT')) return 'conflict';
       // The new text lies beside it already, so the folder isn't what refuses.
-      if (hasCode(error, 'EBUSY', 'EPERM', 'EACCES')) return 'open';
+      if (hasCode(error, 'EBUSY', 'EPERM', 'EACCES', 'UNKNOWN')) return 'open';
       throw error;
     }
-    const isReplaced = takePlace(staged, path, taken);
+    if (isReplaced === undefined) return 'conflict';
     const takenHash = await actualHash(taken);
     // It was their text. It goes back, unless they have saved once more by now.
     const isTheirs = isReplaced && takenHash !== undefined && takenHash !== expectedHash;
     // What can't go back now stays under its mark.
     if (isTheirs && (await replace(taken, path, stagedHash, takenHash)) === 'open') return 'conflict';
-    await rm(taken, { force: true }).catch(() => undefined);
+    await remove(taken);
     return isReplaced && !isTheirs ? 'published' : 'conflict';
   } finally {
     underWay.delete(taken);
   }
 }
 
-/** Answers false when somebody saved in that very moment; what was taken is older then. */
-function takePlace(staged: string, path: string, taken: string): boolean {
+/**
+ * Takes the old file away and puts the new one there. Nothing else gets a turn in between, so nobody finds the file missing
+ * for longer than a moment, and when it fails the old one is back. Who saved since the file was looked at is found out
+ * before anything moves: an editor that reads it now would get our text for his. Answers nothing then, and false when
+ * somebody saved in that very moment; what was taken is older then.
+ */
+function exchange(
+  staged: string,
+  path: string,
+  taken: string,
+  known: { stamp?: string | undefined },
+): boolean | undefined {
+  const stamp = () => stampOf(statSync(path, { bigint: true }));
+  if (known.stamp !== undefined && stamp() !== known.stamp) return undefined;
+  renameSync(path, taken);
+  try {
+    placeSync(staged, path);
+    return true;
+  } catch (error) {
+    if (hasCode(error, 'EEXIST')) return false;
+    patientlySync(() => renameSync(taken, path));
+    // Being moved there and back counts as a change of the file.
+    known.stamp &&= stamp();
+    throw error;
+  }
+}
+
+/** A file system without second names can only do it the plain way. */
+function placeSync(staged: string, path: string): void {
   try {
     linkSync(staged, path);
   } catch (error) {
-    if (hasCode(error, 'EEXIST')) return false;
-    // A file system without second names can only do it the plain way.
-    renameSync(refusesLinks(error) ? staged : taken, path);
     if (!refusesLinks(error)) throw error;
+    renameSync(staged, path);
   }
-  return true;
 }
+
+/** What can't go now is found by `finishReplacing`. */
+const remove = (hidden: string) => patiently(() => rm(hidden, { force: true })).catch(() => undefined);
 
 /** The new text, until it is in its place; whoever finds such a file later may delete it. */
 const stagedMark = '.new';
@@ -195,7 +222,7 @@ async function whileHidden<Result>(
   try {
     return await work(hidden);
   } finally {
-    await rm(hidden, { force: true }).catch(() => undefined);
+    await remove(hidden);
     underWay.delete(hidden);
   }
 }
@@ -220,7 +247,7 @@ export async function finishReplacing(files: FilesContext, id: string): Promise<
       const place = places.find((path) => hiddenName(path, mark, uuid) === hidden);
       if (mark === takenMark && place !== undefined) await giveBack(hidden, place, kept);
       // A text that is kept nowhere else stays.
-      if (mark === stagedMark || kept.has((await actualHash(hidden)) ?? '')) await rm(hidden, { force: true });
+      if (mark === stagedMark || kept.has((await actualHash(hidden)) ?? '')) await remove(hidden);
     }
   }
   return true;
@@ -235,7 +262,7 @@ async function giveBack(taken: string, place: string, kept: ReadonlySet<string>)
   }
   const [theirs, there] = [await actualHash(taken), await actualHash(place)];
   if (theirs === undefined || there === undefined || kept.has(theirs) || !kept.has(there)) return;
-  if ((await replace(taken, place, there, theirs)) === 'published') await rm(taken, { force: true });
+  if ((await replace(taken, place, there, theirs)) === 'published') await remove(taken);
 }
 
 /** Copies a file from elsewhere to a free name of the case folder, where it appears only when it is complete. */

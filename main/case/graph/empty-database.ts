@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { syncDirectory } from '../../../base/atomic-json.ts';
+import { patiently } from '../../../base/patiently.ts';
 import { databasePath } from './database-path.ts';
 import { GraphWorkerClient } from './graph-worker-client.ts';
 import { hasLegacyCases } from './legacy-cases.ts';
@@ -18,7 +19,7 @@ export async function setEmptyDatabaseAside(ownerRoot: string, place: string): P
     if (!(await hasLegacyCases(ownerRoot)) || !(await isEmpty(path))) return;
     await mkdir(place, { recursive: true });
     const target = join(place, 'graph');
-    await rename(dirname(path), target);
+    await patiently(() => rename(dirname(path), target));
     await syncDirectory(dirname(path));
     console.warn(`[case-graph] a database without any case was set aside: ${target}`);
   } catch (error) {

@@ -3,6 +3,7 @@ import { cp, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { syncDirectory, writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { now } from '../../../base/now.ts';
+import { patiently } from '../../../base/patiently.ts';
 import { CaseStorage } from './case-storage.ts';
 import { databasePath } from './database-path.ts';
 import { GraphWorkerClient } from './graph-worker-client.ts';
@@ -85,7 +86,7 @@ export async function migrateCases(
   if (await lstat(target).catch(() => undefined)) {
     throw new Error('发现已有办理图目录，未覆盖任何数据库；请保留现有数据后检查。');
   }
-  await rename(dirname(staged), target);
+  await patiently(() => rename(dirname(staged), target));
   await syncDirectory(target);
   return digests.size;
 }

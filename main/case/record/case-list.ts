@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { writeFileAtomicQueued } from '../../../base/atomic-json.ts';
 import { compareTexts } from '../../../base/compare-texts.ts';
 import { readStoredFile } from '../../../base/stored-file.ts';
+import { patiently } from '../../../base/patiently.ts';
 import { isRecord } from '../../../common/read-json.ts';
 import { caseEntry, type CaseEntry, entryOfUnknownForm } from './case-entry.ts';
 import { fileStamp, readLatestJson } from './json-file-cache.ts';
@@ -77,7 +78,7 @@ export class CaseList {
       try {
         const names = await readdir(directory);
         const unfinished = names.filter((name) => /\.json\..+\.tmp$/.test(name));
-        for (const name of unfinished) await rm(join(directory, name), { force: true });
+        for (const name of unfinished) await patiently(() => rm(join(directory, name), { force: true }));
         if (unfinished.length === names.length) await rmdir(directory);
       } catch (error) {
         console.error(`[case-list] what a crash left in ${directory} could not be removed`, error);

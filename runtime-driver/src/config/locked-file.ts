@@ -17,6 +17,7 @@ import { codeOf } from '../caught-errors.ts';
 import { readRegularFileSync, type RegularFile } from '../regular-file.ts';
 import { toText } from '../text-encoding.ts';
 import { StoreConflictError } from './store-conflict.ts';
+import { patientlySync } from '../patiently.ts';
 
 export interface LockedFileOptions {
   /** The file keeps the permissions it has, and a new one gets the usual ones. Otherwise only its owner may read it. */
@@ -127,11 +128,10 @@ function readLock(lock: string): string | undefined {
 function createSigned(path: string, text: string): boolean {
   let file: number;
   try {
-    file = openSync(path, 'wx', 0o600);
+    file = patientlySync(() => openSync(path, 'wx', 0o600));
   } catch (error) {
-    // While a file is being deleted Windows refuses its name with one of the last two.
     const code = codeOf(error);
-    if (code === 'EEXIST' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))) return false;
+    if (code === 'EEXIST') return false;
     if (code !== 'ENOENT') throw error;
     mkdirSync(dirname(path), { recursive: true });
     return createSigned(path, text);
@@ -222,29 +222,16 @@ function replaceText(target: string, text: string, id: string, { shared }: Locke
     }
     if (readLock(lockOf(target)) !== signature(id))
       throw new StoreConflictError(`Another process has changed ${target} meanwhile. Try again.`);
-    rename(successor, target);
+    patientlySync(() => renameSync(successor, target));
   } catch (error) {
     removeFile(successor);
     throw error;
   }
 }
 
-/** On Windows a reader or a virus scanner may have the old file open for a moment. */
-function rename(from: string, to: string): void {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return renameSync(from, to);
-    } catch (error) {
-      if (process.platform !== 'win32' || attempt === 20 || !['EPERM', 'EACCES', 'EBUSY'].includes(codeOf(error) ?? ''))
-        throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25);
-    }
-  }
-}
-
 function removeFile(path: string): void {
   try {
-    unlinkSync(path);
+    patientlySync(() => unlinkSync(path));
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error;
   }

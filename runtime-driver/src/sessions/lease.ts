@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { unlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { isAlive, readText, withLockedFile } from '../config/locked-file.ts';
+import { patientlySync } from '../patiently.ts';
 
 /** Who has a session in hand. */
 export interface LeaseHolder {
@@ -88,7 +89,7 @@ export function takeLease(path: string, surface: string, onLost: () => void): Le
       if (!heldHere.delete(id)) return;
       try {
         withLockedFile(file, (text) => {
-          if (parseRecord(text)?.id === id) unlinkSync(file);
+          if (parseRecord(text)?.id === id) patientlySync(() => unlinkSync(file));
           return {};
         });
       } catch {

@@ -1,10 +1,11 @@
 import type { Canvas, Image } from '@napi-rs/canvas';
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { mkdir, open, readFile, rename, utimes } from 'node:fs/promises';
+import { existsSync, renameSync } from 'node:fs';
+import { mkdir, open, readFile, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { namedPicturesIn } from './named-pictures.ts';
 import { isTurned, pictureType } from './picture-type.ts';
+import { patientlySync } from '../patiently.ts';
 
 /**
  * What is done to the bytes of pictures. It takes seconds and hundreds of megabytes, and pictures may be hostile: an
@@ -125,5 +126,5 @@ async function replace(path: string, bytes: Buffer): Promise<void> {
   } finally {
     await file.close();
   }
-  await rename(unfinished, path);
+  patientlySync(() => renameSync(unfinished, path));
 }

@@ -7,6 +7,7 @@ import type { PictureKeeping, SessionAttachment, SessionPicture } from '../types
 import type { StoredAttachment } from './entries.ts';
 import { isTurned, pictureType } from './picture-type.ts';
 import { LARGEST_FOR_MODELS, pieceOf, pictureWork, type PictureWork, shownOf, smallOf } from './picture-work.ts';
+import { patientlySync } from '../patiently.ts';
 
 export type StoredPicture = Extract<StoredAttachment, { kind: 'image' }>;
 
@@ -114,7 +115,7 @@ export class Pictures implements PictureKeeping {
     for (const own of copies.values()) {
       const paths = own.map((name) => join(this.folder, name));
       // In one go, so that nothing of this process can begin to need it in between.
-      if (!paths.some(isRecent)) for (const path of paths) rmSync(path, { force: true });
+      if (!paths.some(isRecent)) for (const path of paths) patientlySync(() => rmSync(path, { force: true }));
     }
   }
 
@@ -219,5 +220,5 @@ function isRecent(path: string): boolean {
 function replace(path: string, bytes: Buffer): void {
   const unfinished = `${path}.${process.pid}`;
   writeFileSync(unfinished, bytes, { mode: 0o600, flush: true });
-  renameSync(unfinished, path);
+  patientlySync(() => renameSync(unfinished, path));
 }

@@ -7,6 +7,7 @@ import { codeOf } from '../caught-errors.ts';
 import { inWords } from '../config/locked-file.ts';
 import { isMark, SESSION_FORMAT_VERSION, withKnownParts } from './entries.ts';
 import type { SessionEntry, SessionHeader, SessionLine, SessionMark, StoredQueuedMessage } from './entries.ts';
+import { patientlySync } from '../patiently.ts';
 
 type Unplaced<T> = T extends SessionEntry ? Omit<T, 'id' | 'parentId' | 'timestamp'> : never;
 type Untimed<T> = T extends SessionMark ? Omit<T, 'timestamp'> : never;
@@ -198,7 +199,7 @@ export class SessionFile {
   discard(): void {
     if (this.descriptor !== undefined) closeSync(this.descriptor);
     this.descriptor = undefined;
-    rmSync(this.path, { force: true });
+    patientlySync(() => rmSync(this.path, { force: true }));
   }
 
   /** Reads what another process wrote since. Not needed, and not done, while this process is writing. */

@@ -15,6 +15,7 @@ import { readRegularFileSync } from '../regular-file.ts';
 import { documentKinds, LARGEST_TEXT } from './read.ts';
 import { decodeText, encodeText } from '../text-encoding.ts';
 import type { TextEncoding } from '../text-encoding.ts';
+import { patientlySync } from '../patiently.ts';
 
 export interface TextFile {
   /** With "\n" as the only line end, unless the file mixes them: then as it is. */
@@ -51,9 +52,9 @@ export function writeTextFile(path: string, file: TextFile): void {
     const text = file.lineEnd === '\n' ? file.text : file.text.replaceAll('\n', '\r\n');
     writeFileSync(unfinished, encodeText(text, file.encoding), { flush: true });
     if (existing) chmodSync(unfinished, existing.mode);
-    renameSync(unfinished, target);
+    patientlySync(() => renameSync(unfinished, target));
   } catch (error) {
-    rmSync(unfinished, { force: true });
+    patientlySync(() => rmSync(unfinished, { force: true }));
     throw error;
   }
 }

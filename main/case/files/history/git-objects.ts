@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { deflateSync, inflateSync } from 'node:zlib';
+import { patientlySync } from '../../../../base/patiently.ts';
 
 /**
  * The few parts of git that a case's history needs, written so that any git program can read it. Everything here waits
@@ -157,7 +158,7 @@ export class GitRepository {
   private writeFile(name: string, contents: string | Uint8Array): void {
     const temporary = join(this.directory, 'objects', `${unfinished}${randomUUID()}`);
     writeFileSync(temporary, contents, { flag: 'wx', flush: true });
-    renameSync(temporary, join(this.directory, name));
+    patientlySync(() => renameSync(temporary, join(this.directory, name)));
   }
 
   /** What a crash left half written. Nobody else writes here, and this thread does one thing at a time. */

@@ -9,13 +9,14 @@ import {
 } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
+import { patiently } from '../../../../base/patiently.ts';
+import { flushFile } from '../../../../base/replace-file.ts';
 import { requireId, requireText } from '../../record/required.ts';
 import { exists, same } from '../../record/file-identity.ts';
 import {
   destinationConflict,
   errorText,
   findFile,
-  flushFile,
   linkOrCopy,
   present,
   removeSecondName,
@@ -221,7 +222,7 @@ async function move(
   await check();
 
   const staged = join(root, change.stagingPath);
-  await rename(source.path, staged);
+  await patiently(() => rename(source.path, staged));
   if ((await present(root, change.stagingPath))?.hash !== change.hash) {
     throw new Error(`文件在移动时已变化，恢复副本保留于 ${change.stagingPath}`);
   }

@@ -12,6 +12,7 @@ import type {
 } from '../../../../common/case.ts';
 import { hasCode } from '../../../../base/has-code.ts';
 import { resolveExistingWorkspacePath } from '../../../../base/workspace-paths.ts';
+import { patiently } from '../../../../base/patiently.ts';
 import { folderProblem } from '../available-path.ts';
 import { destinationConflict, errorText, present, sourceMissing } from '../folder-entries.ts';
 import type { FileTrail } from './file-trail.ts';
@@ -199,7 +200,7 @@ async function removeLeftNames(folder: string): Promise<void> {
   const names = await readdir(folder);
   if (!names.every((name) => /^\.corvelane-.+\.move$/.test(name))) return;
   for (const path of names.map((name) => join(folder, name))) {
-    if ((await lstat(path)).nlink > 1) await unlink(path);
+    if ((await lstat(path)).nlink > 1) await patiently(() => unlink(path));
   }
 }
 
