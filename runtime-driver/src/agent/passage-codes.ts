@@ -2,23 +2,48 @@
  * Numbers as short codes of letters. A model that reads `contract-22` beside clause 2.2 writes the clause's number where
  * the passage's belongs, and cites the wrong one; letters it can only copy. None of these is a digit of an identifier,
  * a vowel of a word, or looks like another sign.
+ *
+ * Neighbours have nothing in common: in a long answer a model takes the code of the line above or below if they look
+ * alike. And most codes stand for no passage of a document, so that a slip is found out instead of opening another one.
  */
 const letters = 'ghjkmnpqrstvwxyz';
+const shortest = 3;
 
-export const codePattern = `[${letters}]{2,}`;
+export const codePattern = `[${letters}]{${shortest},}`;
 
-/** Every number from 1 on has one code, and every code of two letters and more one number. */
+/** How many codes have this length. */
+const room = (length: number) => letters.length ** length;
+/** One step to the next number changes every letter: the digits of the golden section do. */
+const step = (length: number) => Math.floor(0x9e3779 / letters.length ** (6 - length));
+
+/** Every number from 1 to some 17 million has one code. */
 export function codeOf(number: number): string {
+  let length = shortest;
+  let place = number - 1;
+  for (; place >= room(length); length++) place -= room(length);
+  let left = (place * step(length)) % room(length);
   let code = '';
-  for (let left = number + letters.length; left > 0; left = Math.floor((left - 1) / letters.length)) {
-    code = letters[(left - 1) % letters.length]! + code;
+  for (let at = 0; at < length; at++) {
+    code = letters[left % letters.length]! + code;
+    left = Math.floor(left / letters.length);
   }
   return code;
 }
 
 export function numberOf(code: string): number {
-  return (
-    Array.from(code, (letter) => letters.indexOf(letter) + 1).reduce((sum, digit) => sum * letters.length + digit, 0) -
-    letters.length
-  );
+  const { length } = code;
+  const scattered = Array.from(code).reduce((sum, letter) => sum * letters.length + letters.indexOf(letter), 0);
+  let shorter = 0;
+  for (let before = shortest; before < length; before++) shorter += room(before);
+  return ((scattered * stepBack(length)) % room(length)) + shorter + 1;
+}
+
+/** What undoes a step: their product is one more than a multiple of the room. */
+function stepBack(length: number): number {
+  let back = 1;
+  for (let bits = 1; bits < 4 * length; bits *= 2) {
+    const rest = (back * step(length)) % room(length);
+    back = (back * (room(length) + 2 - rest)) % room(length);
+  }
+  return back;
 }

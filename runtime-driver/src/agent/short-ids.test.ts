@@ -6,6 +6,8 @@ import { withShortIds } from './short-ids.ts';
 
 const contract = '6ff932f2-0d59-4080-8a41-18af7305c5ce';
 const letter = 'b94e703a-11f2-4c1e-9d0e-0f6f6b1f3a11';
+const first = codeOf(1);
+const second = codeOf(2);
 /** Begins as the contract does. */
 const twin = '6ff932f2-aaaa-4080-8a41-18af7305c5ce';
 const date = '20250815-0d59-4080-8a41-18af7305c5ce';
@@ -23,7 +25,7 @@ async function ask(prompt: LanguageModelV3Prompt, answer: string, end?: Error) {
       if (end) throw end;
       yield { type: 'text-end', id: '1' };
       for (const toolName of ['bash', 'read_source'])
-        yield { type: 'tool-call', toolCallId: '1', toolName, input: '{"id":"6ff932f2-gg"}' };
+        yield { type: 'tool-call', toolCallId: '1', toolName, input: `{"id":"6ff932f2-${first}"}` };
     };
     const model = withShortIds({ stream } as unknown as ResolvedModel);
     let text = '';
@@ -36,7 +38,7 @@ async function ask(prompt: LanguageModelV3Prompt, answer: string, end?: Error) {
     } catch (error) {
       expect(error).toBe(end);
     }
-    if (!end) expect(inputs).toEqual(['{"id":"6ff932f2-gg"}', `{"id":"${contract}-1"}`]);
+    if (!end) expect(inputs).toEqual([`{"id":"6ff932f2-${first}"}`, `{"id":"${contract}-1"}`]);
     heard.add(text);
   }
   return { sent, heard: [...heard] };
@@ -64,29 +66,44 @@ test('identifiers are short for the model, but not where they lead to a place on
   );
   expect(sent).toMatchObject([
     { content: `corvelane-file:6ff932f2:b94e703a, /cases/${contract}/a, ${letter}.pdf` },
-    { content: [{ text: `6ff932f2-gg b94e703a ${twin}-3 ${date}-4` }] },
+    { content: [{ text: `6ff932f2-${first} b94e703a ${twin}-3 ${date}-4` }] },
     { content: [{ text: letter }] },
-    { content: [{ output: { value: '{"id":"b94e703a-gjv"}' } }, { output: { value: `{"id":"${letter}-300"}` } }] },
+    {
+      content: [
+        { output: { value: `{"id":"b94e703a-${codeOf(300)}"}` } },
+        { output: { value: `{"id":"${letter}-300"}` } },
+      ],
+    },
   ]);
 });
 
 test.each([
-  ['已付清[[6ff932f2-gg]]。See B94E703A-GH, be bad.', `已付清[[${contract}-1]]。See ${letter}-2, be bad.`],
-  [`[[6ff932f2-gg, b94e703a-gh]] ${twin}-3`, `[[${contract}-1, ${letter}-2]] ${twin}-3`],
+  [
+    `已付清[[6ff932f2-${first}]]。See B94E703A-${second.toUpperCase()}, be bad.`,
+    `已付清[[${contract}-1]]。See ${letter}-2, be bad.`,
+  ],
+  [`[[6ff932f2-${first}, b94e703a-${second}]] ${twin}-3`, `[[${contract}-1, ${letter}-2]] ${twin}-3`],
   // A clause's number is no passage, and nobody has told of the last one.
-  ['[[6ff932f2-22]] [[0a1b2c3d-gg]] x6ff932f2 abcdefabcdef', '[[6ff932f2-22]] [[0a1b2c3d-gg]] x6ff932f2 abcdefabcdef'],
+  [
+    '[[6ff932f2-22]] [[0a1b2c3d-ggg]] x6ff932f2 abcdefabcdef',
+    '[[6ff932f2-22]] [[0a1b2c3d-ggg]] x6ff932f2 abcdefabcdef',
+  ],
   // Cut off: what is there names another passage, or will.
-  ['付款[[6ff932f2-gg]][[6ff932f2-g', `付款[[${contract}-1]]`],
+  [`付款[[6ff932f2-${first}]][[6ff932f2-g`, `付款[[${contract}-1]]`],
   [`付款[[${contract}-4`, '付款'],
-  ['付款【6ff932f2-gg', '付款'],
+  [`付款【6ff932f2-${first}`, '付款'],
   ['see [3', 'see [3'],
 ])('an answer with short identifiers: %s', async (answer, expected) => {
   expect((await ask(known, answer)).heard).toEqual([expected]);
   expect((await ask(known, answer, new Error('stopped'))).heard).toEqual([expected]);
 });
 
-test('every number has a code of its own', () => {
-  const codes = Array.from({ length: 5000 }, (_, index) => codeOf(index + 1));
-  expect(new Set(codes).size).toBe(5000);
-  expect(codes.map(numberOf)).toEqual(codes.map((_, index) => index + 1));
+test('every number has a code of its own, which shares no place with that of its neighbour', () => {
+  const numbers = [...Array(6000).keys(), 70_000, 1_200_000, 9_999_998].map((number) => number + 1);
+  const codes = numbers.map(codeOf);
+  expect(new Set(codes).size).toBe(codes.length);
+  expect(codes.map(numberOf)).toEqual(numbers);
+  for (let at = 1; at < 4000; at++) {
+    expect(Array.from(codes[at]!).some((letter, place) => letter === codes[at - 1]![place])).toBe(false);
+  }
 });
