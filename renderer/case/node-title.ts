@@ -1,5 +1,6 @@
 import type { CaseGraphSnapshot, NodeData } from '../../common/graph-records.ts';
 import type { Translate } from '../ui/i18n.tsx';
+import { placeOf } from '../ui/source-label.ts';
 
 /** As the passages of a document are named when it is read. A lawyer may have given one a name of its own. */
 const place = /^(?:第 \d+ [段行页]|[脚尾批]注 \d+|原图)/;
@@ -12,5 +13,6 @@ export function nodeTitle(
 ): string {
   if (anchorId === undefined || !place.test(title)) return title;
   const document = snapshot?.nodes.find(({ id }) => id === file?.fileId)?.revision.data.title;
-  return document === undefined ? t(title) : `${t(title)} · ${document}`;
+  const shown = placeOf({ id: anchorId, label: title }, t);
+  return document === undefined ? shown : `${shown} · ${document}`;
 }

@@ -4,7 +4,7 @@ import { caseToolRecord, type CaseToolName } from '../../common/case-tools.ts';
 import type { Anchor } from '../../common/case.ts';
 import type { ToolItem } from '../../common/transcript.ts';
 import type { Translate } from '../ui/i18n.tsx';
-import { sourceLabel } from '../ui/source-label.ts';
+import { placeOf } from '../ui/source-label.ts';
 
 type Passage = Pick<Anchor, 'id' | 'text' | 'label'> & { name?: string };
 type Answer = Readonly<Record<string, unknown>>;
@@ -46,12 +46,6 @@ function passages(given: unknown, t: Translate): string {
     .filter(isPassage)
     .map((passage) => `${[passage.name, placeOf(passage, t)].filter(Boolean).join(' · ')}\n${passage.text}`)
     .join('\n\n');
-}
-
-/** The agent is given neither the number nor the page of a passage but in its id and its label. */
-function placeOf({ id, label }: Passage, t: Translate): string {
-  const page = Number(/^第 (\d+) 页/.exec(label)?.[1]);
-  return sourceLabel({ label, ordinal: Number(/\d+$/.exec(id)?.[0]), ...(page > 0 && { page }) }, t);
 }
 
 function isPassage(value: unknown): value is Passage {

@@ -15,3 +15,9 @@ export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, 
   const [, clause] = / · (.+)$/.exec(anchor.label) ?? [];
   return clause === undefined ? place : `${place} · ${clause}`;
 }
+
+/** The same for a passage of which only the id and the stored label are known. They hold its number and its page. */
+export function placeOf({ id, label }: Pick<Anchor, 'id' | 'label'>, t: Translate): string {
+  const page = Number(/^第 (\d+) 页/.exec(label)?.[1]);
+  return sourceLabel({ label, ordinal: Number(/\d+$/.exec(id)?.[0]), ...(page > 0 && { page }) }, t);
+}

@@ -45,7 +45,7 @@ test('A document written in English carries no Chinese of ours, unless it cites 
   } as ArtifactRecord;
   const html = exportHtml(english, claim);
   expect(html.replaceAll(/<style>.*<\/style>/gs, '')).not.toMatch(/\p{Script=Han}|[，（）]/u);
-  const places = ['page 2', 'paragraph 19 · 6.1', 'line 4', 'footnote 3', 'page 3 · recognized text, to be checked'];
+  const places = ['page 2', 'passage 19 · 6.1', 'passage 3', 'footnote 3', 'page 3 · recognized text, to be checked'];
   for (const place of places) expect(html).toContain(`Lease.pdf, ${place} (version 0123456789)`);
   expect(exportHtml(english, { ...claim, title: '起诉状' })).toContain('引用材料');
 });

@@ -3,7 +3,7 @@ import { withoutCitations } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { citation, citedIds, papersIn } from '../../../common/links.ts';
 import { verbatim } from './read-paper.ts';
-import { resultWords } from './result-words.ts';
+import { resultWords, shownPlace } from './result-words.ts';
 
 /** The text of a result as people read it. In a workpaper its citations are numbered, and what they cite follows. */
 export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kind' | 'title' | 'body'>): string {
@@ -18,7 +18,7 @@ export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kin
     const passage = findPassage(matter, id);
     if (!passage) throw new Error('成果引用失效，无法导出');
     const { document, anchor } = passage;
-    const source = words.source(document.name, anchor.label, document.hash.slice(0, 10));
+    const source = words.source(document.name, shownPlace(anchor), document.hash.slice(0, 10));
     return `[${index + 1}] ${verbatim(`${source}\n${anchor.text}`)}`;
   });
   return `${body}\n\n## ${words.sources}\n\n${references.join('\n\n')}`;

@@ -1,4 +1,4 @@
-import type { ArtifactRecord, Matter } from '../../../common/case.ts';
+import type { Anchor, ArtifactRecord, Matter } from '../../../common/case.ts';
 
 /** What the program itself writes into a result, in the language that the result is written in. */
 export interface ResultWords {
@@ -41,14 +41,18 @@ export function isChinese(text: string): boolean {
 
 const places: readonly (readonly [RegExp, string])[] = [
   [/^第 (\d+) 页/, 'page $1'],
-  [/^第 (\d+) 段/, 'paragraph $1'],
-  [/^第 (\d+) 行/, 'line $1'],
+  [/^第 (\d+) 段/, 'passage $1'],
   [/^脚注 /, 'footnote '],
   [/^尾注 /, 'endnote '],
   [/^批注 /, 'comment '],
   [/^原图/, 'image'],
   [/OCR 待核对$/, 'recognized text, to be checked'],
 ];
+
+/** Where a passage stands, as the window names it. Of a text file, the stored label has the line instead. */
+export function shownPlace({ label, ordinal }: Pick<Anchor, 'label' | 'ordinal'>): string {
+  return label.replace(/^第 \d+ 行/, `第 ${ordinal} 段`);
+}
 
 /** Passages are stored with the Chinese name of their place. */
 function englishLabel(label: string): string {
