@@ -67,6 +67,45 @@ test.each([
     p(run('租金每年六万'), run('', bold), run('元')),
   ],
   ['away', p(run('甲方乙方')), '乙方', '', p(run('甲方'))],
+  [
+    'beside a tab stop and within a bookmark',
+    p(
+      '<w:pPr><w:tabs><w:tab w:val="left" w:pos="720"/></w:tabs></w:pPr>',
+      '<w:bookmarkStart/>',
+      run('甲方'),
+      '<w:bookmarkEnd/>',
+    ),
+    '甲方',
+    '乙方',
+    p(
+      '<w:pPr><w:tabs><w:tab w:val="left" w:pos="720"/></w:tabs></w:pPr>',
+      '<w:bookmarkStart/>',
+      run('乙方'),
+      '<w:bookmarkEnd/>',
+    ),
+  ],
+  // The window marks a tab as a wide blank.
+  [
+    'around a tab and a line break, which stay',
+    p('<w:r><w:t>1.</w:t><w:tab/><w:t>租金</w:t><w:br/><w:t>五千元</w:t></w:r>'),
+    '1.\u2003租金\n五千元',
+    '2.\u2003租金\n六千元',
+    p('<w:r><w:t>2.</w:t><w:tab/><w:t>租金</w:t><w:br/><w:t>六千元</w:t></w:r>'),
+  ],
+  [
+    'with a line break more',
+    p('<w:r><w:t>甲</w:t><w:tab/><w:t>乙</w:t></w:r>'),
+    '甲\t乙',
+    '甲\n乙\n丙',
+    p('<w:r><w:t>甲</w:t><w:br/><w:t>乙</w:t><w:br/><w:t>丙</w:t><w:t></w:t></w:r>'),
+  ],
+  [
+    'with a line break for its tab',
+    p('<w:r><w:t>甲</w:t><w:tab/><w:t>乙</w:t></w:r>'),
+    '甲\t乙',
+    '甲\n乙',
+    p('<w:r><w:t>甲</w:t><w:br/><w:t>乙</w:t><w:t></w:t></w:r>'),
+  ],
   ['with signs of its own', p(run('A &amp; B')), 'A & B', '$& <\u0001>', p(run('$&amp; &lt;&gt;'))],
 ])('A quotation is replaced %s', (_, before, quote, replacement, after) => {
   const space = (xml: string) => xml.replaceAll(' xml:space="preserve"', '');
@@ -85,8 +124,8 @@ test.each([
   ['twice in a paragraph', p(run('甲方甲方')), '选区跨段落、重复或已变化'],
   ['in two paragraphs', p(run('甲方')) + p(run('甲方')), '选区跨段落、重复或已变化'],
   ['across paragraphs', p(run('甲')) + p(run('方')), '选区跨段落、重复或已变化'],
-  ['beside a line break', p(run('甲方'), '<w:r><w:br/></w:r>'), '选区包含修订'],
-  ['beside a tab stop', p('<w:pPr><w:tabs><w:tab/></w:tabs></w:pPr>', run('甲方')), '选区包含修订'],
+  ['beside a tracked change', p(run('甲方'), `<w:ins>${run('丙')}</w:ins>`), '选区包含修订'],
+  ['over the end of a page', p(run('甲'), '<w:r><w:br w:type="page"/></w:r>', run('方')), '选区跨段落'],
 ])('A quotation %s is not replaced', (_, xml, message) => {
   expect(() => replaceQuote(body(xml), '甲方', '乙方')).toThrow(message);
 });

@@ -4,12 +4,8 @@ import { replaceDocxBody } from './docx-package.ts';
 import { refitTables } from './word-tables.ts';
 import { descendants, type XmlElement } from './xml.ts';
 
-/** A passage that touches one of these can't be replaced without harm to what the element stands for. */
-const fragile = new Set(
-  'ins del fldChar fldSimple drawing sdt commentRangeStart commentRangeEnd bookmarkStart bookmarkEnd hyperlink tab br'.split(
-    ' ',
-  ),
-);
+/** A passage beside one of these can't be replaced without harm to what the element stands for. */
+const fragile = new Set('ins del fldChar fldSimple drawing sdt commentRangeStart commentRangeEnd hyperlink'.split(' '));
 
 export interface TextChange {
   quote: string;
@@ -68,52 +64,96 @@ export function replaceQuote(
   replacement: string,
   meant?: ReadonlySet<number | undefined>,
 ): string {
+  const wanted = evenBlanks(quote);
   const places = [...descendants(parseBody(xml))]
     .filter((element) => isWord(element, 'p'))
     .filter((_, index) => meant?.has(index) ?? true)
     .map((paragraph) => {
-      const texts = [...descendants(paragraph)].filter((element) => isWord(element, 't'));
-      const whole = texts.map(textOf).join('');
-      return { paragraph, texts, whole, start: whole.indexOf(quote) };
+      const texts = [...descendants(paragraph)].filter((element) => textOf(element) !== '');
+      const whole = evenBlanks(texts.map(textOf).join(''));
+      return { paragraph, texts, whole, start: whole.indexOf(wanted) };
     })
     .filter(({ start }) => start >= 0);
   const [place] = places;
-  if (!place || places.length > 1 || place.whole.includes(quote, place.start + 1)) {
+  if (!place || places.length > 1 || place.whole.includes(wanted, place.start + 1)) {
     throw new Error('选区跨段落、重复或已变化，请选择唯一段落内的文字');
   }
   if ([...descendants(place.paragraph)].some((element) => fragile.has(element.name) && isWord(element, element.name))) {
-    throw new Error('选区包含修订、批注、域或复杂结构，请使用 Word/WPS 修改；原文件已保留');
+    throw new Error(tooComplex);
   }
-
-  const edits: { element: XmlElement; text: string }[] = [];
-  const end = place.start + quote.length;
-  let offset = 0;
-  for (const element of place.texts) {
-    const text = textOf(element);
-    const [from, to] = [place.start - offset, end - offset];
-    offset += text.length;
-    if (from >= text.length || to <= 0) continue;
-    // The first run that the quotation touches takes the new words, and gives them its looks.
-    const inserted = edits.length === 0 ? replacement : '';
-    edits.push({ element, text: text.slice(0, Math.max(from, 0)) + inserted + text.slice(Math.max(to, 0)) });
-  }
+  const edits = editsOf(place.texts, place.start, quote.length, replacement);
   // From the end on, so that the places of the earlier elements stay true.
   return edits.reduceRight((source, { element, text }) => writeText(source, element, text), xml);
 }
 
+const tooComplex = '选区包含修订、批注、域或复杂结构，请使用 Word/WPS 修改；原文件已保留';
+
+/** Tabs and line breaks are marked as blanks of another kind than the file has. Each stays one character. */
+const evenBlanks = (text: string) => text.replace(/\s/g, ' ');
+
+interface Edit {
+  element: XmlElement;
+  text: string;
+}
+
+function editsOf(elements: readonly XmlElement[], start: number, length: number, replacement: string): Edit[] {
+  let offset = 0;
+  const pieces = elements.map((element) => {
+    const text = textOf(element);
+    offset += text.length;
+    return { element, text, at: offset - text.length };
+  });
+  const marks = pieces.filter(({ element, at }) => !isWord(element, 't') && at >= start && at < start + length);
+  const places = [start - 1, ...marks.map(({ at }) => at), start + length];
+  const words = replacement.split(/[\t\n\u2003]/);
+  const parts = words.map((text, index) => ({ from: places[index]! + 1, to: places[index + 1]!, text }));
+  const kinds = Array.from(replacement.matchAll(/[\t\n\u2003]/g), ([sign]) => sign === '\n');
+  const hasSame = kinds.length === marks.length && marks.every(({ text }, index) => (text === '\n') === kinds[index]);
+  // The tabs and line breaks that the new words have too stay as they are.
+  if (hasSame && parts.every(({ from, to, text }) => to > from || text === '')) {
+    return parts.flatMap((part) => editsOfPart(pieces, part));
+  }
+  // A page or a column begins there.
+  if (marks.some(({ element }) => element.attributes['w:type'])) throw new Error(tooComplex);
+  const text = marks.length > 0 ? replacement.replaceAll('\u2003', '\t') : replacement;
+  return editsOfPart(pieces, { from: start, to: start + length, text });
+}
+
+interface Part {
+  from: number;
+  to: number;
+  text: string;
+}
+
+/** The first run that the quotation touches takes the new words, and gives them its looks. */
+function editsOfPart(pieces: readonly (Edit & { at: number })[], part: Part): Edit[] {
+  const touched = pieces.filter(({ text, at }) => part.from < at + text.length && part.to > at);
+  const first = touched.find(({ element }) => isWord(element, 't'));
+  return touched.map((piece) => {
+    const { element, text, at } = piece;
+    const inserted = piece === first ? part.text : '';
+    return { element, text: text.slice(0, Math.max(part.from - at, 0)) + inserted + text.slice(part.to - at) };
+  });
+}
+
+/** What an element says by itself. The places of tabs in a paragraph's looks are no text. */
 function textOf(element: XmlElement): string {
-  return element.children.filter((child) => typeof child === 'string').join('');
+  if (isWord(element, 'tab')) return element.attributes['w:pos'] === undefined ? '\t' : '';
+  if (isWord(element, 'br') || isWord(element, 'cr')) return '\n';
+  return isWord(element, 't') ? element.children.filter((child) => typeof child === 'string').join('') : '';
 }
 
 function writeText(source: string, element: XmlElement, text: string): string {
   const start = source.lastIndexOf('<', element.tagEnd - 1);
+  if (!isWord(element, 't')) return source.slice(0, start) + source.slice(element.end);
   const [opening = '', name = ''] = /^<([^\s/>]+)/.exec(source.slice(start, element.tagEnd)) ?? [];
   const attributes = source
     .slice(start + opening.length, element.tagEnd)
     .replace(/\s*\/?>$/, '')
     .replace(/\s+xml:space\s*=\s*(?:"[^"]*"|'[^']*')/, '');
-  const written = `${opening}${attributes} xml:space="preserve">${escapeXml(text)}</${name}>`;
-  return source.slice(0, start) + written + source.slice(element.end);
+  const marked = (mark: string) => `</${name}><${name.replace(/t$/, mark)}/><${name} xml:space="preserve">`;
+  const written = escapeXml(text).replace(/\r?\n/g, marked('br')).replaceAll('\t', marked('tab'));
+  return `${source.slice(0, start)}${opening}${attributes} xml:space="preserve">${written}</${name}>${source.slice(element.end)}`;
 }
 
 function escapeXml(text: string): string {

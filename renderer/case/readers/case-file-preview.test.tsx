@@ -380,6 +380,32 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
   await expect.poll(() => preview.onAnchorMissing.mock.calls.length).toBeGreaterThan(0);
 });
 
+test('The number of a source in a workpaper leads to it', async () => {
+  const onSource = vi.fn();
+  showFile('docx', await wordFile(p('已付款[2][13]，见 [2024] 一号函')), { sourceCount: 13, onSource });
+  const shown = await sheets();
+  await expect.poll(() => shown.querySelectorAll('[role=link]').length).toBe(2);
+  const link = [...shown.querySelectorAll<HTMLElement>('[role=link]')].at(-1)!;
+  link.click();
+  link.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(onSource.mock.calls).toEqual([[13], [13]]);
+  expect(shown.querySelector('p')).toHaveTextContent('已付款[2][13]，见 [2024] 一号函');
+});
+
+test('Three clicks mark a paragraph to its end, though some of its words are deleted', async () => {
+  const { onSelection } = showFile('docx', await wordFile(p('应在', deleted, '五日内付款。') + a4));
+  const shown = await sheets();
+  const first = shown.querySelector('p span')!;
+  await expect.poll(() => shown.body.dataset['fitted']).toBe('true');
+  const triple = () => {
+    first.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    shown.getSelection()!.selectAllChildren(first);
+    first.dispatchEvent(new MouseEvent('mouseup', { bubbles: true, detail: 3 }));
+    return onSelection.mock.lastCall?.[0];
+  };
+  await expect.poll(triple).toBe('应在五日内付款。');
+});
+
 const spaced = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj

@@ -23,6 +23,9 @@ export interface CaseFilePreviewProps {
   onPageChange?: ((page: number) => void) | undefined;
   onActivate?: (() => void) | undefined;
   onAnchorMissing?: (() => void) | undefined;
+  /** So many sources are named in the text by their numbers, and one is pressed. */
+  sourceCount?: number | undefined;
+  onSource?: ((number: number) => void) | undefined;
 }
 
 /** Draws the bytes of one file, and finds the cited passage in it. Loaded when the first document is opened. */
@@ -65,7 +68,14 @@ function VersionPreview({
   const view = { preview, position, passage, onPosition, onSelection, onAnchorMissing, onFailure };
   switch (previewKind(preview.document.format)) {
     case 'word':
-      return <WordPreview {...view} onActivate={props.onActivate ?? ignore} />;
+      return (
+        <WordPreview
+          {...view}
+          onActivate={props.onActivate ?? ignore}
+          sourceCount={props.sourceCount ?? 0}
+          onSource={props.onSource ?? ignore}
+        />
+      );
     case 'pdf':
       return <PdfPreview {...view} initialPage={props.initialPage} onPageChange={props.onPageChange ?? ignore} />;
     case 'picture':

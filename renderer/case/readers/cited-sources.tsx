@@ -17,7 +17,7 @@ export function CitedSources({ matter, shown, onSource }: CitedSourcesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const [open, setOpen] = useState(false);
-  const { sources, replaced, isReadOnly, file, version, document } = shown;
+  const { sources, numbered, replaced, isReadOnly, file, version, document } = shown;
   const sentences = useMemo(
     () => (open && file && version ? shownSentences(matter, file, version, document?.anchors) : []),
     [open, matter, file, version, document],
@@ -28,6 +28,7 @@ export function CitedSources({ matter, shown, onSource }: CitedSourcesProps) {
     const label = citationLabel(matter, id, { index, isReadOnly }, { t, l });
     return (
       <button key={id} type="button" className="row" title={label} onClick={() => onSource(id)}>
+        {numbered.includes(id) && <span className="source-number">[{numbered.indexOf(id) + 1}]</span>}
         <span className="one-line">{label}</span>
         {replaced.has(id) && <span className="badge tone-changed">{l('已有新版本', 'Replaced')}</span>}
       </button>

@@ -58,7 +58,10 @@ export function PassageActions({ reading, busy, isReadOnly, isEditable, ...host 
           className="button is-quiet is-icon is-small"
           aria-label={t('Clear selection')}
           disabled={busy}
-          onClick={() => onReading({ selection: { text: '', location: '' }, editing: false })}
+          onClick={({ currentTarget }) => {
+            unmark(currentTarget.closest('.reader')!);
+            onReading({ selection: { text: '', location: '' }, editing: false });
+          }}
         >
           <span className="glyph">×</span>
         </button>
@@ -74,6 +77,12 @@ export function PassageActions({ reading, busy, isReadOnly, isEditable, ...host 
       )}
     </>
   );
+}
+
+/** Words that stayed marked would be dragged away by the next attempt to mark them. */
+function unmark(reader: Element): void {
+  document.getSelection()?.removeAllRanges();
+  for (const frame of reader.querySelectorAll('iframe')) frame.contentDocument?.getSelection()?.removeAllRanges();
 }
 
 interface PassageEditorProps {

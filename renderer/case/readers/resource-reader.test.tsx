@@ -131,6 +131,39 @@ test('A change that was kept beside the file can be applied to what somebody els
   await expect.element(button('Apply to the current version')).not.toBeInTheDocument();
 });
 
+test('A failed attempt to save does not stand above the success of the one before', async () => {
+  const reading = { ...select('Dear Sirs,'), editing: true, replacement: 'Dear Madam,' };
+  const matter = await showPane(null).legalApp.project('harbour');
+  const { id: fileId, versions } = matter.files!.find(({ name }) => name === 'Reply to landlord.md')!;
+  const [first, second] = versions.map(({ id }) => id);
+  const before = showReader({ name: 'Reply to landlord.md', ref: { fileId, versionId: first! }, reading });
+  before.bridges.legal.editFile = () => ({
+    fileId,
+    versionId: second!,
+    conflict: false,
+    message: '已保存文件，供律师复核。',
+  });
+  await button('Save revision').click();
+  await expect.poll(() => before.onOpen.mock.calls.length).toBe(1);
+
+  const { bridges } = showReader({ name: 'Reply to landlord.md', ref: { fileId, versionId: second! }, reading });
+  await expect.element(page.getByText('Saved, for the lawyer to review.')).toBeVisible();
+  bridges.legal.editFile = () => {
+    throw new Error('The drive is full');
+  };
+  await button('Save revision').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The drive is full');
+  await expect.element(page.getByText('Saved, for the lawyer to review.')).not.toBeInTheDocument();
+});
+
+test('× takes the mark from the words, so that they can be marked again', async () => {
+  showReader({ name: 'Reply to landlord.md' });
+  await markLine('Dear Sirs,');
+  await button('Clear selection').click();
+  expect(getSelection()!.isCollapsed).toBe(true);
+  await markLine('Dear Sirs,');
+});
+
 test('A question carries the exact version and the passage', async () => {
   const { onPrompt } = showReader({ name: 'Lease 2019.docx', reading: select('To pay the rent') });
   await button('Ask').click();

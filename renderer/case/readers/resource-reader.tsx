@@ -72,17 +72,21 @@ export function ResourceReader(props: ResourceReaderProps) {
     isActive.current = active;
   }, [active]);
 
+  const notice = saved.versionId === ref.versionId ? saved.notice : undefined;
+  const { unwritten } = notice ?? {};
   const change = (request: () => Promise<Matter>) => run(request, onMatter);
   const save = (passage: string, replacement: string, versionId = ref.versionId) => {
     const finish = ({ edit, fresh }: { edit: EditFileResult; fresh: Matter | undefined }) => {
       if (fresh) onMatter(fresh);
       onReading({ editing: false, replacement: '', replacementOf: '' });
-      const unwritten = edit.conflict && { unwritten: { passage, replacement } };
+      const kept = edit.conflict && { unwritten: { passage, replacement } };
       // What this version lacked is in the file now.
       if (!edit.conflict) setSaved({ versionId: ref.versionId, notice: undefined });
-      savedNotices.set(edit.versionId, { text: edit.message, ...unwritten });
+      savedNotices.set(edit.versionId, { text: edit.message, ...kept });
       onOpen({ fileId: edit.fileId, versionId: edit.versionId }, { pin: true, activate: isActive.current });
     };
+    // It told of the last attempt. The words that a file still lacks are kept, until they are in it.
+    if (!unwritten) setSaved({ versionId: ref.versionId, notice: undefined });
     run(async () => {
       const edit = await legal.editFile(matter.id, { ...ref, versionId }, passage, replacement);
       // The words are saved by now. If only the case can't be read, it comes with its next change.
@@ -118,8 +122,6 @@ export function ResourceReader(props: ResourceReaderProps) {
       ),
     ),
   );
-  const notice = saved.versionId === ref.versionId ? saved.notice : undefined;
-  const { unwritten } = notice ?? {};
   // Text that was recognised on a picture isn't in the file, so only its page can be shown.
   const isRecognised = source?.label.includes('OCR') ?? false;
   const drawn = previewOf(preview, shown, isPreviewed);
@@ -192,6 +194,8 @@ export function ResourceReader(props: ResourceReaderProps) {
             onSelection={select}
             onActivate={props.onActivate}
             onAnchorMissing={reportMissing}
+            sourceCount={shown.numbered.length}
+            onSource={(number) => props.onSource(shown.numbered[number - 1]!)}
           />
         </Suspense>
       )}

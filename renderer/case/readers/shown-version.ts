@@ -10,7 +10,7 @@ import type {
 import { citedIn, type CitedSentence } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { sentencesOf } from '../../../common/paper-sentences.ts';
-import { replacedSources } from '../../../common/paper-sources.ts';
+import { replacedSources, resultBehind, startOfQuotations } from '../../../common/paper-sources.ts';
 import type { Labels, Translate } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';
@@ -28,6 +28,8 @@ export interface ShownVersion {
   result: ArtifactRecord | undefined;
   /** The passages it cites, by their ids. */
   sources: readonly string[];
+  /** The passages that its text names by numbers, the first one as "[1]". */
+  numbered: readonly string[];
   /** Those of them whose papers say something else by now, each with the version that does. */
   replaced: ReadonlyMap<string, FileVersion>;
 }
@@ -46,14 +48,17 @@ export function shownVersion(matter: Matter, resource: FileResource, preview: Fi
   const version = file?.versions.find(isThis) ?? preview?.version;
   const result = isReadOnly ? undefined : matter.artifacts.find(({ id }) => id === version?.artifactId);
   const live = isReadOnly ? undefined : matter.documents.find(({ id }) => id === version?.documentId);
+  const document = live ?? preview?.document;
+  const hasNumbers = startOfQuotations(document?.anchors ?? []) >= 0;
   return {
     owner,
     isReadOnly,
     file,
     version,
-    document: live ?? preview?.document,
+    document,
     result,
     sources: version?.sources ?? citedIn(result?.body ?? ''),
+    numbered: own && version && hasNumbers ? citedIn(resultBehind(matter, own, version)?.body ?? '') : [],
     replaced: own && version ? replacedSources(matter, own, version) : new Map(),
   };
 }

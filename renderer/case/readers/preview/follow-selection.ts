@@ -22,9 +22,12 @@ export function followSelection(area: Document | Element, report: (selection: Se
     report(selection);
   };
   area.addEventListener('pointerdown', () => (isMarking = true), options);
+  // The same words may be marked again.
+  page.addEventListener('selectionchange', () => page.getSelection()?.isCollapsed && (told = ''), options);
   page.addEventListener(
     'mouseup',
-    () => {
+    (event) => {
+      if (isMarking && (event as MouseEvent).detail === 3) markWholeParagraph(page);
       // A click on marked words takes the mark away only after this event.
       if (isMarking) afterPaint(() => tell(false));
       isMarking = false;
@@ -43,6 +46,13 @@ export function followSelection(area: Document | Element, report: (selection: Se
   );
   markByKeys(area, () => tell(false), stop.signal);
   return () => stop.abort();
+}
+
+/** Three clicks mark only as far as the next deleted words, which can't be marked themselves. */
+function markWholeParagraph(page: Document): void {
+  const selection = page.getSelection();
+  const paragraph = selection?.anchorNode?.parentElement?.closest('p');
+  if (paragraph?.querySelector('del')) selection!.selectAllChildren(paragraph);
 }
 
 /** More than this is no passage to ask about. */

@@ -24,6 +24,7 @@ html { forced-color-adjust: none; }
 /* The renderer's sign is one that many machines have no font for. */
 .docx-comment-ref { font-size: 0; cursor: help; }
 .docx-comment-ref::after { content: ''; display: inline-block; width: 10px; height: 8px; margin: 0 2px; border-radius: 3px 3px 3px 0; background: #b8862b; }
+[data-source] { color: #1d5fa8; cursor: pointer; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
 /* What no passage holds is not quoted either. */

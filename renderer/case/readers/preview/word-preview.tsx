@@ -6,6 +6,7 @@ import { followSelection, markedText } from './follow-selection.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
 import { comparable, findPlace } from './passage-place.ts';
 import type { CitedPassage, PreviewedFile, ViewProps } from './previewed-file.ts';
+import { linkSourceNumbers } from './source-numbers.ts';
 import { buildWordDocument } from './word-document.ts';
 import { type DrawnParagraph, drawnParagraphs, type PassageKind } from './word-paragraphs.ts';
 import { drawInTurns } from './word-turns.ts';
@@ -16,14 +17,15 @@ interface ShownDocument {
   paragraphs: () => readonly DrawnParagraph[];
 }
 
+interface WordPreviewProps extends ViewProps {
+  onActivate: () => void;
+  /** So many sources are named in the text by their numbers. */
+  sourceCount: number;
+  onSource: (number: number) => void;
+}
+
 /** A Word document in a frame of its own, in which nothing runs. */
-export function WordPreview({
-  preview,
-  position,
-  passage,
-  onActivate,
-  ...host
-}: ViewProps & { onActivate: () => void }) {
+export function WordPreview({ preview, position, passage, onActivate, sourceCount, ...host }: WordPreviewProps) {
   const { t } = useI18n();
   const { data } = preview;
   const [html, setHtml] = useState<string>();
@@ -33,6 +35,7 @@ export function WordPreview({
   const onPosition = useStableCallback(host.onPosition);
   const onSelection = useStableCallback(host.onSelection);
   const activate = useStableCallback(onActivate);
+  const onSource = useStableCallback(host.onSource);
 
   useEffect(() => {
     let isCurrent = true;
@@ -146,7 +149,9 @@ export function WordPreview({
       onLoad={(event) => {
         const page = event.currentTarget.contentDocument;
         let read: readonly DrawnParagraph[] | undefined;
-        if (page) setShown({ page, paragraphs: () => (read ??= drawnParagraphs(page)) });
+        if (!page) return;
+        linkSourceNumbers(page, sourceCount, onSource);
+        setShown({ page, paragraphs: () => (read ??= drawnParagraphs(page)) });
       }}
     />
   );
