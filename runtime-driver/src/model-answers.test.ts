@@ -13,7 +13,7 @@ import type { ExtensionFactory } from './types.ts';
 test("pictures for a model that can't see them: both it and the user are told", async () => {
   const { driver, server, startThread } = await startDriver({
     beforePrompt: async (session) => {
-      const models = [{ id: 'blind' }];
+      const models = [{ id: 'blind', input: ['text' as const] }];
       session.registerProvider('office', { baseUrl: server.baseUrl, apiKey: 'key', api: 'openai-chat', models });
       await session.setModel({ provider: 'office', modelId: 'blind' });
     },
@@ -25,6 +25,23 @@ test("pictures for a model that can't see them: both it and the user are told", 
   expect(server.requests[0]?.messages.at(-1)).toMatchObject({ images: 0, text: expect.stringContaining("can't see") });
   const notices = story(events).filter((line) => line.startsWith('notice'));
   expect(notices).toEqual(['notice The model "blind" can\'t see pictures. Choose one that can.']);
+});
+
+test('a model of which nobody knows whether it sees gets the picture; when it refuses, the conversation can go on', async () => {
+  const { driver, server, startThread } = await startDriver({
+    beforePrompt: async (session) => {
+      const models = [{ id: 'unknown' }];
+      session.registerProvider('office', { baseUrl: server.baseUrl, apiKey: 'key', api: 'openai-chat', models });
+      await session.setModel({ provider: 'office', modelId: 'unknown' });
+    },
+  });
+  server.script({ status: 400, error: 'unknown variant `image_url`, expected `text` at line 1 column 99' });
+  const { ref } = await startThread();
+  const attachments = [{ kind: 'image' as const, data: 'iVBORw==', mimeType: 'image/png' }];
+  const asking = driver.sendUserMessage(ref, { text: 'What is this?', attachments });
+  await expect(asking).rejects.toThrow('The model "unknown" can\'t see pictures. Choose one that can.');
+  await driver.sendUserMessage(ref, { text: 'And now?' });
+  expect(server.requests.map(({ messages }) => messages.reduce((sum, { images }) => sum + images, 0))).toEqual([1, 0]);
 });
 
 test('a provider that stumbles, and one that refuses', async () => {

@@ -102,6 +102,18 @@ test('a key from the environment connects too, and a saved one goes before it', 
   expect(supervisor.resolveProviderApiKey('anthropic')).toBe('saved');
 });
 
+test('an endpoint of one’s own tells which of the chosen models see pictures', async () => {
+  const origin = await serve(() => ({
+    data: [{ id: 'plain', architecture: { input_modalities: ['text'] } }, { id: 'silent' }, { id: 'not chosen' }],
+  }));
+  const { supervisor } = open();
+  const models = [{ id: 'plain' }, { id: 'silent' }];
+  await supervisor.setCustomProvider(user, { providerId: 'firm', baseUrl: origin, credentialAction: 'remove', models });
+  const sees = async () =>
+    modelsOf(await supervisor.getRuntimeSnapshot(user), 'firm').map(({ supportsImages }) => supportsImages);
+  await vi.waitFor(async () => expect(await sees()).toEqual([false, undefined]));
+});
+
 test('a provider that is asked for its models refuses a wrong key before it is saved', async () => {
   const origin = await serve((_path, request) => {
     if (request.headers.authorization !== 'Bearer right') return 401;
@@ -121,7 +133,7 @@ test('a provider that is asked for its models refuses a wrong key before it is s
   expect(new CredentialStore(home).read().data.providers).toEqual({});
   const snapshot = await supervisor.setProviderApiKey(user, 'volcengine', 'right');
   expect(modelsOf(snapshot, 'volcengine')).toMatchObject([
-    { modelId: 'doubao-pro', supportsImages: false },
+    { modelId: 'doubao-pro' },
     { modelId: 'seeing', supportsImages: true },
   ]);
   // The next start has them at once.

@@ -263,6 +263,8 @@ class Supervisor implements RuntimeSupervisor {
       if (key !== undefined) data.providers[providerId] = { type: 'api_key', key };
       if (credentialAction === 'remove') delete data.providers[providerId];
     });
+    // What its models can do shows when it answers.
+    this.parts.catalog?.ask(providerId).catch(() => {});
     return this.getRuntimeSnapshot(workspace);
   }
 

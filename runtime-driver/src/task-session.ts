@@ -154,10 +154,10 @@ export class TaskSession {
     return entry?.type === 'message' && entry.message.role === 'assistant' ? textOf(entry.message) : undefined;
   }
 
-  /** What the task's model can read; nothing while no model is known. */
+  /** What the task's model can read, as far as anybody knows; nothing while no model is known. */
   async acceptedInput(): Promise<readonly ('text' | 'image')[] | undefined> {
     const model = await this.agent.resolveModel().catch(() => undefined);
-    return model && (model.info.supportsImages ? ['text', 'image'] : ['text']);
+    return model && (model.info.supportsImages === false ? ['text'] : ['text', 'image']);
   }
 
   private pass(event: AgentEvent): void {

@@ -284,7 +284,7 @@ export class AgentSession {
   /** What the model is asked next. */
   private async nextRequest(model: ResolvedModel, signal: AbortSignal, isFirst: boolean): Promise<ModelRequest> {
     const { file, pictures } = this.options;
-    const { contextWindow, maxOutputTokens, supportsImages } = model.info;
+    const { contextWindow, maxOutputTokens, supportsImages = true } = model.info;
     const tokens = await this.room.make(model, this.fixedPart(), signal);
     const context = contextOf(file.branch());
     const shown = supportsImages ? await orAborted(pictures.forRequest(picturesIn(context)), signal) : new Map();

@@ -104,7 +104,7 @@ function pictureParts(
 ): UserContent {
   const images = attachments.filter((attachment) => attachment.kind === 'image');
   if (images.length === 0) return [];
-  if (!model.supportsImages) {
+  if (model.supportsImages === false) {
     const which = images.length === 1 ? 'A picture' : `${images.length} pictures`;
     return [{ type: 'text', text: `[${which} that this model can't see. Say so if that matters.]` }];
   }

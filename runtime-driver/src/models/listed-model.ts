@@ -18,19 +18,23 @@ export function readListedModel(entry: unknown): KnownModel | undefined {
   const abilities = facts['supported_parameters'];
   if (Array.isArray(abilities) && !abilities.includes('tools')) return undefined;
   const inputs = (facts['architecture'] as Json | undefined)?.['input_modalities'];
-  const capabilities = facts['capabilities'] as Json | undefined;
+  const vision = (facts['capabilities'] as Json | undefined)?.['vision'];
+  const sees = Array.isArray(inputs) ? inputs.includes('image') : typeof vision === 'boolean' ? vision : seesAs(facts);
   return {
     ...unknownModel(id),
     label: textIn(facts, 'display_name', 'name') ?? id,
     contextWindow:
       numberIn(facts, 'context_length', 'max_model_len', 'max_context_length') ?? unknownModel(id).contextWindow,
-    images: Array.isArray(inputs)
-      ? inputs.includes('image')
-      : capabilities?.['vision'] === true || facts['type'] === 'vlm' || unknownModel(id).images,
+    ...(sees === undefined ? {} : { images: sees }),
     ...(Array.isArray(abilities) && abilities.includes('reasoning')
       ? { thinking: { control: 'reasoning-object', levels: ['off', 'low', 'medium', 'high'] } }
       : {}),
   };
+}
+
+/** Servers on this computer call a model that sees by another name. */
+function seesAs({ type }: Json): boolean | undefined {
+  return type === 'vlm' || (type === 'llm' ? false : undefined);
 }
 
 function textIn(facts: Json, ...names: string[]): string | undefined {

@@ -48,6 +48,22 @@ async function ask(
 const inError = (message: string, more: object = {}) => JSON.stringify({ error: { message, ...more } });
 
 test.each([
+  ['unknown variant `image_url`, expected `text` at line 1 column 1234', true],
+  ['No endpoints found that support image input', true],
+  ['image input is not supported - hint: you may need to provide the mmproj', true],
+  ['assistant-large is not a multimodal model', true],
+  ['该模型不支持图片输入', true],
+  ['Unsupported image format: image/heic', false],
+  ['The image exceeds the supported size of 5 MB', false],
+])('a picture is refused with “%s”: the model is blind: %s', async (message, isBlind) => {
+  const file = { type: 'file' as const, mediaType: 'image/png', data: 'aGk=' };
+  const answer = { status: 400, body: inError(message) };
+  const [refused, plain] = [await ask(answer, [{ role: 'user', content: [file] }]), await ask(answer)] as ModelError[];
+  expect(refused?.message.includes("can't see pictures")).toBe(isBlind);
+  expect(plain?.message).not.toContain("can't see pictures");
+});
+
+test.each([
   "This model's maximum context length is 16384 tokens. However, your prompt exceeds this limit even without any output tokens.",
   'The decoder prompt (length 20011) is longer than the maximum model length of 16384.',
   '<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 30720]',

@@ -1,5 +1,6 @@
 import type { LanguageModelV3Prompt } from '@ai-sdk/provider';
 import { ModelError } from '../internal.ts';
+import { rememberBlind } from './provider.ts';
 import type { Provider } from './provider.ts';
 
 /** What a failed request was about. */
@@ -24,6 +25,10 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   const fail = (kind: ModelError['kind'], message: string) => new ModelError(kind, message, retryAfterMs);
   if (facts.networkCode !== undefined) {
     return request.hasAnswered ? fail('temporary', BROKEN_OFF(name)) : networkError(facts.networkCode, provider);
+  }
+  if (BLIND.test(text) && !ABOUT_ONE_PICTURE.test(text) && hasPictures(request.prompt)) {
+    rememberBlind(provider, modelId);
+    return fail('refused', `The model "${modelId}" can't see pictures. Choose one that can.`);
   }
   if (isTooLong(text)) {
     const advice =
@@ -142,6 +147,27 @@ function networkError(code: string, { name, kind, baseUrl }: Provider): ModelErr
     );
   }
   return new ModelError('temporary', `${name} can't be reached. Check the internet connection.`);
+}
+
+/** What servers say of a model that takes nothing but text. */
+const BLIND =
+  /(image|vision|multi-?modal|图片|图像|多模态).{0,60}(support|allow|accept|支持)|(support|allow|accept|variant|not a|at most 0|支持).{0,60}(image|vision|multi-?modal|图片|图像|多模态)|mmproj/i;
+/** Then another picture would have been taken. */
+const ABOUT_ONE_PICTURE =
+  /format|(media|mime).?type|too (large|big|small|many)|exceed|size|dimension|pixel|corrupt|decode|process|download|格式|过大|尺寸/i;
+
+function hasPictures(prompt: LanguageModelV3Prompt): boolean {
+  return prompt.some(
+    ({ content }) =>
+      typeof content !== 'string' &&
+      content.some(
+        (part) =>
+          part.type === 'file' ||
+          (part.type === 'tool-result' &&
+            part.output.type === 'content' &&
+            part.output.value.some(({ type }) => type === 'image-data')),
+      ),
+  );
 }
 
 const TOO_LONG =

@@ -5,9 +5,8 @@ import { streamAnswer } from './answer-stream.ts';
 import { isValidHttpBaseUrl } from '../config/http-address.ts';
 import { fromRegistration } from './provider-catalog.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
-import { PROVIDERS } from './provider-table.ts';
 import type { KnownModel } from './provider-table.ts';
-import { unknownModel } from './provider.ts';
+import { isBlind, unknownModel, wellKnown } from './provider.ts';
 import type { Provider } from './provider.ts';
 
 /** The models that sessions run on. Without a catalog only what an extension registers can be used, and nothing configured counts. */
@@ -32,7 +31,7 @@ export function createModelSource(
     for (const { id: provider, connected, models } of catalog?.providers() ?? []) {
       const usable = connected ? models.filter((model) => isEnabled(patterns, provider, model.id)) : [];
       // A list of hundreds begins with whatever came out last.
-      const model = usable.find(({ id }) => isWellKnown(id)) ?? usable[0];
+      const model = usable.find(({ id }) => wellKnown(id)) ?? usable[0];
       if (model) return { provider, modelId: model.id };
     }
     return undefined;
@@ -93,18 +92,13 @@ export function createMemoryModelSource(): ModelSource & {
   };
 }
 
-/** Also under the names that resellers give them, such as "maker/model". */
-function isWellKnown(modelId: string): boolean {
-  const name = modelId.split('/').at(-1)?.toLowerCase();
-  return PROVIDERS.some((row) => row.models.some((model) => model.id.toLowerCase() === name));
-}
-
 /** Patterns name single models; none at all means every model. */
 export function isEnabled(patterns: readonly string[], providerId: string, modelId: string): boolean {
   return patterns.length === 0 || patterns.includes(`${providerId}/${modelId}`);
 }
 
 export function toModelInfo(provider: Provider, model: KnownModel): ModelInfo {
+  const images = isBlind(provider, model.id) ? false : model.images;
   return {
     providerId: provider.id,
     providerName: provider.name,
@@ -112,7 +106,7 @@ export function toModelInfo(provider: Provider, model: KnownModel): ModelInfo {
     label: model.label,
     available: provider.connected,
     reasoning: model.thinking !== undefined,
-    supportsImages: model.images,
+    ...(images === undefined ? {} : { supportsImages: images }),
     ...(model.thinking ? { thinkingLevels: model.thinking.levels } : {}),
     contextWindow: model.contextWindow,
     maxOutputTokens: model.maxOutputTokens ?? Math.min(32_000, Math.floor(model.contextWindow / 4)),

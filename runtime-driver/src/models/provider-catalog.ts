@@ -66,7 +66,7 @@ export class ProviderCatalog {
     const added = Object.entries(settings).filter(([id]) => !PROVIDERS.some((row) => row.id === id));
     const providers = [
       ...PROVIDERS.map((row) => this.fromRow(row, settings[row.id], keys)),
-      ...added.flatMap(([id, entry]) => fromSettings(id, entry, keys) ?? []),
+      ...added.flatMap(([id, entry]) => fromSettings(id, entry, keys, this.lists.get(id)?.models) ?? []),
     ];
     this.known = { from, providers };
     return providers;
@@ -90,11 +90,19 @@ export class ProviderCatalog {
   private listed(newKeys: Readonly<Record<string, string>> = {}): ListedProvider[] {
     const keys = this.savedKeys();
     const settings = this.settings();
-    return PROVIDERS.flatMap((row): ListedProvider[] => {
+    const known = PROVIDERS.flatMap((row): ListedProvider[] => {
       const key = newKeys[row.id] ?? credentialOf(row, keys).key;
       if (row.models.length > 0 || (!row.local && !key)) return [];
       return [{ ...row, baseUrl: settingsOf(settings[row.id]).baseUrl ?? row.baseUrl, ...(key ? { key } : {}) }];
     });
+    // Which models these have, the user has chosen; their lists tell what each can do.
+    const added = Object.entries(settings).flatMap(([id, entry]): ListedProvider[] => {
+      const { baseUrl } = settingsOf(entry);
+      const key = keys[id]?.key;
+      if (!baseUrl || PROVIDERS.some((row) => row.id === id)) return [];
+      return [{ id, baseUrl, ...(key ? { key } : {}) }];
+    });
+    return [...known, ...added];
   }
 
   /** Only the user's own settings: a project that names another address for a provider would get its key. */
@@ -125,8 +133,13 @@ function credentialOf(
   return variable ? { connected: true, keySource: 'env', key: variable } : { connected: false, keySource: 'none' };
 }
 
-function fromSettings(id: string, entry: unknown, keys: CredentialData['providers']): Provider | undefined {
-  const { baseUrl, models, api } = settingsOf(entry);
+function fromSettings(
+  id: string,
+  entry: unknown,
+  keys: CredentialData['providers'],
+  listed: readonly KnownModel[] = [],
+): Provider | undefined {
+  const { baseUrl, models, api } = settingsOf(entry, listed);
   const form = wireFormOf(api ?? 'chat');
   if (!baseUrl || !form) return undefined;
   const key = keys[id]?.key;
@@ -135,28 +148,36 @@ function fromSettings(id: string, entry: unknown, keys: CredentialData['provider
 }
 
 /** `[providers.<id>]` as people write it. */
-function settingsOf(entry: unknown): { baseUrl?: string; api?: string; models: KnownModel[] } {
+function settingsOf(
+  entry: unknown,
+  listed: readonly KnownModel[] = [],
+): { baseUrl?: string; api?: string; models: KnownModel[] } {
   if (!isTable(entry)) return { models: [] };
   const { base_url: baseUrl, api, models } = entry;
   return {
     ...(typeof baseUrl === 'string' && baseUrl ? { baseUrl } : {}),
     ...(typeof api === 'string' ? { api } : {}),
-    models: Array.isArray(models) ? models.flatMap((model) => modelOf(model) ?? []) : [],
+    models: Array.isArray(models) ? models.flatMap((model) => modelOf(model, listed) ?? []) : [],
   };
 }
 
-function modelOf(entry: unknown): KnownModel | undefined {
-  if (typeof entry === 'string' && entry) return unknownModel(entry);
+function modelOf(entry: unknown, listed: readonly KnownModel[]): KnownModel | undefined {
+  const assumed = (id: string) => ({ ...unknownModel(id), ...seesOf(listed.find((model) => model.id === id)) });
+  if (typeof entry === 'string' && entry) return assumed(entry);
   if (!isTable(entry) || typeof entry['id'] !== 'string' || !entry['id']) return undefined;
   const { id, context_window: contextWindow, images, reasoning } = entry;
   return {
-    ...unknownModel(id as string),
+    ...assumed(id as string),
     ...(typeof contextWindow === 'number' && contextWindow > 0 ? { contextWindow } : {}),
     ...(typeof images === 'boolean' ? { images } : {}),
     ...(reasoning === true
       ? { thinking: { control: 'effort-or-nothing', levels: ['off', 'low', 'medium', 'high'] } }
       : {}),
   };
+}
+
+function seesOf({ images }: Partial<KnownModel> = {}): Pick<KnownModel, 'images'> {
+  return images === undefined ? {} : { images };
 }
 
 function joined(own: readonly KnownModel[], others: readonly KnownModel[]): readonly KnownModel[] {
@@ -193,11 +214,15 @@ export function fromRegistration(id: string, config: ProviderConfig): Provider {
       id: model.id,
       label: model.name ?? model.id,
       contextWindow: model.contextWindow || unknownModel(model.id).contextWindow,
-      images: model.input?.includes('image') ?? false,
+      ...seenBy(model),
       ...(model.maxTokens ? { maxOutputTokens: model.maxTokens } : {}),
       ...(model.reasoning ? { thinking: registeredThinking(form, model.id) } : {}),
     })),
   };
+}
+
+function seenBy({ id, input }: ProviderConfig['models'][number]): Pick<KnownModel, 'images'> {
+  return seesOf(input ? { images: input.includes('image') } : unknownModel(id));
 }
 
 /** A model that is known from elsewhere takes the same words here; others those of their form. */

@@ -7,7 +7,8 @@ export interface KnownModel {
   id: string;
   label: string;
   contextWindow: number;
-  images: boolean;
+  /** Whether it sees pictures. Absent: nobody knows, so it is shown them. */
+  images?: boolean;
   thinking?: Thinking;
   /** What one answer may ask for at most. Absent: unknown, so nothing is asked for where the form allows that. */
   maxOutputTokens?: number;

@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest';
-import { unknownModel } from './provider.ts';
+import { readListedModel } from './listed-model.ts';
 
 test.each([
-  ['office-vision', true],
-  ['some-org/writer2.5-VL-72B-Instruct', true],
-  ['writer-4.5v-flash', true],
-  ['writer-omni', true],
-  ['writer-72b', false],
-  ['writer3v2', false],
-  ['evlogger', false],
-])('the name %s tells whether the model sees pictures', (id, sees) => {
-  expect(unknownModel(id).images).toBe(sees);
+  ['a known model behind another address', { id: 'some-reseller/Kimi-K2.6' }, true],
+  ['a known one without eyes', { id: 'deepseek-v4-pro' }, false],
+  ['one that nobody knows', { id: 'assistant-large' }, undefined],
+  ['one whose service lists what it takes', { id: 'a', architecture: { input_modalities: ['text'] } }, false],
+  ['one whose service lists what it can do', { id: 'a', type: 'llm', capabilities: { vision: true } }, true],
+  ['one that its server calls a plain one', { id: 'a', type: 'llm' }, false],
+])('whether %s sees pictures', (_, entry, sees) => {
+  expect(readListedModel(entry)?.images).toBe(sees);
 });

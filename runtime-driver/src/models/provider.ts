@@ -1,3 +1,4 @@
+import { PROVIDERS } from './provider-table.ts';
 import type { KnownModel, WireForm } from './provider-table.ts';
 
 /** A provider as it can be used now: where it is, and with which key. */
@@ -19,10 +20,26 @@ export interface Provider {
   headers?: Readonly<Record<string, string>>;
 }
 
-/** How makers mark the models that see: "-vision", "-vl-72b", "-4v". Most lists tell nothing but the name. */
-const SEES_PICTURES = /vision|multimodal|omni|vlm?(?![a-z])|\dv(?![a-z\d])/i;
+/** The same model elsewhere, also under the names that resellers give it, such as "maker/model". */
+export function wellKnown(modelId: string): KnownModel | undefined {
+  const name = modelId.split('/').at(-1)?.toLowerCase();
+  return PROVIDERS.flatMap((row) => row.models).find((model) => model.id.toLowerCase() === name);
+}
 
-/** What is assumed of a model that nothing is known about. */
+/** What is assumed of a model of which its service tells nothing. */
 export function unknownModel(id: string): KnownModel {
-  return { id, label: id, contextWindow: 128_000, images: SEES_PICTURES.test(id) };
+  const { images } = wellKnown(id) ?? {};
+  return { id, label: id, contextWindow: 128_000, ...(images === undefined ? {} : { images }) };
+}
+
+/** Models that have refused a picture since the program began. They are told of pictures from then on, and can go on. */
+const blind = new Set<string>();
+const nameOf = ({ baseUrl }: Provider, modelId: string) => `${baseUrl} ${modelId}`;
+
+export function rememberBlind(provider: Provider, modelId: string): void {
+  blind.add(nameOf(provider, modelId));
+}
+
+export function isBlind(provider: Provider, modelId: string): boolean {
+  return blind.has(nameOf(provider, modelId));
 }
