@@ -1,8 +1,22 @@
-import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { basename, delimiter, dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { moveToTrash, openExternal, openPath } from './system.ts';
+
+const trashed = vi.hoisted((): string[] => []);
+vi.mock('trash', async (original) => {
+  const { default: trash } = await original<typeof import('trash')>();
+  const moveOrNote: typeof trash = async (paths, options) =>
+    process.platform === 'win32' ? void trashed.push(...[paths].flat()) : trash(paths, options);
+  return { default: moveOrNote };
+});
+// As Windows names them; a folder of the network has no letter of its own.
+vi.mock('node:fs/promises', async (original) => {
+  const fs = await original<typeof import('node:fs/promises')>();
+  const realpath = async (path: string) => (path.endsWith('share') ? '\\\\firm\\cases' : `${basename(path)}:\\cases`);
+  return { ...fs, realpath };
+});
 
 let folder: string;
 beforeEach(async () => (folder = await mkdtemp(join(tmpdir(), 'system-test-'))));
@@ -44,4 +58,24 @@ test.runIf(process.platform === 'linux')('without a trash nothing is deleted', a
   await expect(moveToTrash(file)).rejects.toThrow();
   expect(await readFile(file, 'utf8')).toBe('x');
   await expect(moveToTrash(join(folder, 'gone'))).rejects.toThrow('ENOENT');
+});
+
+test.runIf(process.platform === 'linux')('where Windows would delete for good, nothing is deleted', async () => {
+  // Answers as Windows does: C is a disk of the machine, E a memory stick, N a drive of the network.
+  const powerShell = join(folder, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+  await mkdir(dirname(powerShell), { recursive: true });
+  await writeFile(powerShell, '#!/bin/sh\ncase "$DRIVE" in C:) echo 3;; E:) echo 2;; N:) echo 4;; esac\n');
+  await chmod(powerShell, 0o755);
+  vi.stubEnv('SystemRoot', folder);
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: 'linux' }));
+  for (const drive of ['C', 'E', 'N', 'share']) {
+    const file = join(folder, drive, 'evidence.pdf');
+    await mkdir(dirname(file));
+    await writeFile(file, 'x');
+    const moved = moveToTrash(file);
+    if (drive === 'C') await moved;
+    else await expect(moved).rejects.toThrow('This drive has no Trash');
+  }
+  expect(trashed).toEqual([join(folder, 'C', 'evidence.pdf')]);
 });

@@ -1,8 +1,9 @@
 import { execFile, spawn } from 'node:child_process';
-import { lstat } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { askPowerShell, powerShell, powerShellArguments } from './powershell.ts';
 
 const run = promisify(execFile);
 
@@ -15,6 +16,7 @@ function hand(program: string, args: readonly string[], environment: NodeJS.Proc
     const opener = spawn(program, args, {
       stdio: 'ignore',
       detached: process.platform !== 'win32',
+      windowsHide: true,
       env: { ...process.env, ...environment },
     });
     const patience = setTimeout(resolve, 3000);
@@ -31,13 +33,8 @@ function hand(program: string, args: readonly string[], environment: NodeJS.Proc
   });
 }
 
-/** PowerShell takes the target from its environment, so that no character of it can be read as a command. */
 function openOnWindows(target: string): Promise<void> {
-  return hand(
-    'powershell.exe',
-    ['-NoProfile', '-NonInteractive', '-Command', 'Start-Process -FilePath $env:OPEN_TARGET'],
-    { OPEN_TARGET: target },
-  );
+  return hand(powerShell(), powerShellArguments('Start-Process -FilePath $env:OPEN_TARGET'), { OPEN_TARGET: target });
 }
 
 function open(target: string): Promise<void> {
@@ -89,6 +86,18 @@ export async function revealInFolder(path: string): Promise<void> {
 /** Moves a file or folder to the system's trash; fails when that can't be done, and never deletes. */
 export async function moveToTrash(path: string): Promise<void> {
   await lstat(path);
+  if (process.platform === 'win32' && !(await hasRecycleBin(path)))
+    throw new Error('This drive has no Trash, so nothing was deleted. In File Explorer it can be deleted for good.');
   const { default: trash } = await import('trash');
   await trash([path], { glob: false });
+}
+
+/** Windows deletes for good, without a word, what it is to recycle on a network drive or a memory stick. */
+async function hasRecycleBin(path: string): Promise<boolean> {
+  // A letter may stand for a folder of the network: then this is that folder's own path, which has none.
+  const drive = /^[a-z]:/i.exec(await realpath(dirname(path)))?.[0];
+  if (drive === undefined) return false;
+  const question = `(Get-CimInstance Win32_LogicalDisk -Filter "DeviceID='$env:DRIVE'").DriveType`;
+  const localDisk = '3';
+  return (await askPowerShell(question, { DRIVE: drive })) === localDisk;
 }

@@ -253,6 +253,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Only web addresses are opened outside: {address}': '只能打开网址：{address}',
   'This system has no program "{name}" to open it with.': '系统中没有用于打开它的程序“{name}”。',
   'The system has no application that opens it.': '系统中没有可打开它的应用。',
+  'This drive has no Trash, so nothing was deleted. In File Explorer it can be deleted for good.':
+    '此磁盘没有废纸篓，因此未删除。如需永久删除，请在文件资源管理器中操作。',
   'Unknown request: {name}': '程序不认识此操作：{name}。请重新启动程序。',
   'Invalid configuration scope.': '设置的范围无效。',
   'Main window is not available for login instructions.': '主窗口已关闭，无法登录。请打开主窗口后重试。',
