@@ -102,10 +102,9 @@ function installBrowser() {
  */
 async function spareEarlierVersion(/** @type {boolean} */ isToBeInstalled) {
   if (!existsSync(at('dist'))) return;
-  const { greetInstance, instanceAddress } = await import('../desktop-shell/src/running-instance.mjs');
+  const { greetInstance } = await import('../desktop-shell/src/running-instance.mjs');
   const { userDataDir } = await import('../main/shell/user-data-dir.mjs');
-  if ((await greetInstance(instanceAddress(userDataDir()))) !== '')
-    rmSync(at('dist'), { recursive: true, force: true });
+  if ((await greetInstance(userDataDir())) !== '') rmSync(at('dist'), { recursive: true, force: true });
   else if (isToBeInstalled) {
     stop('An earlier version of Corvelane is still running. Close it and start again to install the new one.');
   }

@@ -1,6 +1,7 @@
 import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
-import { greetInstance, instanceAddress } from './running-instance.mjs';
+import { join } from 'node:path';
+import { atSocket, greetInstance, socketName } from './running-instance.mjs';
 
 export interface InstanceLock {
   release(): void;
@@ -20,7 +21,7 @@ interface Instance {
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-function listen(address: string, { build, onSecondInstance }: Instance): Promise<Server | undefined> {
+function listen(folder: string, { build, onSecondInstance }: Instance): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => undefined);
@@ -32,10 +33,12 @@ function listen(address: string, { build, onSecondInstance }: Instance): Promise
     server.on('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
     );
-    server.listen(address, () => {
-      server.unref();
-      resolve(server);
-    });
+    atSocket(folder, (address) =>
+      server.listen(address, () => {
+        server.unref();
+        resolve(server);
+      }),
+    );
   });
 }
 
@@ -47,22 +50,20 @@ export async function lockInstance(
   instance: Instance,
   patience = 0,
 ): Promise<InstanceLock | RunningInstance> {
-  const address = instanceAddress(folder);
-  const claim = `${address}.claim`;
   const deadline = Date.now() + patience;
   // What lies here is for its owner's eyes.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (;;) {
     if (patience === 0 || Date.now() > deadline) {
-      const runningBuild = await greetInstance(address);
+      const runningBuild = await greetInstance(folder);
       if (runningBuild !== undefined) return { runningBuild };
     }
-    const server =
-      process.platform === 'win32' ? await listen(address, instance) : await takeOver(address, claim, instance);
+    const server = process.platform === 'win32' ? await listen(folder, instance) : await takeOver(folder, instance);
     if (server) {
       return {
         release() {
-          server.close();
+          // Closing removes the socket, by the address that it was given.
+          atSocket(folder, () => server.close());
         },
       };
     }
@@ -74,7 +75,9 @@ export async function lockInstance(
  * A killed process leaves its socket behind. Only one process at a time may remove it: two that do so side by side would
  * both believe that they are the first.
  */
-async function takeOver(address: string, claim: string, instance: Instance): Promise<Server | undefined> {
+async function takeOver(folder: string, instance: Instance): Promise<Server | undefined> {
+  const socket = join(folder, socketName);
+  const claim = `${socket}.claim`;
   try {
     mkdirSync(claim);
   } catch (error) {
@@ -84,18 +87,19 @@ async function takeOver(address: string, claim: string, instance: Instance): Pro
     return undefined;
   }
   try {
-    const server = await listen(address, instance);
-    if (server || (await isAlive(address))) return server;
-    rmSync(address, { force: true });
-    return await listen(address, instance);
+    const server = await listen(folder, instance);
+    if (server || (await isAlive(folder))) return server;
+    rmSync(socket, { force: true });
+    return await listen(folder, instance);
   } finally {
     rmdirSync(claim);
   }
 }
 
-function isAlive(address: string): Promise<boolean> {
+function isAlive(folder: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => {
+    const socket = atSocket(folder, connect);
+    socket.on('connect', () => {
       socket.destroy();
       resolve(true);
     });

@@ -1,7 +1,12 @@
-/** Where the instance that works with this folder listens. */
-export function instanceAddress(folder: string): string;
+/** The name of the socket in its folder. */
+export const socketName: string;
+/**
+ * Hands over the address where the instance that works with this folder listens. `use` has to be done with it when it
+ * returns.
+ */
+export function atSocket<Result>(folder: string, use: (address: string) => Result): Result;
 /**
  * Tells the running instance that the program was started again. Answers which build runs, empty when it doesn't say;
  * nothing when none listens.
  */
-export function greetInstance(address: string): Promise<string | undefined>;
+export function greetInstance(folder: string): Promise<string | undefined>;
