@@ -2,6 +2,7 @@ import { opendir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatOf, isDrawn } from '../../common/file-formats.ts';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
+import { isGarbled } from '../../base/file-names.ts';
 import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { runGit } from '../../base/run-git.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
@@ -104,7 +105,11 @@ async function listCaseFolderFiles(workspacePath: string): Promise<string[]> {
   let budget = MAX_WALKED_ENTRIES;
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const entries = await opendir(join(workspacePath, folder)).catch(() => undefined);
-    if (!entries) continue;
+    if (!entries) {
+      // Somebody must hear that there is more than can be listed.
+      if (isGarbled(folder)) files.push(folder);
+      continue;
+    }
     for await (const entry of entries) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.isFile()) files.push(path);

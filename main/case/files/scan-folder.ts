@@ -3,6 +3,7 @@ import { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
+import { garbledNames, isGarbled } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { isProjectSetting } from '../../../common/unread-papers.ts';
 import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
@@ -99,7 +100,23 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
   const { unreadable, leftOut } = await registerChanged(files, matter, changed, present);
   await markMissing(files, matter.id, present);
   const entriesOf = (kind: Look['kind']) => looks.filter((look) => look.kind === kind).map(({ entry }) => entry);
-  return noticesOf(entriesOf('too-large'), [...entriesOf('unreadable'), ...unreadable], leftOut);
+  const garbled = await namesOfGarbled(root, entriesOf('gone').filter(isGarbled));
+  return [...noticesOf(entriesOf('too-large'), [...entriesOf('unreadable'), ...unreadable], leftOut), ...garbled];
+}
+
+/** Files and folders that are there under names which lead to none. */
+async function namesOfGarbled(root: string, entries: readonly string[]): Promise<string[]> {
+  const names = new Set<string>();
+  for (const entry of entries) {
+    const parts = entry.split('/');
+    const first = parts.findIndex(isGarbled);
+    const parent = parts.slice(0, first);
+    const meant = await garbledNames(join(root, ...parent)).catch(() => undefined);
+    const name = meant?.get(parts[first]!);
+    if (name !== undefined) names.add([...parent, name].join('/'));
+  }
+  if (names.size === 0) return [];
+  return [`以下文件或文件夹的名称使用旧编码，未加入案件：${[...names].join('、')}。请将其改名。`];
 }
 
 interface Registered {
@@ -169,7 +186,8 @@ const notes = /^(~\$|\._|\.corvelane-)/;
 async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
   const paths = await listWorkspaceFiles(root, { force: true });
   const isPaper = (path: string) => !isProjectSetting(path) && !notes.test(posix.basename(path));
-  const listing = new Set(paths.filter((path) => isPaper(path) && isMaterial(formatOf(path))));
+  const mayHoldPapers = (path: string) => isGarbled(path) && posix.extname(path) === '';
+  const listing = new Set(paths.filter((path) => isPaper(path) && (isMaterial(formatOf(path)) || mayHoldPapers(path))));
   const realRoot = await findInside(root, '.');
   for (const { relativePath } of registered) {
     if (realRoot === undefined || relativePath === undefined || listing.has(relativePath)) continue;

@@ -85,6 +85,31 @@ test('An import takes all it can and names the rest; what refuses it whole chang
   expect((await legal.importFiles(id, [])).files).toEqual(files);
 });
 
+test.skipIf(process.platform !== 'linux')(
+  'Names from a Chinese Windows are understood in an import, and told in the case folder',
+  async () => {
+    const { legal, folder, write } = await openCaseSide();
+    const { id } = await legal.project('case');
+    const contract = Buffer.from([0xba, 0xcf, 0xcd, 0xac]);
+    const within = (parent: string, ending = '') =>
+      Buffer.concat([Buffer.from(`${parent}/`), contract, Buffer.from(ending)]);
+    const chosen = dirname(await write('outside/证据/a.txt', '租金五千元。'));
+    await writeFile(within(chosen, '.txt'), '租金六千元。');
+    await mkdir(within(chosen));
+    await writeFile(Buffer.concat([within(chosen), Buffer.from('/b.txt')]), '租金七千元。');
+    const { files = [] } = await legal.importFiles(id, [chosen]);
+    const paths = files.map(({ relativePath }) => relativePath).toSorted();
+    expect(paths).toEqual(['材料/证据/a.txt', '材料/证据/合同.txt', '材料/证据/合同/b.txt'].toSorted());
+
+    await writeFile(within(join(folder, '材料'), '.pdf'), 'x');
+    await mkdir(within(folder));
+    await writeFile(Buffer.concat([within(folder), Buffer.from('/b.txt')]), 'x');
+    await expect(legal.syncFiles(id)).rejects.toThrow(
+      /^以下文件或文件夹的名称使用旧编码，未加入案件：(材料\/合同\.pdf、合同|合同、材料\/合同\.pdf)。请将其改名。$/,
+    );
+  },
+);
+
 test('What is exported goes where the lawyer chose, and replaces a file only when it is complete', async () => {
   const { legal, folder, write, shell } = await openCaseSide();
   await writeFile(join(folder, '借条.txt'), '今借到五万元。');

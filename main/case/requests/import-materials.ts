@@ -1,9 +1,13 @@
-import { lstat, readdir } from 'node:fs/promises';
-import { basename, dirname, join, relative } from 'node:path';
+import { copyFile, lstat, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { pathTo, readName } from '../../../base/file-names.ts';
+import { hasCode } from '../../../base/has-code.ts';
 import { inLanguage } from '../../store/in-language.ts';
 import type { Matter } from '../../../common/case.ts';
 import { withNativeDialog } from '../../services/native-dialogs.ts';
 import type { ImportSource } from '../files/import-file.ts';
+import { writeFailure } from '../files/write-failure.ts';
 import { type CaseRequest, type CaseSide } from '../owners/case-side.ts';
 
 const mostFiles = 500;
@@ -26,15 +30,25 @@ export async function importFiles(
   }
   return whileImporting(side, async () => {
     const batch = new Date().toLocaleString('zh-CN', { hour12: false });
-    const sources = await collectSources(chosen);
-    if (sources.length === 0) return matter;
-    const imported = await files.receiveAll(id, sources, batch);
-    side.publish('onChanged', imported.matter);
-    if (imported.failures.length > 0) {
-      const lines = imported.failures.map(({ path, error }) => `${basename(path)}：${messageOf(error)}`);
-      throw new Error(lines.join('\n'));
+    const spare: string[] = [];
+    const makeSpare = async () => {
+      const folder = await mkdtemp(join(tmpdir(), 'corvelane-import-'));
+      spare.push(folder);
+      return folder;
+    };
+    try {
+      const sources = await collectSources(chosen, makeSpare);
+      if (sources.length === 0) return matter;
+      const imported = await files.receiveAll(id, sources, batch);
+      side.publish('onChanged', imported.matter);
+      if (imported.failures.length > 0) {
+        const lines = imported.failures.map(({ path, error }) => `${basename(path)}：${messageOf(error)}`);
+        throw new Error(lines.join('\n'));
+      }
+      return imported.matter;
+    } finally {
+      for (const folder of spare) await rm(folder, { recursive: true, force: true });
     }
-    return imported.matter;
   });
 }
 
@@ -64,28 +78,35 @@ async function choosePaths(
   return paths.length > 0 ? paths : undefined;
 }
 
-/** Every file first: what refuses the whole import must be found before the case changes. */
-async function collectSources(paths: readonly string[]): Promise<ImportSource[]> {
+/**
+ * Every file first: what refuses the whole import must be found before the case changes. A file whose path can't be told as
+ * text is copied into `spare`, under the name that was meant.
+ */
+async function collectSources(paths: readonly string[], spare: () => Promise<string>): Promise<ImportSource[]> {
   const sources: ImportSource[] = [];
-  async function collect(path: string, depth: number, chosen: string): Promise<void> {
+  /** The copy keeps the structure of the chosen folder, whose own name comes first in `nestedPath`. */
+  async function collect(path: string | Buffer, depth: number, nestedPath: string): Promise<void> {
     if (depth > deepestFolder || sources.length >= mostFiles) {
       throw new Error('文件夹层级或文件数量超过限制，请分批导入');
     }
     const stats = await lstat(path);
     if (stats.isSymbolicLink()) throw new Error('请导入实际文件，暂不接受符号链接');
     if (stats.isFile()) {
-      // The copy keeps the structure of the chosen folder, whose own name comes first.
-      sources.push(path === chosen ? { path } : { path, nestedPath: relative(dirname(chosen), path) });
+      const source = { path: typeof path === 'string' ? path : join(await spare(), basename(nestedPath)) };
+      if (typeof path !== 'string') await copyFile(path, source.path);
+      sources.push(depth === 0 ? source : { ...source, nestedPath });
     } else if (stats.isDirectory()) {
-      for (const name of await readdir(path)) {
-        if (!name.startsWith('.')) await collect(join(path, name), depth + 1, chosen);
+      for (const bytes of await readdir(path, { encoding: 'buffer' })) {
+        const name = readName(bytes);
+        if (!name.startsWith('.')) await collect(pathTo(path, bytes), depth + 1, join(nestedPath, name));
       }
     }
   }
-  for (const path of paths) await collect(path, 0, path);
+  for (const path of paths) await collect(path, 0, basename(path));
   return sources;
 }
 
 function messageOf(error: unknown): string {
+  if (hasCode(error, 'ENOSPC', 'EDQUOT')) return writeFailure(error);
   return (error instanceof Error && error.message) || '导入失败';
 }

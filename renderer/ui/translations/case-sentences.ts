@@ -39,6 +39,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：{names}。原因：{message}':
     'Saved in the case, but not yet in its folder: {names}. It will be tried again. {message}',
   '以下文件超过单文件 50 MB 上限，未解析：{names}': 'These files are larger than 50 MB and were not read: {names}',
+  '以下文件或文件夹的名称使用旧编码，未加入案件：{names}。请将其改名。':
+    'These files or folders have names in an old encoding and are not in the case: {names}. Rename them.',
   '以下文件无法读取，未更新：{names}。请关闭占用它的程序或检查权限后重试。':
     "These files can't be opened and were not updated: {names}. Close the program that uses them, or check your access to them.",
   '当前显示并处理前 500 份材料，请将大型目录分为多个案件。':
