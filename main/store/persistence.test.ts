@@ -33,6 +33,23 @@ async function readBack(contents: unknown) {
   return readPersistedUiState(path);
 }
 
+test.each([
+  [
+    'wrong values',
+    { composerDraftsBySession: { 'w:1': 'Dear', 'w:2': 7 } },
+    { composerDraftsBySession: { 'w:1': 'Dear' } },
+  ],
+  ['something else', [], {}],
+])('what a file with %s lacks is told, and the file is kept', async (_, contents, expected) => {
+  const path = join(await temporaryFolder(), 'ui-state.json');
+  const text = JSON.stringify(contents);
+  await writeFile(path, text);
+  const problems: string[] = [];
+  expect(await readPersistedUiState(path, (problem) => problems.push(problem))).toMatchObject(expected);
+  expect(problems).toEqual([expect.stringContaining('could not be read')]);
+  expect(await readFile(`${path}.damaged`, 'utf8')).toBe(text);
+});
+
 test.each([[[]], [null], [3]])('a file that holds %j is empty', async (contents) => {
   expect(await readBack(contents)).toEqual({});
 });

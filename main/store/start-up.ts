@@ -19,7 +19,9 @@ import { refreshState } from './rebuild.ts';
 /** Brings the application to where the user left it. Whatever fails is told in the state; it never fails itself. */
 export async function startUp(store: DesktopAppStore): Promise<void> {
   const diagnostics: StartupDiagnostic[] = [];
-  const persisted = await readPersistedUiState(store.uiStateFilePath);
+  const persisted = await readPersistedUiState(store.uiStateFilePath, (message) =>
+    diagnostics.push({ scope: 'application', message }),
+  );
   try {
     restorePersistedUiState(store, persisted);
     await importDesktopPreferences(store.driver.configStore, store.userDataDir, persisted);

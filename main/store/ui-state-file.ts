@@ -1,3 +1,4 @@
+import { copyFile } from 'node:fs/promises';
 import { isRecord } from '../../common/read-json.ts';
 import type { CommandCompatibilityRecord } from '../../common/extension-ui.ts';
 import type { OrchestrationChild } from '../../common/orchestration.ts';
@@ -52,12 +53,25 @@ export function serializeUiState(payload: UiStatePayload): string {
   return `${JSON.stringify({ ...payload, version: VERSION }, undefined, 2)}\n`;
 }
 
-/** Reads a file of any version member by member: one bad member never spoils the others. Never fails. */
-export async function readPersistedUiState(path: string): Promise<PersistedUiState> {
+/**
+ * Reads a file of any version member by member: one bad member never spoils the others. Never fails. `report` tells the user
+ * when something is lost, and then the file is kept.
+ */
+export async function readPersistedUiState(
+  path: string,
+  report: (problem: string) => void = () => undefined,
+): Promise<PersistedUiState> {
   const { value, corrupted, recovered } = await readJsonWithBackup(path);
   if (corrupted) {
     const outcome = recovered ? 'recovered from backup' : 'no usable backup, starting from empty state';
     console.error(`[app-store] corrupt ui-state at ${path} — ${outcome}`);
+  }
+  if (value === undefined ? corrupted : !isSound(value)) {
+    const kept = `${path}.damaged`;
+    await copyFile(path, kept).catch((error: unknown) => console.error(`[app-store] ${path} could not be kept`, error));
+    report(
+      `Some drafts, or the order of your projects and conversations, could not be read. The damaged file was kept: ${kept}`,
+    );
   }
   if (!isRecord(value)) return {};
   return present({
@@ -78,6 +92,22 @@ export async function readPersistedUiState(path: string): Promise<PersistedUiSta
     orchestrationChildren: listOf(value['orchestrationChildren'], readPersistedChild),
     ...readFormerMembers(value),
   });
+}
+
+/** Whether all that the user has written or arranged can be read. */
+function isSound(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const isText = (entry: unknown) => typeof entry === 'string';
+  const are = (names: readonly string[], isRight: (member: unknown) => boolean) =>
+    names.every((name) => value[name] === undefined || isRight(value[name]));
+  return (
+    are(['composerDraft'], isText) &&
+    are(['pinnedSessionOrder', 'workspaceOrder'], (list) => Array.isArray(list) && list.every(isText)) &&
+    are(
+      ['composerDraftsBySession', 'pinnedAtBySession'],
+      (record) => isRecord(record) && Object.values(record).every(isText),
+    )
+  );
 }
 
 function readFormerMembers(value: Record<string, unknown>): PersistedUiState {
