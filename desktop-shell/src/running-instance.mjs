@@ -10,18 +10,18 @@ export const socketName = 'instance.sock';
  * a user's folder more; from within the folder the name is short. Windows has names instead of paths.
  * @template Result
  * @param {string} folder
- * @param {(address: string) => Result} use
+ * @param {(address: string) => Result} reach
  * @returns {Result}
  */
-export function atSocket(folder, use) {
+export function atSocket(folder, reach) {
   if (process.platform === 'win32')
-    return use(`\\\\.\\pipe\\corvelane-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`);
+    return reach(`\\\\.\\pipe\\corvelane-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`);
   const path = join(folder, socketName);
-  if (Buffer.byteLength(path) < 100) return use(path);
+  if (Buffer.byteLength(path) < 100) return reach(path);
   const before = process.cwd();
   process.chdir(folder);
   try {
-    return use(socketName);
+    return reach(socketName);
   } finally {
     process.chdir(before);
   }

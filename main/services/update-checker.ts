@@ -3,7 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { changed, type Changes } from '../../common/changed.ts';
 import type { ReleaseManifest, UpdateAction, UpdateState } from '../../common/services.ts';
-import { readJsonWithBackup, writeFileAtomicQueued } from '../../base/atomic-json.ts';
+import { writeFileAtomicQueued } from '../../base/atomic-json.ts';
+import { readStoredFile } from '../../base/stored-file.ts';
+import { isRecord } from '../../common/read-json.ts';
 import { compareSemver, fetchFromOrigins, parseRelease, readManifest } from './release-feed.ts';
 import { IntegrityError, matches, saveInstaller } from './update-download.ts';
 
@@ -27,6 +29,9 @@ export interface UpdateCheckerOptions {
   openInstaller: (path: string) => Promise<void>;
 }
 
+/** Of the form of the preferences. */
+const VERSION = 1;
+
 interface UpdatePreferences {
   automatic?: boolean;
   skipped?: string;
@@ -48,6 +53,8 @@ export class UpdateChecker {
   state: UpdateState;
   private readonly options: UpdateCheckerOptions;
   private preferences: UpdatePreferences = {};
+  /** Then they stay as they are, and nothing can be chosen here. */
+  private isOfNewerVersion = false;
   private running: RunningCheck | undefined;
   private download: AbortController | undefined;
   /** The checked installer of the release in the state. */
@@ -69,8 +76,12 @@ export class UpdateChecker {
   }
 
   async initialize(): Promise<void> {
-    const { value } = await readJsonWithBackup(this.preferencesPath).catch(() => ({ value: undefined }));
-    const { automatic, skipped, snoozed, remindAfter, downloaded } = Object(value) as Record<string, unknown>;
+    const reading = await readStoredFile(this.preferencesPath, { version: VERSION, isSound: isRecord }).catch(
+      () => undefined,
+    );
+    this.isOfNewerVersion = reading?.state === 'newer';
+    const value = reading?.state === 'sound' ? reading.value : {};
+    const { automatic, skipped, snoozed, remindAfter, downloaded } = value;
     this.preferences = {
       ...(automatic === false ? { automatic } : {}),
       ...(typeof skipped === 'string' ? { skipped } : {}),
@@ -273,7 +284,8 @@ export class UpdateChecker {
     const before = this.preferences;
     this.preferences = preferences;
     try {
-      await writeFileAtomicQueued(this.preferencesPath, JSON.stringify(preferences));
+      if (this.isOfNewerVersion) throw new Error('The preferences were saved by a newer version.');
+      await writeFileAtomicQueued(this.preferencesPath, JSON.stringify({ version: VERSION, ...preferences }));
     } catch (error) {
       this.preferences = before;
       throw error;

@@ -98,8 +98,8 @@ test.skipIf(process.platform !== 'linux')(
     await mkdir(within(chosen));
     await writeFile(Buffer.concat([within(chosen), Buffer.from('/b.txt')]), '租金七千元。');
     const { files = [] } = await legal.importFiles(id, [chosen]);
-    const paths = files.map(({ relativePath }) => relativePath).toSorted();
-    expect(paths).toEqual(['材料/证据/a.txt', '材料/证据/合同.txt', '材料/证据/合同/b.txt'].toSorted());
+    const paths = new Set(files.map(({ relativePath }) => relativePath));
+    expect(paths).toEqual(new Set(['材料/证据/a.txt', '材料/证据/合同.txt', '材料/证据/合同/b.txt']));
 
     await writeFile(within(join(folder, '材料'), '.pdf'), 'x');
     await mkdir(within(folder));

@@ -22,6 +22,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '案件列表已损坏，现已根据对话重新建立。没有对话的案件需要重新添加。',
   'The database of your cases was damaged. Your cases are as they were at {when}; do again what came after. The damaged file is kept: {path}':
     '案件数据库已损坏，案件已恢复到 {when} 的状态，此后的工作需要重做。损坏的文件已保留：{path}',
+  'The list of trusted projects was saved by a newer version of Corvelane: {path}':
+    '受信任案件的列表由较新版本的 Corvelane 保存：{path}',
   'The list of projects was saved by a newer version of Corvelane and stays as it is. What you add or rename now is forgotten when this version ends; your conversations are kept.':
     '案件列表由较新版本的 Corvelane 保存，保持不变。此版本退出后，现在新增或改名的案件不会保留；对话均会保留。',
   'Some drafts, or the order of your projects and conversations, could not be read. The damaged file was kept: {path}':

@@ -12,6 +12,9 @@ const NEEDS_TRUST = [
   'AGENTS.md',
 ];
 
+/** Of the form of the list. No folder has this name: folders stand there with their whole path. */
+const VERSION = 1;
+
 /**
  * Which projects the user trusts, by folder. A case folder may come from the other side, so nothing in it may steer
  * an agent before the user has said so.
@@ -41,7 +44,10 @@ export class ProjectTrust {
       const decisions = parseDecisions(text);
       if (!decisions)
         throw new Error(`The list of trusted projects is damaged: ${this.file}. Move it away and decide again.`);
-      return { next: `${JSON.stringify({ ...decisions, [projectPath]: trusted }, undefined, 2)}\n` };
+      const { version } = decisions;
+      if (typeof version === 'number' && version > VERSION)
+        throw new Error(`The list of trusted projects was saved by a newer version of Corvelane: ${this.file}`);
+      return { next: `${JSON.stringify({ version: VERSION, ...decisions, [projectPath]: trusted }, undefined, 2)}\n` };
     });
   }
 }
