@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { expect, test } from 'vitest';
+import { readFile, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Actor, ExecutionPolicy, FactRecord, Matter } from '../../../common/case.ts';
+import { caseFiles } from '../files/case-files.ts';
 import { MatterStore } from '../record/matter-store.ts';
+import { temporaryFolder } from '../testing/open-case.ts';
 import { CaseGraphService } from './case-graph-service.ts';
+import { databasePath } from './database-path.ts';
 import { createGrant } from '../../../common/case-graph/grants.ts';
 import { changeGraph, lawyer, newCase, openGraph, type OpenGraph, reopenGraph } from './testing/open-graph.ts';
 
@@ -35,6 +40,38 @@ test('A case and its graph are saved together and are there after a restart', as
   // What is only saved once more brings nothing new.
   await again.store.mutate(id, () => undefined);
   expect(await commitOf(again, id)).toBe(2);
+});
+
+test('After damage a case goes on from the copy of its database, and finds its papers again', async () => {
+  const folder = await temporaryFolder();
+  const first = await openGraph();
+  const { id } = await first.store.create(newCase);
+  await first.store.mutate(id, (matter) => void (matter.projectPath = folder));
+  await writeFile(join(folder, 'a.txt'), '甲');
+  await caseFiles(first.store).sync(id);
+  const second = await reopenGraph(first);
+  const path = databasePath(first.root);
+  const copy = await readFile(`${path}.copy`);
+  await writeFile(join(folder, 'b.txt'), '乙');
+  await caseFiles(second.store).sync(id);
+  await second.store.drain();
+  await second.graph.close();
+  await writeFile(`${path}.copy`, copy);
+  await truncate(path);
+
+  const restored = vi.fn();
+  const graph = new CaseGraphService(first.root, 'local', () => true, restored);
+  onTestFinished(() => graph.close());
+  const store = new MatterStore(first.root, graph);
+  await store.initialize();
+  expect(restored).toHaveBeenCalledExactlyOnceWith(expect.any(Date));
+  const files = caseFiles(store);
+  const matter = await files.sync(id);
+  expect(matter.files?.map(({ name, missing }) => [name, missing])).toEqual(
+    ['a.txt', 'b.txt'].map((name) => [name, undefined]),
+  );
+  const { id: fileId, currentVersionId: versionId } = matter.files![1]!;
+  expect(await files.edit(id, { fileId, versionId }, '乙', '丙')).toMatchObject({ conflict: false });
 });
 
 test('A case from before the graph can be read, but waits for its migration', async () => {
