@@ -271,21 +271,18 @@ export class UpdateChecker {
 
   /** Answers whether the choice was saved; else it doesn't hold. */
   private async prefer(choice: { [Name in keyof UpdatePreferences]: UpdatePreferences[Name] | undefined }) {
-    try {
-      await this.save({ ...this.preferences, ...choice } as UpdatePreferences);
-      return true;
-    } catch {
-      this.emit({ error: 'preferences-failed' });
-      return false;
-    }
+    const save = async () => this.save({ ...this.preferences, ...choice } as UpdatePreferences).then(() => true);
+    const isSaved = !this.isOfNewerVersion && (await save().catch(() => false));
+    if (!isSaved) this.emit({ error: 'preferences-failed' });
+    return isSaved;
   }
 
   private async save(preferences: UpdatePreferences): Promise<void> {
     const before = this.preferences;
     this.preferences = preferences;
     try {
-      if (this.isOfNewerVersion) throw new Error('The preferences were saved by a newer version.');
-      await writeFileAtomicQueued(this.preferencesPath, JSON.stringify({ version: VERSION, ...preferences }));
+      const stored = JSON.stringify({ version: VERSION, ...preferences });
+      if (!this.isOfNewerVersion) await writeFileAtomicQueued(this.preferencesPath, stored);
     } catch (error) {
       this.preferences = before;
       throw error;
