@@ -5,7 +5,7 @@ import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { connectDevTools, type DevToolsConnection } from './devtools.ts';
-import { findBrowser } from './find-browser.mjs';
+import { findBrowser, findBrowsers } from './find-browser.mjs';
 import type { WindowOptions } from './types.ts';
 
 export interface BrowserOptions {
@@ -80,13 +80,32 @@ export function launchFlags(profile: string): string[] {
 /** How a browser ends that finds another one at work with its profile: it hands over, or gives up. */
 const profileIsTaken = [0, 21];
 
-/**
- * Starts the browser without a window. A browser of an earlier run that is still ending holds the profile; then this one
- * tries again until the profile is free. A profile that it can't use is set aside: it holds what a window remembers, and
- * is no reason not to start.
- */
+/** What a browser says before it ends, when the firm has forbidden it to be led by another program. */
+const forbidden = 'remote debugging is disallowed';
+
+class ForbiddenByPolicy extends Error {}
+
+/** Starts the best browser that may show our windows, without one yet. */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  for (const program of findBrowsers()) {
+    try {
+      return await startProgram(program, options);
+    } catch (error) {
+      if (!(error instanceof ForbiddenByPolicy)) throw error;
+    }
+  }
+  // Fails when there is none.
   const program = browserProgram();
+  throw new Error(
+    `A policy of your firm keeps ${program} from showing Corvelane's windows. Ask your administrator to set the policy RemoteDebuggingAllowed to true for it, or to install another of Chromium, Chrome and Edge.`,
+  );
+}
+
+/**
+ * A browser of an earlier run that is still ending holds the profile; then this one tries again until the profile is free.
+ * A profile that it can't use is set aside: it holds what a window remembers, and is no reason not to start.
+ */
+async function startProgram(program: string, options: BrowserOptions): Promise<Browser> {
   const { profile } = options;
   const aside = `${profile}-set-aside-${Date.now()}`;
   let isSetAside = false;
@@ -103,6 +122,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const version = await browser.devTools.send('Browser.getVersion').catch(() => undefined);
     if (version) return browser;
     const how = await browser.ended;
+    if (words().includes(forbidden)) throw new ForbiddenByPolicy();
     const isTaken = profileIsTaken.includes(exitCode() ?? -1);
     if (isTaken && Date.now() <= patience) {
       await new Promise((resolve) => setTimeout(resolve, 200));
@@ -112,7 +132,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         rmSync(profile, { recursive: true, force: true });
         renameSync(aside, profile);
       }
-      throw new Error(`The browser ${program} doesn't start: ${words() || how}`);
+      throw new Error(`The browser ${program} doesn't start: ${words().split('\n').at(-1) || how}`);
     } else {
       renameSync(profile, aside);
       isSetAside = true;
@@ -167,7 +187,7 @@ function launch(program: string, options: BrowserOptions) {
   }
   // What it says is of interest only when it can't start: its last words give the reason.
   let words = '';
-  child.stderr?.on('data', (text) => (words = `${words}${String(text)}`.slice(-2000)));
+  child.stderr?.on('data', (text) => (words = `${words}${String(text)}`.slice(-20_000)));
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = endingOf(child);
   const browser: Browser = {
@@ -196,7 +216,7 @@ function launch(program: string, options: BrowserOptions) {
     },
     kill: () => void child.kill('SIGKILL'),
   };
-  return { browser, words: () => words.trim().split('\n').at(-1), exitCode: () => child.exitCode };
+  return { browser, words: () => words.trim(), exitCode: () => child.exitCode };
 }
 
 function endingOf(child: ChildProcess): Promise<string> {

@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, realpathSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const names =
@@ -42,17 +42,20 @@ function isProgram(/** @type {string} */ path) {
   }
 }
 
-/**
- * The installed Chromium, Chrome or Edge: the setting first, then the search path, then the usual places.
- * @returns {string | undefined}
- */
-export function findBrowser() {
+/** The installed Chromium, Chrome or Edge. */
+export const findBrowser = () => findBrowsers()[0];
+
+/** All of them, the best first: only the setting, else those on the search path, then those in the usual places. */
+export function findBrowsers() {
   const setting = process.env['CORVELANE_BROWSER']?.trim();
-  if (setting) return isProgram(setting) ? setting : undefined;
+  if (setting) return [setting].filter(isProgram);
   const onPath = (process.env['PATH'] ?? '')
     .split(delimiter)
     .flatMap((folder) => (folder ? names.map((name) => join(folder, name)) : []));
   const found = [...onPath, ...usualPlaces()].filter(isProgram);
+  const programs = found.map((path) => realpathSync(path));
+  const different = found.filter((_, index) => programs.indexOf(programs[index] ?? '') === index);
   // A snap package sees neither hidden folders nor the system's temporary ones, where the program keeps its profile.
-  return found.find((path) => !path.startsWith('/snap/')) ?? found[0];
+  const isSnap = (/** @type {string} */ path) => path.startsWith('/snap/');
+  return different.toSorted((one, other) => Number(isSnap(one)) - Number(isSnap(other)));
 }

@@ -283,6 +283,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The dialog could not ask: {message}': '对话框未能打开：{message}',
   'The browser has ended ({reason}).': '显示窗口的浏览器已退出（{reason}）。',
   'The browser has ended.': '显示窗口的浏览器已退出。',
+  "A policy of your firm keeps {place} from showing Corvelane's windows. Ask your administrator to set the policy RemoteDebuggingAllowed to true for it, or to install another of Chromium, Chrome and Edge.":
+    '贵所的策略不允许 {place} 显示 Corvelane 的窗口。请管理员为其将策略 RemoteDebuggingAllowed 设为 true，或安装 Chromium、Chrome、Edge 中的另一个浏览器。',
   "The browser {place} doesn't start: {message}": '浏览器 {place} 无法启动：{message}',
   'No browser was found to show the windows in: install Chromium, Chrome or Edge, or name its program in CORVELANE_BROWSER.':
     '未找到用于显示窗口的浏览器：请安装 Chromium、Chrome 或 Edge，或在 CORVELANE_BROWSER 中指定其程序。',
