@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import type { Anchor } from '../../../common/case.ts';
 import type { CaseResource } from '../case-resource.ts';
 import {
   closeResourceGroup,
@@ -49,6 +50,24 @@ describe('opening', () => {
     ['beside a document, which is kept', open(['a'], ['b', { adjacentTo: 'primary' }]), '>a* | [>b]'],
     ['in a pane that is gone nothing happens', open(['a'], ['b', { groupId: 'gone' }]), '[>a] | '],
   ])('%s', (_what, layout, expected) => expect(drawn(layout)).toBe(expected));
+
+  test('another version of what is read begins at the same place, a cited passage where it stands', () => {
+    const version = (versionId: string, source?: Anchor): CaseResource => ({
+      kind: 'file',
+      ref: { fileId: 'a', versionId },
+      title: 'a',
+      ...(source && { source }),
+    });
+    const read = openResource(initialResourceLayout(), version('1'), pin);
+    const before = { ...read, reading: { [read.groups[0]!.activeId!]: { position: 900, editing: false } } };
+    const placeOf = (resource: CaseResource) => {
+      const layout = openResource(before, resource);
+      return layout.reading[layout.groups[0]!.activeId!];
+    };
+    expect(placeOf(version('2'))).toEqual({ position: 900 });
+    expect(placeOf(version('2', {} as Anchor))).toBeUndefined();
+    expect(placeOf(file('b'))).toBeUndefined();
+  });
 
   test('beside the only pane a new one is made on its right', () => {
     const alone = closeResourceGroup(open(['a']), 'secondary');

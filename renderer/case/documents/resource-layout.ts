@@ -141,7 +141,10 @@ export function openResource(
     if (group === target) return opened;
     return group.id === adjacentTo ? pinTab(group, group.activeId) : group;
   });
-  return { ...layout, groups, activeGroupId: activate && focus ? target.id : layout.activeGroupId };
+  const added = opened.tabs.find(({ id }) => !target.tabs.some((tab) => tab.id === id));
+  const place = added && placeInOtherVersion(layout, added);
+  const reading = place ? { ...layout.reading, [added.id]: place } : layout.reading;
+  return { ...layout, groups, reading, activeGroupId: activate && focus ? target.id : layout.activeGroupId };
 }
 
 function openTab(
@@ -165,6 +168,20 @@ function openTab(
   const replaced = pin || !activate ? undefined : shown && canGo(shown) ? shown : group.tabs.find(canGo);
   const tabs = replaced ? group.tabs.map((one) => (one === replaced ? tab : one)) : [...group.tabs, tab];
   return { ...group, tabs, ...show(tab.id) };
+}
+
+/** Another version of what is read begins at the same place; one that is cited goes to its passage. */
+function placeInOtherVersion(before: ResourceLayout, { resource }: ResourceTab): ReadingState | undefined {
+  if (resource.kind !== 'file' || resource.source) return undefined;
+  const active = groupOf(before, before.activeGroupId);
+  const tabs = [shownTab(active), ...before.groups.flatMap((group) => group.tabs)];
+  const read = tabs.find((tab) => {
+    const other = tab?.resource;
+    const isSameFile = other?.kind === 'file' && other.ref.fileId === resource.ref.fileId;
+    return isSameFile && other.ownerMatterId === resource.ownerMatterId;
+  });
+  const { position, page } = (read && before.reading[read.id]) ?? {};
+  return position === undefined ? undefined : { position, ...(page !== undefined && { page }) };
 }
 
 function pinTab(group: ResourceGroup, tabId: string | undefined): ResourceGroup {

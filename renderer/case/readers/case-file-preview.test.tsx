@@ -359,8 +359,13 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
   await expect.element(page.getByText('2 / 2')).toBeVisible();
   await expect.poll(() => document.querySelector('.textLayer')?.textContent).toMatch(/[\u2e80-\u2fdf]/);
   expect(preview.onAnchorMissing).not.toHaveBeenCalled();
-  const { width } = document.querySelector('canvas')!.getBoundingClientRect();
-  expect(width).toBeLessThanOrEqual(document.querySelector('.sheet-scroll')!.clientWidth);
+  // An empty margin may lie out of sight, no word does.
+  await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+  const seen = document.querySelector('.sheet-scroll')!.getBoundingClientRect();
+  for (const word of document.querySelectorAll('.textLayer span')) {
+    const { left, right } = word.getBoundingClientRect();
+    expect([left >= seen.left, right <= seen.right]).toEqual([true, true]);
+  }
 
   // What is marked is quoted in characters that a search finds.
   const span = [...document.querySelectorAll('.textLayer span')].find((one) => one.textContent!.length > 10)!;
@@ -465,6 +470,43 @@ test('What is read stays in view when the pane becomes narrower', async () => {
   document.querySelector<HTMLElement>('.reader')!.style.width = '350px';
   await expect.poll(() => Number(shown.querySelector<HTMLElement>('.docx-wrapper')!.style.scale)).toBeLessThan(0.6);
   await expect.poll(() => Math.abs(topmost() - before)).toBeLessThan(3);
+});
+
+test('In a narrow pane the margins give way before the letters, and no line breaks anew', async () => {
+  const margins =
+    '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:left="1800" w:right="1800" w:top="1440"/></w:sectPr>';
+  const hanging = '<w:p><w:pPr><w:ind w:left="0" w:hanging="420"/></w:pPr><w:r><w:t>一、</w:t></w:r></w:p>';
+  const words = '乙方逾期支付租金的，每逾期一日，应按欠付金额的万分之五向甲方支付违约金。'.repeat(3);
+  showFile('docx', await wordFile(p(words) + hanging + margins));
+  const shown = await sheets();
+  const reader = document.querySelector<HTMLElement>('.reader')!;
+  const look = () => {
+    const [first, second] = shown.querySelectorAll('p');
+    const { left } = shown.querySelector('section')!.getBoundingClientRect();
+    const size = Number(shown.querySelector<HTMLElement>('.docx-wrapper')!.style.scale);
+    const range = shown.createRange();
+    range.selectNodeContents(second!);
+    return {
+      height: first!.offsetHeight,
+      size,
+      margin: Math.round((range.getBoundingClientRect().left - left) / size),
+    };
+  };
+  const at = async (width: number) => {
+    reader.style.width = `${width}px`;
+    await expect.poll(() => shown.documentElement.clientWidth).toBe(width);
+    // The frame hears of it when it is painted.
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    return look();
+  };
+  const wide = await at(900);
+  const narrower = await at(700);
+  const narrow = await at(480);
+  expect(narrower).toMatchObject({ height: wide.height, size: 1 });
+  // The number hangs in the margin, and is as whole as the lines.
+  expect(narrow).toMatchObject({ height: wide.height, margin: 12 });
+  expect(narrow.size).toBeGreaterThan(0.75);
+  expect(await at(900)).toEqual(wide);
 });
 
 const locked = `%PDF-1.4

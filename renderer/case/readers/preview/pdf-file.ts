@@ -57,25 +57,37 @@ export function openPdf(bytes: Uint8Array): OpenPdf {
 /** Pictures larger than this are refused by browsers, or take the memory that all others need. */
 const maxPixels = 2 ** 25;
 const maxEdge = 2 ** 14;
+/** As many pixels for each point of the paper are the most that a page gets. */
+const largest = 1.2;
 
 export interface PageOptions {
   /** The room that it may take; it never becomes much larger than on paper. */
   width: number;
+  /** What lies on both sides of it, together, and may be scrolled away. */
+  ground: number;
   signal: AbortSignal;
 }
 
 export interface DrawnPage {
   canvas: HTMLCanvasElement;
   scale: number;
+  /** The part of a page that is wider than its room which begins with the words. */
+  left: number;
   /** Lays the page's text over its picture, so that it can be marked, and answers it. */
   addText: (layer: HTMLElement) => Promise<string>;
 }
 
 export async function drawPage(document: PdfDocument, number: number, options: PageOptions): Promise<DrawnPage> {
-  const { width, signal } = options;
+  const { width, ground, signal } = options;
   const page = await document.getPage(number);
   signal.throwIfAborted();
-  const scale = Math.min(1.2, width / page.getViewport({ scale: 1 }).width);
+  const paper = page.getViewport({ scale: 1 });
+  const whole = Math.min(largest, width / paper.width);
+  const empty = whole < largest ? await emptyMargins(page, paper) : { left: 0, right: 0 };
+  signal.throwIfAborted();
+  const beside = empty.left + empty.right;
+  const scale = beside > 0 ? Math.max(whole, Math.min(largest, (width + ground) / (paper.width - beside))) : whole;
+  const hidden = Math.max(0, paper.width * scale - width - ground);
   const viewport = page.getViewport({ scale });
   const density = Math.min(
     window.devicePixelRatio,
@@ -100,6 +112,7 @@ export async function drawPage(document: PdfDocument, number: number, options: P
   return {
     canvas,
     scale: scale * page.userUnit,
+    left: scale > whole ? ground / 2 + (hidden * empty.left) / beside : 0,
     async addText(container) {
       const textContentSource = await readPageText(page, pdfjs.OPS);
       signal.throwIfAborted();
@@ -114,4 +127,29 @@ export async function drawPage(document: PdfDocument, number: number, options: P
       return layer.textContentItemsStr.join('');
     },
   };
+}
+
+/** As much of a margin stays beside the words, and no more of a page than this is taken for one. */
+const leastMargin = 12;
+const widestMargin = 0.18;
+
+/**
+ * What the words of a page leave free on both sides. Stamps may stand there, so it is scrolled out of sight and not cut
+ * off. A scan has no words, or only a number that was put on it, and is shown whole.
+ */
+async function emptyMargins(page: pdfjs.PDFPageProxy, paper: pdfjs.PageViewport) {
+  const { items } = await page.getTextContent();
+  const words = items.filter((item) => 'str' in item && item.str.trim() !== '') as {
+    transform: number[];
+    width: number;
+    height: number;
+  }[];
+  const edges = words.flatMap(({ transform: [a = 0, b = 0, , , x = 0, y = 0], width }) => {
+    const size = Math.hypot(a, b) || 1;
+    const end = [x + (width * a) / size, y + (width * b) / size] as const;
+    return [paper.convertToViewportPoint(x, y)[0] as number, paper.convertToViewportPoint(...end)[0] as number];
+  });
+  if (words.length < 10) return { left: 0, right: 0 };
+  const free = (room: number) => Math.max(0, Math.min(room, widestMargin * paper.width) - leastMargin);
+  return { left: free(Math.min(...edges)), right: free(paper.width - Math.max(...edges)) };
 }

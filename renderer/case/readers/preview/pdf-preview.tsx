@@ -97,13 +97,14 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       onFailure(new Unreadable(reasons.tooMuch));
     });
     const draw = async () => {
-      const { canvas, scale, addText } = await drawn;
+      const { canvas, scale, left, addText } = await drawn;
       signal.throwIfAborted();
       const layer = document.createElement('div');
       layer.className = 'textLayer';
       place.style.setProperty('--total-scale-factor', String(scale));
       // Until the next page is drawn the last one stays, so that nothing flickers.
       showDrawn(place, canvas, layer);
+      if (area.current) area.current.scrollLeft = left;
       setDamaged(undefined);
       text.current = { page, text: comparable(repairRadicals(await addText(layer))) };
       const end = document.createElement('div');

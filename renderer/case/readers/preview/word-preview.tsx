@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { rowOf } from '../../../../common/table-rows.ts';
 import { useI18n } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
+import { fitWidth } from './fit-width.ts';
 import { followSelection, markedText } from './follow-selection.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
 import { comparable, findPlace } from './passage-place.ts';
@@ -184,28 +185,6 @@ function markPassage(
 function kindOf(label: string): PassageKind {
   if (label.startsWith('批注 ')) return 'remark';
   return /^(脚注|尾注) /.test(label) ? 'note' : 'text';
-}
-
-/** Pages are as wide as the pane, but not much larger than on paper. They are laid out only when that is known, once. */
-function fitWidth(frame: HTMLElement, page: Document): () => void {
-  const wrapper = page.querySelector<HTMLElement>('.docx-wrapper');
-  const section = wrapper?.querySelector('section');
-  const pageWidth = section ? Number.parseFloat(getComputedStyle(section).width) : Number.NaN;
-  return () => {
-    // Nothing can be measured while the pane is hidden.
-    if (!wrapper || frame.clientWidth === 0) return;
-    const scroller = page.scrollingElement;
-    const place = scroller?.scrollTop ? scroller.scrollTop / scroller.scrollHeight : 0;
-    if (pageWidth > 0) {
-      // Other than `zoom` it lays out nothing anew, which takes a long document more than a second.
-      const scale = Math.min(1.3, (frame.clientWidth - 12) / (pageWidth + 48));
-      wrapper.style.scale = String(scale);
-      wrapper.style.width = `${100 / scale}%`;
-    }
-    page.body.dataset['fitted'] = 'true';
-    // What is read stays in view when another document opens beside it.
-    if (scroller && place > 0) scroller.scrollTop = place * scroller.scrollHeight;
-  };
 }
 
 /** In English in both languages, since it is said to the agent; and numbered as the agent's own passages are. */
