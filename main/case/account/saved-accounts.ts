@@ -14,10 +14,15 @@ export interface SavedAccount {
 /** These would be taken for something else as the name of a member. */
 const reservedIds = new Set(['__proto__', 'prototype', 'constructor']);
 
+/** All of them are shown in one line. */
+const longestText = 1000;
+
 /** The profile that the service tells, and nothing beside it. */
 export function parseUser(value: unknown): AccountProfile {
   const { id, name, email, firmName, quota, used, expiresAt } = Object(value) as AccountProfile;
-  const areTexts = [id, name, email, firmName, expiresAt].every((text) => typeof text === 'string');
+  const areTexts = [id, name, email, firmName, expiresAt].every(
+    (text) => typeof text === 'string' && text.length <= longestText,
+  );
   const areNumbers = [quota, used].every((number) => typeof number === 'number');
   if (!areTexts || !areNumbers || id === '' || reservedIds.has(id)) throw new Error('账号资料无效');
   return { id, name, email, firmName, quota, used, expiresAt };

@@ -1,6 +1,8 @@
 import type { Actor } from '../../../../common/case.ts';
 import type { CaseToolName } from '../../../../common/case-tools.ts';
+import { hasCode } from '../../../../base/has-code.ts';
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
+import { writeFailure } from '../../files/write-failure.ts';
 import { AgentExecutionPolicyService, isReadingTool, StageConfirmationRequired } from '../policy/execution-policy.ts';
 import { type CaseToolContext, type CaseToolResult, textResult } from './tool-context.ts';
 
@@ -52,6 +54,8 @@ export function behindGate(
         const call: CaseToolCall = { id, input, context, caseId: snapshot.id, policy, actor, cancelled };
         return await store.withActor(actor, () => tool.run(call));
       } catch (error) {
+        // The agent hands it on to the lawyer.
+        if (hasCode(error, 'ENOSPC', 'EDQUOT')) throw new Error(writeFailure(error), { cause: error });
         if (!(error instanceof StageConfirmationRequired)) throw error;
         return { ...textResult(error.message, { stagePaused: true }), terminate: true };
       }

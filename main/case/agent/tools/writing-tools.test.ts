@@ -1,6 +1,6 @@
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Anchor, EditFileResult, FileRef, OrganizationTask } from '../../../../common/case.ts';
 import { buildDocx } from '../../documents/build-docx.ts';
 import { type OpenTools, openTools } from '../../testing/open-tools.ts';
@@ -115,6 +115,16 @@ test('A result that can’t be written now is kept, and the agent learns why and
   await files.sync(id);
   expect(await readdir(join(folder, '文书'))).toEqual(['起诉状.docx']);
   expect((await store.get(id)).artifacts).toHaveLength(1);
+});
+
+test('On a full disk the agent learns it in words, and nothing is half saved', async () => {
+  const { id, store, call } = await openTools();
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  vi.spyOn(store, 'persist').mockRejectedValueOnce(full);
+  const before = await store.get(id);
+  const artifacts = [{ kind: 'analysis', title: '分析', body: '租金五千元。' }];
+  await expect(call('save_result', { facts: [], artifacts })).rejects.toThrow('磁盘空间不足，请释放空间。');
+  expect(await store.get(id)).toBe(before);
 });
 
 test('Without a graph a result is saved, and the call says that it belongs to no task', async () => {
