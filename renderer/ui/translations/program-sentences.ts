@@ -76,12 +76,13 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   "{name} sent an answer that can't be read.": '{name}的回答无法读取。',
   "{name} doesn't answer like a model service. Check its address: {address}":
     '{name}的应答不像模型服务。请检查地址：{address}',
-  "{name} can't be reached safely: its certificate is not valid. Ask whoever looks after your network.":
-    '无法安全连接{name}：证书无效。请联系负责网络的人员。',
+  "{name} can't be reached safely: its certificate is not valid, or not known here. Ask whoever looks after your network: the environment variable NODE_EXTRA_CA_CERTS can name a file with your firm's own certificates.":
+    '无法安全连接{name}：证书无效，或本机不认识此证书。请联系负责网络的人员：可在环境变量 NODE_EXTRA_CA_CERTS 中指定本单位的证书文件。',
   "{name} doesn't answer. Start it on this computer and try again.": '{name}没有应答。请在本机启动后重试。',
   "{name} can't be reached at {address}. Check the address, and whether the server is running.":
     '无法连接{name}（{address}）。请检查地址，并确认服务器已启动。',
-  "{name} can't be reached. Check the internet connection.": '无法连接{name}。请检查网络连接。',
+  "{name} can't be reached. Check the internet connection. If your firm uses a proxy, the environment variable HTTPS_PROXY must name it.":
+    '无法连接{name}。请检查网络连接。如本单位使用代理，须在环境变量 HTTPS_PROXY 中填写其地址。',
   '{name} is not connected. Enter its key in the settings under Providers, or choose another model.':
     '{name}尚未连接。请在“设置 > 服务商”中填写密钥，或选择其他模型。',
   'The provider "{name}" is not set up any more. Choose another model.': '服务商“{name}”已不在设置中。请选择其他模型。',
@@ -284,7 +285,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The browser has ended ({reason}).': '显示窗口的浏览器已退出（{reason}）。',
   'The browser has ended.': '显示窗口的浏览器已退出。',
   "A policy of your firm keeps {place} from showing Corvelane's windows. Ask your administrator to set the policy RemoteDebuggingAllowed to true for it, or to install another of Chromium, Chrome and Edge.":
-    '贵所的策略不允许 {place} 显示 Corvelane 的窗口。请管理员为其将策略 RemoteDebuggingAllowed 设为 true，或安装 Chromium、Chrome、Edge 中的另一个浏览器。',
+    '本单位的策略不允许 {place} 显示 Corvelane 的窗口。请管理员为其将策略 RemoteDebuggingAllowed 设为 true，或安装 Chromium、Chrome、Edge 中的另一个浏览器。',
   "The browser {place} doesn't start: {message}": '浏览器 {place} 无法启动：{message}',
   'No browser was found to show the windows in: install Chromium, Chrome or Edge, or name its program in CORVELANE_BROWSER.':
     '未找到用于显示窗口的浏览器：请安装 Chromium、Chrome 或 Edge，或在 CORVELANE_BROWSER 中指定其程序。',

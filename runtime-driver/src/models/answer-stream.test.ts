@@ -286,7 +286,7 @@ test.each<[Partial<Provider>, string]>([
   [{ kind: 'local', name: 'Ollama' }, "Ollama doesn't answer. Start it on this computer and try again."],
   [
     { kind: 'known', name: 'DeepSeek', baseUrl: 'https://api.nowhere.invalid' },
-    "DeepSeek can't be reached. Check the internet connection.",
+    "DeepSeek can't be reached. Check the internet connection. If your firm uses a proxy, the environment variable HTTPS_PROXY must name it.",
   ],
 ])('nobody at the address: %j', async (changes, message) => {
   const request = ask(providerFor('chat', { baseUrl: 'http://127.0.0.1:9/v1', ...changes }));

@@ -1,5 +1,6 @@
 import type { LanguageModelV3Prompt } from '@ai-sdk/provider';
 import { ModelError } from '../internal.ts';
+import { isCertificateProblem, networkCodeOf } from './network.ts';
 import { rememberBlind } from './provider.ts';
 import type { Provider } from './provider.ts';
 
@@ -131,10 +132,10 @@ function describeKeyProblem({ name, kind, key }: Provider): string {
 }
 
 function networkError(code: string, { name, kind, baseUrl }: Provider): ModelError {
-  if (/CERT|SSL|TLS|SIGNATURE/.test(code)) {
+  if (isCertificateProblem(code)) {
     return new ModelError(
       'refused',
-      `${name} can't be reached safely: its certificate is not valid. Ask whoever looks after your network.`,
+      `${name} can't be reached safely: its certificate is not valid, or not known here. Ask whoever looks after your network: the environment variable NODE_EXTRA_CA_CERTS can name a file with your firm's own certificates.`,
     );
   }
   if (code === 'UND_ERR_SOCKET' || code === 'ECONNRESET') return new ModelError('temporary', BROKEN_OFF(name));
@@ -146,7 +147,10 @@ function networkError(code: string, { name, kind, baseUrl }: Provider): ModelErr
       `${name} can't be reached at ${baseUrl}. Check the address, and whether the server is running.`,
     );
   }
-  return new ModelError('temporary', `${name} can't be reached. Check the internet connection.`);
+  return new ModelError(
+    'temporary',
+    `${name} can't be reached. Check the internet connection. If your firm uses a proxy, the environment variable HTTPS_PROXY must name it.`,
+  );
 }
 
 /** What servers say of a model that takes nothing but text. */
@@ -250,13 +254,6 @@ function factsOf(error: unknown): Facts {
     ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
     ...(said.retryAfterMs === undefined ? {} : { isPassing: true }),
   };
-}
-
-/** The code of the deepest cause that has one. */
-function networkCodeOf(cause: unknown): string {
-  if (typeof cause !== 'object' || cause === null) return '';
-  const { code, cause: deeper } = cause as Thrown;
-  return networkCodeOf(deeper) || (typeof code === 'string' ? code : '');
 }
 
 function retryAfterOf(headers: Record<string, string> = {}): number | undefined {

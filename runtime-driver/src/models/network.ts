@@ -1,3 +1,4 @@
+import tls from 'node:tls';
 import type { Agent, EnvHttpProxyAgent, RequestInit as PatientRequest } from 'undici';
 
 /**
@@ -5,18 +6,50 @@ import type { Agent, EnvHttpProxyAgent, RequestInit as PatientRequest } from 'un
  * request. Redirects aren't followed: the key would travel to wherever they lead.
  */
 const PATIENT = { headersTimeout: 0, bodyTimeout: 0 } as const;
+let trust: ReturnType<typeof systemTrust>;
 let direct: Agent | undefined;
 let proxied: EnvHttpProxyAgent | undefined;
 
 /** Honours the firm's proxy from the environment, except for servers on this computer. */
 export const modelFetch: typeof globalThis.fetch = async (input, init) => {
+  try {
+    return await send(input, init);
+  } catch (error) {
+    // Nothing was sent yet. Reading the system's list takes a tenth of a second, so it is read only for those who need it.
+    if (trust || !isCertificateProblem(networkCodeOf(error))) throw error;
+    trust = systemTrust();
+    if (!trust) throw error;
+    [direct, proxied] = [undefined, undefined];
+    return send(input, init);
+  }
+};
+
+/** A firm's own certificates, with which its proxy signs, stand in the system's list. Older versions of Node can't read it. */
+function systemTrust() {
+  const { getCACertificates } = tls as { getCACertificates?: (kind: 'default' | 'system') => string[] };
+  if (!getCACertificates) return undefined;
+  const ca = [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
+  const connect = { secureContext: tls.createSecureContext({ ca }) };
+  return { connect, requestTls: connect, proxyTls: connect };
+}
+
+export const isCertificateProblem = (code: string) => /CERT|SSL|TLS|SIGNATURE/.test(code);
+
+/** The code of the deepest cause that has one. */
+export function networkCodeOf(error: unknown): string {
+  if (typeof error !== 'object' || error === null) return '';
+  const { code, cause } = error as { code?: unknown; cause?: unknown };
+  return networkCodeOf(cause) || (typeof code === 'string' ? code : '');
+}
+
+const send: typeof globalThis.fetch = async (input, init) => {
   const url = input instanceof Request ? input.url : String(input);
   // Loaded with the first request: it takes longer than all else that start-up needs of this component.
   const undici = await import('undici');
   const dispatcher =
     usesProxy() && !isLoopback(url)
-      ? (proxied ??= new undici.EnvHttpProxyAgent(PATIENT))
-      : (direct ??= new undici.Agent(PATIENT));
+      ? (proxied ??= new undici.EnvHttpProxyAgent({ ...PATIENT, ...trust }))
+      : (direct ??= new undici.Agent({ ...PATIENT, ...trust }));
   const response = await undici.fetch(url, { redirect: 'manual', ...init, dispatcher } as PatientRequest);
   return response.ok ? (response as unknown as Response) : withoutMostOf(response as unknown as Response);
 };
