@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { findRepository, type Repository } from './find-repository.ts';
 
 /**
@@ -204,8 +205,10 @@ process.once('exit', () => running.forEach(endFamily));
 function endFamily(git: ChildProcess): void {
   if (git.pid === undefined) return;
   if (process.platform === 'win32') {
-    const kill = spawn('taskkill', ['/pid', String(git.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' });
+    const taskkill = join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+    const kill = spawn(taskkill, ['/pid', String(git.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' });
     kill.once('error', () => git.kill());
+    kill.once('exit', (code) => code !== 0 && git.kill());
     return;
   }
   try {

@@ -12,8 +12,9 @@ export function workerProcess(
   describeExit: (signal: NodeJS.Signals | null) => string,
 ): AnsweringWorker {
   return new AnsweringWorker(({ answered, ended }) => {
-    // Values are cloned, not turned into JSON: bytes arrive as bytes.
-    const child = fork(built(program), [], { serialization: 'advanced', execArgv: [] });
+    // Values are cloned, not turned into JSON: bytes arrive as bytes. Without `windowsHide` it could get a black window.
+    const options = { serialization: 'advanced' as const, execArgv: [], windowsHide: true };
+    const child = fork(built(program), [], options);
     const release = () => {
       child.unref();
       child.channel?.unref();

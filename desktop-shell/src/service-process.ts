@@ -7,11 +7,14 @@ const patience = { toTell: 1000, toForce: 4000 };
 
 export function startService(file: string, options: ServiceOptions = {}): ServiceProcess {
   const events = createEvents<ServiceEvents>();
-  const child = fork(file, options.arguments ?? [], {
+  const settings = {
     // Values are cloned, not turned into JSON: bytes arrive as bytes.
     serialization: 'advanced',
     env: { ...process.env, ...options.environment },
-  });
+    // A program that was started anew has no console, and each of its services would open a black one.
+    windowsHide: true,
+  } as const;
+  const child = fork(file, options.arguments ?? [], settings);
   let stopping = false;
   const ended = new Promise<void>((resolve) => {
     const end = (code: number | null, signal: string | null) => {

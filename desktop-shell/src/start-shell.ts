@@ -247,6 +247,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     if (relaunching) {
       spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
         detached: true,
+        windowsHide: true,
         stdio: 'inherit',
         env: { ...process.env, [successorMark]: '1' },
       }).unref();

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { promisify } from 'node:util';
 import type { AppLanguage } from '../../common/preferences.ts';
+import { windowsPowerShell } from '../../runtime-driver/src/index.ts';
 
 interface ShortcutServices {
   read(path: string): Promise<{ target: string; description: string }>;
@@ -68,6 +69,6 @@ async function runPowerShell(commands: string, env: Record<string, string>): Pro
     commands,
   ].join('; ');
   const options = { env: { ...process.env, ...env }, windowsHide: true };
-  const { stdout } = await promisify(execFile)('powershell.exe', ['-NoProfile', '-Command', script], options);
+  const { stdout } = await promisify(execFile)(windowsPowerShell(), ['-NoProfile', '-Command', script], options);
   return stdout;
 }

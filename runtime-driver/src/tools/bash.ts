@@ -8,7 +8,7 @@ import { basename, dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { isKeyVariable } from '../config/key-guard.ts';
 import { isAlive } from '../config/locked-file.ts';
-import { shellFor } from './shell.ts';
+import { shellFor, windowsProgram } from './shell.ts';
 import { toText } from '../text-encoding.ts';
 import { answer, fileProblem, KEYS_ARE_PRIVATE } from './tool.ts';
 import type { NativeTool } from './tool.ts';
@@ -137,10 +137,13 @@ function runCommand(
 function endFamily(child: ChildProcess): void {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') {
-    spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).once(
-      'error',
-      () => child.kill(),
-    );
+    // Where that can't be done, at least the command itself ends.
+    spawn(windowsProgram('taskkill.exe'), ['/pid', String(child.pid), '/T', '/F'], {
+      windowsHide: true,
+      stdio: 'ignore',
+    })
+      .once('error', () => child.kill())
+      .once('exit', (code) => code !== 0 && child.kill());
     return;
   }
   try {

@@ -4,8 +4,15 @@ import { basename, delimiter, join } from 'node:path';
 /** The program in which commands run on Windows: the configured one, else PowerShell 7, else the one Windows has. */
 export function resolveWindowsShell(configured: string): { path: string } {
   const wanted = configured.trim();
-  return { path: wanted || (findProgram('pwsh.exe') ?? 'powershell.exe') };
+  return { path: wanted || (findProgram('pwsh.exe') ?? windowsPowerShell()) };
 }
+
+/** By its whole path, which a long search path may hide. */
+export const windowsProgram = (path: string) => join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', path);
+export const windowsPowerShell = () => windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe');
+
+/** What it prints would have the signs of an old code page: no Chinese, and an "œ" for each "£". */
+const IN_UTF8 = 'try { $OutputEncoding = [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}';
 
 export function isPowerShell(path: string): boolean {
   return /^(pwsh|powershell)(\.exe)?$/i.test(basename(path.replaceAll('\\', '/')));
@@ -27,7 +34,7 @@ export function shellFor(command: string): { program: string; options: string[] 
   if (process.platform === 'win32') {
     return {
       program: resolveWindowsShell('').path,
-      options: ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command],
+      options: ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', `${IN_UTF8}\n${command}`],
     };
   }
   const shell = existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh';
