@@ -20,7 +20,7 @@ const tool = (id: string, toolName: string, more: Partial<ToolItem>): ToolItem =
   ...more,
 });
 const row = (id: string) => shown.pane.querySelector<HTMLElement>(`[data-message-id="${id}"]`)!;
-const text = (id: string) => row(id).textContent;
+const text = (id: string) => (row(id).querySelector('.message') ?? row(id)).textContent;
 
 test('tool rows say what was done, what went wrong and what came of it', async () => {
   const opened = vi.fn();

@@ -42,7 +42,9 @@ export class TextMarks {
     const unmarked: Text[] = [];
     while (walker.nextNode()) {
       const text = walker.currentNode as Text;
-      if (!this.cut.has(text) && !this.ours.has(text)) unmarked.push(text);
+      // Nobody looks for what isn't seen.
+      const isSeen = !text.parentElement!.classList.contains('visually-hidden');
+      if (isSeen && !this.cut.has(text) && !this.ours.has(text)) unmarked.push(text);
     }
     for (const text of unmarked) this.markIn(text);
     this.watch();

@@ -1,5 +1,5 @@
 import type { ActivityItem, SummaryItem, TranscriptMessage } from '../../common/transcript.ts';
-import { useI18n } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { ForkIcon } from '../ui/icons.tsx';
 import { imageAddress } from './composer/attachments.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
@@ -53,6 +53,7 @@ interface TimelineMessageProps extends TimelineItemActions {
 function TimelineMessage(props: TimelineMessageProps) {
   const { item, sourceMessageIndex, onForkFromMessage, onOpenWorkspaceFile, onRevealWorkspaceFile } = props;
   const { t } = useI18n();
+  const { l } = useLabels();
   const text = (
     <MessageText
       text={item.text}
@@ -64,10 +65,13 @@ function TimelineMessage(props: TimelineMessageProps) {
   switch (item.role) {
     case 'user':
       return (
-        <div className="message-user prose">
-          <MessageAttachments item={item} onOpen={onOpenWorkspaceFile} />
-          {text}
-        </div>
+        <>
+          <Speaker name={l('您的提问', 'Your question')} />
+          <div className="message-user prose">
+            <MessageAttachments item={item} onOpen={onOpenWorkspaceFile} />
+            {text}
+          </div>
+        </>
       );
     case 'branchSummary':
     case 'compactionSummary':
@@ -79,25 +83,33 @@ function TimelineMessage(props: TimelineMessageProps) {
       );
     default:
       return (
-        <article className="message prose">
-          {text}
-          {onForkFromMessage && sourceMessageIndex !== undefined && (
-            <div className="message-actions">
-              <button
-                type="button"
-                className="button is-quiet is-small"
-                title={t('Fork conversation from this point')}
-                aria-label={t('Fork conversation from this point')}
-                onClick={() => onForkFromMessage(sourceMessageIndex, item.text)}
-              >
-                <ForkIcon />
-                {t('Fork')}
-              </button>
-            </div>
-          )}
-        </article>
+        <>
+          <Speaker name={l('Agent 的回答', 'Answer of the agent')} />
+          <article className="message prose">
+            {text}
+            {onForkFromMessage && sourceMessageIndex !== undefined && (
+              <div className="message-actions">
+                <button
+                  type="button"
+                  className="button is-quiet is-small"
+                  title={t('Fork conversation from this point')}
+                  aria-label={t('Fork conversation from this point')}
+                  onClick={() => onForkFromMessage(sourceMessageIndex, item.text)}
+                >
+                  <ForkIcon />
+                  {t('Fork')}
+                </button>
+              </div>
+            )}
+          </article>
+        </>
       );
   }
+}
+
+/** The eye tells a question by its place. A heading tells it to the ear, and leads from one message to the next. */
+function Speaker({ name }: { name: string }) {
+  return <h2 className="visually-hidden">{name}</h2>;
 }
 
 function MessageAttachments({

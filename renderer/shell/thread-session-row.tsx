@@ -1,6 +1,6 @@
 import { memo, type CSSProperties, type HTMLAttributes, type Ref } from 'react';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
-import { useI18n } from '../ui/i18n.tsx';
+import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { ArchiveIcon, MoreIcon, PinIcon, RestoreIcon, WorktreeIcon } from '../ui/icons.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
 import { plainPreview } from '../ui/plain-preview.ts';
@@ -138,13 +138,18 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
 });
 
 function Indicator({ thread }: { thread: ThreadEntry }) {
+  const { l } = useLabels();
   switch (sessionIndicatorVariant(thread)) {
     case 'running':
-      return <span className="ring" aria-hidden="true" />;
+      return <span className="ring" role="img" aria-label={l('运行中', 'Running')} />;
     case 'failed':
-      return <span className="dot tone-error" aria-hidden="true" />;
+      return (
+        <span className="thread-failed" role="img" aria-label={l('失败', 'Failed')}>
+          !
+        </span>
+      );
     case 'unseen':
-      return <span className="dot" aria-hidden="true" />;
+      return <span className="dot" role="img" aria-label={l('有新内容', 'New')} />;
     case 'none':
       return null;
   }

@@ -6,13 +6,13 @@ import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { caseContextBlock, replaceCaseContextText, splitCaseContext, type CaseContext } from '../../ui/case-context.ts';
 import { ComposerAddMenu } from './add-menu.tsx';
-import { ComposerMenu } from './composer-menu.tsx';
+import { ComposerMenu, composerMenuId, menuOptionId } from './composer-menu.tsx';
 import { ComposerTextArea } from './composer-text-area.tsx';
 import { ExtensionDock, type ExtensionDockModel } from './extension-dock.tsx';
 import { MentionMenuSections } from './mention-menu.tsx';
 import { AttachmentPicture, QueuedComposerMessages, type QueuedComposerMessagesProps } from './queued-messages.tsx';
 import type { SlashCommandEntry } from './slash-commands.ts';
-import { SlashCommandIcon, SlashCommandMenu, SlashOptionMenu } from './slash-menu.tsx';
+import { SlashCommandIcon, SlashCommandMenu, slashOptionKey, SlashOptionMenu } from './slash-menu.tsx';
 import type { WaitingFile } from './use-attaching.ts';
 import { useDropZone } from './use-drop-zone.ts';
 import type { MentionMenu } from './use-mention-menu.ts';
@@ -61,6 +61,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   useChange(addMenu.scopeKey, () => setAddMenuOpen(false));
   const { text, contexts } = splitCaseContext(composerDraft);
   const optionCommand = slashMenu.activeSlashOptionCommand ?? slashMenu.selectedSlashCommand;
+  const chosen = isAddMenuOpen ? undefined : chosenOption(mentionMenu, slashMenu);
   /** What leaves the composer would take the focus with it. */
   const remove = (act: () => void) => {
     act();
@@ -126,7 +127,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           </div>
         )}
         {!isAddMenuOpen && mentionMenu.showMentionMenu && (
-          <ComposerMenu selected={mentionMenu.selectedIndex} isShort>
+          <ComposerMenu label={t('Mentions')} selected={mentionMenu.selectedIndex} isShort>
             <MentionMenuSections
               options={mentionMenu.mentionOptions}
               selectedIndex={mentionMenu.selectedIndex}
@@ -136,7 +137,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           </ComposerMenu>
         )}
         {!isAddMenuOpen && slashMenu.showSlashMenu && (
-          <ComposerMenu selected={slashMenu.selectedSlashCommand}>
+          <ComposerMenu label={t('Commands')} selected={slashMenu.selectedSlashCommand}>
             <SlashCommandMenu
               sections={slashMenu.slashSections}
               selected={slashMenu.selectedSlashCommand}
@@ -145,7 +146,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           </ComposerMenu>
         )}
         {!isAddMenuOpen && slashMenu.showSlashOptionMenu && optionCommand && (
-          <ComposerMenu selected={slashMenu.selectedSlashOption}>
+          <ComposerMenu label={t(optionCommand.title)} selected={slashMenu.selectedSlashOption}>
             <SlashOptionMenu
               command={optionCommand}
               options={slashMenu.slashOptions}
@@ -159,6 +160,10 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           ref={composerRef}
           rows={1}
           aria-label={props.textareaLabel}
+          aria-autocomplete="list"
+          aria-haspopup="listbox"
+          aria-controls={chosen === undefined ? undefined : composerMenuId}
+          aria-activedescendant={chosen === undefined ? undefined : menuOptionId(chosen)}
           placeholder={props.textareaPlaceholder}
           value={text}
           onEdit={(next) => setComposerDraft(replaceCaseContextText(composerDraft, next))}
@@ -182,6 +187,13 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       </div>
     </div>
   );
+}
+
+/** The entry that Enter would take now, by its key. */
+function chosenOption(mentionMenu: MentionMenu, slashMenu: SlashMenu): string | undefined {
+  if (mentionMenu.showMentionMenu) return mentionMenu.mentionOptions[mentionMenu.selectedIndex]?.id;
+  if (slashMenu.showSlashMenu) return slashMenu.selectedSlashCommand?.id;
+  return slashMenu.showSlashOptionMenu ? slashOptionKey(slashMenu.selectedSlashOption) : undefined;
 }
 
 /** The command that waits for its option. */

@@ -79,6 +79,26 @@ test('keys of an input method send, choose and delete nothing', async () => {
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([['@租赁 ok']]);
 });
 
+test('the entry that Enter would take is heard before it is taken', async () => {
+  await showComposer();
+  const heard = () => {
+    const option = document.getElementById(area().getAttribute('aria-activedescendant') ?? '');
+    return option?.closest('[role=listbox]') && option.matches('[role=option][aria-selected=true]')
+      ? option.textContent
+      : undefined;
+  };
+  for (const [keys, expected] of [
+    ['See @not', 'Letters/Notice 14 April.pdf'],
+    ['{Enter}/mod', 'Model'],
+    ['{Control>}a{/Control}/thinking', 'Off'],
+  ] as const) {
+    await userEvent.keyboard(keys);
+    await expect.poll(() => heard() ?? `${area().value}: silence`).toContain(expected);
+  }
+  await userEvent.keyboard('{Escape}');
+  expect(heard()).toBeUndefined();
+});
+
 test('what a menu has written can be taken back with the keyboard', async () => {
   await showComposer();
   await userEvent.keyboard('See @not');
@@ -165,7 +185,7 @@ test('a command that needs a choice asks for it, and leaves typed text alone', a
 
 test('Escape closes a menu until the text changes; a command goes out as if typed; /tree opens the tree', async () => {
   const bridges = await showComposer();
-  const entry = page.getByRole('button', { name: /^Status/ });
+  const entry = page.getByRole('option', { name: /^Status/ });
   await userEvent.keyboard('/stat');
   await expect.element(entry).toBeVisible();
   await userEvent.keyboard('{Escape}');

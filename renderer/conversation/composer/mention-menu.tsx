@@ -1,5 +1,6 @@
 import { useI18n } from '../../ui/i18n.tsx';
 import { ExtensionIcon, FileIcon } from '../../ui/icons.tsx';
+import { optionProps } from './composer-menu.tsx';
 import type { ExtensionMention, FileMention, MentionOption } from './mention-options.ts';
 
 interface MentionActions {
@@ -35,8 +36,10 @@ function MentionMenuSection({ title, options, activeId, ...actions }: MentionMen
   const { t } = useI18n();
   if (options.length === 0) return null;
   return (
-    <section aria-label={t(title)}>
-      <p className="menu-heading">{t(title)}</p>
+    <section role="group" aria-label={t(title)}>
+      <p className="menu-heading" aria-hidden="true">
+        {t(title)}
+      </p>
       {options.map((option) => (
         <MentionMenuItem key={option.id} option={option} isActive={option.id === activeId} {...actions} />
       ))}
@@ -50,11 +53,10 @@ interface MentionMenuItemProps extends MentionActions {
 }
 
 function MentionMenuItem({ option, isActive, onSelect, onEnableExtension }: MentionMenuItemProps) {
-  const className = isActive ? 'menu-row is-active' : 'menu-row';
   if (option.kind === 'extension' && !option.enabled)
-    return <DisabledExtension className={className} option={option} onEnable={() => onEnableExtension(option)} />;
+    return <DisabledExtension isActive={isActive} option={option} onEnable={() => onEnableExtension(option)} />;
   return (
-    <button type="button" className={className} onClick={() => onSelect(option)}>
+    <button type="button" {...optionProps(option.id, isActive)} onClick={() => onSelect(option)}>
       {option.kind === 'file' ? <FileMentionText option={option} /> : <ExtensionMentionText option={option} />}
     </button>
   );
@@ -87,19 +89,20 @@ function ExtensionMentionText({ option }: { option: ExtensionMention }) {
 }
 
 interface DisabledExtensionProps {
-  className: string;
+  isActive: boolean;
   option: ExtensionMention;
   onEnable: () => void;
 }
 
 /** Mentioning it switches it on, wherever the row is pressed; the button says so. */
-function DisabledExtension({ className, option, onEnable }: DisabledExtensionProps) {
+function DisabledExtension({ isActive, option, onEnable }: DisabledExtensionProps) {
   const { t } = useI18n();
   const { displayName, description, enabling } = option;
+  const { className, ...heard } = optionProps(option.id, isActive);
   return (
-    <div className={`${className} is-off`}>
+    <div {...heard} className={`${className} is-off`}>
       <ExtensionIcon />
-      <button type="button" className="menu-text" disabled={enabling} onClick={onEnable}>
+      <button type="button" tabIndex={-1} className="menu-text" disabled={enabling} onClick={onEnable}>
         <span>
           {t(displayName)}
           <span className="badge">{t(enabling ? 'Enabling' : 'Disabled')}</span>
@@ -108,6 +111,7 @@ function DisabledExtension({ className, option, onEnable }: DisabledExtensionPro
       </button>
       <button
         type="button"
+        tabIndex={-1}
         className="button is-small"
         aria-label={t('Enable {item}', { item: t(displayName) })}
         disabled={enabling}

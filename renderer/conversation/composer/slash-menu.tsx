@@ -1,5 +1,6 @@
 import { useI18n, useLabels, type Labels } from '../../ui/i18n.tsx';
 import { ModelIcon, ReasoningIcon, SettingsIcon, SkillIcon, SparkIcon, StatusIcon } from '../../ui/icons.tsx';
+import { menuOptionId, optionProps } from './composer-menu.tsx';
 import type { SlashCommandEntry, SlashEmptyState, SlashOption, SlashSection } from './slash-commands.ts';
 
 export function SlashCommandIcon({ command }: { command: SlashCommandEntry }) {
@@ -19,8 +20,8 @@ export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandM
   const { t } = useI18n();
   const { l } = useLabels();
   return sections.map(({ id, title, items }) => (
-    <section key={id} aria-label={t(title)}>
-      <p className="menu-heading">
+    <section key={id} role="group" aria-label={t(title)}>
+      <p className="menu-heading" aria-hidden="true">
         {id === 'runtime' ? <SparkIcon /> : <SettingsIcon />}
         {t(title)}
       </p>
@@ -28,7 +29,7 @@ export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandM
         <button
           key={entry.id}
           type="button"
-          className={entry.id === selected?.id ? 'menu-row is-active' : 'menu-row'}
+          {...optionProps(entry.id, entry.id === selected?.id)}
           onClick={() => onSelect(entry)}
         >
           <SlashCommandIcon command={entry} />
@@ -62,20 +63,24 @@ interface SlashOptionMenuProps {
   onSelect: (option: SlashOption) => void;
 }
 
+/** None stands for the sentence that says why nothing can be chosen. */
+export const slashOptionKey = (option: SlashOption | undefined): string =>
+  option ? `${option.providerId} ${option.value}` : '';
+
 /** What can be chosen for a command that needs a choice. */
 export function SlashOptionMenu({ command, options, selected, emptyState, onSelect }: SlashOptionMenuProps) {
   const { t } = useI18n();
   return (
     <>
-      <p className="menu-heading">
+      <p className="menu-heading" aria-hidden="true">
         <SlashCommandIcon command={command} />
         {t(command.title)}
       </p>
       {options.map((option) => (
         <button
-          key={`${option.providerId} ${option.value}`}
+          key={slashOptionKey(option)}
           type="button"
-          className={option === selected ? 'menu-row is-active' : 'menu-row'}
+          {...optionProps(slashOptionKey(option), option === selected)}
           onClick={() => onSelect(option)}
         >
           <span className="menu-text">
@@ -85,7 +90,7 @@ export function SlashOptionMenu({ command, options, selected, emptyState, onSele
         </button>
       ))}
       {options.length === 0 && emptyState && (
-        <p className="menu-empty">
+        <p className="menu-empty" role="option" aria-selected="false" aria-disabled="true" id={menuOptionId('')}>
           <strong>{t(emptyState.title)}</strong>
           {t(emptyState.description)}
         </p>
