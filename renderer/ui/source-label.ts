@@ -3,6 +3,9 @@ import type { Translate } from './i18n.tsx';
 
 const noteLabels = { 脚注: 'Footnote {number}', 尾注: 'Endnote {number}', 批注: 'Comment {number}' } as const;
 
+/** Its text was read from a picture. A remark may stand beside words that say so, too. */
+export const isRecognised = ({ label }: Pick<Anchor, 'label'>): boolean => / · OCR 待核对$/.test(label);
+
 /** How readers of a document name one of its passages. */
 export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, t: Translate): string {
   const [, note, number, more] = /^(脚注|尾注|批注) (\d+)(.*)$/.exec(anchor.label) ?? [];
@@ -10,7 +13,7 @@ export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, 
   const place = anchor.page
     ? t('Page {number}', { number: anchor.page })
     : t('Passage {number}', { number: anchor.ordinal });
-  if (anchor.label.includes('OCR')) return `${place} · ${t('OCR needs review')}`;
+  if (isRecognised(anchor)) return `${place} · ${t('OCR needs review')}`;
   // Contracts are cited by the numbers that Word puts before their clauses.
   const [, clause] = / · (.+)$/.exec(anchor.label) ?? [];
   return clause === undefined ? place : `${place} · ${clause}`;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import contract from '../../testing/files/contract.zh.docx?url';
 import terminationNotice from '../../testing/files/termination-notice.zh.pdf?url';
 import { show } from '../../testing/show.tsx';
 import { CaseFilePreview, type CaseFilePreviewProps } from './case-file-preview.tsx';
@@ -383,6 +384,39 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
   await expect.element(page.getByText('2 / 2')).toBeVisible();
   preview.change({ ...cited, anchorText: '本页没有这些文字' });
   await expect.poll(() => preview.onAnchorMissing.mock.calls.length).toBeGreaterThan(0);
+});
+
+test('A Word document of another office program is shown whole, and tells what its parts are', async () => {
+  const words = '文本框中的约定：押金不退。';
+  showFile('docx', await fileAt(contract), { anchorText: words });
+  const shown = await sheets();
+  await expect.poll(() => shown.querySelector('foreignObject p')?.getAttribute('data-citation')).toBe('true');
+  expect(shown.querySelector('foreignObject p')!.getBoundingClientRect().height).toBeGreaterThan(5);
+  expect([...shown.querySelectorAll('footer')].map((one) => one.textContent)).toEqual([
+    '第 1 页 共 2 页',
+    '第 2 页 共 2 页',
+  ]);
+
+  expect(shown.documentElement.lang).toBe('zh-CN');
+  expect(shown.querySelector('[role=heading][aria-level="1"]')).toHaveTextContent('一、租赁物：Lease');
+  expect([...shown.querySelectorAll('[role=columnheader]')].map((one) => one.textContent)).toEqual(['日期', '金额']);
+  expect(shown.querySelector('img')!.alt).toBe('送货单照片');
+  const remark = shown.querySelector<HTMLElement>('[role=note]')!;
+  expect(remark.ariaLabel).toContain('不同意。');
+  remark.focus();
+  expect(remark.nextElementSibling).toBeVisible();
+});
+
+test('A style that names one font leaves the other as it was', async () => {
+  const styles = `<w:styles><w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Georgia" w:eastAsia="宋体"/></w:rPr></w:rPrDefault></w:docDefaults></w:styles>`;
+  const body = p(run('甲 A', '<w:rFonts w:ascii="Arial"/>'), run('乙 B', '<w:rFonts w:eastAsia="黑体"/>'));
+  showFile('docx', await wordFile(body, { 'styles.xml': styles }));
+  const shown = await sheets();
+  const fonts = [...shown.querySelectorAll('p > span')].map(
+    (one) => shown.defaultView!.getComputedStyle(one).fontFamily,
+  );
+  expect(fonts[0]).toMatch(/^Arial, 宋体, SimSun/);
+  expect(fonts[1]).toMatch(/^Georgia, 黑体, SimHei/);
 });
 
 test('The number of a source in a workpaper leads to it', async () => {

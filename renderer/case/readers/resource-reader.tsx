@@ -6,6 +6,7 @@ import { useRequests } from '../../ui/app-state.tsx';
 import { caseContextBlock } from '../../ui/case-context.ts';
 import { FileActions } from '../../ui/file-actions.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { isRecognised } from '../../ui/source-label.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { FileResource, OpenFileOptions, ReadingState } from '../case-resource.ts';
 import { CitedSources } from './cited-sources.tsx';
@@ -123,7 +124,7 @@ export function ResourceReader(props: ResourceReaderProps) {
     ),
   );
   // Text that was recognised on a picture isn't in the file, so only its page can be shown.
-  const isRecognised = source?.label.includes('OCR') ?? false;
+  const cited = source && !isRecognised(source) ? source.text : undefined;
   const drawn = previewOf(preview, shown, isPreviewed);
 
   return (
@@ -185,7 +186,7 @@ export function ResourceReader(props: ResourceReaderProps) {
             preview={drawn}
             position={reading.position ?? 0}
             initialPage={reading.page}
-            anchorText={isRecognised ? undefined : source?.text}
+            anchorText={cited}
             anchorPage={source?.page}
             anchorOrdinal={source?.ordinal}
             anchorRequest={source}

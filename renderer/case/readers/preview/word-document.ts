@@ -1,6 +1,9 @@
 import { type HElement, parseAsync, renderDocument } from 'docx-preview';
 import { reasons, Unreadable } from './unreadable.ts';
+import { baseFonts, bothFonts, styledFonts } from './word-fonts.ts';
 import { makeDrawable } from './word-omissions.ts';
+import { markPageNumbers, numberPages } from './word-pages.ts';
+import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
 import { numberNotes, readableBullets, readableModel } from './word-signs.ts';
 import { takeLongText } from './word-text.ts';
@@ -21,12 +24,15 @@ body:not([data-fitted]), [hidden] { display: none !important; }
 html { forced-color-adjust: none; }
 [data-citation], [data-citation] > span { background-color: #fff0b3 !important; }
 .docx-comment-popover > span, .docx-comment-popover[data-citation] { display: block; }
+.docx-comment-ref:focus + .docx-comment-popover { display: block; }
 /* The renderer's sign is one that many machines have no font for. */
-.docx-comment-ref { font-size: 0; cursor: help; }
+.docx-comment-ref { font-size: 0 !important; cursor: help; }
 .docx-comment-ref::after { content: ''; display: inline-block; width: 10px; height: 8px; margin: 0 2px; border-radius: 3px 3px 3px 0; background: #b8862b; }
 [data-source] { color: #1d5fa8; cursor: pointer; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
+/* Where it was placed by hand it would cover the text, whose lines break elsewhere here. */
+.text-box { position: relative !important; margin: 0 4px !important; overflow: visible; vertical-align: top; }
 /* What no passage holds is not quoted either. */
 del, .drawn-sign, .docx-comment-ref, .docx-comment-popover { user-select: none; }
 ::selection { background: #c7dcfb; }
@@ -55,12 +61,20 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     throw new Unreadable(isLockedOrOld ? reasons.lockedOrOld : reasons.damaged, cause);
   });
   const { documentPart } = word;
+  const pictures: PictureTexts = new Map();
   if (long) {
-    documentPart.body = await readInTurns(documentPart, long.pieces);
+    documentPart.body = await readInTurns(documentPart, long.pieces, pictures);
   } else {
     const text = documentPart._xmlDocument.documentElement;
+    readPictureTexts(text, pictures);
     if (makeDrawable(text)) documentPart.parseXml(text);
   }
+  for (const part of word.parts) {
+    // Headers and footers.
+    if (part.rootElement && markPageNumbers(part._xmlDocument.documentElement))
+      part.parseXml(part._xmlDocument.documentElement);
+  }
+  nameRoles(documentPart.body, word.stylesPart?.styles ?? [], pictures);
   const notes = readableModel(documentPart.body);
   await nextTurn();
   const nodes = await renderDocument(word, options);
@@ -77,13 +91,16 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   sanitise(body);
   keepParagraphsWhole(body);
   numberNotes(body, notes);
+  numberPages(body, word.extendedPropsPart?.props?.pages ?? 0);
+  const language = languageOf(body.textContent, word.stylesPart?._xmlDocument);
   holdBackEnd(body);
   // A style can't end early, whatever a font is called.
-  const css = [...styles, ownStyles]
+  const east = word.themePart?._xmlDocument.querySelector('minorFont > font[script=Hans]')?.getAttribute('typeface');
+  const css = [baseFonts(east), ...styles.map(styledFonts), ownStyles]
     .map((text) => `<style>${readableBullets(text).replaceAll('</', '<\\/')}</style>`)
     .join('');
   return (
-    `<!doctype html><html><head><meta charset="utf-8">` +
+    `<!doctype html><html lang="${language}"><head><meta charset="utf-8">` +
     `<meta http-equiv="Content-Security-Policy" content="${policy}">${css}</head>` +
     `<body>${body.innerHTML}</body></html>`
   );
@@ -98,12 +115,27 @@ interface TextPart {
   parseXml: (root: Element) => void;
 }
 
-async function readInTurns(part: TextPart, pieces: Iterable<string>): Promise<TextPart['body']> {
+/** Chinese signs have their place in the line from the language, and are read aloud in it. */
+function languageOf(text: string, styles: Document | undefined): string {
+  const told = styles?.getElementsByTagNameNS('*', 'lang')[0];
+  const tell = (name: string) => [...(told?.attributes ?? [])].find(({ localName }) => localName === name)?.value ?? '';
+  const isTag = (tag: string) => /^[a-z]{2,3}(-[a-z\d]+)*$/i.test(tag);
+  if (!/\p{Script=Han}/u.test(text)) return isTag(tell('val')) ? tell('val') : 'en';
+  if (/[\u3041-\u30ff]/.test(text)) return 'ja';
+  return /^zh/i.test(tell('eastAsia')) && isTag(tell('eastAsia')) ? tell('eastAsia') : 'zh-CN';
+}
+
+async function readInTurns(
+  part: TextPart,
+  pieces: Iterable<string>,
+  pictures: PictureTexts,
+): Promise<TextPart['body']> {
   const children: object[] = [];
   for (const piece of pieces) {
     await nextTurn();
     const text = new DOMParser().parseFromString(piece, 'application/xml').documentElement;
     if (text.querySelector('parsererror')) throw new Unreadable(reasons.damaged);
+    readPictureTexts(text, pictures);
     makeDrawable(text);
     part.parseXml(text);
     children.push(...part.body.children);
@@ -118,7 +150,7 @@ const inert = document.implementation.createHTMLDocument();
 function createOutsidePage(element: HElement | Node | string): Node {
   if (typeof element === 'string') return inert.createTextNode(element);
   if (element instanceof Node) return element;
-  const { ns, tagName, className, style, children = [], ...properties } = element;
+  const { ns, tagName, className, style, lang, children = [], ...properties } = element;
   const [first] = children;
   // Only signs of its own making come as bare texts: a note's number, and a letter that a symbol font draws otherwise.
   const isOwnSign = typeof first === 'string' && (tagName === 'sup' || (tagName === 'span' && style));
@@ -130,13 +162,19 @@ function createOutsidePage(element: HElement | Node | string): Node {
         ? inert.createElementNS(ns, tagName)
         : inert.createElement(tagName);
   if (made instanceof Element) {
-    const names = [className, isOwnSign && 'drawn-sign'].filter(Boolean).join(' ');
+    const looks = className?.includes('role:') ? takeRole(made, className) : className;
+    const names = [looks, isOwnSign && 'drawn-sign'].filter(Boolean).join(' ');
     if (names) made.setAttribute('class', names);
     if (typeof style === 'string') made.setAttribute('style', style);
-    else if (style) Object.assign((made as HTMLElement).style, style);
+    else if (style) {
+      const fonts = style['font-family'];
+      Object.assign((made as HTMLElement).style, fonts ? { ...style, 'font-family': bothFonts(fonts) } : style);
+    }
     for (const [name, value] of Object.entries(properties)) if (value !== undefined) Reflect.set(made, name, value);
   }
   for (const child of children) made.appendChild(createOutsidePage(child));
+  // Word names the language of Latin letters, whatever a run says.
+  if (lang && made instanceof HTMLElement && !/\p{Script=Han}/u.test(made.textContent)) made.lang = lang;
   return made;
 }
 
@@ -167,6 +205,11 @@ function keepParagraphsWhole(body: Element): void {
     for (const { name, value } of block.attributes) inline.setAttribute(name, value);
     inline.append(...block.childNodes);
     block.replaceWith(inline);
+  }
+  for (const box of body.querySelectorAll('foreignObject')) box.closest('svg')?.classList.add('text-box');
+  for (const sign of body.querySelectorAll<HTMLElement>('.docx-comment-ref')) {
+    // What stands in the box is heard where its sign has the focus.
+    Object.assign(sign, { tabIndex: 0, role: 'note', ariaLabel: sign.nextElementSibling?.textContent ?? '' });
   }
   for (const date of body.querySelectorAll('.docx-comment-date')) {
     if (undated.includes(date.textContent)) date.remove();

@@ -38,7 +38,7 @@ function partOf(element: Element, name: string): Element | undefined {
 }
 
 /** A new element of the same kind, before this one. */
-function beside(element: Element, name: string): Element {
+export function beside(element: Element, name: string): Element {
   const { ownerDocument, namespaceURI, prefix } = element;
   const made = ownerDocument.createElementNS(namespaceURI, prefix ? `${prefix}:${name}` : name);
   element.before(made);

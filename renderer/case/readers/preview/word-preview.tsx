@@ -55,6 +55,8 @@ export function WordPreview({ preview, position, passage, onActivate, sourceCoun
     if (way.current?.(isMore)) way.current = undefined;
   };
   const showPassage = useStableCallback(({ page, paragraphs }: ShownDocument) => {
+    // The mark of the citation before doesn't stand for this one.
+    for (const element of page.querySelectorAll('[data-citation]')) element.removeAttribute('data-citation');
     if (!passage?.text) return;
     const marked = markPassage(paragraphs(), preview, passage);
     const scroller = page.scrollingElement;
@@ -164,7 +166,6 @@ function markPassage(
   { document: { anchors } }: PreviewedFile,
   { text, ordinal }: CitedPassage,
 ): HTMLElement | undefined {
-  for (const { element } of paragraphs) element.removeAttribute('data-citation');
   const numbered = ordinal === undefined ? undefined : anchors?.[ordinal - 1];
   const cited = numbered?.text === text ? numbered : undefined;
   const kind = cited ? kindOf(cited.label) : 'text';

@@ -9,6 +9,9 @@ interface WordElement {
   char?: number;
   text?: string;
   verticalAlign?: string | undefined;
+  /** Of a drawn shape. */
+  tagName?: string;
+  attrs?: Record<string, string>;
   children?: WordElement[];
 }
 
@@ -23,10 +26,19 @@ export function readableModel(element: WordElement): Note[] {
       element.verticalAlign = undefined;
       return [type];
     }
+    openShape(child);
     const box = type === 'symbol' ? boxOfSymbol(font.replace(/^'(.*)'$/, '$1'), char) : undefined;
     if (box !== undefined) Object.assign(child, { type: 'text', text: box });
     return readableModel(child);
   });
+}
+
+/** A text box stands inside its frame, where browsers draw nothing: it has to stand beside it. */
+function openShape(element: WordElement): void {
+  const { type, tagName = '', attrs, children = [] } = element;
+  if (type !== 'vmlElement' || !/^(rect|ellipse)$/.test(tagName) || children.length === 0) return;
+  const frame = { ...element, attrs: { fill: 'none', ...attrs }, children: [] };
+  Object.assign(element, { tagName: 'g', attrs: {}, children: [frame, ...children] });
 }
 
 /** Notes are counted through the whole document, as on paper; the renderer begins anew on each page. */
