@@ -187,3 +187,19 @@ test('an answer that grows under the marks of a search stays whole', async () =>
   shown.write('.');
   expect(text('a')).toBe('The notice names no door. The notice fails, and this notice too.');
 });
+
+test('a wide picture in a question is shown whole', async () => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 1400, height: 100 });
+  const picture = {
+    kind: 'image' as const,
+    id: 'p',
+    name: 'sum.png',
+    mimeType: 'image/png',
+    data: canvas.toDataURL().split(',')[1]!,
+  };
+  open([{ ...message('asked', 'user', 'How much?'), attachments: [picture] } as TranscriptItem]);
+  const shownPicture = () => row('asked').querySelector('img')!;
+  await expect.poll(() => shownPicture().naturalWidth).toBe(1400);
+  const bubble = shownPicture().closest('.message-user')!.getBoundingClientRect();
+  expect(shownPicture().getBoundingClientRect().right).toBeLessThan(bubble.right);
+});

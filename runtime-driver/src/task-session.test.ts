@@ -23,7 +23,7 @@ async function startTask(options: Partial<TaskSessionOptions> = {}) {
     ...options,
   });
   const events: TaskEvent[] = [];
-  session.subscribe((event) => events.push(event));
+  session.subscribe((event) => event.type !== 'message_update' && events.push(event));
   return { server, session, events, sessionsFolder };
 }
 

@@ -33,6 +33,8 @@ export interface TaskSessionOptions {
 export type TaskEvent =
   | { type: 'tool_execution_start'; toolName: string }
   | { type: 'tool_execution_end'; toolName: string; isError: boolean; result: ToolResult }
+  /** More of the answer has come. */
+  | { type: 'message_update' }
   | { type: 'message_end'; message: AgentMessage };
 
 export interface TaskMessage {
@@ -154,10 +156,12 @@ export class TaskSession {
     return entry?.type === 'message' && entry.message.role === 'assistant' ? textOf(entry.message) : undefined;
   }
 
-  /** What the task's model can read, as far as anybody knows; nothing while no model is known. */
-  async acceptedInput(): Promise<readonly ('text' | 'image')[] | undefined> {
+  /** The task's model, with what it can read as far as anybody knows; nothing while none is set up. */
+  async model(): Promise<{ name: string; input: readonly ('text' | 'image')[] } | undefined> {
     const model = await this.agent.resolveModel().catch(() => undefined);
-    return model && (model.info.supportsImages === false ? ['text'] : ['text', 'image']);
+    if (!model) return undefined;
+    const { label, supportsImages = true } = model.info;
+    return { name: label, input: supportsImages ? ['text', 'image'] : ['text'] };
   }
 
   private pass(event: AgentEvent): void {
@@ -183,6 +187,7 @@ function toTaskEvent(event: AgentEvent): TaskEvent | undefined {
     const { toolName, isError, output } = event.result;
     return { type: 'tool_execution_end', toolName, isError, result: output };
   }
+  if (event.type === 'text') return { type: 'message_update' };
   return event.type === 'messageEnd'
     ? { type: 'message_end', message: { role: 'assistant', content: event.message.content } }
     : undefined;

@@ -80,7 +80,8 @@ function describe(
     fileId: file?.id,
     ...(folder !== '.' && { folder }),
     status: document.status,
-    error: document.error,
+    // Of a scan that waits, the status says all; its sentence is for the lawyer.
+    error: document.status === 'failed' ? document.error : undefined,
     category,
     recordedFacts: recorded.get(document.id),
     ...(copies.length > 0 && { copies }),

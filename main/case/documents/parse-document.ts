@@ -5,7 +5,7 @@ import { formatOf, knownFormat } from '../../../common/file-formats.ts';
 import { documentJobs } from './document-jobs.ts';
 import { refuseTooMuch } from './read-blocks.ts';
 import type { Block } from './block.ts';
-import { type Recognise, recognisePages } from './recognise-pages.ts';
+import { RecognitionError, type Recognise, recognisePages, type TellPage } from './recognise-pages.ts';
 import { isNothingReadable } from './recognised-text.ts';
 
 export type ParseResult =
@@ -13,17 +13,25 @@ export type ParseResult =
   | { status: 'needs-ocr'; anchors: Anchor[]; error: string };
 
 /** The passages of a stored document that can be cited: all of them or none. */
-export async function parseDocument(file: string, documentId: string, recognise?: Recognise): Promise<ParseResult> {
+export async function parseDocument(
+  file: string,
+  documentId: string,
+  recognise?: Recognise,
+  tell?: TellPage,
+): Promise<ParseResult> {
   const format = formatOf(file);
   const isPicture = knownFormat(format)?.shownAs === 'picture';
   if (isPicture && !recognise) return needsRecognition('图片需要识别，登录服务后重试。');
-  if (isPicture && recognise) return readyWith(documentId, [await recognisePicture(file, format, recognise)]);
+  if (isPicture && recognise) {
+    await tell?.({ page: 1, left: 0 });
+    return readyWith(documentId, [await recognisePicture(file, format, recognise)]);
+  }
 
   const { blocks, missingPages } = await documentJobs.read(file);
   if (missingPages.length > 0 && !recognise) {
     return needsRecognition(`${missingPages.length} 页需要识别，登录服务后重试。当前材料尚未完整解析。`);
   }
-  const recognised = recognise && (await recognisePages(file, missingPages, recognise));
+  const recognised = recognise && (await recognisePages(file, missingPages, recognise, tell));
   const isBlankText = blocks.length === 0 && knownFormat(format)?.shownAs === 'text';
   if (isBlankText) return { status: 'ready', anchors: [] };
   const pages = [...blocks, ...(recognised?.blocks ?? [])];
@@ -43,7 +51,10 @@ export async function renderPdfPage(file: string, page: number): Promise<string>
 
 async function recognisePicture(file: string, format: string, recognise: Recognise): Promise<Block> {
   const image = (await readFile(file)).toString('base64');
-  const text = await recognise(image, format === 'png' ? 'image/png' : 'image/jpeg');
+  const text = await recognise(image, format === 'png' ? 'image/png' : 'image/jpeg').catch((cause: unknown) => {
+    if (!(cause instanceof RecognitionError)) throw cause;
+    throw new Error(`图片识别失败（${cause.model}）：${cause.message}`, { cause });
+  });
   if (isNothingReadable(text)) throw new Error('图片无法识别，请提供清晰材料');
   return { text, label: '原图 · OCR 待核对', page: 1 };
 }

@@ -7,6 +7,19 @@ import { isNothingReadable } from './recognised-text.ts';
 /** Gives the text of a picture, in Base64. */
 export type Recognise = (image: string, mimeType: 'image/png' | 'image/jpeg') => Promise<string>;
 
+/** Why a model gave no text. */
+export class RecognitionError extends Error {
+  readonly model: string;
+
+  constructor(model: string, cause: unknown) {
+    super(cause instanceof Error ? cause.message : String(cause), { cause });
+    this.model = model;
+  }
+}
+
+/** Hears of each page that a model is about to read, and how many come after it. */
+export type TellPage = (place: { page: number; left: number }) => Promise<void>;
+
 /** What was read of each page so far; of a blank one nothing. */
 type ReadPages = Record<number, string>;
 
@@ -18,11 +31,13 @@ export async function recognisePages(
   file: string,
   numbers: readonly number[],
   recognise: Recognise,
+  tell?: TellPage,
 ): Promise<{ blocks: Block[]; forget: () => Promise<void> }> {
   const kept = `${file}.pages`;
   const pages = await readKept(kept);
-  for (const page of numbers) {
-    if (pages[page] !== undefined) continue;
+  const missing = numbers.filter((page) => pages[page] === undefined);
+  for (const [index, page] of missing.entries()) {
+    await tell?.({ page, left: missing.length - 1 - index });
     pages[page] = await recognisePage(file, page, recognise);
     await replaceFile(kept, (path) => writeFile(path, JSON.stringify(pages)));
   }
@@ -36,7 +51,10 @@ async function recognisePage(file: string, page: number, recognise: Recognise): 
   const { png, isBlank } = await documentJobs.drawPage(file, page);
   // The back of a sheet: models answer with an apology, or with what shines through.
   if (isBlank) return '';
-  const text = await recognise(Buffer.from(png).toString('base64'), 'image/png');
+  const text = await recognise(Buffer.from(png).toString('base64'), 'image/png').catch((cause: unknown) => {
+    if (!(cause instanceof RecognitionError)) throw cause;
+    throw new Error(`第 ${page} 页识别失败（${cause.model}）：${cause.message}`, { cause });
+  });
   if (isNothingReadable(text)) throw new Error(`第 ${page} 页无法识别，请提供清晰材料`);
   return text;
 }

@@ -1,5 +1,6 @@
 import { listFileApplications, openFileApplication } from '../../services/file-applications.ts';
 import { parseDocument } from '../documents/parse-document.ts';
+import type { TellPage } from '../documents/recognise-pages.ts';
 import type { DocumentParser } from '../record/matter-store.ts';
 import { ScanNotice } from '../files/scan-folder.ts';
 import { type CaseRequest, type CaseSide, publishing } from '../owners/case-side.ts';
@@ -49,7 +50,12 @@ export function caseActions(side: CaseSide): CaseActions {
     retryDocument: (request, id, documentId) =>
       whileImporting(side, () => {
         const { store, workflow, files } = request.owner;
-        const parse: DocumentParser = (path, document) => parseDocument(path, document, workflow.ocr);
+        const tell: TellPage = async (recognising) => {
+          const matter = await store.get(id);
+          const documents = matter.documents.map((one) => (one.id === documentId ? { ...one, recognising } : one));
+          files.publish({ ...matter, documents });
+        };
+        const parse: DocumentParser = (path, document) => parseDocument(path, document, workflow.ocr, tell);
         return telling(request, id, store.retryDocument(id, documentId, parse, files.publish));
       }),
 

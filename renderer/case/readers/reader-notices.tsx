@@ -1,8 +1,8 @@
-import type { Anchor, Matter } from '../../../common/case.ts';
+import type { Anchor, DocumentRecord, Matter } from '../../../common/case.ts';
 import { knownFormat } from '../../../common/file-formats.ts';
 import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { basisOf } from '../../../common/version-line.ts';
-import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { type Labels, useI18n, useLabels } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';
 import { versionNumber, type ShownVersion } from './shown-version.ts';
@@ -36,6 +36,15 @@ function namesOf({ files = [] }: Matter, replaced: ShownVersion['replaced']): st
 /** Of a table, the whole row: a sum alone says nothing. */
 function quotedText({ id, ordinal, text }: Anchor, anchors: readonly Anchor[] = []): string {
   return anchors[ordinal - 1]?.id === id ? rowText(rowOf(anchors, ordinal - 1)) : text;
+}
+
+/** Where a model is that recognises a scan, which takes seconds for each page. */
+function describeProgress({ recognising }: DocumentRecord, isPicture: boolean, l: Labels['l']): string {
+  if (!recognising) return l('正在处理…', 'Processing…');
+  if (isPicture) return l('正在识别图片中的文字…', 'Recognizing the text of this picture…');
+  const { page, left } = recognising;
+  if (left === 0) return l(`正在识别第 ${page} 页…`, `Recognizing page ${page}…`);
+  return l(`正在识别第 ${page} 页，之后还有 ${left} 页…`, `Recognizing page ${page}, then ${left} more…`);
 }
 
 /** What a reader has to know before relying on the version below. */
@@ -124,6 +133,11 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           </summary>
           <blockquote className="cited-text">{quotedText(source, document?.anchors)}</blockquote>
         </details>
+      )}
+      {document?.status === 'processing' && (
+        <p className="banner tone-active" role="status">
+          {describeProgress(document, isPicture, l)}
+        </p>
       )}
       {document?.error && (
         <p className="banner tone-error">

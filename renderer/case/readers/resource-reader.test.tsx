@@ -204,6 +204,15 @@ test('A recognised page is shown without looking for its words, which the file d
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
+test('While a scan is recognised its reader names the page', async () => {
+  const recognising = { page: 3, left: 4 };
+  showReader({
+    name: 'Notice 14 April.pdf',
+    matter: ({ documents }) => ({ documents: documents.map((one) => ({ ...one, status: 'processing', recognising })) }),
+  });
+  await expect.element(page.getByRole('status')).toHaveTextContent('Recognizing page 3, then 4 more…');
+});
+
 test('A file that can not be loaded says so and is tried again, also when the window is used again', async () => {
   const { asked, bridges } = showReader({ name: 'Messages with agent.txt' });
   const answer = bridges.legal.previewFile!;

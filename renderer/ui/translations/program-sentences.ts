@@ -92,7 +92,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The model {name} is not known. Choose another one, or set up its provider.':
     '没有模型 {name}。请选择其他模型，或设置其服务商。',
   'No model is available yet. Sign in and try again.': '暂无可用模型。请登录后重试。',
-  'The model gave an empty answer. Send the message again, or choose another model.':
+  'The model gave an empty answer. Try again, or choose another model.':
     '模型没有给出回答。请重新发送，或选择其他模型。',
   '{name} stopped this answer because of its rules on content, so it is not complete. Ask in other words, or choose another model.':
     '{name}因其内容规则中止了回答，以上内容不完整。请换一种说法，或改用其他模型。',
@@ -367,6 +367,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '图片需要识别，登录服务后重试。': '图片需要识别。请连接能识别图片的模型，然后重试。',
   '{count} 页需要识别，登录服务后重试。当前材料尚未完整解析。':
     '{count} 页需要识别，材料尚未完整读取。请连接能识别图片的模型，然后重试。',
+
+  // Kept with a scan in Chinese, with a reason of the model's service
+  '第 {count} 页识别失败（{model}）：{message}': '第 {count} 页识别失败（{model}）：{message}',
+  '图片识别失败（{model}）：{message}': '图片识别失败（{model}）：{message}',
 
   // Extensions and skills
   'Case tools': '案件工具',

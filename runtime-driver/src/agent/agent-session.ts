@@ -81,7 +81,7 @@ export interface AgentSessionOptions {
 
 export type RunOutcome = { status: 'completed' | 'cancelled' } | { status: 'failed'; error: Error };
 
-const EMPTY_ANSWER = 'The model gave an empty answer. Send the message again, or choose another model.';
+const EMPTY_ANSWER = 'The model gave an empty answer. Try again, or choose another model.';
 const INCOMPLETE = 'The answer above is incomplete: write "go on" to get the rest.';
 const ONLY_THOUGHTS =
   'The model thought until its answer had reached the length limit. Choose a lower thinking level, or another model.';
@@ -232,7 +232,7 @@ export class AgentSession {
 
   /** One answer of the model, repeated where that may help, and kept in the session's file. */
   private async answer(signal: AbortSignal): Promise<AssistantMessage> {
-    const { emit, retries } = this.options;
+    const { emit, retries, hasWindow } = this.options;
     this.longest = emptyAnswer();
     let shown = '';
     const show = (text: string) => {
@@ -267,7 +267,8 @@ export class AgentSession {
           await this.room.makeMore(model, this.fixedPart(), signal, error);
         } else {
           if (error.kind !== 'temporary') throw error;
-          const isCutOff = shown.trim() !== '';
+          // Where nobody sees the answer, nobody can ask for its rest.
+          const isCutOff = hasWindow && shown.trim() !== '';
           const reason = isCutOff ? `${INCOMPLETE} ${error.message}` : error.message;
           if (failures >= retries) throw new Error(reason, { cause: error });
           const wait = error.retryAfterMs ?? 2000 * 2 ** failures;

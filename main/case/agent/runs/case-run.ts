@@ -114,7 +114,7 @@ function followSession(session: TaskSession, log: RunLog): ReadonlyMap<string, s
     if (event.type === 'tool_execution_start')
       log.add('tool', caseToolRecord(event.toolName)?.progress ?? event.toolName);
     else if (event.type === 'tool_execution_end') noteWriting(unfinished, event);
-    else if (event.message.role === 'assistant') {
+    else if (event.type === 'message_end' && event.message.role === 'assistant') {
       const text = event.message.content.map((part) => (part.type === 'text' ? String(part['text']) : '')).join('');
       if (text) log.add('assistant', text);
     }

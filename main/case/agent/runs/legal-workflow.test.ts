@@ -5,6 +5,8 @@ import type { Matter } from '../../../../common/case.ts';
 import { createTestDriver, partsFor } from '../../../../runtime-driver/src/testing/test-driver.ts';
 import { type ModelAnswer, startModelServer } from '../../../../tests/support/model-server.ts';
 import { openCaseSide } from '../../testing/open-case-side.ts';
+import { recogniseText } from './recognise-text.ts';
+import type { WorkflowServices } from './workflow-services.ts';
 
 /** A case with one document, and a model that answers from a script. */
 async function openRuns() {
@@ -141,4 +143,30 @@ test('A scan is read by a model that can see', async () => {
   const read = documents.find((document) => document.id === scanned.id)!;
   expect(read).toMatchObject({ status: 'ready', anchors: [{ text: '收到五千元。', label: '原图 · OCR 待核对' }] });
   expect(server.requests.at(-1)?.messages.at(-1)?.images).toBe(1);
+});
+
+test('A model that is silent for too long is given up; one that writes slowly isn’t', async () => {
+  const server = await startModelServer();
+  const { driver, end, folder } = await createTestDriver(partsFor(server, 'chat'));
+  onTestFinished(async () => {
+    await end();
+    await server.close();
+  });
+  const account = {
+    reserve: async () => undefined,
+    finish: async () => undefined,
+    modelOptions: async () => undefined,
+  };
+  const services = {
+    store: { root: folder },
+    account,
+    driver,
+    selection: async () => ({}),
+  } as unknown as WorkflowServices;
+  const recognise = () => recogniseText(services, 'iVBORw0KGgo=', 'image/png', 1500);
+  server.sideAnswer = { pieces: ['收', { wait: 900 }, '到', { wait: 900 }, '五元'] };
+  expect(await recognise()).toBe('收到五元');
+  server.sideAnswer = { pieces: [{ wait: new Promise(() => undefined) }] };
+  await expect(recognise()).rejects.toThrow('模型服务长时间没有应答');
+  await vi.waitFor(() => expect(server.openAnswers()).toBe(0));
 });

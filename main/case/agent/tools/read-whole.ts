@@ -45,7 +45,7 @@ export async function readWhole(paper: Paper, offset: number): Promise<object> {
     versionId: version.id,
     name: file.name,
     status: document.status,
-    error: document.error,
+    error: document.status === 'failed' ? document.error : undefined,
     advice: document.status === 'needs-ocr' ? recognition : undefined,
     text: parts.join('\n'),
     next: isCut ? last : undefined,
