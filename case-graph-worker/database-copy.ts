@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
 import { backup, DatabaseSync, type DatabaseSyncInstance as Database } from '@photostructure/sqlite';
 import { syncDirectory } from '../base/atomic-json.ts';
 import { patientlySync } from '../base/patiently.ts';
+import { flushFile } from '../base/replace-file.ts';
 import { copyOf } from './copy-path.ts';
 
 /** All cases of an owner lie in one file, so a sound copy of it lies beside it, a few minutes old at most. */
@@ -32,8 +33,11 @@ export async function comeBackFromCopy(path: string): Promise<Date | undefined> 
   if (at === 0) return undefined;
   const unfinished = `${path}.new`;
   copyFileSync(copyOf(path), unfinished);
+  await flushFile(unfinished);
+  // Otherwise a crash came when the damaged one had been set aside just now.
+  const isThere = existsSync(path);
   for (const end of ['', '-wal']) {
-    rmSync(`${path}.damaged${end}`, { force: true });
+    if (isThere) rmSync(`${path}.damaged${end}`, { force: true });
     if (existsSync(path + end)) patientlySync(() => renameSync(path + end, `${path}.damaged${end}`));
   }
   rmSync(`${path}-shm`, { force: true });

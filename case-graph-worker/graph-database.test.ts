@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { copyFile, mkdtemp, open, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises';
+import { copyFile, mkdtemp, open, readFile, rename, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
@@ -300,14 +300,18 @@ test.for<[what: string, damage: (path: string) => Promise<unknown>, told?: strin
   expect(await readFile(path).catch(() => undefined)).toEqual(before);
 });
 
-test.each(['cut to nothing', 'cut in the middle', 'gone'])('A file %s comes back from its copy', async (what) => {
+test.each([
+  ['cut to nothing', 0],
+  ['cut in the middle', 0.5],
+  ['that a crash left set aside', 1],
+])('A file %s comes back from its copy, and is kept', async (_, part) => {
   const { database, path } = await openNew();
   const graph = firstGraph();
   await putCase(database, graph);
   await putCase(database, changed(graph));
   await database.close();
-  const size = what === 'cut in the middle' ? Math.floor((await stat(path)).size / 2) : 0;
-  if (what === 'gone') await rm(path);
+  const size = Math.floor((await stat(path)).size * part);
+  if (part === 1) await rename(path, `${path}.damaged`);
   else await truncate(path, size);
   const dates: Date[] = [];
   const told = vi.spyOn(console, 'error').mockReturnValue();
@@ -316,7 +320,7 @@ test.each(['cut to nothing', 'cut in the middle', 'gone'])('A file %s comes back
   onTestFinished(() => next.close());
   expect((await readCase(next))?.lists).toEqual(listsOf(changed(graph)));
   expect(dates).toEqual([expect.any(Date)]);
-  if (what !== 'gone') expect((await stat(`${path}.damaged`)).size).toBe(size);
+  expect((await stat(`${path}.damaged`)).size).toBe(size);
   await putCase(next, changed(changed(graph)));
 });
 
