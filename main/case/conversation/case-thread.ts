@@ -158,13 +158,14 @@ export class CaseThread {
     this.release();
     // Each open thread would keep the whole case as it stood at its last question.
     this.turn = newTurn();
-    if (project && written.size > 0) {
-      const { files, snapshot } = project;
+    if (!project) return;
+    const { files, snapshot } = project;
+    try {
+      if (written.size > 0) await files.syncAnyway(snapshot.id);
+    } finally {
       // Whoever changes these files later is somebody else.
-      await files.syncAnyway(snapshot.id).finally(() => files.agentFiles.forget(snapshot.id, written));
-    }
-    if (project && taskId !== undefined) {
-      await project.files.closeOrganization(project.snapshot.id, taskId, isCancelled);
+      files.agentFiles.forget(snapshot.id, written);
+      if (taskId !== undefined) await files.closeOrganization(snapshot.id, taskId, isCancelled);
     }
   }
 

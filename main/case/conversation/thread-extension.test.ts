@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
 import type { OrchestrationChild } from '../../../common/orchestration.ts';
 import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../runtime-driver/src/types.ts';
+import { CaseFiles } from '../files/case-files.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 import { refreshState } from '../../store/rebuild.ts';
 import { createWorktree } from '../../threads/worktrees.ts';
@@ -120,7 +121,7 @@ test('A separate copy may do no more than its project, and a thread no more than
 });
 
 test('What an agent was moving when it was stopped is not left as work in progress', async () => {
-  const { begin, call, end, folder, legal } = await openThread();
+  const { begin, call, end, folder, legal, refusal } = await openThread();
   await writeFile(join(folder, '合同.txt'), '租金五千元。');
   await begin();
   const { id } = await legal.project('case');
@@ -132,6 +133,15 @@ test('What an agent was moving when it was stopped is not left as work in progre
   const { tasks } = await legal.fileHistory(id);
   expect(tasks.map(({ status }) => status)).not.toContain('running');
   expect(tasks).toHaveLength(1);
+
+  // Nor when the folder can't be looked through at the end.
+  await begin();
+  await refusal('write', 'application', { path: '摘要.md' });
+  await call('organize_case_files', { title: '改回', operations: [{ fileId: file!.id, toPath: '合同.txt' }] });
+  vi.spyOn(CaseFiles.prototype, 'sync').mockRejectedValueOnce(new Error('The disk is full.'));
+  await expect(end()).rejects.toThrow('The disk is full.');
+  const { tasks: all } = await legal.fileHistory(id);
+  expect(all.map(({ status }) => status)).not.toContain('running');
 });
 
 test('A prompt tells of each file once, whatever it went through, and of what nobody can read', async () => {
