@@ -58,3 +58,24 @@ test('a kept key is sent without being typed, a removed one is not', async () =>
   await probeCustomProviderModels(store, input);
   expect(requests).toEqual(['Bearer stored', 'Bearer typed', undefined, 'Bearer typed']);
 });
+
+test('an endpoint beyond the firm’s proxy is asked through it, as its models will be', async () => {
+  const { store } = await createTestStore();
+  const proxy = createServer((_, response) => void response.end('{"data": [{"id": "a"}]}'));
+  // What comes through the tunnel is answered here, too.
+  proxy.on('connect', (_, socket) => {
+    socket.write('HTTP/1.1 200 OK\r\n\r\n');
+    proxy.emit('connection', socket);
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    proxy.close();
+    proxy.closeAllConnections();
+  });
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  for (const name of ['http_proxy', 'HTTP_PROXY']) vi.stubEnv(name, address);
+  for (const name of ['no_proxy', 'NO_PROXY']) vi.stubEnv(name, '');
+  const answer = await probeCustomProviderModels(store, { baseUrl: 'http://models.invalid/v1' });
+  expect(answer).toEqual({ ok: true, models: ['a'] });
+});

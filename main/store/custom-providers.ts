@@ -10,6 +10,7 @@ import type {
 } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { isValidHttpBaseUrl } from '../../runtime-driver/src/config.ts';
+import { modelFetch } from '../../runtime-driver/src/upstream.ts';
 import { isManagedMode } from './managed-mode.ts';
 import { changeProvider } from './providers.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -73,7 +74,9 @@ export async function probeCustomProviderModels(
   const key = probeKey(store, input);
   const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
   try {
-    const response = await fetch(target, { signal, headers: key ? { authorization: `Bearer ${key}` } : {} });
+    // As the model itself will be asked, but for lists that have moved.
+    const headers = key ? { authorization: `Bearer ${key}` } : {};
+    const response = await modelFetch(target, { signal, redirect: 'follow', headers });
     if (!response.ok) {
       const error = `${response.status} ${response.statusText} from ${target}`;
       return { ok: false, reason: refusals.get(response.status) ?? 'refused', error };
