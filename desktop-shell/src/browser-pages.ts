@@ -29,7 +29,12 @@ const hidden = { type: 'other', address: '' };
  * Opens pages and keeps every other page shut. One that a page has opened is closed before it shows anything, and so is
  * what the browser's own keys bring, which reach it from frames that hear no keys.
  */
-export async function openPagesOf(browser: Browser, headless: boolean): Promise<BrowserPages> {
+export async function openPagesOf(
+  browser: Browser,
+  headless: boolean,
+  /** Told when the browser itself opened a page. */
+  onOwnPage: () => void,
+): Promise<BrowserPages> {
   const { devTools } = browser;
   /** Who waits for the pages that were asked for, oldest first. */
   let waiting: readonly { address: string; resolve: (page: BrowserPage) => void; reject: (error: Error) => void }[] =
@@ -62,7 +67,10 @@ export async function openPagesOf(browser: Browser, headless: boolean): Promise<
     const next = isOurs ? waiting.find(({ address }) => address === url) : undefined;
     waiting = waiting.filter((one) => one !== next);
     if (next) next.resolve(take(session, sessionId, targetId));
-    else if (openerId || (type === 'page' && !harmless.test(url))) devTools.post('Target.closeTarget', { targetId });
+    else if (openerId || (type === 'page' && !harmless.test(url))) {
+      devTools.post('Target.closeTarget', { targetId });
+      if (!openerId) onOwnPage();
+    }
     session.post('Runtime.runIfWaitingForDebugger');
     // Workers and the like go on by themselves.
     if (!next) devTools.post('Target.detachFromTarget', { sessionId });

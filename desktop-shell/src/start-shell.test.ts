@@ -335,3 +335,21 @@ test('a document is printed without being run', async () => {
   expect(text.startsWith('%PDF')).toBe(true);
   expect(text.match(/\/Type \/Page\b/g)).toHaveLength(1);
 });
+
+test('called back from the Dock without a window, the program is asked for one', async () => {
+  const called = vi.fn();
+  shell.onSecondInstance(called);
+  // As on macOS, where the browser opens a page of its own then.
+  const isOpen = (address: string) => browser?.targets().some((target) => target.url().startsWith(address));
+  const openOwnPage = async () => {
+    const session = await browser?.target().createCDPSession();
+    await session?.send('Target.createTarget', { url: 'chrome://version/' });
+    await vi.waitUntil(() => !isOpen('chrome://version'), eventually);
+  };
+  await openOwnPage();
+  expect(called).not.toHaveBeenCalled();
+  window.destroy();
+  await vi.waitUntil(() => !isOpen('http'), eventually);
+  await openOwnPage();
+  await vi.waitFor(() => expect(called).toHaveBeenCalledOnce(), eventually);
+});

@@ -79,7 +79,10 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
     });
 
     const { devTools } = browser;
-    const opened = openPagesOf(browser, headless);
+    const opened = openPagesOf(browser, headless, () => {
+      // Whoever presses the program's sign in the Dock after its last window was closed wants to see it again.
+      if (nextWindow > 1 && windows.length === 0 && !ending) events.emit('secondInstance');
+    });
     firstPage = options.firstWindow && openFirstPage(opened, options.firstWindow);
     // In effect before any page is, because the browser does one thing after the other.
     Promise.all([

@@ -183,6 +183,7 @@ export interface Shell {
   setTerminalFocused(page: ShellPage, focused: boolean): void;
   isApplicationAddress(address: string): boolean;
 
+  /** Somebody starts the program once more, or calls it back from the Dock when it has no window. */
   onSecondInstance(listener: SecondInstanceListener): void;
   onAllWindowsClosed(listener: () => void): void;
   onBeforeQuit(listener: (event: QuitEvent) => void): void;
