@@ -299,6 +299,7 @@ export function createApplicationWindow(setup: WindowSetup): ApplicationWindow {
     maximize: () => unlessGone(bounds.setState('maximized')),
     unmaximize: () => unlessGone(bounds.setState('normal')),
     readPlace: () => bounds.read(),
+    placeBeside: () => bounds.beside(),
     setBackgroundColor(color) {
       const rgb = /^#(..)(..)(..)$/.exec(color);
       if (!rgb) return;

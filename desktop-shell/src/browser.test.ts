@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { browserProgram, startBrowser } from './browser.ts';
 
-const options = { headless: true, automation: false, language: 'en', applicationName: 'Test' } as const;
+const options = { headless: true, automation: false, locale: 'en', applicationName: 'Test' } as const;
 
 test('a profile that cannot be used is set aside and keeps nobody from starting', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'browser-test-'));

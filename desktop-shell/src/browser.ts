@@ -14,7 +14,8 @@ export interface BrowserOptions {
   headless: boolean;
   /** Opens a port on the loopback address, which test programs find in the profile's file DevToolsActivePort. */
   automation: boolean;
-  language: 'en' | 'zh-CN';
+  /** The language and country of the browser's own words and of dates: "en-GB". */
+  locale: string;
   /** Where the browser opens a window; another place is given to it afterwards. */
   place?: BrowserPlace | undefined;
 }
@@ -149,15 +150,15 @@ function prepareProfile(profile: string): void {
 }
 
 /** Without a UTF-8 locale the browser doesn't find files with Chinese names. */
-function localeOf(language: BrowserOptions['language']): NodeJS.ProcessEnv {
+function environmentFor(locale: string): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG } = process.env;
   const readsAllNames = process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
-  return { LANGUAGE: language.replace('-', '_'), ...(readsAllNames ? {} : { LC_ALL: 'C.UTF-8' }) };
+  return { LANGUAGE: locale.replace('-', '_'), ...(readsAllNames ? {} : { LC_ALL: 'C.UTF-8' }) };
 }
 
 function launch(program: string, options: BrowserOptions) {
   const flags = launchFlags(options.profile);
-  const { headless, automation, language, applicationName, place = { width: 1480, height: 980 } } = options;
+  const { headless, automation, locale, applicationName, place = { width: 1480, height: 980 } } = options;
   const child = spawn(
     program,
     [
@@ -165,7 +166,7 @@ function launch(program: string, options: BrowserOptions) {
       '--remote-debugging-pipe',
       '--no-startup-window',
       `--class=${applicationName}`,
-      `--lang=${language}`,
+      `--lang=${locale}`,
       `--window-size=${place.width},${place.height}`,
       ...(place.x === undefined || place.y === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
       ...(headless ? ['--headless=new'] : []),
@@ -173,7 +174,7 @@ function launch(program: string, options: BrowserOptions) {
     ],
     {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...process.env, ...localeOf(language) },
+      env: { ...process.env, ...environmentFor(locale) },
       // A group of its own: Ctrl+C in a terminal must reach only this process, which then ends the browser in order.
       detached: process.platform !== 'win32',
     },

@@ -206,6 +206,7 @@ export function createFakeShell(): FakeShell {
       },
       maximize: () => void (maximized = true),
       unmaximize: () => void (maximized = false),
+      placeBeside: () => window.readPlace(),
       async readPlace() {
         if (destroyed) throw new Error('The window is closed.');
         const { x = 0, y = 0, width, height } = options;

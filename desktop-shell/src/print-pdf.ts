@@ -16,7 +16,7 @@ export async function printToPdf(html: string): Promise<Uint8Array> {
       applicationName: 'Corvelane',
       headless: true,
       automation: false,
-      language: 'en',
+      locale: 'en',
     });
     try {
       const { devTools } = browser;

@@ -67,7 +67,7 @@ export async function startShell(options: ShellOptions): Promise<StartedShell> {
       applicationName: options.applicationName,
       headless,
       automation: options.automation ?? false,
-      language: options.language(),
+      locale: options.locale ?? options.language(),
       place: options.firstWindow,
     });
     process.once('exit', () => browser.kill());

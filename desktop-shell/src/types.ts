@@ -17,6 +17,8 @@ export interface ShellOptions {
   bridgeScript: string;
   iconPath?: string;
   language(): 'en' | 'zh-CN';
+  /** The system's language and country, "en-GB": by these the browser writes dates. */
+  locale?: string;
   /** No window is ever shown; for tests and for machines without a display. */
   headless?: boolean;
   /** What the page may learn at once when it starts. */
@@ -98,6 +100,8 @@ export interface ShellWindow {
   unmaximize(): void;
   /** Fails when the window is gone. */
   readPlace(): Promise<WindowPlace>;
+  /** Where a further window opens: a step away from this one, and whole on its screen. */
+  placeBeside(): Promise<WindowPlace>;
   setBackgroundColor(color: string): void;
   /** Asks the window to close, as its close button does. */
   close(): void;

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { DevToolsSession } from './devtools.ts';
 import type { Events } from './events.ts';
+import { placeBeside, type Screen } from './place-beside.ts';
 import type { WindowEvents, WindowOptions, WindowPlace } from './types.ts';
 
 type State = Protocol.Browser.WindowState;
@@ -66,9 +67,7 @@ export class WindowBounds {
     const { x, y, isMaximized } = options;
     if (x === undefined || y === undefined) return;
     this.place = { x, y, width: options.width, height: options.height, isMaximized: false };
-    const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
-    const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true });
-    const [left, top, width, height] = result.value as [number, number, number, number];
+    const { x: left, y: top, width, height } = await this.screen();
     const isSeen = x + 100 < left + width && x + options.width - 100 > left && y >= top && y + 100 < top + height;
     const windowId = await this.windowId();
     if (!isSeen) await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top } });
@@ -80,6 +79,18 @@ export class WindowBounds {
     const read = this.note((await this.parts.session.send('Browser.getWindowBounds', { windowId })).bounds);
     if (!read) throw new Error('The place of the window is not known.');
     return read;
+  }
+
+  async beside(): Promise<WindowPlace> {
+    return placeBeside(await this.read(), await this.screen(), this.parts.options);
+  }
+
+  /** What windows can use of the screen on which this one stands. */
+  private async screen(): Promise<Screen> {
+    const expression =
+      '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })';
+    const { result } = await this.parts.session.send('Runtime.evaluate', { expression, returnByValue: true });
+    return result.value as Screen;
   }
 
   private note({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: Protocol.Browser.Bounds) {

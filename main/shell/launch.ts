@@ -29,7 +29,8 @@ export function launchShell(): Launch {
   const searchPath = augmentPosixPath();
   if (searchPath.changed) process.env['PATH'] = searchPath.path;
   const dataDir = userDataDir();
-  const defaultLanguage = initialLanguage();
+  const locale = systemLocale();
+  const defaultLanguage = resolveAppLanguage(locale);
   const build = existsSync(built('.built')) ? readFileSync(built('.built'), 'utf8') : '';
   const settled = { userDataDir: dataDir, defaultLanguage, build, language: () => defaultLanguage };
   const script = (name: string) => readFileSync(built(`${name}.js`), 'utf8');
@@ -43,6 +44,7 @@ export function launchShell(): Launch {
     bridgeScript: script('bridge'),
     ...(existsSync(resource('icon.png')) ? { iconPath: resource('icon.png') } : {}),
     language: () => settled.language(),
+    locale,
     firstWindow: readSavedPlace(dataDir) ?? usualSize,
     headless: hidesAutomatedWindows(),
     automation: Boolean(process.env['CORVELANE_TEST_MODE']),
@@ -64,11 +66,14 @@ export function launchShell(): Launch {
   return Object.assign(settled, { shell });
 }
 
-function initialLanguage(): AppLanguage {
+/** The system's language and country, "en-GB", by which the browser writes dates. */
+function systemLocale(): string {
   const { CORVELANE_LANGUAGE: wanted, LC_MESSAGES, LANG } = process.env;
   if (isAppLanguage(wanted)) return wanted;
   // The browser waits for this, and every other way to the system's language takes ten times as long.
   const { locale } = new Intl.PluralRules().resolvedOptions();
   // An empty LC_ALL, which says nothing, hides the others from Node.
-  return resolveAppLanguage(locale === 'und' ? LC_MESSAGES || LANG || locale : locale);
+  const named = locale === 'und' ? (LC_MESSAGES || LANG || '').replace('_', '-') : locale;
+  const [, language = 'en', country] = /^([a-z]{2,3})(?:-[A-Z][a-z]{3})?(?:-([A-Z]{2}))?\b/.exec(named) ?? [];
+  return country ? `${language}-${country}` : language;
 }

@@ -3,15 +3,12 @@ import type { Desktop } from './desktop.ts';
 import { readSavedPlace, usualSize, writeSavedPlace } from './saved-place.ts';
 import { getForegroundAppWindow } from './window-views.ts';
 
-/** So far a further window lies from the one it was opened from: exactly over it, nothing would seem to have happened. */
-const STEP = 32;
-
 /** Where a new window opens: beside the one that is there, else where the last one stood. */
 export async function placeForNewWindow(desktop: Desktop): Promise<Partial<WindowPlace> & typeof usualSize> {
   const before = desktop.appWindows.size > 0 ? getForegroundAppWindow(desktop) : undefined;
-  const place = before ? await placeOf(before) : readSavedPlace(desktop.store.userDataDir);
-  if (!place) return usualSize;
-  return before ? { ...place, x: place.x + STEP, y: place.y + STEP, isMaximized: false } : place;
+  // A window that is closing can't tell any more.
+  const place = before ? await before.placeBeside().catch(() => undefined) : readSavedPlace(desktop.store.userDataDir);
+  return place ?? usualSize;
 }
 
 /** Remembers the place for the next start. Never fails: a window is worth less than the words that are saved with it. */
