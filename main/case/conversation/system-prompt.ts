@@ -1,5 +1,6 @@
 import { join, posix } from 'node:path';
 import { currentVersion, executionPolicy, type Matter } from '../../../common/case.ts';
+import { fileLink } from '../../../common/links.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
 import { resolveCorvelaneHome } from '../../../runtime-driver/src/config.ts';
 import { newestResults } from '../record/case-results.ts';
@@ -35,7 +36,6 @@ export function promptWithCase(
   const { name, parties, position, objective } = snapshot;
   const documents = currentDocuments(snapshot);
   const earlier = documents.length - mostDocuments;
-  const recorded = recordedFacts(snapshot);
   const facts = snapshot.facts.filter(({ kind, history }) => kind === 'confirmed' || history.length > 0);
   const state = {
     executionPolicy: executionPolicy(snapshot),
@@ -45,7 +45,7 @@ export function promptWithCase(
     objective,
     graph: graphView?.description ?? graphCapabilityContext(false),
     // What can be searched, and what can't be read: a version that was replaced would be a second document.
-    documents: documents.slice(-mostDocuments).map((paper) => describe(snapshot, paper, recorded)),
+    documents: documents.slice(-mostDocuments).map((paper) => describe(snapshot, paper)),
     earlierDocuments:
       earlier > 0
         ? `另有 ${earlier} 份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出。`
@@ -68,11 +68,7 @@ function placeOfSkills(): string {
   return `律师要新建或修改技能时，写成 ${place} 下的“<技能名>/SKILL.md”，开头是 name 和 description；只用于本项目的，放在案件文件夹的 .corvelane/skills 下。技能不是案件材料，也不用 save_result 保存。`;
 }
 
-function describe(
-  matter: Matter,
-  { document, file, name, category, copies }: CurrentDocument,
-  recorded: ReadonlyMap<string, number>,
-) {
+function describe(matter: Matter, { document, file, name, category, copies }: CurrentDocument) {
   const version = file && currentVersion(file);
   const folder = posix.dirname(file?.relativePath ?? '.');
   return {
@@ -83,18 +79,9 @@ function describe(
     // Of a scan that waits, the status says all; its sentence is for the lawyer.
     error: document.status === 'failed' ? document.error : undefined,
     category,
-    recordedFacts: recorded.get(document.id),
+    // With a new one the agent also learns that the lawyer has changed its paper.
+    ...(version && file.role !== 'material' && { url: fileLink({ fileId: file.id, versionId: version.id }) }),
     ...(copies.length > 0 && { copies }),
     ...(version && replacedSources(matter, file, version).size > 0 && { outdated: true }),
   };
-}
-
-/** How many facts on record rest on each document, by its id. */
-function recordedFacts({ facts }: Matter): ReadonlyMap<string, number> {
-  const counts = new Map<string, number>();
-  for (const { sources } of facts) {
-    const documents = new Set(sources.map((id) => id.slice(0, id.lastIndexOf('-'))));
-    for (const id of documents) counts.set(id, (counts.get(id) ?? 0) + 1);
-  }
-  return counts;
 }

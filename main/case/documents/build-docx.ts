@@ -1,15 +1,6 @@
-import {
-  AlignmentType,
-  Document,
-  Footer,
-  HeadingLevel,
-  type IRunOptions,
-  Packer,
-  PageNumber,
-  Paragraph,
-  TextRun,
-} from 'docx';
-import { docxBlocks } from './docx-blocks.ts';
+import { AlignmentType, Document, Footer, type IRunOptions, Packer, PageNumber, Paragraph, TextRun } from 'docx';
+import { docxBlocks, titleOf } from './docx-blocks.ts';
+import { hasOwnTitle } from './read-paper.ts';
 
 export interface DocxContent {
   title: string;
@@ -54,14 +45,9 @@ export async function buildDocx({ title, subtitle, body, platform }: DocxContent
         properties: { page: { size: { width: 11906, height: 16838 }, margin } },
         footers: { default: new Footer({ children: [pageNumber] }) },
         children: [
-          new Paragraph({
-            ...centred,
-            heading: HeadingLevel.TITLE,
-            spacing: { after: 120 },
-            children: [new TextRun(title)],
-          }),
+          ...(hasOwnTitle(body, title) ? [] : [titleOf(title)]),
           ...(subtitle === '' ? [] : [subtitleOf(subtitle)]),
-          ...docxBlocks(body),
+          ...docxBlocks(body, title),
         ],
       },
     ],

@@ -47,10 +47,11 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
 };
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
-export function docxBlocks(text: string): (Paragraph | Table)[] {
+export function docxBlocks(text: string, title = ''): (Paragraph | Table)[] {
   const { children: nodes } = readPaper(text);
   const numbers = firstNumbers(nodes);
   return nodes.flatMap((node, index) => {
+    if (node.type === 'heading' && node.depth === 1 && textOf(node).trim() === title.trim()) return [titleOf(title)];
     const above = nodes[index - 1]?.type;
     // A table keeps no distance by itself.
     const before = above === 'table' ? spaceBetween : 0;
@@ -59,6 +60,11 @@ export function docxBlocks(text: string): (Paragraph | Table)[] {
     const isFollowed = isSignedBelow(nodes, index);
     return blocksOf(node, { before, canSplit, ...(isFollowed && { isFollowed }) }, numbers.get(node));
   });
+}
+
+export function titleOf(text: string): Paragraph {
+  const heading = HeadingLevel.TITLE;
+  return new Paragraph({ alignment: 'center', heading, spacing: { after: 120 }, children: [new TextRun(text)] });
 }
 
 /**

@@ -120,6 +120,37 @@ test('Only the touched texts change, and their blanks count from then on', () =>
   expect(replaceQuote(xml, '甲 方', '丙 ')).toBe(expected);
 });
 
+test('A letter has its title where it puts it, and any other paper on top', async () => {
+  const words = async (body: string) =>
+    (await readDocxBody(await buildDocx({ title: 'Letter before claim', subtitle: '', body, platform: 'linux' })))
+      .match(/<w:p[ >].*?<\/w:p>/gs)!
+      .map((paragraph) => (paragraph.includes('"Title"') ? '# ' : '') + paragraph.replace(/<[^>]+>/g, ''));
+  expect(await words('Dear Sirs')).toEqual(['# Letter before claim', 'Dear Sirs']);
+  expect(await words('Dear Sirs\n\n# Letter before claim\n\n# Facts')).toEqual([
+    'Dear Sirs',
+    '# Letter before claim',
+    'Facts',
+  ]);
+});
+
+test('New lines of an edit are paragraphs like the one they stand in', async () => {
+  const content = {
+    title: '起诉状',
+    subtitle: '',
+    platform: 'linux',
+    body: '1. 付清货款；\n\n由被告负担诉讼费。',
+  } as const;
+  const patched = await patchDocx(await buildDocx(content), [
+    { quote: '付清货款；', replacement: '付清货款；\n付清违约金；\n负担律师费。' },
+  ]);
+  const paragraphs = (await readDocxBody(patched)).match(/<w:p[ >].*?<\/w:p>/gs)!;
+  const looks = (index: number) => /<w:pPr>.*?<\/w:pPr>/s.exec(paragraphs[index]!)?.[0];
+  const words = paragraphs.map((paragraph) => paragraph.replace(/<[^>]+>/g, ''));
+  expect(words).toEqual(['起诉状', '1. 付清货款；', '付清违约金；', '负担律师费。', '由被告负担诉讼费。']);
+  expect([looks(2), looks(3)]).toEqual([looks(1), looks(1)]);
+  expect(looks(1)).not.toBe(looks(4));
+});
+
 test.each([
   ['twice in a paragraph', p(run('甲方甲方')), '选区跨段落、重复或已变化'],
   ['in two paragraphs', p(run('甲方')) + p(run('甲方')), '选区跨段落、重复或已变化'],

@@ -1,6 +1,6 @@
 import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/case.ts';
 import { escapeHtml, paperHtml } from './paper-html.ts';
-import { readPaper } from './read-paper.ts';
+import { hasOwnTitle, readPaper } from './read-paper.ts';
 import { readableBody } from './readable-body.ts';
 import { resultWords } from './result-words.ts';
 
@@ -25,7 +25,7 @@ const printStyle = `
 /** A result as a page to be printed. It loads nothing and runs nothing, whatever the text says. */
 export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
   const title = escapeHtml(artifact.title);
-  const body = paperHtml(readPaper(readableBody(matter, artifact)));
+  const text = readableBody(matter, artifact);
   const { language, subtitle } = resultWords(artifact);
   const meta = isForOthers(artifact) ? '' : `\n<p class="meta">${escapeHtml(subtitle(matter))}</p>`;
   return `<!doctype html>
@@ -37,8 +37,8 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
 <style>${printStyle}</style>
 </head>
 <body>
-<h1>${title}</h1>${meta}
-${body}
+${hasOwnTitle(text, artifact.title) ? '' : `<h1>${title}</h1>`}${meta}
+${paperHtml(readPaper(text))}
 </body>
 </html>
 `;

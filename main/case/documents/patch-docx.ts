@@ -1,4 +1,4 @@
-import { isWord, parseBody } from './docx-text.ts';
+import { child, isWord, parseBody } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
 import { replaceDocxBody } from './docx-package.ts';
 import { refitTables } from './word-tables.ts';
@@ -28,7 +28,7 @@ export async function patchDocx(
 ): Promise<Uint8Array> {
   const places = leftOut || changes.some(({ passages }) => passages) ? await placesOfPassages(bytes) : [];
   return replaceDocxBody(bytes, (xml) => {
-    // No edit adds or removes a paragraph, so their numbers stay true.
+    // No edit adds or removes a paragraph before the end, so their numbers stay true.
     const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
     const numberOf = new Map(paragraphs.map(({ tagEnd }, index) => [tagEnd, index]));
     const paragraphsOf = (passages: readonly number[]) =>
@@ -38,9 +38,43 @@ export async function patchDocx(
         replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
       xml,
     );
-    return refitTables(xml, leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited);
+    const bare = leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited;
+    return splitParagraphs(refitTables(xml, bare));
   });
 }
+
+/** Where the new words of an edit begin a paragraph of their own. Unicode has this sign for it, and no office program writes it. */
+const newParagraph = '\u2029';
+
+/** A new claim in a pleading is a paragraph like the one before it, with its indent and its number, not a line in it. */
+function splitParagraphs(xml: string): string {
+  if (!xml.includes(newParagraph)) return xml;
+  const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
+  return paragraphs.reduceRight((source, paragraph) => {
+    if (!source.slice(paragraph.tagEnd, paragraph.end).includes(newParagraph)) return source;
+    const looks = child(paragraph, 'pPr');
+    const runs = [...descendants(paragraph)].filter((element) => isWord(element, 'r'));
+    return runs.reduceRight((text, run) => {
+      const [tag, runTag] = [nameAt(text, paragraph), nameAt(text, run)];
+      const textTag = runTag.replace(/r$/, 't');
+      // A page's looks end with their paragraph, and a run in something else can't end it.
+      const canSplit = paragraph.children.includes(run) && !child(looks, 'sectPr');
+      const between = canSplit
+        ? `</${runTag}></${tag}><${tag}>${sourceOf(text, looks)}<${runTag}>${sourceOf(text, child(run, 'rPr'))}`
+        : `<${runTag.replace(/r$/, 'br')}/>`;
+      const next = `</${textTag}>${between}<${textTag} xml:space="preserve">`;
+      return (
+        text.slice(0, run.tagEnd) + text.slice(run.tagEnd, run.end).replaceAll(newParagraph, next) + text.slice(run.end)
+      );
+    }, source);
+  }, xml);
+}
+
+const startOf = (source: string, element: XmlElement) => source.lastIndexOf('<', element.tagEnd - 1);
+const nameAt = (source: string, element: XmlElement) =>
+  /^<([^\s/>]+)/.exec(source.slice(startOf(source, element)))![1]!;
+const sourceOf = (source: string, element: XmlElement | undefined) =>
+  element ? source.slice(startOf(source, element), element.end) : '';
 
 function without(xml: string, gone: ReadonlySet<number | undefined>, sources: number): string {
   const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
@@ -115,7 +149,7 @@ function editsOf(elements: readonly XmlElement[], start: number, length: number,
   }
   // A page or a column begins there.
   if (marks.some(({ element }) => element.attributes['w:type'])) throw new Error(tooComplex);
-  const text = marks.length > 0 ? replacement.replaceAll('\u2003', '\t') : replacement;
+  const text = marks.length > 0 ? replacement.replaceAll('\u2003', '\t') : replacement.replace(/\r?\n/g, newParagraph);
   return editsOfPart(pieces, { from: start, to: start + length, text });
 }
 

@@ -9,6 +9,11 @@ export function readPaper(text: string): Root {
   return tree;
 }
 
+/** Whether a text has its title where it belongs, as a letter does below the address. Otherwise it stands on top. */
+export function hasOwnTitle(text: string, title: string): boolean {
+  return text.split('\n').some((line) => line.startsWith('# ') && line.slice(2).trim() === title.trim());
+}
+
 /** Markdown that shows this text as it stands: a quoted "5. 付款" must not become the first item of a list. */
 export function verbatim(text: string): string {
   return text

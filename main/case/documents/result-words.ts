@@ -1,4 +1,4 @@
-import type { Anchor, ArtifactRecord, Matter } from '../../../common/case.ts';
+import { type Anchor, type ArtifactRecord, type Matter, unnamedPosition } from '../../../common/case.ts';
 
 /** What the program itself writes into a result, in the language that the result is written in. */
 export interface ResultWords {
@@ -18,7 +18,7 @@ const chinese: ResultWords = {
   sources: '引用材料',
   source: (name, label, version) => `${name}，${label}（材料版本 ${version}）`,
   paper: (name) => `（${name}）`,
-  subtitle: ({ name, position }) => `${name} · ${position}`,
+  subtitle: ({ name, position }) => (position === unnamedPosition ? name : `${name} · ${position}`),
 };
 
 const english: ResultWords = {
@@ -26,7 +26,6 @@ const english: ResultWords = {
   sources: 'Sources',
   source: (name, label, version) => `${name}, ${englishLabel(label)} (version ${version})`,
   paper: (name) => ` (${name})`,
-  // No court reads "待确认", which stands for a position that nobody has named yet.
   subtitle: ({ name, position }) => [name, position].filter((part) => !isChinese(part)).join(' · '),
 };
 

@@ -19,8 +19,9 @@ const maxNameBytes = 190;
 
 /** The last part of `name` as a file name that every system takes. Its ending, which tells the format, survives cutting. */
 export function safeName(name: string): string {
+  const spaced = basename(name).replace(/(?<=\S): /g, ' - ');
   // oxlint-disable-next-line no-control-regex -- control characters are what must go
-  const safe = basename(name).replace(/[<>:"/\\|?*\u0000-\u001f]/g, '-');
+  const safe = spaced.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '-');
   const ending = extname(safe).length <= 10 ? extname(safe) : '';
   const letters = Array.from(safe.slice(0, safe.length - ending.length));
   const isTooLong = () => {
