@@ -54,9 +54,14 @@ test('words that are written while what stood there is being taken away stay', a
 });
 
 test.each([
-  ['a newer version has written it', (text: string) => text.replace('"version":1', '"version":2'), 'newer version'],
-  ['the disk has cut it off', (text: string) => text.slice(0, 20), 'could not be read'],
-])('words that can not be read are told and kept: %s', async (_, damage, told) => {
+  [
+    'a newer version has written it',
+    (text: string) => text.replace('"version":1', '"version":2'),
+    'newer version',
+    false,
+  ],
+  ['the disk has cut it off', (text: string) => text.slice(0, 20), 'could not be read', true],
+])('words that can not be read are told and kept: %s', async (_, damage, told, isAll) => {
   const folder = await temporaryFolder();
   const files = join(folder, 'half-written');
   const { store } = await open(folder);
@@ -67,9 +72,13 @@ test.each([
   await writeFile(join(files, name!), damaged);
 
   const { store: next, problems } = await open(folder);
-  await next.change('workpapers:c', { new: { text: 'Something else' } }).catch(() => undefined);
+  const written = { new: { text: 'Something else' } };
+  await next.change('workpapers:c', written);
   await next.save();
+  expect((await next.read('workpapers:c')).words).toEqual(written);
   expect(problems).toEqual([expect.stringContaining(told)]);
   const texts = await Promise.all((await readdir(files)).map((file) => readFile(join(files, file), 'utf8')));
   expect(texts).toContain(damaged);
+  // Whoever throws away what nobody names must not take this for all.
+  expect(await next.readAll().then(Boolean, () => false)).toBe(isAll);
 });

@@ -36,6 +36,8 @@ export class HalfWrittenStore {
   private readonly places = new Map<string, Promise<HalfWrittenPlace>>();
   /** By the path of its file. */
   private readonly unsaved = new Map<string, StoredWords>();
+  /** Nothing may be written over these files. What is written here instead lasts until the program ends. */
+  private readonly ofNewerVersion = new Set<string>();
 
   /** `report` tells the user what can't be read. */
   constructor(userDataDir: string, report: (problem: string) => void) {
@@ -71,9 +73,10 @@ export class HalfWrittenStore {
     await Promise.all(entries.filter(([, { value }]) => value === null).map((entry) => this.saveOne(...entry)));
   }
 
-  /** Everything that is written anywhere. */
+  /** Everything that is written anywhere. Fails when a newer version has written more than can be told here. */
   async readAll(): Promise<readonly { readonly place: string; readonly words: HalfWritten }[]> {
     const stored = await this.readFiles('');
+    if (this.ofNewerVersion.size > 0) throw new Error(NEWER);
     const places = new Set([...stored.map(({ place }) => place), ...this.places.keys()]);
     return Promise.all([...places].map(async (place) => ({ place, words: (await this.read(place)).words })));
   }
@@ -81,8 +84,7 @@ export class HalfWrittenStore {
   private async saveOne(path: string, words: StoredWords): Promise<void> {
     // Another save may have been faster, with something newer.
     if (this.unsaved.get(path) !== words) return;
-    if (words.value === null) await removeFileQueued(path);
-    else await writeFileAtomicQueued(path, `${JSON.stringify(words)}\n`);
+    if (!this.ofNewerVersion.has(path)) await write(path, words);
     if (this.unsaved.get(path) === words) this.unsaved.delete(path);
   }
 
@@ -111,8 +113,7 @@ export class HalfWrittenStore {
     if (reading.state === 'sound') return reading.value;
     if (reading.state === 'newer') {
       this.report(NEWER);
-      // Nothing may be written over it.
-      throw new Error(NEWER);
+      this.ofNewerVersion.add(path);
     }
     if (reading.state === 'damaged') this.report(DAMAGED);
     return undefined;
@@ -120,8 +121,13 @@ export class HalfWrittenStore {
 }
 
 const NEWER =
-  'Half-written words were saved by a newer version of Corvelane. They stay as they are until it runs again.';
+  'Half-written words were saved by a newer version of Corvelane. They stay as they are until it runs again; what you write instead is forgotten when this version ends.';
 const DAMAGED = 'Half-written words could not be read. The damaged file was kept in the folder "half-written".';
+
+async function write(path: string, words: StoredWords): Promise<void> {
+  if (words.value === null) await removeFileQueued(path);
+  else await writeFileAtomicQueued(path, `${JSON.stringify(words)}\n`);
+}
 
 function isStoredWords(value: unknown): value is StoredWords {
   return (

@@ -28,8 +28,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '案件列表由较新版本的 Corvelane 保存，保持不变。此版本退出后，现在新增或改名的案件不会保留；对话均会保留。',
   'Some drafts, or the order of your projects and conversations, could not be read. The damaged file was kept: {path}':
     '部分草稿，或案件和对话的排列顺序无法读取。损坏的文件已保留：{path}',
-  'Half-written words were saved by a newer version of Corvelane. They stay as they are until it runs again.':
-    '未完成的文字由较新版本的 Corvelane 保存。在该版本再次运行之前，这些文字保持不变。',
+  'Half-written words were saved by a newer version of Corvelane. They stay as they are until it runs again; what you write instead is forgotten when this version ends.':
+    '未完成的文字由较新版本的 Corvelane 保存。在该版本再次运行之前，这些文字保持不变；此版本退出后，现在另写的文字不会保留。',
   'Half-written words could not be read. The damaged file was kept in the folder "half-written".':
     '未完成的文字无法读取。损坏的文件已保留在“half-written”文件夹中。',
   'Files attached to a draft were saved by a newer version of Corvelane. They are not shown, and stay as they are until it runs again.':
