@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { legalBuiltinSkills } from '../main/shell/builtin-skills.ts';
+import { checkArguments } from '../runtime-driver/src/agent/tool-arguments.ts';
 import { createSentenceReader } from '../renderer/ui/program-sentences.ts';
 import { chineseNamesEnglish } from '../renderer/ui/translations/chinese-names.ts';
 import { chinese } from '../renderer/ui/translations/chinese.ts';
@@ -40,6 +41,13 @@ test('Whatever the program says in English, a Chinese lawyer reads in Chinese', 
     return parts.length > 1 && known.some((sentence) => new RegExp(`^${parts.join('.*')}$`, 's').test(sentence));
   };
   expect(sentences.filter(({ text }) => !isRead(text)).map(({ file, text }) => `${file}: ${text}`)).toEqual([]);
+});
+
+test('Why a call of the agent was refused, a Chinese lawyer reads in Chinese', async () => {
+  const parameters = { type: 'object', properties: { n: { type: 'number' } }, required: ['n', 'm'] };
+  const tool = { name: 'count', label: '', description: '', parameters, execute: () => Promise.reject(new Error()) };
+  const refusal = await checkArguments(tool, { n: 'x' }).catch((error: Error) => error.message);
+  expect(createSentenceReader(finishedSentencesChinese)(refusal!)).toBe('调用 count 的参数有误，未执行。');
 });
 
 test('An English-speaking lawyer knows what each skill that ships with the program does', () => {

@@ -155,7 +155,6 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'This conversation is open in another program. Close it there, or wait a few minutes.':
     '此会话正在另一程序中打开。请先在那里关闭，或稍等几分钟再继续。',
   'This conversation is no longer in the list.': '此对话已不在列表中。',
-  'Unknown conversation: {id}': '此对话已不在列表中。',
   'Restore this conversation before you pin it.': '请先恢复此对话，再置顶。',
   'A conversation needs a name.': '对话名称不能为空。',
   'Start or choose a conversation first.': '请先新建或选择对话，再发送消息。',
@@ -318,9 +317,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Not carried out: the call before it ended the turn.': '未执行：前一步已结束本轮工作。',
   'There is no tool "{name}". These can be used now: {names}.': '没有名为“{name}”的工具。',
   'The arguments of {name} are no valid JSON. Send the call again.': '调用 {name} 的参数格式有误，未执行。',
-  "The arguments of {tool} don't fit at {place}: {reason} Correct them and call it again.":
-    '调用 {tool} 的参数有误（{place}），未执行。',
-  "The arguments of {tool} don't fit: {reason} Correct them and call it again.": '调用 {tool} 的参数有误，未执行。',
+  "The arguments of {name} don't fit {reason}\nCorrect them and call it again.": '调用 {name} 的参数有误，未执行。',
 
   // Files and Git
   'Invalid directory path': '文件夹路径无效。',
@@ -335,7 +332,6 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   "The picture can't be saved: the disk is full.": '无法保存图片：磁盘已满。',
   "The picture can't be saved: you have no right to write there.": '无法保存图片：没有写入权限。',
   'Entry key does not match its filename.': '保存的附件已损坏。',
-  'Invalid stored attachment entry.': '保存的附件已损坏。',
   'Persisted UI state could not be fully restored: {message}': '未能完整恢复上次的窗口和草稿：{message}',
   'Legacy UI state could not be fully migrated: {message}': '未能完整接收旧版本的窗口和草稿：{message}',
   'A separate copy needs a folder.': '请为工作副本选择文件夹。',

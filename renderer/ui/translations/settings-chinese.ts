@@ -10,7 +10,6 @@ export const settingsChinese: Readonly<Record<string, string>> = {
     '该地址没有服务器应答。请检查接口地址，并确认服务器已启动。',
 
   'Software updates': '软件更新',
-  'Accounts cannot be managed in this version yet.': '当前版本尚不能管理账号。',
 
   'Login cancelled.': '已取消登录。',
   'The sign-in was not finished within 5 minutes. Start it again.': '登录未在 5 分钟内完成，请重新开始。',
