@@ -17,7 +17,7 @@ test('Every cited sentence is found whole, with what it rests on', () => {
   const body = [
     '## 一、**租金**[[a-1]]',
     '原告催告。被告于 2024. 3. 1 未付[[a-2]]；仍在使用[[a-3]]。[[a-4]]没有依据。“不付。”他说[[a-5]]。',
-    '共付三笔[[流水.xlsx，第 3 行]]。',
+    '共付三笔[[流水.xlsx，第 3 行]]，最后一笔见[[往来.eml，2025-04-18]]。',
     '1. Mr. Roe paid £1,200.50 under No. 5 of the lease [[b-1]]. Nothing else. He left "at once." [[b-2]] Then he came back.',
     '| 日期 | 事实 |\n|---|---|\n| 3月1日 | 付款<br>一次 [[c-1]] |',
   ].join('\n');
@@ -25,7 +25,7 @@ test('Every cited sentence is found whole, with what it rests on', () => {
     { text: '一、租金', sources: ['a-1'] },
     { text: '被告于 2024. 3. 1 未付；仍在使用。', sources: ['a-2', 'a-3', 'a-4'] },
     { text: '“不付。”他说。', sources: ['a-5'] },
-    { text: '共付三笔。', sources: [], papers: ['流水.xlsx，第 3 行'] },
+    { text: '共付三笔，最后一笔见。', sources: [], papers: ['流水.xlsx，第 3 行', '往来.eml，2025-04-18'] },
     { text: 'Mr. Roe paid £1,200.50 under No. 5 of the lease.', sources: ['b-1'] },
     { text: 'He left "at once."', sources: ['b-2'] },
     { text: '3月1日 · 付款 一次', sources: ['c-1'] },

@@ -1,4 +1,4 @@
-import { citationMark, paperMark } from './links.ts';
+import { citationMark, citedIds, paperMark } from './links.ts';
 
 /**
  * What the agent writes as `[[<passage id>]]` behind each fact, taken out of the text: papers for others are printed
@@ -26,11 +26,9 @@ export interface CitedSentence {
   papers?: string[];
 }
 
-const citation = new RegExp(citationMark, 'g');
-
-/** The passages that a text cites, each once, in the order of their first citation. */
+/** The passages among what a text names in such brackets, each once, in the order of their first citation. */
 export function citedIn(text: string): string[] {
-  return [...new Set(Array.from(text.matchAll(citation), ([id]) => id.slice(2, -2)))];
+  return citedIds(text).filter((id) => /^\S+-\d+$/.test(id));
 }
 
 /**
