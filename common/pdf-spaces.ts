@@ -85,7 +85,7 @@ function blankBehind(piece: TextPiece, width = 0): TextPiece {
 }
 
 /** The same pieces, with blanks where the places of their signs show them. */
-export function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): TextPiece[] {
+function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): TextPiece[] {
   const drawn = lettersOf(signs.map(({ text }) => text));
   const spaced: TextPiece[] = [];
   let from = 0;

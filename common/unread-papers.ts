@@ -1,4 +1,5 @@
 import type { Matter } from './case.ts';
+import { fileFormats, formatOf, hasOwnText, isMaterial } from './file-formats.ts';
 
 /**
  * What people send to their lawyer and no case can read: letters and tables in other formats, mails, photographs as
@@ -12,8 +13,13 @@ const endings = new Set(
   ).split(' '),
 );
 
+/** Materials that may have no passages either. */
+const withoutText = Object.keys(fileFormats).filter(
+  (format) => isMaterial(format) && !hasOwnText(format) && format !== 'pdf',
+);
+
 /** A paper whose text has no passages, with the place in it: "流水.xlsx，第 3 行". */
-export const unreadPaperPattern = String.raw`[^\][\n]+\.(?:${[...endings].join('|')}|xlsx?|doc|pptx|png|jpe?g)(?![\w.])[^\][\n]*`;
+export const unreadPaperPattern = String.raw`[^\][\n]+\.(?:${[...endings, ...withoutText].join('|')})(?![\w.])[^\][\n]*`;
 
 /** The project's own settings and skills, whatever their format: none of its papers. */
 export function isProjectSetting(path: string): boolean {
@@ -27,9 +33,8 @@ export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matt
   const isUnread = (path: string) => {
     // A Mac puts such a note of its own beside each file.
     if (isProjectSetting(path) || /(^|\/)\._[^/]*$/.test(path)) return false;
-    const ending = /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
     // A name from another system's packed folder may hold letters that nobody can write, nor open the file by them.
-    return (endings.has(ending) || path.includes('\ufffd')) && !listed.has(path);
+    return (endings.has(formatOf(path)) || path.includes('\ufffd')) && !listed.has(path);
   };
   return paths.filter(isUnread);
 }

@@ -111,7 +111,10 @@ export async function refreshRuntime(store: DesktopAppStore, _workspaceId?: stri
   });
 }
 
-/** Takes up what the configuration files now say; what the user is being told stays. Sessions start anew only where their skills or extensions moved. */
+/**
+ * Takes up what the configuration files now say; what the user is being told stays. Sessions start anew only where their
+ * skills or extensions moved.
+ */
 export async function reloadConfiguration(store: DesktopAppStore, reloadAllSessions = false): Promise<DesktopAppState> {
   await store.initialize();
   const { runtimeSupervisor } = store.driver;

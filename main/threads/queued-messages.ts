@@ -118,7 +118,7 @@ export async function endEditOfSentMessage(store: DesktopAppStore, session: Sess
   await replaceComposerContents(store, session, contents, 'remote-persist');
 }
 
-/** The edit ends with the work, whatever the driver reports meanwhile; a failure leaves it as it was. The queue goes on then. */
+/** The edit ends with the work, whatever the driver reports meanwhile, and the queue goes on. A failure changes neither. */
 export async function endingEdit<Result>(
   store: DesktopAppStore,
   session: SessionRef,

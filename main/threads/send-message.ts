@@ -25,7 +25,7 @@ interface OutgoingMessage {
 }
 
 /** Puts a message into the session's timeline; answers the row's id. */
-export function showUserMessage(store: DesktopAppStore, session: SessionRef, message: OutgoingMessage): string {
+function showUserMessage(store: DesktopAppStore, session: SessionRef, message: OutgoingMessage): string {
   const { text, attachments } = message;
   const memory = store.sessions.of(session);
   // It is being sent again, or something else instead.

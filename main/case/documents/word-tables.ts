@@ -3,7 +3,7 @@ import { child, isWord, parseBody } from './docx-text.ts';
 import { descendants, type XmlElement } from './xml.ts';
 
 /** How the tables of our own Word files are measured: in twentieths of a point, letters in half points. */
-export const textWidth = 9026;
+const textWidth = 9026;
 export const cellMargin = 80;
 
 /** Tables of many columns have smaller letters. */

@@ -7,6 +7,7 @@ import {
   isForOthers,
   type OpenFileRef,
 } from '../../../common/case.ts';
+import { knownFormat } from '../../../common/file-formats.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { citedIn, withoutCitations } from '../../../common/cited-sentences.ts';
 import { resultBehind, sentencesAfter, startOfQuotations } from '../../../common/paper-sources.ts';
@@ -33,8 +34,8 @@ export interface FileChange {
 }
 
 /**
- * Replaces exactly quoted words, all of them in one new version. Materials are evidence and stay as they came: an edited one becomes a document of
- * its own. Nobody else's change of a working file is written over; the edit is then kept beside it.
+ * Replaces exactly quoted words, all of them in one new version. Materials are evidence and stay as they came: an edited
+ * one becomes a document of its own. Nobody else's change of a working file is written over; the edit is then kept beside it.
  */
 export async function editFile(
   files: FilesContext,
@@ -168,13 +169,10 @@ async function replaceQuotes(
   changes: readonly TextChange[],
   leftOut: LeftOut | undefined,
 ): Promise<Uint8Array> {
-  switch (format) {
-    case 'docx':
+  switch (knownFormat(format)?.shownAs) {
+    case 'word':
       return documentJobs.patchDocx(bytes, changes, leftOut);
-    case 'txt':
-    case 'md':
-    case 'csv':
-    case 'tsv':
+    case 'text':
       return replaceInText(bytes, changes);
     default:
       throw new Error('此格式不能直接修改，请根据材料起草文书');

@@ -26,7 +26,7 @@ const wholeId = new RegExp(String.raw`(?<![\w/\\=.-])${uuid}(?:-([1-9]\d{0,6}))?
 const shortId = new RegExp(String.raw`(?<![\w-])([\da-f]{8})(?:-(${codePattern}))?(?![\w-])`, 'gi');
 
 /** The identifiers of one request. The order in which they come decides, so that the same beginning stays the same. */
-export class ShortIds {
+class ShortIds {
   private readonly wholes = new Map<string, string>();
 
   shorten(text: string): string {

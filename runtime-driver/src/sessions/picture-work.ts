@@ -87,8 +87,9 @@ async function writeShown(image: Image, path: string): Promise<void> {
 }
 
 /**
- * JPEG copies of a picture that a model could not take, or not read, as it is: one of a photo with too many bytes or on its side,
- * several of a long one such as the copy of a whole chat, from top to bottom. All stand upright. None when it is good as it is.
+ * JPEG copies of a picture that a model could not take, or not read, as it is: one of a photo with too many bytes or on its
+ * side, several of a long one such as the copy of a whole chat, from top to bottom. All stand upright. None when it is good
+ * as it is.
  */
 async function writePieces(image: Image, path: string, isUnfit: boolean): Promise<void> {
   const { width, height } = image;
