@@ -2,7 +2,10 @@ import type { Link, Nodes, Root } from 'mdast';
 import { fileScheme } from '../../common/links.ts';
 import { walk } from '../../common/markdown/walk.ts';
 
-/** A case file that stands alone is shown as a card; one that a sentence names stays in its line. */
+/**
+ * A case file that stands alone is shown as a card; one that a sentence names stays in its line, and so does one in a table,
+ * where a card would take the width of the other columns.
+ */
 export function remarkFilesInSentences() {
   return (tree: Root): void => {
     walk(tree, (block) => {
@@ -11,7 +14,7 @@ export function remarkFilesInSentences() {
       walk(block, (node) => {
         if (node.type === 'link' && node.url.startsWith(fileScheme)) files.push(node);
       });
-      if (files.length === 0 || !isSentence(wordsBesideLinks(block))) return;
+      if (block.type !== 'tableCell' && !isSentence(wordsBesideLinks(block))) return;
       for (const file of files) file.data = { hProperties: { dataInSentence: '' } };
     });
   };

@@ -101,13 +101,17 @@ test('files that a message names open with their real path', () => {
   expect(container.querySelector('.file-card strong')!.textContent).toBe('the new lease');
 });
 
-test('a file that a sentence names stands in its line; alone it is a card', () => {
+test('a file that a sentence or a table names stands in its line; alone it is a card', () => {
   const link = (name: string) => `[${name}](corvelane-file:${A}:${B})`;
-  show(`第一阶段已完成：${link('证据清单.docx')}列出十项。\n\n${link('起诉状.docx')}、${link('合同.docx')}`);
+  show(
+    `第一阶段已完成：${link('证据清单.docx')}列出十项。\n\n${link('起诉状.docx')}、${link('合同.docx')}\n\n| 文书 |\n|---|\n| ${link('信.docx')} |`,
+  );
   const [sentence, files] = container.querySelectorAll('p');
   expect(sentence!.textContent).toBe('第一阶段已完成：证据清单.docx列出十项。');
   expect(sentence!.querySelector('.file-card')).toBeNull();
   expect(files!.querySelectorAll('.file-card')).toHaveLength(2);
+  expect(container.querySelector('td .file-card')).toBeNull();
+  expect(container.querySelector('td button')!.textContent).toBe('信.docx');
   opened.mockClear();
   sentence!.querySelector('button')!.click();
   expect(opened).toHaveBeenCalledWith(`corvelane-file:${A}:${B}`);
