@@ -38,7 +38,7 @@ export async function readPageText<Content extends TextContent>(
   if (!isDoubtful(pieces, content.styles)) return { ...content, items: partedPieces(pieces) };
   const drawing = await page.getOperatorList({ annotationMode: 0 });
   const unitOf = (font: string) => (page.commonObjs.get(font) as { fontMatrix?: number[] }).fontMatrix?.[0] ?? 0.001;
-  return { ...content, items: partedPieces(withSpaces(pieces, drawnSigns(drawing, steps, unitOf))) };
+  return { ...content, items: withSpaces(pieces, drawnSigns(drawing, steps, unitOf)) };
 }
 
 /**
@@ -47,7 +47,10 @@ export async function readPageText<Content extends TextContent>(
  */
 function isDoubtful(pieces: readonly TextPiece[], styles: TextContent['styles']): boolean {
   const text = pieces.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join('');
+  // No page that people read holds more.
+  if (text.length > 50_000) return false;
   if (/(?<!\S)\p{L} \p{L}(?!\S)|\p{Script=Latin}{16}/u.test(text)) return true;
+  if ((text.match(/\p{Script=Han} (?=\p{Script=Han})/gu)?.length ?? 0) > 4) return true;
   return pieces.some(({ str, transform: [a = 0, b = 0, c = 0, d = 0], fontName = '' }) => {
     if (str.trim() === '') return false;
     const isNarrowed = Math.abs(Math.hypot(a, b) / Math.hypot(c, d) - 1) > 0.1;
@@ -97,7 +100,7 @@ function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): 
     const read = lettersOf(line.flatMap(({ str }) => Array.from(str)));
     const at = read.text === '' ? -1 : drawn.text.indexOf(read.text, from);
     if (at < 0) {
-      spaced.push(...line);
+      spaced.push(...partedPieces(line));
       continue;
     }
     from = at + read.text.length;

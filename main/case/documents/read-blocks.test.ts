@@ -103,6 +103,11 @@ test.each([
   ['a font of drawings', 'ab c ab c', latin('[(ab)-20000(c)-30000(ab)-20000(c)] TJ', '/D 0.1')],
   ['Chinese letters spaced to fill the line', line, latin(`1.5 Tc ${pdfText(line)} Tj`, '/F 12')],
   [
+    'Chinese letters set far apart, one by one',
+    '民事起诉状',
+    latin(Array.from('民事起诉状', (letter) => `${pdfText(letter)} Tj 18 0 Td`).join(' '), '/F 12'),
+  ],
+  [
     'a spaced name before a column',
     '原告张三 甲方',
     latin(`3 Tc ${pdfText('原告张三')} Tj 100 0 Td ${pdfText('甲方')} Tj`, '/F 12'),
