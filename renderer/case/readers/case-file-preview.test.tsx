@@ -407,6 +407,24 @@ test('A Word document of another office program is shown whole, and tells what i
   expect(remark.nextElementSibling).toBeVisible();
 });
 
+test.each([
+  ['a field of its own', '<w:fldSimple w:instr=" PAGE "><w:r><w:t>7</w:t></w:r></w:fldSimple>'],
+  [
+    'one run',
+    '<w:r><w:t>-</w:t><w:fldChar w:fldCharType="begin"/><w:instrText>PAGE</w:instrText><w:fldChar w:fldCharType="end"/><w:t>-</w:t></w:r>',
+  ],
+])('A page has its own number, which its footer holds in %s', async (_, field) => {
+  const breaks = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';
+  const section = '<w:sectPr><w:footerReference w:type="default" r:id="footer"/></w:sectPr>';
+  showFile(
+    'docx',
+    await wordFile(p('甲') + breaks + p('乙') + section, { 'footer.xml': `<w:ftr><w:p>${field}</w:p></w:ftr>` }),
+  );
+  const shown = await sheets();
+  const footers = [...shown.querySelectorAll('footer')].map(({ textContent }) => textContent.replaceAll('-', ''));
+  expect(footers).toEqual(['1', '2']);
+});
+
 test('A style that names one font leaves the other as it was', async () => {
   const styles = `<w:styles><w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Georgia" w:eastAsia="宋体"/></w:rPr></w:rPrDefault></w:docDefaults></w:styles>`;
   const body = p(run('甲 A', '<w:rFonts w:ascii="Arial"/>'), run('乙 B', '<w:rFonts w:eastAsia="黑体"/>'));

@@ -71,8 +71,10 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   }
   for (const part of word.parts) {
     // Headers and footers.
-    if (part.rootElement && markPageNumbers(part._xmlDocument.documentElement))
-      part.parseXml(part._xmlDocument.documentElement);
+    if (!part.rootElement) continue;
+    const text = part._xmlDocument.documentElement;
+    const changes = [markPageNumbers(text), makeDrawable(text)];
+    if (changes.includes(true)) part.parseXml(text);
   }
   nameRoles(documentPart.body, word.stylesPart?.styles ?? [], pictures);
   const notes = readableModel(documentPart.body);
@@ -207,11 +209,12 @@ function keepParagraphsWhole(body: Element): void {
     block.replaceWith(inline);
   }
   for (const box of body.querySelectorAll('foreignObject')) box.closest('svg')?.classList.add('text-box');
-  for (const sign of body.querySelectorAll<HTMLElement>('.docx-comment-ref')) {
-    // What stands in the box is heard where its sign has the focus.
-    Object.assign(sign, { tabIndex: 0, role: 'note', ariaLabel: sign.nextElementSibling?.textContent ?? '' });
-  }
   for (const date of body.querySelectorAll('.docx-comment-date')) {
     if (undated.includes(date.textContent)) date.remove();
+  }
+  for (const sign of body.querySelectorAll<HTMLElement>('.docx-comment-ref')) {
+    // What stands in the box is heard where its sign has the focus.
+    const said = Array.from(sign.nextElementSibling?.children ?? [], ({ textContent }) => textContent);
+    Object.assign(sign, { tabIndex: 0, role: 'note', ariaLabel: said.join(' ') });
   }
 }
