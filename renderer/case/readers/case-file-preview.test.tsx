@@ -425,6 +425,23 @@ test.each([
   expect(footers).toEqual(['1', '2']);
 });
 
+test('Clauses have the numbers that Word gives them, also where a list goes on from another', async () => {
+  const level = (index: number, text: string, format = 'decimal') =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const numbering =
+    `<w:numbering><w:abstractNum w:abstractNumId="1">${level(0, '第%1条', 'chineseCountingThousand')}${level(1, '%1.%2')}</w:abstractNum>` +
+    '<w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num><w:num w:numId="3"><w:abstractNumId w:val="1"/>' +
+    '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num></w:numbering>';
+  const clause = (list: number, index: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${list}"/></w:numPr></w:pPr>${run('租金')}</w:p>`;
+  const text = clause(3, 0) + clause(1, 1) + clause(1, 0) + clause(1, 1) + clause(1, 1);
+  showFile('docx', await wordFile(text, { 'numbering.xml': numbering }));
+  const shown = await sheets();
+  const numbers = [...shown.querySelectorAll<HTMLElement>('p')].map((one) => one.dataset['number']);
+  expect(numbers).toEqual(['第一条', '一.1', '第二条', '二.1', '二.2']);
+  expect(shown.defaultView!.getComputedStyle(shown.querySelector('p')!, '::before').content).toContain('第一条');
+});
+
 test('A style that names one font leaves the other as it was', async () => {
   const styles = `<w:styles><w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Georgia" w:eastAsia="宋体"/></w:rPr></w:rPrDefault></w:docDefaults></w:styles>`;
   const body = p(run('甲 A', '<w:rFonts w:ascii="Arial"/>'), run('乙 B', '<w:rFonts w:eastAsia="黑体"/>'));

@@ -2,6 +2,7 @@ import { type HElement, parseAsync, renderDocument } from 'docx-preview';
 import { reasons, Unreadable } from './unreadable.ts';
 import { baseFonts, bothFonts, styledFonts } from './word-fonts.ts';
 import { makeDrawable } from './word-omissions.ts';
+import { readLists } from './word-numbers.ts';
 import { markPageNumbers, numberPages } from './word-pages.ts';
 import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
@@ -28,6 +29,7 @@ html { forced-color-adjust: none; }
 /* The renderer's sign is one that many machines have no font for. */
 .docx-comment-ref { font-size: 0 !important; cursor: help; }
 .docx-comment-ref::after { content: ''; display: inline-block; width: 10px; height: 8px; margin: 0 2px; border-radius: 3px 3px 3px 0; background: #b8862b; }
+p[data-number]:before { content: attr(data-number) '\\a0' !important; }
 [data-source] { color: #1d5fa8; cursor: pointer; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
@@ -76,7 +78,8 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     const changes = [markPageNumbers(text), makeDrawable(text)];
     if (changes.includes(true)) part.parseXml(text);
   }
-  nameRoles(documentPart.body, word.stylesPart?.styles ?? [], pictures);
+  const lists = readLists(word.numberingPart?._xmlDocument.documentElement);
+  nameRoles(documentPart.body, word.stylesPart?.styles ?? [], lists, pictures);
   const notes = readableModel(documentPart.body);
   await nextTurn();
   const nodes = await renderDocument(word, options);

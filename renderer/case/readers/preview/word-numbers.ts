@@ -1,0 +1,36 @@
+import { ClauseCounter } from '../../../../common/clause-counter.ts';
+
+/** The lists of a document, from the part that defines them. */
+export function readLists(root: Element | undefined): ClauseCounter {
+  const counter = new ClauseCounter();
+  for (const element of root?.children ?? []) {
+    if (element.localName === 'abstractNum') {
+      const levels = partsOf(element, 'lvl').map((level) => {
+        const value = (name: string) => valueOf(partsOf(level, name)[0]);
+        const restart = value('lvlRestart');
+        return {
+          start: Number(value('start') ?? 1),
+          format: value('numFmt') ?? 'decimal',
+          text: value('lvlText') ?? '',
+          isPlain: partsOf(level, 'isLgl').length > 0 && !/^(0|false|off)$/.test(value('isLgl') ?? ''),
+          restart: restart === undefined ? undefined : Number(restart),
+          style: value('pStyle'),
+        };
+      });
+      counter.definitions.set(valueOf(element, 'abstractNumId') ?? '', levels);
+    } else if (element.localName === 'num') {
+      const starts = partsOf(element, 'lvlOverride').flatMap((level) => {
+        const start = valueOf(partsOf(level, 'startOverride')[0]);
+        return start === undefined ? [] : [[Number(valueOf(level, 'ilvl')), Number(start)] as const];
+      });
+      const definition = valueOf(partsOf(element, 'abstractNumId')[0]) ?? '';
+      counter.lists.set(valueOf(element, 'numId') ?? '', { definition, starts: new Map(starts) });
+    }
+  }
+  return counter;
+}
+
+const partsOf = (element: Element, name: string) => [...element.children].filter(({ localName }) => localName === name);
+
+const valueOf = (element: Element | undefined, name = 'val') =>
+  [...(element?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
