@@ -392,6 +392,8 @@ test('A Word document of another office program is shown whole, and tells what i
   const shown = await sheets();
   await expect.poll(() => shown.querySelector('foreignObject p')?.getAttribute('data-citation')).toBe('true');
   expect(shown.querySelector('foreignObject p')!.getBoundingClientRect().height).toBeGreaterThan(5);
+  const boxes = [...shown.querySelectorAll('foreignObject')].map((one) => one.textContent);
+  expect(boxes).toEqual([words, '组中甲', '组中乙', '行内甲', '行内乙', '形状里的字：二']);
   expect([...shown.querySelectorAll('footer')].map((one) => one.textContent)).toEqual([
     '第 1 页 共 2 页',
     '第 2 页 共 2 页',

@@ -1,3 +1,5 @@
+import { drawShapes, partOf } from './word-shapes.ts';
+
 /**
  * The renderer of Word documents leaves out the words in elements that it doesn't know: moved passages, merged names and
  * dates, rows and cells of a form, characters with their reading. Here they move into elements that it draws.
@@ -7,13 +9,14 @@ const wrappings = ['fldSimple', 'customXml', 'smartTag', 'dir', 'bdo'];
 
 /** Changes the XML of a document's text where it has to, and answers whether it did. */
 export function makeDrawable(root: Element): boolean {
+  const hasShapes = drawShapes(root);
   const named = (name: string) => [...root.getElementsByTagNameNS('*', name)];
   const wrapped = wrappings.flatMap(named);
   const forms = named('sdt').filter(({ parentElement }) => /^(tbl|tr|hyperlink)$/.test(parentElement!.localName));
   const rubies = named('ruby');
   const moved = [...named('moveTo'), ...named('moveFrom')];
   const deletedRows = named('trPr').filter((properties) => partOf(properties, 'del'));
-  if ([wrapped, forms, rubies, moved, deletedRows].every(({ length }) => length === 0)) return false;
+  if ([wrapped, forms, rubies, moved, deletedRows].every(({ length }) => length === 0)) return hasShapes;
 
   for (const wrapping of wrapped) wrapping.replaceWith(...wrapping.children);
   for (const form of forms) form.replaceWith(...(partOf(form, 'sdtContent')?.children ?? []));
@@ -31,10 +34,6 @@ export function makeDrawable(root: Element): boolean {
     }
   }
   return true;
-}
-
-function partOf(element: Element, name: string): Element | undefined {
-  return [...element.children].find(({ localName }) => localName === name);
 }
 
 /** A new element of the same kind, before this one. */
