@@ -66,7 +66,7 @@ test('identifiers are short for the model, but not where they lead to a place on
   );
   expect(sent).toMatchObject([
     { content: `corvelane-file:6ff932f2:b94e703a, /cases/${contract}/a, ${letter}.pdf` },
-    { content: [{ text: `6ff932f2-${first} b94e703a ${twin}-3 ${date}-4` }] },
+    { content: [{ text: `6ff932f2-${first} b94e703a ${twin}-3 20250815-0d59-${codeOf(4)}` }] },
     { content: [{ text: letter }] },
     {
       content: [
@@ -83,6 +83,7 @@ test.each([
     `已付清[[${contract}-1]]。See ${letter}-2, be bad.`,
   ],
   [`[[6ff932f2-${first}, b94e703a-${second}]] ${twin}-3`, `[[${contract}-1, ${letter}-2]] ${twin}-3`],
+  [`20250815 [[20250815-0d59-${codeOf(4)}]] 20250815-0d59`, `20250815 [[${date}-4]] ${date}`],
   // A clause's number is no passage, and nobody has told of the last one.
   [
     '[[6ff932f2-22]] [[0a1b2c3d-ggg]] x6ff932f2 abcdefabcdef',

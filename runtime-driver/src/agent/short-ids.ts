@@ -20,10 +20,12 @@ export function withShortIds(model: ResolvedModel): ResolvedModel {
   };
 }
 
-const uuid = String.raw`([\da-f]{8})-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}`;
+/** Eight decimal digits alone could be taken for a date or a sum, so four more stand behind them. */
+const beginning = String.raw`\d{8}-[\da-f]{4}|(?!\d{8})[\da-f]{8}`;
+const uuid = String.raw`(?=(${beginning}))[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}`;
 /** Not those in paths and addresses, which have to lead somewhere as they are written. */
 const wholeId = new RegExp(String.raw`(?<![\w/\\=.-])${uuid}(?:-([1-9]\d{0,6}))?(?![\w/-]|\.\w|\\(?!"))`, 'gi');
-const shortId = new RegExp(String.raw`(?<![\w-])([\da-f]{8})(?:-(${codePattern}))?(?![\w-])`, 'gi');
+const shortId = new RegExp(String.raw`(?<![\w-])(${beginning})(?:-(${codePattern}))?(?![\w-])`, 'gi');
 
 /** The identifiers of one request. The order in which they come decides, so that the same beginning stays the same. */
 class ShortIds {
@@ -33,8 +35,6 @@ class ShortIds {
     return text.replace(wholeId, (id: string, beginning: string, number: string | undefined) => {
       const whole = id.slice(0, 36).toLowerCase();
       const short = beginning.toLowerCase();
-      // It could be taken for a date or a sum.
-      if (/^\d+$/.test(short)) return id;
       const known = this.wholes.get(short);
       if (known === undefined) this.wholes.set(short, whole);
       else if (known !== whole) return id;
