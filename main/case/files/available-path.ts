@@ -1,5 +1,6 @@
 import { mkdir, opendir } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Matter } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
@@ -20,18 +21,50 @@ export function workingFolder(store: MatterStore, matter: Pick<Matter, 'id' | 'p
 /** Why nothing can be read or written in the case folder now, if that is so. */
 export async function folderProblem({ projectPath }: Pick<Matter, 'projectPath'>): Promise<string | undefined> {
   if (projectPath === undefined) return undefined;
+  const state = await stateOf(projectPath);
+  if (state === 'there') return undefined;
+  if (state !== 'forbidden') {
+    return `无法访问案件文件夹：${projectPath}。它可能已被移动或删除，或者所在磁盘未连接。`;
+  }
+  const isMac = process.platform === 'darwin';
+  return isMac
+    ? `系统不允许本程序读取案件文件夹：${projectPath}。请在“系统设置 › 隐私与安全性 › 文件与文件夹”中允许，然后重新打开本程序。`
+    : `系统不允许本程序读取案件文件夹：${projectPath}。请检查该文件夹的访问权限。`;
+}
+
+/** Which of these folders were moved or deleted. Of one that can't be asked now, and of those behind it, nobody knows. */
+export async function goneFolders(folders: readonly string[]): Promise<ReadonlySet<string>> {
+  const gone = new Set<string>();
+  // One after the other, since all of them may lie on a drive that doesn't answer.
+  for (const folder of folders) {
+    const state = await stateOf(folder);
+    if (state === 'silent') break;
+    if (state === 'gone') gone.add(folder);
+  }
+  return gone;
+}
+
+type FolderState = 'there' | 'gone' | 'forbidden' | 'silent';
+
+const PATIENCE_MS = 5000;
+/** Folders whose drives don't answer. Each look there keeps one of the program's few threads until they do. */
+const silent = new Set<string>();
+
+async function stateOf(folder: string): Promise<FolderState> {
+  if (silent.has(folder)) return 'silent';
+  const look = readState(folder).finally(() => silent.delete(folder));
+  const state = await Promise.race([look, delay(PATIENCE_MS, 'silent' as const, { ref: false })]);
+  if (state === 'silent') silent.add(folder);
+  return state;
+}
+
+async function readState(folder: string): Promise<FolderState> {
   try {
     // Some systems show a folder to programs that may not look into it: it would pass for an empty one.
-    await (await opendir(projectPath)).close();
-    return undefined;
+    await (await opendir(folder)).close();
+    return 'there';
   } catch (error) {
-    if (!hasCode(error, 'EACCES', 'EPERM')) {
-      return `无法访问案件文件夹：${projectPath}。它可能已被移动或删除，或者所在磁盘未连接。`;
-    }
-    const isMac = process.platform === 'darwin';
-    return isMac
-      ? `系统不允许本程序读取案件文件夹：${projectPath}。请在“系统设置 › 隐私与安全性 › 文件与文件夹”中允许，然后重新打开本程序。`
-      : `系统不允许本程序读取案件文件夹：${projectPath}。请检查该文件夹的访问权限。`;
+    return hasCode(error, 'EACCES', 'EPERM') ? 'forbidden' : 'gone';
   }
 }
 

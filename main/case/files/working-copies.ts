@@ -9,8 +9,8 @@ import { SerialQueues } from '../../../base/serial-queues.ts';
 import { syncDirectory } from '../../../base/atomic-json.ts';
 import { actualHash, writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import type { FilesContext } from './files-context.ts';
-import { exists, hash, observationOf, refusesLinks, isFolder } from '../record/file-identity.ts';
-import { workingFolder } from './available-path.ts';
+import { exists, hash, observationOf, refusesLinks } from '../record/file-identity.ts';
+import { folderProblem, workingFolder } from './available-path.ts';
 import { copyFlushed, linkOrCopy, removeSecondName } from './folder-entries.ts';
 import { fileStamp, stampOf } from '../record/json-file-cache.ts';
 
@@ -234,7 +234,7 @@ async function whileHidden<Result>(
 export async function finishReplacing(files: FilesContext, id: string): Promise<boolean> {
   const matter = await files.store.get(id);
   const root = workingFolder(files.store, matter);
-  if (matter.projectPath !== undefined && !(await isFolder(root))) return false;
+  if ((await folderProblem(matter)) !== undefined) return false;
   const registered = (matter.files ?? []).filter(({ relativePath }) => relativePath !== undefined);
   const kept = new Set(registered.flatMap(({ versions }) => versions.map((version) => version.hash)));
   const places = registered.map(({ relativePath }) => join(root, relativePath!));

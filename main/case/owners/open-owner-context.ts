@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Matter } from '../../../common/case.ts';
 import type { TaskSessionOptions } from '../../../runtime-driver/src/task-session.ts';
 import { buildCreateSessionOptions } from '../../store/model-settings.ts';
@@ -15,6 +16,9 @@ import { graphOwnerRoot, type OwnerCaseContext } from './owner-context.ts';
 import { AgentExecutionPolicyService } from '../agent/policy/execution-policy.ts';
 import { LegalWorkflow } from '../agent/runs/legal-workflow.ts';
 
+/** What takes longer to be written into the cases' folders goes on beside everything else. */
+const LONGEST_WRITING_MS = 2000;
+
 /** Opens the cases of an owner, and first the case graph that was asked for before the program started. */
 export async function openOwnerContext(side: CaseSide, ownerId: string, startupAt: string): Promise<OwnerCaseContext> {
   const root = graphOwnerRoot(side.root, ownerId);
@@ -28,7 +32,8 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
     const store = new MatterStore(root, graph);
     const interrupted = await store.initialize();
     if (graph) await takeBackRights(graph, interrupted, ownerId);
-    await writeAllOwed(store);
+    // A drive that doesn't answer keeps no case shut.
+    await Promise.race([writeAllOwed(store), delay(LONGEST_WRITING_MS, undefined, { ref: false })]);
     const publish: ReportMatter = (matter) => side.publish('onChanged', matter);
     const files = caseFiles(store, publish);
     files.projectEntryMoved = (matter, fromPath, toPath) => {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { BigIntStats, Stats } from 'node:fs';
-import { lstat, stat } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { CaseFile } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
@@ -78,9 +78,4 @@ export function observationOf({ size, mtimeMs, ctimeMs }: Stats): NonNullable<Ca
  */
 export function refusesLinks(error: unknown): boolean {
   return hasCode(error, 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EXDEV', 'EISDIR');
-}
-
-export async function isFolder(path: string): Promise<boolean> {
-  const stats = await stat(path).catch(() => undefined);
-  return stats?.isDirectory() === true;
 }

@@ -3,12 +3,12 @@ import { mkdir, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FactKind, MaterialCategory, Matter, MatterSummary } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
-import { isFolder } from './file-identity.ts';
 import { requireText } from './required.ts';
 import type { CaseGraph } from './case-graph.ts';
 import * as documents from './case-documents.ts';
 import type { ParseResult } from '../documents/parse-document.ts';
 import { CaseRecords, type DocumentParser, type ReportMatter } from './case-records.ts';
+import type { CaseEntry } from './case-entry.ts';
 import { CaseList } from './case-list.ts';
 import * as results from './case-results.ts';
 import { reader } from './read-again.ts';
@@ -55,13 +55,12 @@ export class MatterStore extends CaseRecords {
   }
 
   async list(): Promise<MatterSummary[]> {
-    return Promise.all(
-      (await this.cases.read()).map(async ({ summary, projectPath, isUntouched }) => {
-        // One that nobody worked on was left when its project took over another.
-        const isFree = projectPath === undefined ? !isUntouched : !(await isFolder(projectPath));
-        return isFree ? { ...summary, isFree } : summary;
-      }),
-    );
+    return (await this.cases.read()).map(({ summary }) => summary);
+  }
+
+  /** The same, with the folder of each. */
+  entries(): Promise<readonly CaseEntry[]> {
+    return this.cases.read();
   }
 
   /** The case that works on this folder. One whose record is damaged is answered too, and fails when it is read. */

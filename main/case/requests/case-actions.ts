@@ -10,7 +10,7 @@ import { resolveConversationFile } from './conversation-file.ts';
 import { copyFile, exportArtifact, exportHandoff } from './exports.ts';
 import { graphActions } from './graph-actions.ts';
 import { importFiles, whileImporting } from './import-materials.ts';
-import { caseOfProject, linkProject, updateProject } from './project-actions.ts';
+import { caseOfProject, linkProject, listCases, updateProject } from './project-actions.ts';
 import type { CaseActions } from './case-action-types.ts';
 
 /** What answers each request about the cases of one owner. */
@@ -22,7 +22,7 @@ export function caseActions(side: CaseSide): CaseActions {
   return {
     ...graphActions(side),
 
-    list: ({ owner }) => owner.store.list(),
+    list: ({ owner }) => listCases(owner),
     get: ({ owner }, id) => owner.store.get(id),
     create: ({ owner }, input) => owner.store.create(input),
 

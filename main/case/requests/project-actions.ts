@@ -1,10 +1,21 @@
 import { resolve } from 'node:path';
-import { isUntouched, type Matter } from '../../../common/case.ts';
-import { folderProblem } from '../files/available-path.ts';
+import { isUntouched, type Matter, type MatterSummary } from '../../../common/case.ts';
+import { goneFolders } from '../files/available-path.ts';
 import { requireText } from '../record/required.ts';
 import type { CaseRequest, CaseSide } from '../owners/case-side.ts';
 import type { OwnerCaseContext } from '../owners/owner-context.ts';
 import { findWorkspace } from '../owners/project-bindings.ts';
+
+/** All cases, and which of them a project can take over. */
+export async function listCases({ store }: Pick<OwnerCaseContext, 'store'>): Promise<MatterSummary[]> {
+  const entries = await store.entries();
+  const gone = await goneFolders(entries.flatMap(({ projectPath }) => projectPath ?? []));
+  return entries.map(({ summary, projectPath, isUntouched }) => {
+    // One that nobody worked on was left when its project took over another.
+    const isFree = projectPath === undefined ? !isUntouched : gone.has(projectPath);
+    return isFree ? { ...summary, isFree } : summary;
+  });
+}
 
 /** The case of a project, made when the project has none. */
 export function caseOfProject(side: CaseSide, owner: OwnerCaseContext, workspaceId: string): Promise<Matter> {
@@ -23,8 +34,9 @@ export async function linkProject(
   const folder = resolve(path);
   const chosen = await store.get(matterId);
   // A folder that was renamed or moved leaves its case behind.
-  const isTaken = chosen.projectPath !== undefined && !(await folderProblem(chosen));
-  if (isTaken && chosen.projectPath !== folder) throw new Error('此案件已关联其他项目');
+  const { projectPath = folder } = chosen;
+  const isTaken = projectPath !== folder && !(await goneFolders([projectPath])).has(projectPath);
+  if (isTaken) throw new Error('此案件已关联其他项目');
   const present = await caseOfProject(side, owner, workspaceId);
   if (present.id !== chosen.id) {
     const isWorkedOn = !isUntouched(present) || (await hasPlan(owner, present.id));
