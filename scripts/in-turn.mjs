@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { dirname } from 'node:path';
 
 /**
@@ -30,7 +31,9 @@ function take(/** @type {string} */ lock) {
     if (/** @type {NodeJS.ErrnoException} */ (error).code !== 'EEXIST') throw error;
   }
   const holder = holderOf(lock);
-  if (holder ? !isRunning(Number(holder)) : ageOf(lock) > 5000) giveBack(lock, holder);
+  // Since the computer was started anew, its number may be that of any program.
+  const isHeld = isRunning(Number(holder)) && ageOf(lock) < uptime() * 1000;
+  if (holder ? !isHeld : ageOf(lock) > 5000) giveBack(lock, holder);
   return false;
 }
 

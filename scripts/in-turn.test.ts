@@ -1,17 +1,21 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
-test('commands that start together work one after the other, also after one that was killed', async () => {
+test.each([
+  ['one that was killed', false],
+  ['the computer has lost its power, and another program has the number', true],
+])('commands that start together work one after the other, also after %s', async (_, isReused) => {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-turn-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const [lock, log] = [join(folder, 'lock'), join(folder, 'log')];
   const killed = spawn(process.execPath, ['-e', '']);
   await once(killed, 'exit');
-  await writeFile(lock, String(killed.pid));
+  await writeFile(lock, String(isReused ? process.pid : killed.pid));
+  if (isReused) await utimes(lock, 0, 0);
 
   const work = `import { appendFileSync } from 'node:fs';
     import { inTurn } from ${JSON.stringify(new URL('in-turn.mjs', import.meta.url).href)};
