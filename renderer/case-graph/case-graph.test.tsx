@@ -54,7 +54,7 @@ test('a pressed card tells what it rests on, and opens beside the graph; the sec
 });
 
 test('a double click at the right edge pins the passage beside the graph, which stays', async () => {
-  await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true) });
+  await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true), width: 2100 });
   await button('工作台').click();
   await page.getByRole('tab', { name: '办理图' }).click();
   await card('租赁合同 第 9.3 条').dblClick();
@@ -69,7 +69,7 @@ test('a double click at the right edge pins the passage beside the graph, which 
 });
 
 test('a node that is open beside the graph keeps up with the case', async () => {
-  await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true) });
+  await showPage({ desk: sampleDesk('zh-CN'), graph: sampleGraph(true), width: 2100 });
   await button('工作台').click();
   await page.getByRole('tab', { name: '办理图' }).click();
   await card('起草答辩状').click();

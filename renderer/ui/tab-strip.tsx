@@ -37,7 +37,6 @@ export function PlacedTabStrip<Id extends string>({
   tabs,
   selected,
   onSelect,
-  children,
   ...strip
 }: Omit<TabStripProps<Id>, 'tabs'> & { tabs: readonly PlacedTab<Id>[] } & Omit<ComponentProps<'div'>, 'onSelect'>) {
   const own = useId();
@@ -52,7 +51,6 @@ export function PlacedTabStrip<Id extends string>({
           {beside}
         </div>
       ))}
-      {children}
     </div>
   );
 }

@@ -83,81 +83,83 @@ export function DocumentTabs(props: DocumentTabsProps) {
     requestAnimationFrame(() => strip.current?.querySelector<HTMLElement>('[aria-selected=true]')?.focus());
   };
 
+  if (isAlone && tabs.length === 0) return null;
   return (
     <>
-      <PlacedTabStrip
-        ref={strip}
-        className="document-tabs"
-        style={{ '--tabs': tabs.length } as CSSProperties}
-        label={l('已打开资源', 'Open resources')}
-        selected={selected}
-        onSelect={choose}
-        tabs={tabs.map(({ tab, owner }) => {
-          const { id, resource, pinned } = tab;
-          const { title } = resource;
-          return {
-            id,
-            title,
-            children: (
-              <>
-                <span className="one-line">
-                  {pinned && '◆ '}
-                  {title}
-                </span>
-                <span className="origin">{versionOf(resource)}</span>
-                {layout.reading[id]?.editing && (
-                  <span role="img" aria-label={l('未保存修改', 'Unsaved edit')}>
-                    {' ●'}
+      <div className="document-tabs-row">
+        <PlacedTabStrip
+          ref={strip}
+          className="document-tabs"
+          style={{ '--tabs': tabs.length } as CSSProperties}
+          label={l('已打开资源', 'Open resources')}
+          selected={selected}
+          onSelect={choose}
+          tabs={tabs.map(({ tab, owner }) => {
+            const { id, resource, pinned } = tab;
+            const { title } = resource;
+            return {
+              id,
+              title,
+              children: (
+                <>
+                  <span className="one-line">
+                    {pinned && '◆ '}
+                    {title}
                   </span>
-                )}
-              </>
-            ),
-            onDoubleClick: () => change((held) => setPinned(held, id, () => true)),
-            place: {
-              className: `document-tab${id === selected ? ' is-active' : ''}${pinned ? '' : ' is-preview'}`,
-              draggable: true,
-              onDragStart: (event) => {
-                event.dataTransfer.setData(tabDragType, id);
-                event.dataTransfer.effectAllowed = 'move';
+                  <span className="origin">{versionOf(resource)}</span>
+                  {layout.reading[id]?.editing && (
+                    <span role="img" aria-label={l('未保存修改', 'Unsaved edit')}>
+                      {' ●'}
+                    </span>
+                  )}
+                </>
+              ),
+              onDoubleClick: () => change((held) => setPinned(held, id, () => true)),
+              place: {
+                className: `document-tab${id === selected ? ' is-active' : ''}${pinned ? '' : ' is-preview'}`,
+                draggable: true,
+                onDragStart: (event) => {
+                  event.dataTransfer.setData(tabDragType, id);
+                  event.dataTransfer.effectAllowed = 'move';
+                },
+                onDragOver: (event) => drag.over(event, { groupId: owner.id }),
+                onDrop: (event) => {
+                  event.preventDefault();
+                  event.stopPropagation();
+                  onDrop(event.dataTransfer, { groupId: owner.id }, id);
+                },
+                onContextMenu: (event) => {
+                  event.preventDefault();
+                  setMenu({ tabId: id, anchor: { x: event.clientX, y: event.clientY } });
+                },
               },
-              onDragOver: (event) => drag.over(event, { groupId: owner.id }),
-              onDrop: (event) => {
-                event.preventDefault();
-                event.stopPropagation();
-                onDrop(event.dataTransfer, { groupId: owner.id }, id);
-              },
-              onContextMenu: (event) => {
-                event.preventDefault();
-                setMenu({ tabId: id, anchor: { x: event.clientX, y: event.clientY } });
-              },
-            },
-            beside: (
-              <>
-                <button
-                  type="button"
-                  className="button is-quiet is-icon is-small is-pin"
-                  aria-label={pinned ? l(`取消固定 ${title}`, `Unpin ${title}`) : l(`固定 ${title}`, `Pin ${title}`)}
-                  onClick={() => change((held) => setPinned(held, id, (one) => !one.pinned))}
-                >
-                  {pinned ? '◆' : '◇'}
-                </button>
-                <button
-                  type="button"
-                  className="button is-quiet is-icon is-small"
-                  aria-label={l(`关闭 ${title}`, `Close ${title}`)}
-                  onClick={() => close(tab)}
-                >
-                  <span className="glyph">×</span>
-                </button>
-              </>
-            ),
-          };
-        })}
-      >
+              beside: (
+                <>
+                  <button
+                    type="button"
+                    className="button is-quiet is-icon is-small is-pin"
+                    aria-label={pinned ? l(`取消固定 ${title}`, `Unpin ${title}`) : l(`固定 ${title}`, `Pin ${title}`)}
+                    onClick={() => change((held) => setPinned(held, id, (one) => !one.pinned))}
+                  >
+                    {pinned ? '◆' : '◇'}
+                  </button>
+                  <button
+                    type="button"
+                    className="button is-quiet is-icon is-small"
+                    aria-label={l(`关闭 ${title}`, `Close ${title}`)}
+                    onClick={() => close(tab)}
+                  >
+                    <span className="glyph">×</span>
+                  </button>
+                </>
+              ),
+            };
+          })}
+        />
         {!isAlone && (
           <button
             type="button"
-            className="button is-quiet is-icon is-small document-tabs-end"
+            className="button is-quiet is-icon is-small"
             aria-label={l(`关闭文档分屏 ${number}`, `Close document pane ${number}`)}
             title={l('将已打开文档移至其他分屏', 'Move open documents to another pane')}
             onClick={() => change((held) => closeResourceGroup(held, group.id))}
@@ -165,7 +167,7 @@ export function DocumentTabs(props: DocumentTabsProps) {
             <span className="glyph">×</span>
           </button>
         )}
-      </PlacedTabStrip>
+      </div>
       {menu && inMenu && (
         <TabMenu
           anchor={menu.anchor}

@@ -1,11 +1,14 @@
 import { useMemo, useState } from 'react';
 import type { Matter } from '../../../common/case.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { useChange } from '../../ui/use-change.ts';
 import { citationLabel, shownSentences, type ShownVersion } from './shown-version.ts';
 
 interface CitedSourcesProps {
   matter: Matter;
   shown: ShownVersion;
+  /** A passage is being replaced. */
+  isEditing: boolean;
   onSource: (anchorId: string) => void;
 }
 
@@ -13,10 +16,14 @@ interface CitedSourcesProps {
  * What each sentence of a version rests on: papers for others don't show it themselves. Made anew for each version, so
  * that it begins closed.
  */
-export function CitedSources({ matter, shown, onSource }: CitedSourcesProps) {
+export function CitedSources({ matter, shown, isEditing, onSource }: CitedSourcesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const [open, setOpen] = useState(false);
+  // Where there is little height, it belongs to the passage.
+  useChange(isEditing, () => {
+    if (isEditing && window.innerHeight < 800) setOpen(false);
+  });
   const { sources, numbered, replaced, isReadOnly, file, version, document } = shown;
   const sentences = useMemo(
     () => (open && file && version ? shownSentences(matter, file, version, document?.anchors) : []),

@@ -1,5 +1,6 @@
 import type { Anchor, DocumentRecord, Matter } from '../../../common/case.ts';
 import { knownFormat } from '../../../common/file-formats.ts';
+import { remarkSign } from '../../../common/pdf-text.ts';
 import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { basisOf } from '../../../common/version-line.ts';
 import { type Labels, useI18n, useLabels } from '../../ui/i18n.tsx';
@@ -58,6 +59,8 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const isOld = file !== undefined && version !== undefined && file.currentVersionId !== version.id;
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
+  // The page itself is seen below: a quotation would only repeat its head.
+  const isWholePage = source !== undefined && /^第 \d+ 页$/.test(source.label) && !source.text.startsWith(remarkSign);
   const recognised = isPicture ? (document?.anchors ?? []) : [];
 
   return (
@@ -123,7 +126,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           </button>
         </p>
       )}
-      {source && (
+      {source && (!isWholePage || error) && (
         <details className="disclosure" open>
           <summary>
             <span className="one-line">

@@ -169,7 +169,13 @@ export function ResourceReader(props: ResourceReaderProps) {
         onRetry={() => document && change(() => legal.retryDocument(matter.id, document.id))}
       />
       {shown.sources.length + papersIn(result?.body ?? '').length > 0 && (
-        <CitedSources key={ref.versionId} matter={matter} shown={shown} onSource={props.onSource} />
+        <CitedSources
+          key={ref.versionId}
+          matter={matter}
+          shown={shown}
+          isEditing={reading.editing === true}
+          onSource={props.onSource}
+        />
       )}
       {loadError !== undefined && (
         <div className="empty is-centred" role="alert">

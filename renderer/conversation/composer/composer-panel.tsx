@@ -86,9 +86,14 @@ export function ComposerPanel({ session, draft, composer, composerRef, ...props 
         footer={(addButton) => (
           <div className="composer-footer">
             <span className="hint">
-              {isRunning
+              {(isRunning
                 ? `${runningLabel} · ${t('Enter to queue · Cmd+Enter to steer')}`
-                : t('Enter to send · Shift+Enter for newline')}
+                : t('Enter to send · Shift+Enter for newline')
+              )
+                .split(/(?= · )/)
+                .map((part) => (
+                  <span key={part}>{part}</span>
+                ))}
             </span>
             <div className="composer-actions">
               <ModelSelector

@@ -22,9 +22,13 @@ export function keepPlace({ box, scroller, begin, onPosition }: PlaceOptions): (
     place = scroller.scrollTop;
     onPosition(place);
   };
+  let height = 0;
   const observer = new ResizeObserver(() => {
     const wasHidden = isHidden;
     isHidden = box.clientHeight === 0;
+    // Marked words stay in view when the field for their replacement opens below them.
+    if (!isHidden && !wasHidden) followMarked(scroller, height);
+    height = box.clientHeight;
     if (isHidden || !wasHidden) return;
     if (place === undefined) begin();
     else scroller.scrollTop = place;
@@ -36,6 +40,18 @@ export function keepPlace({ box, scroller, begin, onPosition }: PlaceOptions): (
     observer.disconnect();
     source.removeEventListener('scroll', report);
   };
+}
+
+/** The document had another height before. */
+function followMarked(scroller: Element, before: number): void {
+  const marked = scroller.ownerDocument.getSelection();
+  if (!marked || marked.isCollapsed || !scroller.contains(marked.focusNode)) return;
+  const isWholePage = scroller === scroller.ownerDocument.scrollingElement;
+  const top = isWholePage ? 0 : scroller.getBoundingClientRect().top;
+  const box = marked.getRangeAt(0).getBoundingClientRect();
+  const hidden = box.bottom - top - scroller.clientHeight;
+  const wasSeen = box.bottom > top && box.top < top + before;
+  if (wasSeen && hidden > 0) scroller.scrollTop += Math.min(hidden + 16, Math.max(0, box.top - top));
 }
 
 /** Scrolls nothing but the document itself, which `scrollIntoView` doesn't promise. */
