@@ -79,6 +79,7 @@ function describe(matter: Matter, { document, file, name, category, copies }: Cu
     // Of a scan that waits, the status says all; its sentence is for the lawyer.
     error: document.status === 'failed' ? document.error : undefined,
     category,
+    ...(version?.reviewedAt && { reviewed: true }),
     // With a new one the agent also learns that the lawyer has changed its paper.
     ...(version && file.role !== 'material' && { url: fileLink({ fileId: file.id, versionId: version.id }) }),
     ...(copies.length > 0 && { copies }),

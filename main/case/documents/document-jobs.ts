@@ -1,7 +1,8 @@
 import { availableParallelism } from 'node:os';
 import { WorkerProcesses } from '../../../base/worker-processes.ts';
 import type { DocxContent } from './build-docx.ts';
-import type { LeftOut, TextChange } from './patch-docx.ts';
+import type { LeftOut } from './patch-docx.ts';
+import type { TextChange } from './text-change.ts';
 import type { PagePicture } from './pdf.ts';
 import type { ReadBlocks } from './read-blocks.ts';
 import type { Block } from './block.ts';

@@ -133,6 +133,15 @@ test('A letter has its title where it puts it, and any other paper on top', asyn
   ]);
 });
 
+test('Of several changes, the one that cannot be made is named', async () => {
+  const bytes = await buildDocx({ title: '甲', subtitle: '', body: '一\n\n二\n\n二', platform: 'linux' });
+  const changes = [
+    { quote: '一', replacement: '三' },
+    { quote: '二', replacement: '四' },
+  ];
+  await expect(patchDocx(bytes, changes)).rejects.toThrow('第 2 处（二）：选区跨段落、重复或已变化');
+});
+
 test('New lines of an edit are paragraphs like the one they stand in', async () => {
   const content = {
     title: '起诉状',

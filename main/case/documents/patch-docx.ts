@@ -1,18 +1,12 @@
 import { child, isWord, parseBody } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
 import { replaceDocxBody } from './docx-package.ts';
+import { changeEach, type TextChange } from './text-change.ts';
 import { refitTables } from './word-tables.ts';
 import { descendants, type XmlElement } from './xml.ts';
 
 /** A passage beside one of these can't be replaced without harm to what the element stands for. */
 const fragile = new Set('ins del fldChar fldSimple drawing sdt commentRangeStart commentRangeEnd hyperlink'.split(' '));
-
-export interface TextChange {
-  quote: string;
-  replacement: string;
-  /** The numbers of the passages in one of which the quotation stands, from 1. Without them it stands in the text once. */
-  passages?: readonly number[];
-}
 
 /** What is taken out besides: whole passages, by their numbers, and the printed numbers of sources, `[1]` up to this. */
 export interface LeftOut {
@@ -33,10 +27,8 @@ export async function patchDocx(
     const numberOf = new Map(paragraphs.map(({ tagEnd }, index) => [tagEnd, index]));
     const paragraphsOf = (passages: readonly number[]) =>
       new Set(passages.map((passage) => numberOf.get(places[passage - 1] ?? -1)));
-    const edited = changes.reduce(
-      (text, { quote, replacement, passages }) =>
-        replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
-      xml,
+    const edited = changeEach(xml, changes, (text, { quote, replacement, passages }) =>
+      replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
     );
     const bare = leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited;
     return splitParagraphs(refitTables(xml, bare));

@@ -14,7 +14,8 @@ import { resultBehind, sentencesAfter, startOfQuotations } from '../../../common
 import { rowOf } from '../../../common/table-rows.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
-import type { LeftOut, TextChange } from '../documents/patch-docx.ts';
+import type { LeftOut } from '../documents/patch-docx.ts';
+import { changeEach, type TextChange } from '../documents/text-change.ts';
 import { decodeText } from '../documents/read-blocks.ts';
 import { isChinese } from '../documents/result-words.ts';
 import { exists, safeName } from '../record/file-identity.ts';
@@ -182,8 +183,7 @@ async function replaceQuotes(
 /** Everything but the quotations keeps its bytes, the mark at the beginning of some files among them. */
 function replaceInText(bytes: Uint8Array, changes: readonly TextChange[]): Uint8Array {
   const hasMark = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
-  let text = decodeText(bytes);
-  for (const { quote, replacement, passages } of changes) {
+  const changed = changeEach(decodeText(bytes), changes, (text, { quote, replacement, passages }) => {
     // Each line that isn't blank is a passage.
     const lines =
       passages && Array.from(text.matchAll(/^.*\S.*$/gm), ({ index, 0: line }) => [index, index + line.length]);
@@ -191,7 +191,7 @@ function replaceInText(bytes: Uint8Array, changes: readonly TextChange[]): Uint8
     const start = text.indexOf(quote, from);
     const isOnce = start >= 0 && start + quote.length <= to && !text.slice(start + 1, to).includes(quote);
     if (!isOnce) throw new Error('选中文字不唯一或已经变化，请重新选择');
-    text = text.slice(0, start) + replacement + text.slice(start + quote.length);
-  }
-  return Buffer.from((hasMark ? '\ufeff' : '') + text);
+    return text.slice(0, start) + replacement + text.slice(start + quote.length);
+  });
+  return Buffer.from((hasMark ? '\ufeff' : '') + changed);
 }

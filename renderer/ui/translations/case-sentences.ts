@@ -83,6 +83,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '{count} 页需要识别，登录服务后重试。当前材料尚未完整解析。':
     'Pages that have to be recognized: {count}. Connect a model that can see pictures, then try again. Until then the document is incomplete.',
   '第 {count} 页无法识别，请提供清晰材料': "Page {count} can't be recognized. Provide a clearer copy.",
+  '第 {count} 处（{name}）：{message}': 'Change {count} (“{name}”): {message}',
   '第 {count} 页识别失败（{model}）：{message}': "Page {count} couldn't be recognized ({model}): {message}",
   '图片识别失败（{model}）：{message}': "The picture couldn't be recognized ({model}): {message}",
   '模型服务长时间没有应答，已停止等待。请重试，或换用其他模型。':
