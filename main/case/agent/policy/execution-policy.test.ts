@@ -75,6 +75,20 @@ test('In collaborative mode the first stage begins at once, and each further one
   await expect(service.enterStage(id, 'run', 'a', '阶'.repeat(301))).rejects.toThrow('阶段标识或名称无效');
 });
 
+test('A release that could not be saved releases nothing', async () => {
+  const { id, store, service } = await openPolicy({
+    mode: 'collaborative',
+    activeStage: active,
+    pendingStage: pending,
+  });
+  vi.spyOn(store, 'mutate').mockImplementationOnce(async (_, action) => {
+    await action(structuredClone(await store.get(id)));
+    throw new Error('The disk is full.');
+  });
+  await expect(service.approveStage(id, pending.id)).rejects.toThrow('The disk is full.');
+  await expect(service.assertTool(id, 'bash')).rejects.toThrow('等待律师放行阶段');
+});
+
 test('What an agent writes into the stored case changes nothing that it may do', async () => {
   const { id, store, service, policy, published } = await openPolicy({ commandPermission: 'read-only' });
   const release = service.register(id, 'run', () => undefined);

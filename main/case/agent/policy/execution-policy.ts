@@ -187,7 +187,8 @@ export class AgentExecutionPolicyService {
       return matter;
     } catch (error) {
       // What couldn't be saved doesn't hold.
-      if (before && inForce.get(caseId) === changed) inForce.set(caseId, before);
+      if (inForce.get(caseId) === changed) inForce.delete(caseId);
+      if (before && !inForce.has(caseId)) inForce.set(caseId, before);
       throw error;
     }
   }
