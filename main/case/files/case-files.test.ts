@@ -483,7 +483,11 @@ test('A result that was open in Word during one save gets its next versions agai
 
   const [first] = (await file(place)).versions;
   const { token } = await files.previewRestore(id, { fileId: 'result', versionId: first!.id });
+  await write('文书/~$最终.docx', '');
+  await expect(files.applyRestore(id, token)).rejects.toThrow('请在那里保存并关闭后再恢复');
+  await rm(join(folder, '文书/~$最终.docx'));
   await files.applyRestore(id, token);
+  await expect(files.applyRestore(id, token)).rejects.toThrow('恢复预览已过期');
   expect(await textOf()).toContain('第一稿');
   expect(await draft('四', '三')).toEqual(written);
   expect((await readdir(join(folder, '文书'))).filter((name) => name.includes('.corvelane-'))).toEqual([]);

@@ -163,7 +163,13 @@ export async function apply(
   history.plans.remove(token);
 
   if ('ref' in plan) {
-    await restore(plan.ref);
+    try {
+      await restore(plan.ref);
+    } catch (error) {
+      // Open in Word, for instance: once it is closed there, what was previewed can be confirmed again.
+      history.plans.store(plan);
+      throw error;
+    }
     return { completedFileIds: [plan.ref.fileId], conflicts: [] };
   }
   const moves = chosen.map(({ fileId, toPath }) => ({ fileId, toPath: toPath! }));
