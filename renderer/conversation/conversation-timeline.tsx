@@ -47,6 +47,8 @@ export interface ConversationTimelineProps extends Omit<TimelineItemActions, 'on
   disableVirtualization?: boolean | undefined;
   onDisableVirtualizationReady?: (() => void) | undefined;
   onTimelineScroll?: (() => void) | undefined;
+  /** Something in it is pressed, with the mouse or by a key. */
+  onPress?: ((target: EventTarget) => void) | undefined;
   onTimelineScrollIntent?: ((options?: { navigation?: boolean; upwards?: boolean }) => void) | undefined;
   threadSearch: ThreadSearch;
   showJumpToLatest?: boolean | undefined;
@@ -176,6 +178,7 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
           holdTranscript();
           onTimelineScrollIntent?.();
         }}
+        onClickCapture={({ target }) => props.onPress?.(target)}
         onWheel={(event) => onTimelineScrollIntent?.({ upwards: event.deltaY < 0 })}
         onKeyDown={handleScrollKey}
         onFocus={handleFocus}

@@ -58,6 +58,15 @@ export function captureTimelineViewportAnchor(pane: HTMLElement): TimelineViewpo
   return { ...anchor, block: { element: new WeakRef(block), viewportY } };
 }
 
+/** What stands in a row, by its own height. */
+export function anchorAt(pane: HTMLElement, element: Element): TimelineViewportAnchor | undefined {
+  const row = element.closest<HTMLElement>('[data-message-id]');
+  const messageId = row?.dataset['messageId'];
+  if (!messageId) return undefined;
+  const block = { element: new WeakRef(element), viewportY: distanceFromPaneTop(pane, element) };
+  return { messageId, viewportY: distanceFromPaneTop(pane, row), block };
+}
+
 function firstBlockBelow(row: Element, y: number): Element | undefined {
   const blocks = row.querySelector('.message')?.children ?? [];
   const find = (elements: ArrayLike<Element>) =>

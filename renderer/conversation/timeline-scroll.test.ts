@@ -211,6 +211,27 @@ test('in a long answer nothing jumps, and what is marked stays marked, whatever 
   }
 });
 
+test.each([
+  ['at the end', 0],
+  ['further up', 200],
+])('what is pressed stays at its height when it makes the pane narrower, for a reader %s', async (_, above) => {
+  const passage = '2e6824c4-13ca-4a1a-8698-e717b069389f-10';
+  const words = 'The landlord may re-enter after fourteen days, and the notice gives only five. '.repeat(12);
+  await open([...messages(30), message('cited', 'assistant', `${words}[[${passage}]] ${words}`)]);
+  if (above > 0) await readAt(above);
+  const citation = shown.pane.querySelector<HTMLElement>('.citation')!;
+  const height = () => citation.getBoundingClientRect().top;
+  const before = height();
+  await userEvent.click(citation);
+  shown.show({ width: 380 });
+  await settle();
+  expect(Math.abs(height() - before)).toBeLessThanOrEqual(2);
+  // Nor does what comes below take it away.
+  shown.add(message('new'));
+  await settle();
+  expect(Math.abs(height() - before)).toBeLessThanOrEqual(2);
+});
+
 test('the end stays in view when the pane gets another width or the composer grows', async () => {
   await open();
   shown.show({ width: 400 });

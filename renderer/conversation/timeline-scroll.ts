@@ -8,6 +8,7 @@ import {
   VIRTUALIZATION_THRESHOLD,
 } from './display.ts';
 import {
+  anchorAt,
   captureTimelineViewportAnchor,
   HOLD_CHECK_MS,
   isHeld,
@@ -56,6 +57,8 @@ const LEAVING_MS = 200;
 const LEAVING_FRAMES = 6;
 /** The part of the pane that the browser's own keys turn at once. */
 const PAGE = 0.875;
+/** A pressed citation opens the workbench in this time, also when its script has still to come. */
+const PRESS_MS = 1000;
 const ALIGNMENT_CHECKS = 6;
 const ANCHOR_PASSES = 6;
 const RECHECK_FRAMES = 6;
@@ -114,6 +117,8 @@ export class TimelineScroll {
   private leaving: object | undefined;
   private jumpUntil = 0;
   private waitsForReader = false;
+  /** What was pressed last, and until when a new width of the pane is its doing. */
+  private pressed: { anchor: TimelineViewportAnchor; until: number } | undefined;
 
   constructor(display: ScrollDisplay) {
     this.display = display;
@@ -394,6 +399,16 @@ export class TimelineScroll {
     this.display.setDisableVirtualization(false);
   };
 
+  /**
+   * A citation that opens the workbench makes the conversation less than half as wide, and the answer twice as long: what
+   * was pressed stays where it is, also for a reader at the end.
+   */
+  readonly handlePress = (target: EventTarget): void => {
+    const control = target instanceof Element ? target.closest('button, a') : null;
+    const anchor = this.pane && control ? anchorAt(this.pane, control) : undefined;
+    this.pressed = anchor && { anchor, until: performance.now() + PRESS_MS };
+  };
+
   /** The composer has the focus nearly always. Page Up and Page Down mean the thread there, unless the draft scrolls. */
   readonly handlePageKey = (event: Pick<KeyboardEvent, 'key' | 'target' | 'preventDefault'>): void => {
     const { pane } = this;
@@ -495,6 +510,7 @@ export class TimelineScroll {
     this.preserveBottom = false;
     this.intentUntil = this.navigationUntil = this.jumpUntil = 0;
     this.leaving = undefined;
+    this.pressed = undefined;
     this.previousPaneSize = undefined;
     this.anchorRestore = undefined;
     this.exactRowCount = 0;
@@ -616,6 +632,18 @@ export class TimelineScroll {
     if (!before) return;
     const hasNewWidth = Math.abs(width - before.width) >= 1;
     if (!hasNewWidth && Math.abs(height - before.height) < 1) return;
+    const { pressed } = this;
+    if (hasNewWidth && width > 0 && pressed && performance.now() <= pressed.until) {
+      this.pressed = undefined;
+      this.stopFollowing();
+      this.rememberPlace(this.thread.sessionKey, {
+        scrollTop: pane.scrollTop,
+        transcriptMarker: this.transcriptMarker(),
+        anchor: pressed.anchor,
+      });
+      this.holdAnchor(pane, pressed.anchor);
+      return;
+    }
     if (this.followsBottom()) {
       this.preserveBottom = false;
       this.pinnedToBottom = true;

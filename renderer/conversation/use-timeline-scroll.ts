@@ -79,6 +79,7 @@ export function useTimelineScroll(inputs: TimelineScrollInputs) {
       onDisableVirtualizationReady: scroll.finalizeVirtualizationDisable,
       onTimelineScroll: scroll.handleScroll,
       onTimelineScrollIntent: scroll.handleScrollIntent,
+      onPress: scroll.handlePress,
       onContentHeightChange: scroll.handleContentHeightChange,
       showJumpToLatest,
       onJumpToLatest: scroll.jumpToLatest,
