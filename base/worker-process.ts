@@ -22,7 +22,11 @@ export function workerProcess(
     release();
     child.on('message', (reply) => answered(reply as WorkerReply));
     child.on('error', ended);
-    child.on('exit', (_, signal) => ended(new Error(describeExit(signal))));
+    child.on('exit', (code, signal) => {
+      // On Windows nothing but this number tells that a process has ended itself so.
+      const isKilled = process.platform === 'win32' && code === 1;
+      ended(new Error(describeExit(isKilled ? 'SIGKILL' : signal)));
+    });
     return {
       // A process that has just ended says so by itself.
       send: (request) => void child.send(request, () => undefined),

@@ -1,6 +1,9 @@
-import { access, constants, readdir, readFile, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { access, constants, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
+import { promisify } from 'node:util';
 
 export interface FolderEntry {
   name: string;
@@ -87,7 +90,7 @@ export async function mayWriteIn(folder: string): Promise<boolean> {
 /** The user's own folders, where they exist, and those that were chosen last. */
 export async function listPlaces(recent: readonly string[]): Promise<Place[]> {
   const home = homedir();
-  const named = process.platform === 'linux' ? await linuxFolders(home) : {};
+  const named = await namedFolders(home);
   const places: Place[] = [
     { id: 'home', path: home },
     { id: 'desktop', path: named.DESKTOP ?? join(home, 'Desktop') },
@@ -101,8 +104,50 @@ export async function listPlaces(recent: readonly string[]): Promise<Place[]> {
   );
 }
 
+interface NamedFolders {
+  DESKTOP?: string;
+  DOCUMENTS?: string;
+}
+
+async function namedFolders(home: string): Promise<NamedFolders> {
+  if (process.platform === 'win32') return windowsFolders();
+  return process.platform === 'linux' ? linuxFolders(home) : {};
+}
+
+/** Sync programs move these folders into their own. The registry knows where they are. */
+async function windowsFolders(): Promise<NamedFolders> {
+  const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+  const reg = join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'reg.exe');
+  const file = join(tmpdir(), `corvelane-folders-${randomUUID()}.reg`);
+  try {
+    // What the program prints would have the signs of an old code page: Chinese names could be lost.
+    await promisify(execFile)(reg, ['export', key, file, '/y'], { windowsHide: true, timeout: 3000 });
+    return foldersInRegistry(await readFile(file, 'utf16le'));
+  } catch {
+    return {};
+  } finally {
+    await rm(file, { force: true }).catch(() => undefined);
+  }
+}
+
+/** Paths with variables stand there as the bytes of their text, on several lines. */
+export function foldersInRegistry(text: string): NamedFolders {
+  const folder = (name: string) => {
+    const [, bytes] = new RegExp(`^"${name}"=hex\\(2\\):((?:[\\da-f]{2}|[,\\\\\\s])+)`, 'm').exec(text) ?? [];
+    const [, plain] = new RegExp(`^"${name}"="(.+)"`, 'm').exec(text) ?? [];
+    const path = bytes
+      ? Buffer.from(bytes.replace(/[^\da-f]/g, ''), 'hex')
+          .toString('utf16le')
+          .replace('\0', '')
+      : plain?.replaceAll('\\\\', '\\');
+    return path?.replace(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole);
+  };
+  const [desktop, documents] = [folder('Desktop'), folder('Personal')];
+  return { ...(desktop && { DESKTOP: desktop }), ...(documents && { DOCUMENTS: documents }) };
+}
+
 /** Linux names these folders in the user's language and keeps the names in a file. */
-async function linuxFolders(home: string): Promise<{ DESKTOP?: string; DOCUMENTS?: string }> {
+async function linuxFolders(home: string): Promise<NamedFolders> {
   const file = join(process.env['XDG_CONFIG_HOME'] || join(home, '.config'), 'user-dirs.dirs');
   const text = await readFile(file, 'utf8').catch(() => '');
   const found = [...text.matchAll(/^XDG_(DESKTOP|DOCUMENTS)_DIR="(.*)"$/gm)];
