@@ -125,7 +125,21 @@ test('a case of many years comes in pieces, and nothing that is said of it meanw
   takeAll();
   expect(told).toEqual([matter, changed]);
   expect(connection.isConcernedBy(matter)).toBe(true);
-  expect(Math.max(...page.sent.map(({ message }) => message.length))).toBeLessThan(1_500_000);
+  const longest = () => Math.max(...page.sent.map(({ message }) => message.length));
+  expect(longest()).toBeLessThan(1_500_000);
+
+  // Neither does a long statement that is imported later, and nothing else is said again.
+  const before = page.sent.length;
+  const [first, ...others] = documents;
+  const statement = { id: 'statement', anchors: passages(12_000) };
+  const grown = { ...changed, documents: [{ ...first!, status: 'ready' }, statement, ...others] };
+  connection.send('case', grown);
+  await settle();
+  takeAll();
+  expect(told.at(-1)).toEqual(grown);
+  expect(longest()).toBeLessThan(1_500_000);
+  const said = page.sent.slice(before).reduce((sum, { message }) => sum + message.length, 0);
+  expect(said).toBeLessThan(1.1 * JSON.stringify(statement).length);
 });
 
 test('a case travels whole once, then as what changed in it, and both ends forget the same one', async () => {

@@ -97,12 +97,12 @@ export class PageConnection {
   }
 
   /**
-   * A case of many years would hold up the program and its windows for seconds. So one that the page doesn't hold yet goes
-   * ahead in pieces, with time for others in between. Nothing when there is no need for that.
+   * A case of many years would hold up the program and its windows for seconds, and so would a bank statement that is
+   * imported into one. So whatever is long and new to the page goes ahead in pieces, with time for others in between.
+   * Nothing when there is no need for that.
    */
   private bring(kind: HeldKind, value: object): Promise<void> | undefined {
-    if (this.held.get(kind) !== undefined) return undefined;
-    const parts = growingParts(value);
+    const parts = growingParts(value, this.held.get(kind) as object | undefined);
     const first = parts.next();
     const handAll = async () => {
       let before: Promise<void> | undefined;
