@@ -56,3 +56,16 @@ test.each([
   const head = `Content-Type: ${type}\nContent-Transfer-Encoding: ${encoding}\n\n`;
   expect(mailText(Buffer.concat([Buffer.from(head), body]))).toBe(expected);
 });
+
+test.each([
+  ['<head><title>RE:</title><!-- <p>no</p> --></head><p>3 < 5</p><STYLE>p>a{}</STYLE>Yes', '3 < 5\nYes'],
+  ['<style '.repeat(300_000), '<style '.repeat(300_000).trim()],
+  [`${'<!-- '.repeat(300_000)}-->Yes`, 'Yes'],
+])('Tags are left out at once, whatever they are: %.30s', (html, expected) => {
+  expect(mailText(Buffer.from(`Content-Type: text/html\n\n${html}`))).toBe(expected);
+});
+
+test('A mail whose alternatives are missing is still a mail', () => {
+  const mail = 'Subject: Rent\nContent-Type: multipart/alternative; boundary=b\n\n--b--\n';
+  expect(mailText(Buffer.from(mail))).toBe('Subject: Rent');
+});

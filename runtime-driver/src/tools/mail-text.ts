@@ -53,7 +53,7 @@ function partText(part: Part, depth: number): string {
       .map(partOf);
     const plain = parts.find(({ headers }) => /^text\/plain/i.test(headers.get('content-type') ?? ''));
     // The same text in several forms.
-    const shown = /^multipart\/alternative/i.test(type) ? [plain ?? parts.at(-1)!] : parts;
+    const shown = /^multipart\/alternative/i.test(type) ? (plain ? [plain] : parts.slice(-1)) : parts;
     return shown.map((inner) => partText(inner, depth + 1)).join('\n\n');
   }
   if (/^attachment/i.test(disposition) || !/^(text|message)\//i.test(type)) {
@@ -113,18 +113,42 @@ function decodeBytes(bytes: Buffer, charset: string | undefined): string {
 
 const entities: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' };
 
+/** Their text isn't shown. The last one holds settings of an office program. */
+const unseen = /^(style|script|title|xml)\b/i;
+
+/** Goes through the text once, whatever somebody has put there to hold up the program. */
 function withoutTags(html: string): string {
-  return html
-    .replace(/<(style|script|head)\b[^]*?<\/\1>/gi, '')
-    .replace(/\s+/g, ' ')
-    .replace(/<br\b[^>]*>|<\/(p|div|tr|li|h\d|blockquote)>/gi, '\n')
-    .replace(/<\/t[dh]>/gi, '\t')
-    .replace(/<[^>]*>/g, '')
+  let text = '';
+  /** What ends the part that nobody sees. */
+  let end: RegExp | undefined;
+  const [first = '', ...parts] = html.replace(/\s+/g, ' ').split('<');
+  for (const part of parts) {
+    if (part.startsWith('!--')) end ??= /-->/;
+    if (end) {
+      const found = end.exec(part);
+      if (!found) continue;
+      end = undefined;
+      text += part.slice(found.index + found[0].length);
+      continue;
+    }
+    const close = part.indexOf('>');
+    const tag = part.slice(0, Math.max(close, 0));
+    const [, name] = unseen.exec(tag) ?? [];
+    if (name !== undefined && !tag.endsWith('/')) end = new RegExp(`^/${name}\\b[^>]*>`, 'i');
+    else text += close < 0 ? `<${part}` : meaningOf(tag) + part.slice(close + 1);
+  }
+  return (first + text)
     .replace(/&(?:#(\d+)|#x([\da-f]+)|(\w+));/gi, (whole, decimal?: string, hex?: string, name?: string) => {
       if (name !== undefined) return entities[name.toLowerCase()] ?? whole;
       const code = decimal === undefined ? Number.parseInt(hex!, 16) : Number(decimal);
       return code <= 0x10ffff ? String.fromCodePoint(code) : whole;
     })
-    .replace(/ *\n */g, '\n')
+    .replace(/ {2,}/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
     .replace(/\n{3,}/g, '\n\n');
+}
+
+function meaningOf(tag: string): string {
+  if (/^(br\b|\/(p|div|tr|li|h\d|blockquote)$)/i.test(tag)) return '\n';
+  return /^\/t[dh]$/i.test(tag) ? '\t' : '';
 }
