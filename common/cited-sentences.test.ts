@@ -13,6 +13,11 @@ test.each([
   expect(withoutCitations(text)).toBe(expected);
 });
 
+test('Endless blanks and brackets hold nothing up', () => {
+  const body = `a${' '.repeat(300_000)}b${'[['.repeat(150_000)}`;
+  expect(withoutCitations(body)).toBe(body);
+});
+
 test('Every cited sentence is found whole, with what it rests on', () => {
   const body = [
     '## 一、**租金**[[a-1]]',

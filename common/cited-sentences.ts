@@ -11,7 +11,7 @@ const mark = `(?:${citationMark}|${paperMark})`;
 const marks = `${mark}(?:[ ,;，、；]*${mark})*`;
 const written = String.raw`(?:[（(] *${marks} *[)）]|${marks})`;
 const atStart = new RegExp(String.raw`^([ \t]*)${written}[ \t]*`, 'gim');
-const elsewhere = new RegExp(String.raw`[ \t]*${written}`, 'gi');
+const elsewhere = new RegExp(String.raw`(?<![ \t])[ \t]*${written}`, 'gi');
 
 /** The text without its citations, and without the blanks that stood before them. */
 export function withoutCitations(text: string): string {

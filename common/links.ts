@@ -17,7 +17,7 @@ export function linkedFile(link: string): FileRef | undefined {
 export const citation = /\[\[([^[\]]+)\]\]/g;
 
 /** Part of a pattern for texts that people wrote: other words in such brackets are the text's own. */
-export const citationMark = String.raw`\[\[[^\]\s]+-\d+\]\]`;
+export const citationMark = String.raw`\[\[[^[\]\s]+-\d+\]\]`;
 
 /** Part of a pattern: a paper without passages is named instead, with the place in it, as in `[[流水.xlsx，第 3 行]]`. */
 export const paperMark = String.raw`\[\[${unreadPaperPattern}\]\]`;

@@ -1,9 +1,9 @@
 /** Han, kana and the signs and wide forms that stand among them. */
 const chinese =
   '[\\u2e80-\\u312f\\u3190-\\u33ff\\u3400-\\u4dbf\\u4e00-\\u9fff\\uf900-\\ufaff\\ufe30-\\ufe4f\\uff00-\\uffef]';
-const besideChinese = new RegExp(`(?<=${chinese})\\s+|\\s+(?=${chinese})`, 'g');
+const besideChinese = new RegExp(`(?<=${chinese}) | (?=${chinese})`, 'g');
 
-const hyphen = /\u00ad|[-\u2010\u2011](?<=\p{L}.)\s*(?=\p{L})/gu;
+const hyphen = /\u00ad|[-\u2010\u2011](?<=\p{L}.) ?(?=\p{L})/gu;
 
 /**
  * A text as it is compared when somebody searches: without letter case, and without the white space that has no meaning.
@@ -14,17 +14,20 @@ const hyphen = /\u00ad|[-\u2010\u2011](?<=\p{L}.)\s*(?=\p{L})/gu;
  * Both sides are given this form: `searchForm(passage).includes(searchForm(words))`.
  */
 export function searchForm(text: string): string {
+  // First, since some files are padded with endless blanks, and every rule below would look at them again and again.
+  const even = text.replace(/\s+/g, ' ');
   // Most passages have none of these, and a large case has a hundred thousand passages.
-  const typed = /[\u0300-\u036f\u00ad\u2010\u2011‘’“”！-～(),:;?!-]/.test(text) ? asTyped(text) : text;
-  return typed.toLowerCase().replace(besideChinese, '').replace(/\s+/g, ' ').trim();
+  const typed = /[\u0300-\u036f\u00ad\u2010\u2011‘’“”！-～(),:;?!-]/.test(even) ? asTyped(even) : even;
+  return typed.toLowerCase().replace(besideChinese, '').trim();
 }
 
 function asTyped(text: string): string {
   return text
     .normalize('NFC')
     .replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-    .replace(/\s*([(),:;?!])\s*/g, '$1')
+    .replace(/ ?([(),:;?!]) ?/g, '$1')
     .replace(hyphen, '')
+    .replace(/ {2,}/g, ' ')
     .replace(/[‘’]/g, "'")
     .replace(/[“”]/g, '"');
 }
