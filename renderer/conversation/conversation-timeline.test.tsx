@@ -120,6 +120,24 @@ test('a thread that loads and an empty one say so, and one prompt needs no rail'
   expect(document.querySelector('.prompt-rail ol')!.textContent).toMatch(/^1p .*2q/);
 });
 
+test('a long thread can be drawn as a whole for those who can’t scroll in it', async () => {
+  open(messages(200));
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull(), 10_000);
+  const whole = page.getByRole('button', { name: 'Show the whole conversation' });
+  const placeOfLast = () => row('m199').getBoundingClientRect().top;
+  const place = placeOfLast();
+  (whole.element() as HTMLElement).focus();
+  expect(row('m0')).toBeNull();
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(text('m0')).toContain('The notice'), 10_000);
+  await vi.waitFor(() => expect(shown.pane.querySelector('.is-waiting')).toBeNull(), 10_000);
+  await expect.element(whole).toHaveFocus();
+  expect(placeOfLast()).toBeCloseTo(place, -1);
+  // Another thread begins as always.
+  shown.show({ transcript: messages(90, 'n') });
+  await expect.element(whole).toHaveAttribute('aria-pressed', 'false');
+});
+
 const field = page.getByRole('textbox', { name: 'Search conversation…' });
 const found = () => document.querySelector('.thread-search-count')!.textContent;
 const marked = () =>

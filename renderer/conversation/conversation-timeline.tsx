@@ -16,7 +16,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { copyWithoutStyles } from './copied-text.ts';
 import type { DisplayTimelineItem } from './display-items.ts';
-import { ROW_GAP_PX, SCROLL_TO_PADDING_PX } from './display.ts';
+import { ROW_GAP_PX, SCROLL_TO_PADDING_PX, VIRTUALIZATION_THRESHOLD } from './display.ts';
 import {
   distanceFromPaneTop,
   findRow,
@@ -68,7 +68,11 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
   const model = useTimelineModel(transcript);
   const [heights] = useState(() => new RowHeights());
   const [expandedToolCallIds, toggleToolCall] = useExpandedToolCalls(transcript);
-  const isVirtualized = useIsVirtualized(model, heights, disableVirtualization, threadSearch.isOpen);
+  /** The thread that somebody has asked for as a whole, by its first row. */
+  const [wholeThread, setWholeThread] = useState<string>();
+  const isAskedFor = transcript.length > 0 && wholeThread === transcript[0]!.id;
+  const needsAll = threadSearch.isOpen || isAskedFor;
+  const isVirtualized = useIsVirtualized(model, heights, disableVirtualization, needsAll);
   const drawing = useRef<RowDrawing>(null);
   const placeRef = useRef<ReadingPlace>(undefined);
 
@@ -152,7 +156,7 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
           ref={drawing}
           {...list}
           blocks={model.blocks}
-          isUrgent={threadSearch.isOpen}
+          isUrgent={needsAll}
         />
       );
     }
@@ -168,6 +172,17 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
 
   return (
     <div className="timeline-surface">
+      {transcript.length > VIRTUALIZATION_THRESHOLD && (
+        // Screen readers read what is in the page, and can't scroll for more.
+        <button
+          type="button"
+          className="button whole-thread"
+          aria-pressed={isAskedFor}
+          onClick={() => setWholeThread(isAskedFor ? undefined : transcript[0]!.id)}
+        >
+          {t('Show the whole conversation')}
+        </button>
+      )}
       <div
         ref={setPane}
         className="timeline-pane"

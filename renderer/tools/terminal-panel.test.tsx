@@ -27,6 +27,12 @@ test('what is typed reaches the shown terminal, and each tab keeps its output', 
   await expect.poll(screen).toContain('$');
   await userEvent.keyboard('ls 证据');
   await expect.poll(screen).toContain('$ ls 证据');
+  const heard = () =>
+    page
+      .getByRole('listitem')
+      .elements()
+      .map((line) => line.textContent);
+  await expect.poll(heard).toContainEqual(expect.stringContaining('$ ls 证据'));
   const [id] = asked.find(({ name }) => name === 'writeTerminal')!.args as [string];
   await press('New terminal');
   await expect.poll(titles).toEqual(['Terminal 1', 'Terminal 2']);
@@ -49,8 +55,13 @@ test('keys belong to the program, but for those of the panel', async () => {
   const { asked } = showPane(<Pane />);
   await expect.poll(screen).toContain('$');
   const written = () => asked.flatMap(({ name, args }) => (name === 'writeTerminal' ? [args[1]] : [])).join('');
-  await userEvent.keyboard('{Control>}wrd{/Control}{F10}');
-  await expect.poll(written).toBe('\u0017\u0012\u0004\u001b[21~');
+  const heardByPage = vi.fn();
+  document.body.addEventListener('keydown', heardByPage);
+  await userEvent.keyboard('{F10}');
+  document.body.removeEventListener('keydown', heardByPage);
+  expect(heardByPage).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Control>}wrd{/Control}');
+  await expect.poll(written).toBe('\u001b[21~\u0017\u0012\u0004');
   await userEvent.tripleClick(page.elementLocator(document.querySelector('.xterm-screen')!), {
     position: { x: 30, y: 5 },
   });
@@ -58,7 +69,7 @@ test('keys belong to the program, but for those of the panel', async () => {
   expect(copied).toHaveBeenCalledWith(expect.stringContaining('ann@chambers'));
   await userEvent.keyboard('{Control>}t{/Control}');
   await expect.poll(titles).toHaveLength(2);
-  expect(written()).toBe('\u0017\u0012\u0004\u001b[21~');
+  expect(written()).toBe('\u001b[21~\u0017\u0012\u0004');
 });
 
 test('old output is drawn at the size of the panel, and nothing that it asks for is done again', async () => {

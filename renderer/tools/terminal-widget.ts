@@ -23,6 +23,8 @@ interface TerminalWidgetOptions {
   viewport: HTMLElement;
   /** What assistive technology calls it. */
   label: string;
+  /** What it reads out in place of long output. */
+  longOutputLabel: string;
   isMac: boolean;
   onInput: (data: string) => void;
   onTitle: (title: string) => void;
@@ -37,9 +39,14 @@ interface TerminalWidgetOptions {
 /** A program may set its title with each line that it prints. */
 const TITLE_PAUSE_MS = 300;
 
+/** So many characters without a pause nobody listens to, and to prepare them for it takes as long as to draw them. */
+const MOST_HEARD = 10_000;
+const PAUSE_MS = 500;
+
 /** The terminal that is shown. This file is loaded with the first one. */
 export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidget {
   const { viewport, onTitle, onFit, openLink, openNamedLink } = options;
+  Terminal.strings.tooMuchOutput = options.longOutputLabel;
   const terminal = new Terminal({
     allowProposedApi: true,
     convertEol: true,
@@ -48,6 +55,8 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
     fontSize: 12,
     scrollback: 2000,
     theme: { background: '#0f1117', foreground: '#d7dae0', cursor: '#f2f4f8', selectionBackground: '#39557a' },
+    // Otherwise what is printed is a picture. Nothing tells a page whether somebody listens.
+    screenReaderMode: true,
     linkHandler: { activate: (_event, address) => openNamedLink(address) },
   });
   const fit = new FitAddon();
@@ -77,6 +86,14 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
   );
   terminal.open(viewport);
   terminal.textarea?.setAttribute('aria-label', options.label);
+  const stopHearing = keepKeysFromPage(viewport, terminal);
+  const news = document.createElement('p');
+  news.className = 'visually-hidden';
+  news.role = 'status';
+  viewport.append(news);
+  terminal.onKey(() => {
+    if (news.textContent) news.textContent = '';
+  });
 
   const fitToViewport = () => {
     if (viewport.clientWidth === 0 || viewport.clientHeight === 0) return;
@@ -92,6 +109,20 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
   });
   sizes.observe(viewport);
 
+  let sincePause = 0;
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  const hear = (text: string) => {
+    sincePause += text.length;
+    clearTimeout(pause);
+    pause = setTimeout(() => {
+      sincePause = 0;
+      terminal.options.screenReaderMode = true;
+    }, PAUSE_MS);
+    if (sincePause <= MOST_HEARD || !isHeard(terminal)) return;
+    terminal.options.screenReaderMode = false;
+    news.textContent = options.longOutputLabel;
+  };
+
   // A program may print more than can be drawn. The widget is given the next piece when it has drawn the last, and of
   // what waits only the end is kept.
   let waiting = emptyTerminalReplay;
@@ -100,6 +131,7 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
     const text = readTerminalReplay(waiting);
     waiting = emptyTerminalReplay;
     isDrawing = text !== '';
+    hear(text);
     if (isDrawing) terminal.write(text, drawNext);
   };
   const write = (text: string) => {
@@ -128,9 +160,46 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
         tellTitle();
       }
       sizes.disconnect();
+      clearTimeout(pause);
+      stopHearing();
       terminal.dispose();
+      news.remove();
     },
   };
+}
+
+const isHeard = (terminal: Terminal) => terminal.options.screenReaderMode === true;
+
+/**
+ * For screen readers the widget lets each key go on into its text area, and from there to the page and the browser, where
+ * F5 would load the window anew. And it takes no text there that comes without a key: dictated, or from a list of signs.
+ */
+function keepKeysFromPage(viewport: HTMLElement, terminal: Terminal): () => void {
+  const listening = new AbortController();
+  let isKeyDown = false;
+  const listen = <Type extends 'keydown' | 'keyup' | 'input'>(
+    type: Type,
+    hear: (event: HTMLElementEventMap[Type]) => void,
+    capture = false,
+  ) => viewport.addEventListener(type, hear, { capture, signal: listening.signal });
+  listen('keydown', () => (isKeyDown = true), true);
+  listen('keyup', () => (isKeyDown = false), true);
+  listen('keydown', (event) => {
+    if (event.ctrlKey || event.altKey || event.metaKey) return;
+    event.stopPropagation();
+    if (/^F\d/.test(event.key)) event.preventDefault();
+  });
+  listen('input', (event) => {
+    if (
+      event instanceof InputEvent &&
+      event.inputType === 'insertText' &&
+      event.data &&
+      !isKeyDown &&
+      isHeard(terminal)
+    )
+      terminal.input(event.data);
+  });
+  return () => listening.abort();
 }
 
 /** Answers whether the widget takes the key. One that it doesn't take is kept from the browser too. */

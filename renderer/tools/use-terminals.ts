@@ -99,6 +99,7 @@ export function useTerminals(workspaceId: string, scopeId: string, onLastClosed:
       const widget = openTerminalWidget({
         viewport,
         label: t('Terminal'),
+        longOutputLabel: t('Much output. Its lines can be read one by one.'),
         isMac: app.platform === 'darwin',
         onInput: (data) => void app.writeTerminal(terminalId, data).catch(reportRequest),
         onTitle(title) {

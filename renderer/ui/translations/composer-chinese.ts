@@ -1,6 +1,7 @@
 /** Texts of the conversation that the general table lacks. */
 export const composerChinese: Readonly<Record<string, string>> = {
   Mentions: '提及',
+  'Show the whole conversation': '显示完整对话',
   Conversation: '对话',
   'Images over 20 MB cannot be attached: {names}': '图片超过 20 MB，无法附加：{names}',
   'These images are damaged or too large to be opened: {names}': '以下图片已损坏或尺寸过大，无法打开：{names}',

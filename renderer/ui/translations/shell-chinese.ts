@@ -5,6 +5,7 @@ export const shellChinese: Readonly<Record<string, string>> = {
   'Endnote {number}': '尾注 {number}',
   'Comment {number}': '批注 {number}',
   'Set up': '启用',
+  'Much output. Its lines can be read one by one.': '输出较多，可逐行阅读。',
 
   New: '新会话',
   'Move assistant to other side': 'Agent 换边',
