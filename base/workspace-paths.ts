@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { open, realpath } from 'node:fs/promises';
+import { type FileHandle, open, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, relative, resolve } from 'node:path';
 import { syncDirectory } from './atomic-json.ts';
 import { hasCode } from './has-code.ts';
+import { patiently } from './patiently.ts';
 import { withRegularFile } from './read-regular-file.ts';
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
@@ -62,16 +63,18 @@ export async function writeImmutableVersion(filePath: string, bytes: Uint8Array)
   await syncDirectory(filePath);
 }
 
+async function hashOf(file: FileHandle): Promise<string> {
+  const digest = createHash('sha256');
+  // In pieces: the whole of a large scan would hold up everything else while it is counted.
+  for await (const piece of file.createReadStream({ highWaterMark: 1024 * 1024, autoClose: false }))
+    digest.update(piece as Buffer);
+  return digest.digest('hex');
+}
+
 /** The SHA-256 of the file as it is now; nothing when it is gone. */
 export async function actualHash(filePath: string): Promise<string | undefined> {
   try {
-    return await withRegularFile(filePath, async (file) => {
-      const digest = createHash('sha256');
-      // In pieces: the whole of a large scan would hold up everything else while it is counted.
-      for await (const piece of file.createReadStream({ highWaterMark: 1024 * 1024, autoClose: false }))
-        digest.update(piece as Buffer);
-      return digest.digest('hex');
-    });
+    return await patiently(() => withRegularFile(filePath, hashOf));
   } catch (error) {
     if (hasCode(error, 'ENOENT', 'ENOTDIR')) return undefined;
     throw error;
