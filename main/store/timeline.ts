@@ -17,7 +17,7 @@ import {
   clearerRunFailureLabel,
   detailFromOutput,
   latestErrorToolDetail,
-  looksLikeFileExplore,
+  exploredFile,
   looksLikeSearch,
   progressLabel,
   type RunMetrics,
@@ -227,11 +227,12 @@ function countExplored({ run, transcript }: SessionMemory, callId: string): void
   const row = transcript.findLast((item) => item.kind === 'tool' && item.callId === callId);
   if (!run.metrics || row?.kind !== 'tool') return;
   const isSearch = looksLikeSearch(row.toolName, row.input);
-  const { searchCount, fileCount } = run.metrics;
+  const { searchCount, files } = run.metrics;
+  const file = exploredFile(row.toolName, row.input, row.output);
   run.metrics = {
     ...run.metrics,
     searchCount: searchCount + Number(isSearch),
-    fileCount: fileCount + Number(!isSearch && looksLikeFileExplore(row.toolName, row.input)),
+    files: file === undefined ? files : new Set([...files, file]),
   };
 }
 
@@ -309,7 +310,7 @@ function activeAssistantIndex({ transcript, run }: SessionMemory): number {
 }
 
 function startOfRun(startedAt: string): RunMetrics {
-  return { startedAt, toolCount: 0, searchCount: 0, fileCount: 0 };
+  return { startedAt, toolCount: 0, searchCount: 0, files: new Set() };
 }
 
 function appendItems(memory: SessionMemory, ...items: TranscriptItem[]): void {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { detailFromOutput, formatElapsedDuration, summaryLabel, toolLabel, truncate } from './tool-labels.ts';
+import {
+  exploredFile,
+  detailFromOutput,
+  formatElapsedDuration,
+  summaryLabel,
+  toolLabel,
+  truncate,
+} from './tool-labels.ts';
 
 test.each([
   ['Read', { path: 'notes/a.md' }, 'Read notes/a.md'],
@@ -78,8 +85,21 @@ test('long lines are cut to exactly the limit', () => {
 });
 
 test('a run is summed up by what it explored, else by its tools', () => {
-  const run = { startedAt: '', toolCount: 4, searchCount: 1, fileCount: 3 };
+  const run = { startedAt: '', toolCount: 4, searchCount: 1, files: new Set(['a', 'b', 'c']) };
   expect(summaryLabel(run)).toBe('Explored 3 files, 1 search');
-  expect(summaryLabel({ ...run, searchCount: 0, fileCount: 0, toolCount: 1 })).toBe('Used 1 tool');
-  expect(summaryLabel({ ...run, searchCount: 0, fileCount: 0, toolCount: 0 })).toBeUndefined();
+  expect(summaryLabel({ ...run, searchCount: 0, files: new Set<string>(), toolCount: 1 })).toBe('Used 1 tool');
+  expect(summaryLabel({ ...run, searchCount: 0, files: new Set<string>(), toolCount: 0 })).toBeUndefined();
+});
+
+test('a file that is read in several pieces is one file, and a list of files is none', () => {
+  const calls = [
+    ['read', { path: 'Lease.docx', offset: 1 }],
+    ['read', { path: 'Lease.docx', offset: 200 }],
+    ['ls', { path: 'Letters' }],
+    ['read_case_file', {}],
+    ['case_graph_read', {}],
+    ['read_case_file', { fileId: 'f1' }, answerOf({ name: 'Notice.pdf' })],
+  ] as const;
+  const files = new Set(calls.map(([name, input, output]) => exploredFile(name, input, output)));
+  expect([...files].filter(Boolean)).toEqual(['Lease.docx', 'Notice.pdf']);
 });

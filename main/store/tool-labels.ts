@@ -8,7 +8,8 @@ export interface RunMetrics {
   startedAt: string;
   toolCount: number;
   searchCount: number;
-  fileCount: number;
+  /** By what names them: one that is read in several pieces is one. */
+  files: ReadonlySet<string>;
 }
 
 const threadToolLabels = new Map([
@@ -77,6 +78,14 @@ export function looksLikeFileExplore(toolName: string, input: unknown): boolean 
   return /read|glob|ls|list|open/i.test(toolName) || (typeof input === 'string' && /\/|\.md|\.ts|file/i.test(input));
 }
 
+/** The file that a tool call looked at; nothing for a list of files or the case graph. */
+export function exploredFile(toolName: string, input: unknown, output: unknown): string | undefined {
+  if (looksLikeSearch(toolName, input) || !looksLikeFileExplore(toolName, input)) return undefined;
+  if (/^(?:ls|glob)$|list|graph|node/i.test(toolName)) return undefined;
+  const ofCase = caseToolLabel(toolName, input, output);
+  return ofCase ? ofCase.detail : (firstText(input, ['path', 'filePath', 'url']) ?? inputLabel(input));
+}
+
 /** What a tool's result says, in one line. */
 export function detailFromOutput(output: unknown): string | undefined {
   if (output === undefined || output === null) return undefined;
@@ -102,7 +111,8 @@ export function progressLabel(progress: number | undefined): string | undefined 
 }
 
 /** Nothing when the run only talked. */
-export function summaryLabel({ fileCount, searchCount, toolCount }: RunMetrics): string | undefined {
+export function summaryLabel({ files, searchCount, toolCount }: RunMetrics): string | undefined {
+  const fileCount = files.size;
   const parts = [
     ...(fileCount > 0 ? [`Explored ${fileCount} ${fileCount === 1 ? 'file' : 'files'}`] : []),
     ...(searchCount > 0 ? [`${searchCount} ${searchCount === 1 ? 'search' : 'searches'}`] : []),

@@ -55,7 +55,7 @@ export function ThreadPane(props: ThreadPaneProps) {
         session={session}
         title={thread.title}
       />
-      <RunStatus key={`run ${thread.key}`} status={session.status} />
+      <RunStatus key={`run ${thread.key}`} status={session.status} transcript={thread.transcript?.transcript ?? []} />
       {conversation.isFromNewerRuntime && <NewerRuntimeNotice onDismiss={conversation.dismissNewerRuntimeNotice} />}
       <GrowingTimeline
         thread={thread}

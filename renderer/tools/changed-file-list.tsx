@@ -14,7 +14,7 @@ import type { ViewedFile } from './file-viewer.tsx';
 
 type Row =
   | { kind: 'scope'; id: string; label: string; note: string }
-  | { kind: 'problem'; id: string; message: string }
+  | { kind: 'problem'; id: string; message: string; isFault: boolean }
   | { kind: 'file'; id: string; file: WorkbenchChangedFile };
 
 interface ChangedFileListProps {
@@ -56,7 +56,12 @@ export function ChangedFileList({ contexts, changes, selectedPath, ...row }: Cha
         <span>{t(one.note)}</span>
       </p>
     ) : (
-      <p key={one.id} className="change-problem error-text" role="status" title={t(one.message)}>
+      <p
+        key={one.id}
+        className={one.isFault ? 'change-problem error-text' : 'change-problem'}
+        role="status"
+        title={t(one.message)}
+      >
         {t(one.message)}
       </p>
     );
@@ -77,7 +82,14 @@ function rowsOf(context: FileWorkbenchContext, result: ChangedFilesResult | unde
   return [
     ...(hasHeading ? [{ kind: 'scope', id: `scope ${id}`, label: contextLabel(context), note } as const] : []),
     ...(result.state === 'unavailable'
-      ? [{ kind: 'problem', id: `problem ${id}`, message: result.error.message } as const]
+      ? [
+          {
+            kind: 'problem',
+            id: `problem ${id}`,
+            message: result.error.message,
+            isFault: result.error.code !== 'git-status-failed',
+          } as const,
+        ]
       : result.files.map((entry) => {
           const file = toWorkbenchChangedFile(context, entry);
           return { kind: 'file', id: reviewedFileKey(id, file.path), file } as const;

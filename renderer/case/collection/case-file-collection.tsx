@@ -73,7 +73,8 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   };
 
   const promptWithFiles = (instruction: string) => {
-    const context = files
+    // What is ticked may stand in the other list.
+    const context = (matter.files ?? [])
       .filter(({ id }) => chosen.has(id))
       .map(({ id, currentVersionId, name }) => ({ fileId: id, versionId: currentVersionId, name }));
     onPrompt(t(instruction) + caseContextBlock({ files: context }));
@@ -88,7 +89,6 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
         view={view}
         busy={props.busy}
         onView={onView}
-        onClearSelection={() => onSelected(() => [])}
         onImport={props.onImport}
         onOrganize={() =>
           onPrompt(

@@ -17,7 +17,6 @@ interface CollectionFiltersProps {
   view: CollectionSettings;
   busy: boolean;
   onView: (changes: Changes<CollectionSettings>) => void;
-  onClearSelection: () => void;
   onImport: (folder: boolean) => void;
   onOrganize: () => void;
 }
@@ -130,7 +129,6 @@ export function CollectionFilters(props: CollectionFiltersProps) {
                 onClick={() => {
                   // The history that was asked for belongs to the other list.
                   onView({ resultsGroup: group, historyFile: undefined });
-                  props.onClearSelection();
                 }}
               >
                 {t(group === 'document' ? 'Documents' : 'Workpapers')}

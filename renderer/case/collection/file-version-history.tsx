@@ -142,6 +142,7 @@ export function FileVersionHistory({ matter, fileId, onOpen, onCompare, onMatter
         <RestorePreviewRegion
           key={preview.token}
           preview={preview}
+          matter={matter}
           isBusy={isBusy}
           onConfirm={(fileIds) => confirm(preview, fileIds)}
           onCancel={() => setPreview(undefined)}

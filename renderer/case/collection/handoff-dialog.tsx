@@ -1,4 +1,4 @@
-import { memo, useState } from 'react';
+import { memo, useMemo, useState } from 'react';
 import type { CaseFile, FileVersion, Matter } from '../../../common/case.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
 import { useRequests } from '../../ui/app-state.tsx';
@@ -23,7 +23,13 @@ const HANDOFF_ROW_HEIGHT = 32;
 export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDialogProps) {
   const { legal } = useRequests();
   const { t } = useI18n();
-  const files = matter.files ?? [];
+  // What was chosen comes first: in a case of hundreds of files nobody would find it.
+  const [chosenFirst] = useState(initial);
+  const files = useMemo(() => {
+    const all = matter.files ?? [];
+    const chosen = chosenFirst.flatMap((id) => all.find((file) => file.id === id) ?? []);
+    return [...chosen, ...all.filter(({ id }) => !chosenFirst.includes(id))];
+  }, [matter.files, chosenFirst]);
   // Version by file, in the order of the package.
   const [choice, setChoice] = useState<ReadonlyMap<string, string>>(
     () => new Map(files.filter(({ id }) => initial.includes(id)).map((file) => [file.id, file.currentVersionId])),

@@ -1,17 +1,18 @@
 import { useRef, useState } from 'react';
-import type { RestorePreview } from '../../../common/case.ts';
+import type { Matter, RestorePreview } from '../../../common/case.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { useFocusWhileOpen } from './use-focus-while-open.ts';
 
 interface RestorePreviewRegionProps {
   preview: RestorePreview;
+  matter: Matter;
   isBusy: boolean;
   onConfirm: (fileIds: readonly string[]) => void;
   onCancel: () => void;
 }
 
 /** Every file that a restore would change, before it does. Made anew for each preview. */
-export function RestorePreviewRegion({ preview, isBusy, onConfirm, onCancel }: RestorePreviewRegionProps) {
+export function RestorePreviewRegion({ preview, matter, isBusy, onConfirm, onCancel }: RestorePreviewRegionProps) {
   const { t } = useI18n();
   const { zh, l } = useLabels();
   const [chosen, setChosen] = useState<readonly string[]>(() =>
@@ -21,9 +22,22 @@ export function RestorePreviewRegion({ preview, isBusy, onConfirm, onCancel }: R
 
   useFocusWhileOpen(region);
 
+  /** Which version of the file comes back. */
+  const [item] = preview.kind === 'file' ? preview.items : [];
+  const versions = matter.files?.find(({ id }) => id === item?.fileId)?.versions ?? [];
+  const number = versions.findIndex(({ id }) => id === item?.versionId) + 1;
+  const restored = item && number > 0 && { name: item.name, number };
+
   return (
     <section ref={region} className="card restore" aria-label={l('恢复预览', 'Restore preview')} tabIndex={-1}>
-      <h3>{t(preview.title)}</h3>
+      <h3>
+        {restored
+          ? l(
+              `将“${restored.name}”恢复为版本 ${restored.number}`,
+              `Restore version ${restored.number} of “${restored.name}”`,
+            )
+          : t(preview.title)}
+      </h3>
       {preview.items.map(({ fileId, name, fromPath, toPath, conflict }) => (
         <label key={fileId} className="restore-item">
           <input

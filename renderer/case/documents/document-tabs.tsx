@@ -2,8 +2,9 @@ import { useEffect, useRef, useState, type CSSProperties } from 'react';
 import type { Matter } from '../../../common/case.ts';
 import type { MenuAnchor } from '../../ui/context-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { sourceLabel } from '../../ui/source-label.ts';
 import { PlacedTabStrip } from '../../ui/tab-strip.tsx';
-import type { CaseResource } from '../case-resource.ts';
+import { resourceKey, type CaseResource } from '../case-resource.ts';
 import {
   closeResourceGroup,
   closeTab,
@@ -58,9 +59,12 @@ export function DocumentTabs(props: DocumentTabsProps) {
     return () => sizes.disconnect();
   }, [selected]);
 
-  /** Which version of what: " · Version 2". */
+  const keys = layout.groups.flatMap((one) => one.tabs.map(({ resource }) => resourceKey(resource)));
+  /** Which version of what: " · Version 2". Where it is open twice, a cited passage says which one it is. */
   const versionOf = (resource: CaseResource) => {
     if (resource.kind !== 'file') return '';
+    const key = resourceKey(resource);
+    if (resource.source && keys.filter((one) => one === key).length > 1) return ` · ${sourceLabel(resource.source, t)}`;
     if (resource.ownerMatterId) return ` · ${resource.ownerMatterName ?? l('原项目', 'Original project')}`;
     const file = matter.files?.find(({ id }) => id === resource.ref.fileId);
     const place = file?.versions.findIndex(({ id }) => id === resource.ref.versionId) ?? -1;
