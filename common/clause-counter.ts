@@ -74,6 +74,8 @@ const digits = '〇一二三四五六七八九';
 const formalDigits = '零壹贰叁肆伍陆柒捌玖';
 
 function formatNumber(value: number, format: string): string {
+  // Word counts no further, and a file could ask for millions of letters.
+  if (value < 0 || value > 32_767) return String(value);
   const letter = (first: string) =>
     String.fromCharCode(first.charCodeAt(0) + ((value - 1) % 26)).repeat(Math.ceil(value / 26));
   switch (format) {

@@ -15,7 +15,11 @@ export class ClauseNumbers {
     for (const element of elementsOf(root)) {
       if (element.name === 'abstractNum') {
         const levels: ClauseLevel[] = [];
-        for (const level of elementsOf(element, 'lvl')) levels[Number(level.attributes['w:ilvl'])] = levelOf(level);
+        for (const level of elementsOf(element, 'lvl')) {
+          const index = Number(level.attributes['w:ilvl']);
+          // Word has nine, and a list of millions would hold up the reader.
+          if (index < 9) levels[index] = levelOf(level);
+        }
         definitions.set(element.attributes['w:abstractNumId']!, levels);
       } else if (element.name === 'num') {
         const starts = elementsOf(element, 'lvlOverride').flatMap((override) => {

@@ -99,6 +99,19 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
   ]);
 });
 
+test.each([
+  ['lowerLetter', -60],
+  ['lowerLetter', 4_000_000_000],
+  ['upperRoman', 4_000_000_000],
+])('A list in %s that begins at %i, with endless levels, is read', async (format, start) => {
+  const level = (index: number) =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="${start}"/><w:numFmt w:val="${format}"/><w:lvlText w:val="%1"/></w:lvl>`;
+  const numbering = `<w:numbering ${w}><w:abstractNum w:abstractNumId="7">${level(0)}${level(4_000_000_000)}</w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num></w:numbering>`;
+  const item = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>';
+  expect(await read(p('租金', item), { numbering })).toEqual([[`第 1 段 · ${start}`, '租金']]);
+});
+
 const page =
   '<!DOCTYPE html><html><head><title>t</title><style>p { color: red }</style></head><body><h1>判决书</h1>' +
   '<p>原告&nbsp;张三<br>被告 &#26446;四<span style="display:none">orders <span>x</span> more</span>。</p><!-- x --><![endif]></body></html>';
