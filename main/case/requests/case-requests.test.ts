@@ -180,3 +180,15 @@ test('Requests about cases wait for nobody while the account changes, and tell n
   await expect(legal.graphHistory(id)).rejects.toThrow('案件图暂未启用，现有案件和历史保持可用');
   await expect(legal.beginBrowserLogin()).rejects.toThrow('尚未配置账号服务');
 });
+
+test('What leaves a case is offered its own folder, and not the one that was used last', async () => {
+  const { legal, shell, folder, write } = await openCaseSide();
+  const { id } = await legal.project('case');
+  await write('projects/张某诉王某/借条.txt', '今借到五万元。');
+  const [file] = (await legal.syncFiles(id)).files!;
+  const ref = { fileId: file!.id, versionId: file!.currentVersionId };
+  const choose = vi.spyOn(shell, 'chooseSavePath').mockResolvedValue(undefined);
+  expect([await legal.copyFile(id, ref), await legal.exportHandoff(id, [ref])]).toEqual([null, null]);
+  const offered = choose.mock.calls.map(([{ defaultPath }]) => dirname(defaultPath!));
+  expect(offered).toEqual([folder, folder]);
+});

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { inLanguage } from '../../store/in-language.ts';
 import type { ArtifactRecord, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
@@ -16,10 +17,10 @@ export async function copyFile(
   id: string,
   ref: OpenFileRef,
 ): Promise<string | null> {
-  const { file, bytes } = await owner.files.bytes(id, ref);
-  const path = await choosePath(side, window, {
+  const { matter, file, bytes } = await owner.files.bytes(id, ref);
+  const path = await choosePath(side, window, matter, {
     title: inLanguage(side.application, '另存为', 'Save as'),
-    defaultPath: file.name,
+    name: file.name,
   });
   if (path === undefined) return null;
   await replaceFile(path, (temporary) => writeFile(temporary, bytes));
@@ -34,9 +35,9 @@ export async function exportHandoff(
 ): Promise<string | null> {
   const { files, store } = owner;
   const handoff = await files.handoff(id, refs);
-  const path = await choosePath(side, window, {
+  const path = await choosePath(side, window, await store.get(id), {
     title: inLanguage(side.application, '导出案件交接包', 'Save handoff package'),
-    defaultPath: inLanguage(side.application, '案件交接.zip', 'Case handoff.zip'),
+    name: inLanguage(side.application, '案件交接.zip', 'Case handoff.zip'),
     extension: 'zip',
   });
   if (path === undefined) return null;
@@ -59,9 +60,9 @@ export async function exportArtifact(
   const matter = await owner.store.get(id);
   const artifact = matter.artifacts.find((artifact) => artifact.id === artifactId);
   if (!artifact) throw new Error('成果不存在');
-  const path = await choosePath(side, window, {
+  const path = await choosePath(side, window, matter, {
     title: inLanguage(side.application, '导出办案成果', 'Export the result'),
-    defaultPath: `${exportName(`${matter.name}-${artifact.title}`)}.${format}`,
+    name: `${exportName(`${matter.name}-${artifact.title}`)}.${format}`,
     extension: format,
   });
   if (path === undefined) return null;
@@ -73,12 +74,14 @@ export async function exportArtifact(
   return path;
 }
 
+/** Begins in the case's own folder: the one that was used last may be another client's. */
 function choosePath(
   { shell }: CaseSide,
   parent: CaseRequest['window'],
-  options: { title: string; defaultPath: string; extension?: string },
+  { projectPath = '' }: Matter,
+  { name, ...options }: { title: string; name: string; extension?: string },
 ): Promise<string | undefined> {
-  return withNativeDialog(() => shell.chooseSavePath({ parent, ...options }));
+  return withNativeDialog(() => shell.chooseSavePath({ parent, defaultPath: join(projectPath, name), ...options }));
 }
 
 function exportName(name: string): string {
