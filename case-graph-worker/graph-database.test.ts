@@ -331,7 +331,13 @@ test('A large database is copied while it is written', async () => {
   for (const id of ids) await putCase(database, firstGraph(id), { record: record(id) });
   await expect.poll(() => utimes(`${path}.copy`, 0, 0).then(() => 'old')).toBe('old');
   for (const id of ids) await putCase(database, changed(firstGraph(id)), { record: record(id) });
-  await expect.poll(async () => (await stat(`${path}.copy`)).mtimeMs).toBeGreaterThan(0);
+  // The first copy may still be ending, and then only the next change begins another.
+  let cases = 0;
+  const copiedAfterOneMore = async () => {
+    await putCase(database, firstGraph(`later-${++cases}`));
+    return (await stat(`${path}.copy`)).mtimeMs;
+  };
+  await expect.poll(copiedAfterOneMore).toBeGreaterThan(0);
   const copy = new DatabaseSync(`${path}.copy`);
   onTestFinished(() => copy.close());
   expect(copy.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
