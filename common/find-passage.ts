@@ -17,7 +17,7 @@ export function passageMeantBy({ documents, files = [] }: Matter, id: string): s
 }
 
 /** The passage with this id, in whatever version. Its id begins with its document's, so only that one is looked through. */
-export function findPassage(matter: Matter, id: string): FoundPassage | undefined {
+export function findPassage(matter: Pick<Matter, 'documents'>, id: string): FoundPassage | undefined {
   const documentId = id.slice(0, id.lastIndexOf('-'));
   const document = matter.documents.find((document) => document.id === documentId);
   const anchor = document?.anchors.find((anchor) => anchor.id === id);

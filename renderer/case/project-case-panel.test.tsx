@@ -7,7 +7,9 @@ import { sampleDesk } from '../testing/sample-cases.ts';
 import { showPage } from '../testing/show.tsx';
 
 const matterId = 'matter-harbour';
-const citation = (number: string) => page.getByRole('button', { name: number, exact: true });
+const citation = (number: string) => page.getByRole('button', { name: new RegExp(`^${number}(?: .+ · .+)?$`) });
+/** What somebody hears who went to a passage. */
+const heard = () => document.activeElement?.closest('blockquote')?.textContent;
 /** A reader turns the wheel to a number that is out of sight: a thread at its end stays there whatever else moves it. */
 async function press(number: string) {
   const shown = citation(number);
@@ -77,16 +79,19 @@ test('by keyboard one goes from a number to its passage and back, among the tabs
     (citation(number).element() as HTMLElement).focus();
     await userEvent.keyboard('{Enter}');
   };
+  await expect.element(citation('1')).toHaveAccessibleName(/^1 Lease 2019.docx · /);
   await pressByKey('1');
-  await expect.element(tab('Lease 2019.docx')).toHaveFocus();
+  await expect.poll(() => heard() ?? '').toContain('fourteen days');
   await userEvent.keyboard('{Escape}');
   await expect.element(citation('1')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
-  await expect.element(tab('Lease 2019.docx')).toHaveFocus();
+  await expect.poll(() => heard() ?? '').toContain('fourteen days');
+  (tab('Lease 2019.docx').element() as HTMLElement).focus();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.poll(openTabs).toEqual(['◆ Lease 2019.docx · Version 2']);
   await pressByKey('3');
-  await expect.element(tab('Notice 14 April.pdf')).toHaveFocus();
+  await expect.poll(() => heard() ?? '').toContain('Notice of breach');
+  (tab('Notice 14 April.pdf').element() as HTMLElement).focus();
   await userEvent.keyboard('{ArrowLeft}');
   await expect.element(tab('Lease 2019.docx')).toHaveFocus();
   await expect.element(tab('Lease 2019.docx')).toHaveAttribute('aria-selected', 'true');

@@ -17,7 +17,7 @@ interface AskedDocumentsOptions {
 export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOptions): void {
   const { sourceRequest, fileRequest, consume } = useOpenCase();
   const cameFrom = useRef<HTMLElement>(undefined);
-  const isFollowing = useRef(false);
+  const following = useRef<'passage' | 'document'>(undefined);
 
   useEffect(() => {
     if (caseId === undefined || !(sourceRequest ?? fileRequest)) return;
@@ -26,7 +26,8 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
       const isInAnswer = pressed.matches('.timeline *');
       if (isInAnswer) cameFrom.current = pressed;
       // A folder tree that floats is gone by now; one that stands keeps the keyboard.
-      isFollowing.current = isInAnswer || !pressed.checkVisibility();
+      const isFollowing = isInAnswer || !pressed.checkVisibility();
+      following.current = isFollowing ? (sourceRequest ? 'passage' : 'document') : undefined;
     }
     if (fileRequest) {
       documents.current?.openPath(fileRequest.path, { pin: fileRequest.pin ?? false });
@@ -39,15 +40,15 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
   }, [documents, caseId, fileRequest, sourceRequest, consume]);
 
   useEffect(() => {
-    if (sourceRequest || fileRequest || !isFollowing.current) return;
-    isFollowing.current = false;
-    focusShownDocument(panel.current);
+    if (sourceRequest || fileRequest || !following.current) return;
+    if (following.current === 'document' || !focusCitedPassage(panel.current)) focusShownDocument(panel.current);
+    following.current = undefined;
   }, [panel, sourceRequest, fileRequest]);
 
   useEffect(() => {
     const area = panel.current;
     const goBack = ({ key, target }: KeyboardEvent) => {
-      const reading = '.document-pane :is([role=tab], .sheet-scroll, .word-sheets)';
+      const reading = '.document-pane :is([role=tab], .cited-text, .sheet-scroll, .word-sheets)';
       if (key !== 'Escape' || !(target instanceof Element && target.matches(reading))) return;
       cameFrom.current?.focus();
       cameFrom.current = undefined;
@@ -55,6 +56,15 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
     area?.addEventListener('keydown', goBack);
     return () => area?.removeEventListener('keydown', goBack);
   }, [panel]);
+}
+
+/** The quotation above the document, which is spoken at once. False where there is none. */
+function focusCitedPassage(panel: HTMLElement | null): boolean {
+  const quotation = panel?.querySelector<HTMLElement>(
+    '.document-pane.is-active:not(.is-behind) .document-panel:not([inert]) .cited-text',
+  );
+  quotation?.focus();
+  return quotation !== undefined && quotation === document.activeElement;
 }
 
 /** By its tab, from which Tab leads into it. */

@@ -18,6 +18,9 @@ export interface MessageFileActions {
 /** The parts of a message are drawn once and kept; what they can do comes to them this way. */
 export const MessageFiles = createContext<MessageFileActions>({});
 
+/** How a cited passage is called: its paper, and the place in it. Nothing while its case isn't known. */
+export const CitedPapers = createContext<(passageId: string) => string | undefined>(() => undefined);
+
 /** How the parts of a message are drawn that are more than plain Markdown. */
 export const messageParts: Components = {
   a: MessageLink,
@@ -60,9 +63,16 @@ function MessageLink({ href, children, ...rest }: ComponentProps<'a'> & { 'data-
 
 function CitationButton({ id, children }: { id: string; children: ReactNode }) {
   const { t } = useI18n();
+  const paper = use(CitedPapers)(id);
   const showSource = () => document.dispatchEvent(new CustomEvent(caseSourceEvent, { detail: id, bubbles: true }));
   return (
-    <button type="button" className="citation" title={t('View original source')} onClick={showSource}>
+    <button
+      type="button"
+      className="citation"
+      title={t('View original source')}
+      aria-label={paper && `${textOf(children)} ${paper}`}
+      onClick={showSource}
+    >
       {children}
     </button>
   );

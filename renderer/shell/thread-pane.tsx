@@ -3,6 +3,7 @@ import type { SessionRecord, WorkspaceRecord } from '../../common/state.ts';
 import { ComposerPanel } from '../conversation/composer/composer-panel.tsx';
 import { ExtensionDialog } from '../conversation/composer/extension-dock.tsx';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
+import { CitedPapers } from '../conversation/message-parts.tsx';
 import { ForkModal } from '../conversation/fork-modal.tsx';
 import { RunStatus } from '../conversation/run-status.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../settings/models/model-options.ts';
@@ -13,6 +14,7 @@ import type { SelectedThread } from './selected-thread.ts';
 import { NewerRuntimeNotice, ThreadHeader } from './thread-header.tsx';
 import type { useCaseRequests } from './use-case-requests.ts';
 import type { Conversation } from './use-conversation.ts';
+import { useCitedPapers } from './use-cited-papers.ts';
 import type { useExtensionDock } from './use-extension-dock.ts';
 import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 
@@ -40,6 +42,7 @@ export function ThreadPane(props: ThreadPaneProps) {
   const { app, change } = useRequests();
   const state = useAppState((held) => held);
   const runtime = getEffectiveModelRuntime(state, workspace);
+  const citedPapers = useCitedPapers(cases.open.matter);
   const question = state.sessionExtensionUiBySession[thread.key]?.pendingDialogs[0];
 
   return (
@@ -57,19 +60,21 @@ export function ThreadPane(props: ThreadPaneProps) {
       />
       <RunStatus key={`run ${thread.key}`} status={session.status} transcript={thread.transcript?.transcript ?? []} />
       {conversation.isFromNewerRuntime && <NewerRuntimeNotice onDismiss={conversation.dismissNewerRuntimeNotice} />}
-      <GrowingTimeline
-        thread={thread}
-        scroll={scroll}
-        timelinePaneRef={conversation.timelinePaneRef}
-        threadSearch={conversation.search}
-        promptRailVisible={props.promptRailVisible}
-        promptResizeHandle={props.promptResizeHandle}
-        onViewFileInDiff={cases.viewFileInDiff}
-        onOpenWorkspaceFile={cases.openWorkspaceFile}
-        onRevealWorkspaceFile={cases.revealWorkspaceFile}
-        onOpenProviders={() => props.onOpenModelSettings('providers')}
-        onForkFromMessage={session.status === 'running' ? undefined : modals.openForkModal}
-      />
+      <CitedPapers value={citedPapers}>
+        <GrowingTimeline
+          thread={thread}
+          scroll={scroll}
+          timelinePaneRef={conversation.timelinePaneRef}
+          threadSearch={conversation.search}
+          promptRailVisible={props.promptRailVisible}
+          promptResizeHandle={props.promptResizeHandle}
+          onViewFileInDiff={cases.viewFileInDiff}
+          onOpenWorkspaceFile={cases.openWorkspaceFile}
+          onRevealWorkspaceFile={cases.revealWorkspaceFile}
+          onOpenProviders={() => props.onOpenModelSettings('providers')}
+          onForkFromMessage={session.status === 'running' ? undefined : modals.openForkModal}
+        />
+      </CitedPapers>
       <ComposerPanel
         key={thread.key}
         workspaceId={workspace.id}

@@ -1,3 +1,4 @@
+import { useId } from 'react';
 import type { Anchor, DocumentRecord, Matter } from '../../../common/case.ts';
 import { knownFormat } from '../../../common/file-formats.ts';
 import { remarkSign } from '../../../common/pdf-text.ts';
@@ -59,8 +60,10 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const isOld = file !== undefined && version !== undefined && file.currentVersionId !== version.id;
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
-  // The page itself is seen below: a quotation would only repeat its head.
+  // The page itself is seen below: a quotation would only repeat its head, but for those who hear it.
   const isWholePage = source !== undefined && /^第 \d+ 页$/.test(source.label) && !source.text.startsWith(remarkSign);
+  const isQuoted = !isWholePage || Boolean(error);
+  const id = useId();
   const recognised = isPicture ? (document?.anchors ?? []) : [];
 
   return (
@@ -126,15 +129,17 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           </button>
         </p>
       )}
-      {source && (!isWholePage || error) && (
-        <details className="disclosure" open>
-          <summary>
-            <span className="one-line">
+      {source && (
+        <details className={isQuoted ? 'disclosure' : 'visually-hidden'} open>
+          <summary tabIndex={isQuoted ? undefined : -1}>
+            <span id={`${id}place`} className="one-line">
               {file?.name ?? resource.title} · {sourceLabel(source, t)} · {t('Version')}{' '}
               {versionNumber(file, version?.id)}
             </span>
           </summary>
-          <blockquote className="cited-text">{quotedText(source, document?.anchors)}</blockquote>
+          <blockquote id={`${id}text`} className="cited-text" tabIndex={-1} aria-labelledby={`${id}place ${id}text`}>
+            {quotedText(source, document?.anchors)}
+          </blockquote>
         </details>
       )}
       {document?.status === 'processing' && (
