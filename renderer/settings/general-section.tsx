@@ -128,14 +128,12 @@ function SkillCommandsRow(props: SkillCommandsProps) {
   const id = useId();
   /** What the user asked for, shown until the answer comes. */
   const [asked, setAsked] = useState<{ value: boolean }>();
-  const [error, setError] = useState<string>();
   const disabled = asked !== undefined || props.skillCommandsDisabled;
 
   const change = async (value: boolean, request: () => Promise<string | undefined>) => {
     if (asked) return;
     setAsked({ value });
-    setError(undefined);
-    setError(await request());
+    await request();
     setAsked(undefined);
   };
 
@@ -166,11 +164,6 @@ function SkillCommandsRow(props: SkillCommandsProps) {
           return change(enabled, () => onToggleSkillCommands(enabled));
         }}
       />
-      {error && (
-        <p className="banner tone-error" role="alert">
-          {t(error)}
-        </p>
-      )}
     </SettingsRow>
   );
 }

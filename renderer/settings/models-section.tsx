@@ -79,15 +79,13 @@ function DefaultModel({ runtime, offered, onSetDefaultModel, onSetThinkingLevel 
   const { t } = useI18n();
   /** What the user chose last, shown until the answer comes. */
   const [asked, setAsked] = useState<{ model?: string; level?: string }>();
-  const [error, setError] = useState<string>();
   const savedDefault = savedDefaultKey(runtime?.settings);
   const isOffered = offered.some(({ providerId, modelId }) => modelKey(providerId, modelId) === savedDefault);
   const levels = getModelThinkingLevels(runtime);
 
   const save = async (choice: typeof asked, request: Promise<string | undefined>) => {
     setAsked(choice);
-    setError(undefined);
-    setError(await request);
+    await request;
     setAsked(undefined);
   };
   const chooseModel = async (key: string) => {
@@ -136,11 +134,6 @@ function DefaultModel({ runtime, offered, onSetDefaultModel, onSetThinkingLevel 
           {levels.length === 0 && <span className="hint">{t('Choose a model to see its reasoning options.')}</span>}
         </SettingsRow>
       </SettingsGroup>
-      {error && (
-        <p className="banner tone-error" role="alert">
-          {t(error)}
-        </p>
-      )}
     </>
   );
 }

@@ -86,7 +86,10 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
   const requestPermission = useStableCallback(permission.request);
   const openSystemSettings = useStableCallback(permission.openSystemSettings);
 
-  const feedback = <SettingsFeedback isSaving={isSaving} error={error} />;
+  const setTrust = (trusted: boolean) => saveSetting((bridge) => bridge.setProjectTrust(workspaceId, trusted));
+  const feedback = (
+    <SettingsFeedback isSaving={isSaving} error={error} onTrust={workspaceId ? () => setTrust(true) : undefined} />
+  );
 
   const resources = { saveSetting, onFailure: setError, workspaces: rootWorkspaceOptions };
   const settingsWorkspace = { workspaceId, onSelectWorkspace: props.onSelectSettingsWorkspace };
@@ -137,7 +140,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
         onSelectScope={setChosenScope}
         onOpen={() => openConfiguration(scope)}
         onReload={refreshRuntime}
-        onSetTrust={(trusted) => saveSetting((bridge) => bridge.setProjectTrust(workspaceId, trusted))}
+        onSetTrust={setTrust}
         workspaceSelect={settingsSection === 'providers' && workspaceSelect}
       />
     </>

@@ -122,8 +122,13 @@ test('a refused change says why and leaves the setting as it was', async () => {
   desktop.updateConfiguration = () => change({ lastError: 'The disk is full.' });
   desktop.setPreferences = () => change({ lastError: 'Integrated terminal shell must be an absolute path.' });
   await checkbox('Enable skill slash commands').click();
-  await expect.element(page.getByText('The disk is full.').first()).toBeVisible();
+  await expect.element(page.getByText('The disk is full.')).toBeVisible();
   await expect.element(checkbox('Enable skill slash commands')).toBeChecked();
+  desktop.updateConfiguration = () => change({ lastError: 'Trust this project before changing its settings.' });
+  await checkbox('Enable skill slash commands').click();
+  const refusal = page.getByRole('alert').filter({ hasText: 'Trust this project before' });
+  await refusal.getByRole('button', { name: 'Trust project configuration' }).click();
+  await expect.element(refusal).not.toBeInTheDocument();
 
   const shell = page.getByRole('textbox', { name: 'Shell of integrated terminal' });
   await shell.fill('zsh');
