@@ -30,7 +30,6 @@ export const settingsChinese: Readonly<Record<string, string>> = {
   'Running on this computer': '正在本机运行',
   'Not running': '未运行',
   'Your own endpoint, without a key': '自己的接口，未使用密钥',
-  'Configured externally': '在外部配置',
   'Remove {provider}? Its saved key is deleted as well.': '移除“{provider}”？保存的密钥也会一并删除。',
   'Configuration files and trust': '配置文件与信任',
 
