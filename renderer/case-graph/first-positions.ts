@@ -40,7 +40,10 @@ export function firstPositions(
     const { x = 0, y = 0 } = graph.node(id) as { x?: number; y?: number };
     return { x, y };
   });
-  const places = direction === 'TB' ? placed : fromTheTop(placed);
+  const joined = nodes.map(({ id }) =>
+    JSON.stringify([graph.predecessors(id)?.toSorted(), graph.successors(id)?.toSorted()]),
+  );
+  const places = direction === 'TB' ? placed : inTheirOrder(fromTheTop(placed), joined);
   return Object.fromEntries(
     places.map(({ x, y }, index) => [nodes[index]!.id, { x: x - cardWidth / 2, y: y - cardHeight / 2 }]),
   );
@@ -61,6 +64,16 @@ function fromTheTop(placed: readonly Place[]): readonly Place[] {
   const heights = placed.map(({ y }) => y);
   const bothEnds = Math.min(...heights) + Math.max(...heights);
   return placed.map(({ x, y }) => ({ x, y: bothEnds - y }));
+}
+
+/** Cards of a column that are joined to the same others can change places: the tasks of a stage stand as they were planned. */
+function inTheirOrder(placed: readonly Place[], joined: readonly string[]): readonly Place[] {
+  const groups = placed.map(({ x }, index) => `${x} ${joined[index]}`);
+  return placed.map((_, index) => {
+    const isOfGroup = (group: string | undefined) => group === groups[index];
+    const places = placed.filter((_place, other) => isOfGroup(groups[other])).toSorted((one, other) => one.y - other.y);
+    return places[groups.slice(0, index).filter(isOfGroup).length]!;
+  });
 }
 
 /** The workflow itself, and one relation for each node that has no part in it. */

@@ -57,6 +57,16 @@ test('a flow is read from its first step: each stage before what waits for it, i
   expect(rows('TB')).toEqual([Object.keys(stages), Object.values(stages).flat()]);
 });
 
+test('the tasks of a stage stand as they were planned, also beside a result that belongs to none', () => {
+  const nodes = ['旧函', '准备', '核对', '起草', '开庭', '代理词'].map((id) => ({ id }));
+  const contained = { 核对: '准备', 起草: '准备', 代理词: '开庭' };
+  const relations = Object.entries(contained).map(([to, from]) => ({ id: to, kind: 'contains', from, to }));
+  const places = firstPositions(nodes, relations);
+  const column = (...ids: string[]) => ids.toSorted((one, other) => places[one]!.y - places[other]!.y);
+  expect(column('起草', '核对', '代理词')).toEqual(['核对', '起草', '代理词']);
+  expect(column('开庭', '准备')).toEqual(['准备', '开庭']);
+});
+
 test('a new card takes no place that another has; those that were placed stay', () => {
   const stored = { a: { x: 0, y: 0 }, b: { x: 0, y: 136 } };
   const computed = { a: { x: 300, y: 0 }, b: { x: 300, y: 136 }, c: { x: 10, y: 20 }, d: { x: 10, y: 20 } };
