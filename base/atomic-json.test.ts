@@ -26,7 +26,7 @@ test('a write that fails keeps the contents, leaves no file behind and lets the 
   const path = join(folder, 'state.json');
   await writeFileAtomicQueued(path, '1');
   await mkdir(`${path}.bak`);
-  await expect(writeFileAtomicQueued(path, '2')).rejects.toThrow('EISDIR');
+  await expect(writeFileAtomicQueued(path, '2')).rejects.toThrow(/EISDIR|EPERM/);
   expect((await readJsonWithBackup(path)).value).toBe(1);
   await rm(`${path}.bak`, { recursive: true });
   await writeFileAtomicQueued(path, '3');

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   actualHash,
@@ -27,9 +27,9 @@ beforeAll(async () => {
 afterAll(() => rm(home, { recursive: true, force: true }));
 
 test('a path resolves inside its workspace or not at all', () => {
-  expect(resolveWorkspacePath('/case', '')).toBe('/case');
-  expect(resolveWorkspacePath('/case', 'a/../b.txt')).toBe('/case/b.txt');
-  expect(resolveWorkspacePath('/case', '/case/x/./y')).toBe('/case/x/y');
+  expect(resolveWorkspacePath('/case', '')).toBe(resolve('/case'));
+  expect(resolveWorkspacePath('/case', 'a/../b.txt')).toBe(resolve('/case/b.txt'));
+  expect(resolveWorkspacePath('/case', '/case/x/./y')).toBe(resolve('/case/x/y'));
   for (const escape of ['..', 'a/../../b', '/etc/passwd', '/case-2/a', '..old/a'])
     expect(() => resolveWorkspacePath('/case', escape), escape).toThrow('Path escapes workspace');
 });

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { readdir, readlink, stat } from 'node:fs/promises';
-import { basename, isAbsolute, join, relative } from 'node:path';
+import { basename, isAbsolute, join, relative, sep } from 'node:path';
 import { toText } from '../text-encoding.ts';
 import { answer, fileProblem, isSameFile, resolvePath } from './tool.ts';
 import type { NativeContext, NativeTool } from './tool.ts';
@@ -190,7 +190,8 @@ const byName = new Intl.Collator(undefined, { numeric: true }).compare;
 
 function shownPath(cwd: string, path: string): string {
   const inside = relative(cwd, path);
-  return inside.startsWith('..') || isAbsolute(inside) ? path : inside;
+  // As the case names its files, on Windows too.
+  return inside.startsWith('..') || isAbsolute(inside) ? path : inside.replaceAll(sep, '/');
 }
 
 function shownSize(bytes: number): string {
