@@ -8,6 +8,7 @@ import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word
 import { largestText } from './word-package.ts';
 import { numberNotes, readableBullets, readableModel } from './word-signs.ts';
 import { takeLongText } from './word-text.ts';
+import { valueOf } from './word-xml.ts';
 import { holdBackEnd } from './word-turns.ts';
 
 /** Nothing that a document brings along runs or is fetched. It stands in the frame too, whose sandbox allows no scripts. */
@@ -123,7 +124,7 @@ interface TextPart {
 /** Chinese signs have their place in the line from the language, and are read aloud in it. */
 function languageOf(text: string, styles: Document | undefined): string {
   const told = styles?.getElementsByTagNameNS('*', 'lang')[0];
-  const tell = (name: string) => [...(told?.attributes ?? [])].find(({ localName }) => localName === name)?.value ?? '';
+  const tell = (name: string) => valueOf(told, name) ?? '';
   const isTag = (tag: string) => /^[a-z]{2,3}(-[a-z\d]+)*$/i.test(tag);
   if (!/\p{Script=Han}/u.test(text)) return isTag(tell('val')) ? tell('val') : 'en';
   if (/[\u3041-\u30ff]/.test(text)) return 'ja';

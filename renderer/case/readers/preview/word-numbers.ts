@@ -1,4 +1,5 @@
 import { ClauseCounter } from '../../../../common/clause-counter.ts';
+import { partOf, valueOf } from './word-xml.ts';
 
 /** The lists of a document, from the part that defines them. */
 export function readLists(root: Element | undefined): ClauseCounter {
@@ -6,13 +7,13 @@ export function readLists(root: Element | undefined): ClauseCounter {
   for (const element of root?.children ?? []) {
     if (element.localName === 'abstractNum') {
       const levels = partsOf(element, 'lvl').map((level) => {
-        const value = (name: string) => valueOf(partsOf(level, name)[0]);
+        const value = (name: string) => valueOf(partOf(level, name));
         const restart = value('lvlRestart');
         return {
           start: Number(value('start') ?? 1),
           format: value('numFmt') ?? 'decimal',
           text: value('lvlText') ?? '',
-          isPlain: partsOf(level, 'isLgl').length > 0 && !/^(0|false|off)$/.test(value('isLgl') ?? ''),
+          isPlain: partOf(level, 'isLgl') !== undefined && !/^(0|false|off)$/.test(value('isLgl') ?? ''),
           restart: restart === undefined ? undefined : Number(restart),
           style: value('pStyle'),
         };
@@ -20,10 +21,10 @@ export function readLists(root: Element | undefined): ClauseCounter {
       counter.definitions.set(valueOf(element, 'abstractNumId') ?? '', levels);
     } else if (element.localName === 'num') {
       const starts = partsOf(element, 'lvlOverride').flatMap((level) => {
-        const start = valueOf(partsOf(level, 'startOverride')[0]);
+        const start = valueOf(partOf(level, 'startOverride'));
         return start === undefined ? [] : [[Number(valueOf(level, 'ilvl')), Number(start)] as const];
       });
-      const definition = valueOf(partsOf(element, 'abstractNumId')[0]) ?? '';
+      const definition = valueOf(partOf(element, 'abstractNumId')) ?? '';
       counter.lists.set(valueOf(element, 'numId') ?? '', { definition, starts: new Map(starts) });
     }
   }
@@ -31,6 +32,3 @@ export function readLists(root: Element | undefined): ClauseCounter {
 }
 
 const partsOf = (element: Element, name: string) => [...element.children].filter(({ localName }) => localName === name);
-
-const valueOf = (element: Element | undefined, name = 'val') =>
-  [...(element?.attributes ?? [])].find(({ localName }) => localName === name)?.value;

@@ -1,4 +1,5 @@
-import { drawShapes, partOf } from './word-shapes.ts';
+import { drawShapes } from './word-shapes.ts';
+import { beside, partOf } from './word-xml.ts';
 
 /**
  * The renderer of Word documents leaves out the words in elements that it doesn't know: moved passages, merged names and
@@ -34,12 +35,4 @@ export function makeDrawable(root: Element): boolean {
     }
   }
   return true;
-}
-
-/** A new element of the same kind, before this one. */
-export function beside(element: Element, name: string): Element {
-  const { ownerDocument, namespaceURI, prefix } = element;
-  const made = ownerDocument.createElementNS(namespaceURI, prefix ? `${prefix}:${name}` : name);
-  element.before(made);
-  return made;
 }

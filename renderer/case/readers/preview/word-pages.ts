@@ -1,4 +1,4 @@
-import { beside } from './word-omissions.ts';
+import { beside, valueOf } from './word-xml.ts';
 
 /** The numbers of pages in headers and footers, which only who draws the pages can know. */
 
@@ -13,9 +13,8 @@ export function markPageNumbers(root: Element): boolean {
     hasNumbers = true;
   };
   for (const simple of [...root.getElementsByTagNameNS('*', 'fldSimple')]) {
-    const code = [...simple.attributes].find(({ localName }) => localName === 'instr')?.value ?? '';
     const [first, ...others] = simple.getElementsByTagNameNS('*', 't');
-    const sign = signOf(code);
+    const sign = signOf(valueOf(simple, 'instr') ?? '');
     if (!first || sign === undefined) continue;
     put(first, sign);
     for (const text of [first, ...others]) text.remove();
@@ -24,7 +23,7 @@ export function markPageNumbers(root: Element): boolean {
   const open: { code: string; parts: Element[] }[] = [];
   for (const element of [...root.querySelectorAll('*')]) {
     if (!['fldChar', 'instrText', 't'].includes(element.localName)) continue;
-    const type = [...element.attributes].find(({ localName }) => localName === 'fldCharType')?.value;
+    const type = valueOf(element, 'fldCharType');
     if (type === 'begin') open.push({ code: '', parts: [] });
     const field = open.at(-1);
     field?.parts.push(element);

@@ -1,8 +1,10 @@
 import type { ClauseCounter } from '../../../../common/clause-counter.ts';
+import { valueOf } from './word-xml.ts';
 
 /**
  * What a Word document tells about its parts beside their looks: which paragraphs are headings, which cells name their
- * column, what a picture shows, and the number before a clause, which the renderer counts otherwise than Word. The renderer drops it, so that it travels in the names of the looks.
+ * column, what a picture shows, and the number before a clause, which the renderer counts otherwise than Word. The
+ * renderer drops all of that, so it travels in the names of the looks.
  */
 
 interface WordElement {
@@ -35,7 +37,7 @@ export function readPictureTexts(root: Element, texts: PictureTexts): void {
   for (const properties of root.getElementsByTagNameNS('*', 'docPr')) {
     const text = properties.getAttribute('descr');
     const picture = text ? properties.parentElement?.getElementsByTagNameNS('*', 'blip')[0] : undefined;
-    const id = picture && [...picture.attributes].find(({ localName }) => localName === 'embed')?.value;
+    const id = valueOf(picture, 'embed');
     if (text && id) texts.set(id, text);
   }
 }

@@ -1,3 +1,5 @@
+import { partOf } from './word-xml.ts';
+
 const vml = 'urn:schemas-microsoft-com:vml';
 /** In points, where a shape doesn't say it. */
 const usualSize = [160, 40];
@@ -42,8 +44,4 @@ function boxAround(text: Element): Element {
   words.append(text);
   box.append(frame, words);
   return box;
-}
-
-export function partOf(element: Element, name: string): Element | undefined {
-  return [...element.children].find(({ localName }) => localName === name);
 }
