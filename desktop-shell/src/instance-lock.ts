@@ -43,7 +43,8 @@ function listen(folder: string, { build, onSecondInstance }: Instance): Promise<
 }
 
 /**
- * Makes this process the only one that works with the folder. When another one does already, that one is told. With `patience` it waits that long for the other one to end instead.
+ * Makes this process the only one that works with the folder. When another one does already, that one is told. With
+ * `patience` it waits that long for the other one to end instead.
  */
 export async function lockInstance(
   folder: string,

@@ -212,7 +212,7 @@ function showExpected({ get, set }: HeldState, expected: Partial<DesktopAppState
 }
 
 /** Answers and pushes may overtake each other: an older state never replaces a newer one. */
-export function applySnapshotIfNewer(setSnapshot: SetSnapshot, incoming: DesktopAppState): void {
+function applySnapshotIfNewer(setSnapshot: SetSnapshot, incoming: DesktopAppState): void {
   setSnapshot((held) => (held && held.revision > incoming.revision ? held : incoming));
 }
 

@@ -100,6 +100,6 @@ export function useLabels(): Labels {
   return labelsIn(useI18n().language);
 }
 
-export function labelsIn(language: AppLanguage): Labels {
+function labelsIn(language: AppLanguage): Labels {
   return labels[language];
 }

@@ -11,7 +11,7 @@ import {
 } from './split-tree.ts';
 
 /** In pixels. In less the lines of a page on A4 have letters of less than 11 px, when they are written in 12 points. */
-export const readableWidth = 450;
+const readableWidth = 450;
 
 /** So narrow that panes one above the other are drawn in turn, too. */
 const narrowest = 460;
@@ -34,7 +34,7 @@ export interface PlacedPanes {
 }
 
 /** Whether panes side by side would be too narrow to be read, so that one of them is drawn at a time. */
-export function isOneAtATime(tree: SplitTree, width: number): boolean {
+function isOneAtATime(tree: SplitTree, width: number): boolean {
   return columnsOf(tree).some(({ share }) => share < 1 && share * width < readableWidth);
 }
 
