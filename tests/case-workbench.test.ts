@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { patience } from './support/app.ts';
 import { answerWithCitations } from './support/cited-answer.ts';
+import { waitForKeptWords } from './support/half-written.ts';
 import { prepareSampleProgram, type SampleProgram } from './support/sample-program.ts';
 
 declare const corvelaneApp: CorvelaneApp;
@@ -88,7 +89,7 @@ test('a half-written replacement is there again after the program was killed', a
   await mark!.click({ count: 3 });
   await page.locator('::-p-xpath(//button[.="修改选段"])').click();
   await page.locator('.passage-editor textarea').fill('收到，八月十五日前付清。');
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await waitForKeptWords(running(), '收到，八月十五日前付清。');
   await running().kill();
   const next = await start();
   const typed = () =>
@@ -116,12 +117,12 @@ test('two windows write on one replacement, and it comes back after a kill', asy
     }, patience);
   await replaceMarked(first);
   await first.locator(words).fill('收到，八月十五日前付清。');
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await waitForKeptWords(running(), '收到，八月十五日前付清。');
   await replaceMarked(second);
   await expectWords(second, '收到，八月十五日前付清。');
   await second.type(words, '谢谢。');
   await expectWords(first, '收到，八月十五日前付清。谢谢。');
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await waitForKeptWords(running(), '收到，八月十五日前付清。谢谢。');
   await running().kill();
   await expectWords(await start(), '收到，八月十五日前付清。谢谢。');
 });

@@ -1,11 +1,12 @@
 import { createCanvas } from '@napi-rs/canvas';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { patience, startApp } from './support/app.ts';
+import { waitForKeptWords } from './support/half-written.ts';
 import { startModelServer } from './support/model-server.ts';
 import { startThread } from './support/start-thread.ts';
 
@@ -104,13 +105,7 @@ test('a question that was sent never comes back in another case; one that was no
   await vi.waitFor(async () => expect(await written(page)).toEqual(['Is the notice valid?', 'contract.pdf']), patience);
   await newThread(page, second);
   await page.type(prompt, 'Who pays the rent?');
-  const words = join(run.userDataDir, 'half-written');
-  await vi.waitFor(async () => {
-    // What is still being written isn't there yet.
-    const names = (await readdir(words)).filter((name) => name.endsWith('.json'));
-    const files = await Promise.all(names.map((name) => readFile(join(words, name), 'utf8')));
-    expect(files.join('')).toContain('Who pays the rent?');
-  }, patience);
+  await waitForKeptWords(app, 'Who pays the rent?');
   await app.kill();
 
   const { app: next, page: after } = await start();
