@@ -56,9 +56,11 @@ interface Place {
 
 /** Where any order of a column would do, the layout begins at the wrong end: then the whole drawing is turned over. */
 function fromTheTop(placed: readonly Place[]): readonly Place[] {
-  const neighbours = placed.slice(1).flatMap(({ x, y }, index) => {
-    const before = placed[index]!;
-    return before.x === x ? [before.y < y] : [];
+  const lastOf = new Map<number, Place>();
+  const neighbours = placed.flatMap((place) => {
+    const before = lastOf.get(place.x);
+    lastOf.set(place.x, place);
+    return before ? [before.y < place.y] : [];
   });
   if (neighbours.filter((isBelow) => !isBelow).length * 2 <= neighbours.length) return placed;
   const heights = placed.map(({ y }) => y);

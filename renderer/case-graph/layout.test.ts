@@ -57,8 +57,8 @@ test('a flow is read from its first step: each stage before what waits for it, i
   expect(rows('TB')).toEqual([Object.keys(stages), Object.values(stages).flat()]);
 });
 
-test('the tasks of a stage stand as they were planned, also beside a result that belongs to none', () => {
-  const nodes = ['旧函', '准备', '核对', '起草', '开庭', '代理词'].map((id) => ({ id }));
+test.each([[[]], [['旧函']]])('a plan is read from the top, also beside results that belong to none: %j', (others) => {
+  const nodes = [...others, '准备', '核对', '起草', '开庭', '代理词'].map((id) => ({ id }));
   const contained = { 核对: '准备', 起草: '准备', 代理词: '开庭' };
   const relations = Object.entries(contained).map(([to, from]) => ({ id: to, kind: 'contains', from, to }));
   const places = firstPositions(nodes, relations);
