@@ -543,6 +543,21 @@ test('What is read stays in view when the pane becomes narrower', async () => {
   await expect.poll(() => Math.abs(topmost() - before)).toBeLessThan(3);
 });
 
+test('Marked words stay in view when the field for their replacement opens below them', async () => {
+  showFile('docx', await wordFile(Array.from({ length: 400 }, (_, index) => p(`第 ${index} 条`)).join('') + a4));
+  const shown = await sheets();
+  await expect.poll(() => shown.scrollingElement!.scrollHeight).toBeGreaterThan(5000);
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+  shown.scrollingElement!.scrollTop = 2000;
+  const height = () => shown.documentElement.clientHeight;
+  const last = [...shown.querySelectorAll('p')].findLast((one) => one.getBoundingClientRect().bottom < height())!;
+  shown.getSelection()!.selectAllChildren(last);
+  const before = height();
+  document.querySelector<HTMLElement>('.reader')!.style.height = `${before - 200}px`;
+  await expect.poll(height).toBeLessThan(before);
+  await expect.poll(() => last.getBoundingClientRect().bottom <= height()).toBe(true);
+});
+
 test('In a narrow pane the margins give way before the letters, and no line breaks anew', async () => {
   const margins =
     '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:left="1800" w:right="1800" w:top="1440"/></w:sectPr>';
