@@ -72,7 +72,8 @@ test('a lawyer asks, reads the cited passage, has a pleading drafted and correct
       return frame?.contentDocument?.querySelector('[data-citation]')?.textContent;
     });
   await vi.waitFor(async () => expect(await markedText()).toContain(clause), patience);
-  await page.waitForSelector('.document-tab > [role=tab]:focus');
+  // The quotation above the document, which a screen reader speaks.
+  await page.waitForSelector('.cited-text:focus');
   await page.keyboard.press('Escape');
   await page.waitForSelector('.citation:focus');
 
