@@ -21,11 +21,14 @@ export interface DocumentJobs {
   buildDocx(input: DocxContent): Promise<Uint8Array>;
 }
 
+/** Says nothing of the paper: its process was ended, by the system for instance. */
+export const readingWasEnded = '材料处理服务已退出，请重试。';
+
 const program = 'document-parser.worker.js';
 const sentences = {
   tooLarge: '材料展开后过大：内容异常或已损坏，请另存或拆分后重试。',
   tooLong: '材料处理超时：内容过于复杂或已损坏，请另存或拆分后重试。',
-  ended: '材料处理服务已退出，请重试。',
+  ended: readingWasEnded,
 };
 
 /** For what the user looks at and waits for, which no import may hold up. */

@@ -83,6 +83,23 @@ test('Papers that an earlier reader has read get the numbers of their clauses, u
   expect(labels).toEqual(['第 19 段', '第 19 段 · 2']);
 });
 
+test('Papers whose reading was ended with its process are read at the next look, and those that can not be read stay so', async () => {
+  const { id, files, store, write } = await openCase();
+  for (const name of ['中断.txt', '损坏.txt']) await write(name, `货款五万元。${name}`);
+  await files.sync(id);
+  const errors = ['材料处理服务已退出，请重试。', '文件已损坏'];
+  await store.mutate(id, ({ documents }) =>
+    documents.forEach((document, index) =>
+      Object.assign(document, { status: 'failed', error: errors[index], anchors: [] }),
+    ),
+  );
+  const { documents } = await files.sync(id);
+  expect(documents.map(({ status, error, anchors }) => [status, error, anchors.length])).toEqual([
+    ['ready', undefined, 1],
+    ['failed', '文件已损坏', 0],
+  ]);
+});
+
 test('A scan of which only a refusal was kept can be recognised again, and what was cited of it keeps its place', async () => {
   const { id, files, folder, store, file } = await openCase();
   for (const name of ['refused.png', 'read.png']) await writeFile(join(folder, name), name);

@@ -14,7 +14,7 @@ import { documentJobs } from '../documents/document-jobs.ts';
 import { exists, maxFileBytes, observationOf, portable } from '../record/file-identity.ts';
 import { formatOf, isMaterial } from '../../../common/file-formats.ts';
 import { systemActor } from '../record/system-actor.ts';
-import { readAgain } from '../record/read-again.ts';
+import { readAgain, readInterrupted } from '../record/read-again.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerDocuments, registerResults, type WaitingRecord } from './register-records.ts';
 import { filesByPath } from './registered-files.ts';
@@ -59,6 +59,7 @@ export async function scanAnyway(files: FilesContext, id: string): Promise<Matte
  */
 export async function scan(files: FilesContext, id: string): Promise<Matter> {
   await readAgain(files.store, id);
+  await readInterrupted(files.store, id);
   const documents = await registerDocuments(files, id);
   const root = documents.matter.projectPath;
   // While the whole folder is away, nothing can be said of the files in it.

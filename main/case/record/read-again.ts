@@ -1,6 +1,7 @@
 import type { Anchor, DocumentRecord } from '../../../common/case.ts';
-import { type ParseOutcome, parseOutcome } from './case-documents.ts';
+import { applyOutcome, type ParseOutcome, parseOutcome } from './case-documents.ts';
 import type { CaseRecords } from './case-records.ts';
+import { readingWasEnded } from '../documents/document-jobs.ts';
 import { parseDocument } from '../documents/parse-document.ts';
 import { isNothingReadable } from '../documents/recognised-text.ts';
 
@@ -8,6 +9,32 @@ import { isNothingReadable } from '../documents/recognised-text.ts';
 export const reader = 2;
 /** Since then Word files tell the numbers of their clauses. */
 const tellsNumbers = 1;
+
+/** Once in every run: a paper may itself be what ends the process. */
+const triedAgain = new Set<string>();
+
+/** Papers that the program couldn't read because the process for it was ended, as when the computer is shut down. */
+export async function readInterrupted(store: CaseRecords, id: string): Promise<void> {
+  const { documents } = await store.get(id);
+  const interrupted = documents.filter(
+    (document) => document.error === readingWasEnded && !triedAgain.has(document.id),
+  );
+  if (interrupted.length === 0) return;
+  const outcomes = new Map<string, ParseOutcome>();
+  const read = async (document: DocumentRecord) => {
+    triedAgain.add(document.id);
+    outcomes.set(document.id, await parseOutcome(() => parseDocument(store.originalPath(id, document), document.id)));
+  };
+  await Promise.all(interrupted.map(read));
+  await store.mutate(id, (matter) => {
+    for (const document of matter.documents) {
+      const outcome = outcomes.get(document.id);
+      // The lawyer may have had it read meanwhile.
+      if (outcome && document.error === readingWasEnded) applyOutcome(document, outcome);
+    }
+    matter.revision++;
+  });
+}
 
 /** Papers that an earlier reader has read get what this one would have made of them. */
 export async function readAgain(store: CaseRecords, id: string): Promise<void> {
