@@ -89,10 +89,9 @@ test('an untouched field follows the record, so that saving never undoes what th
   await expect.element(field('Notes')).toHaveValue('The bank has confirmed it.');
   await expect.element(field('Issue')).toHaveValue('Thirty days from when?');
   await button('Save correction').click();
-  expect(bridges.asked.at(-1)).toEqual({
-    name: 'updateFact',
-    args: ['matter-harbour', 'f', 'Rent came in June.', 'record'],
-  });
+  await expect
+    .poll(() => bridges.asked.filter(({ name }) => name === 'updateFact'))
+    .toEqual([{ name: 'updateFact', args: ['matter-harbour', 'f', 'Rent came in June.', 'record'] }]);
 
   bridges.legal.saveWorkpaper = () => {
     throw new Error('备注过长');
