@@ -59,6 +59,8 @@ export interface OpenOptions {
   readonly activate?: boolean;
   /** False leaves the active pane active. */
   readonly focus?: boolean;
+  /** The file that this one was copied from: it is read on from the same place. */
+  readonly copyOf?: string;
 }
 
 export interface OpenFileOptions extends OpenOptions {

@@ -60,13 +60,14 @@ describe('opening', () => {
     });
     const read = openResource(initialResourceLayout(), version('1'), pin);
     const before = { ...read, reading: { [read.groups[0]!.activeId!]: { position: 900, editing: false } } };
-    const placeOf = (resource: CaseResource) => {
-      const layout = openResource(before, resource);
+    const placeOf = (resource: CaseResource, options = {}) => {
+      const layout = openResource(before, resource, options);
       return layout.reading[layout.groups[0]!.activeId!];
     };
     expect(placeOf(version('2'))).toEqual({ position: 900 });
     expect(placeOf(version('2', {} as Anchor))).toBeUndefined();
     expect(placeOf(file('b'))).toBeUndefined();
+    expect(placeOf(file('b'), { copyOf: 'a' })).toEqual({ position: 900 });
   });
 
   test('beside the only pane a new one is made on its right', () => {

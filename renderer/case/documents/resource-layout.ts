@@ -126,7 +126,7 @@ export interface OpenResourceOptions extends OpenOptions {
 export function openResource(
   before: ResourceLayout,
   resource: CaseResource,
-  { groupId, adjacentTo, pin = false, activate = true, focus = true }: OpenResourceOptions = {},
+  { groupId, adjacentTo, copyOf, pin = false, activate = true, focus = true }: OpenResourceOptions = {},
 ): ResourceLayout {
   const isAlone = adjacentTo !== undefined && before.groups.every((group) => group.id === adjacentTo);
   const layout = isAlone ? splitResourceGroup(before, adjacentTo, 'right') : before;
@@ -142,7 +142,7 @@ export function openResource(
     return group.id === adjacentTo ? pinTab(group, group.activeId) : group;
   });
   const added = opened.tabs.find(({ id }) => !target.tabs.some((tab) => tab.id === id));
-  const place = added && placeInOtherVersion(layout, added);
+  const place = added && placeInOtherVersion(layout, added, copyOf);
   const reading = place ? { ...layout.reading, [added.id]: place } : layout.reading;
   return { ...layout, groups, reading, activeGroupId: activate && focus ? target.id : layout.activeGroupId };
 }
@@ -171,13 +171,18 @@ function openTab(
 }
 
 /** Another version of what is read begins at the same place; one that is cited goes to its passage. */
-function placeInOtherVersion(before: ResourceLayout, { resource }: ResourceTab): ReadingState | undefined {
+function placeInOtherVersion(
+  before: ResourceLayout,
+  { resource }: ResourceTab,
+  copyOf: string | undefined,
+): ReadingState | undefined {
   if (resource.kind !== 'file' || resource.source) return undefined;
+  const fileIds = [resource.ref.fileId, copyOf];
   const active = groupOf(before, before.activeGroupId);
   const tabs = [shownTab(active), ...before.groups.flatMap((group) => group.tabs)];
   const read = tabs.find((tab) => {
     const other = tab?.resource;
-    const isSameFile = other?.kind === 'file' && other.ref.fileId === resource.ref.fileId;
+    const isSameFile = other?.kind === 'file' && fileIds.includes(other.ref.fileId);
     return isSameFile && other.ownerMatterId === resource.ownerMatterId;
   });
   const { position, page } = (read && before.reading[read.id]) ?? {};

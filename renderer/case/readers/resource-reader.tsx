@@ -84,7 +84,8 @@ export function ResourceReader(props: ResourceReaderProps) {
       // What this version lacked is in the file now.
       if (!edit.conflict) setSaved({ versionId: ref.versionId, notice: undefined });
       savedNotices.set(edit.versionId, { text: edit.message, ...kept });
-      onOpen({ fileId: edit.fileId, versionId: edit.versionId }, { pin: true, activate: isActive.current });
+      const copied = edit.fileId !== ref.fileId && { copyOf: ref.fileId };
+      onOpen({ fileId: edit.fileId, versionId: edit.versionId }, { pin: true, activate: isActive.current, ...copied });
     };
     // It told of the last attempt. The words that a file still lacks are kept, until they are in it.
     if (!unwritten) setSaved({ versionId: ref.versionId, notice: undefined });
