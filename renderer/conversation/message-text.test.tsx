@@ -122,7 +122,7 @@ test('an answer that was cut off inside a citation shows nothing of it', async (
   show(`已付款。[[${A}-7]] 到期[[${B}-4`);
   await vi.waitFor(() => expect(container.textContent).toBe('已付款。1 到期'), 15_000);
   show(`已付款。[[${A}-7]] 到期[[${B}-42]]`);
-  expect(container.textContent).toBe('已付款。1 到期2');
+  await vi.waitFor(() => expect(container.textContent).toBe('已付款。1 到期2'), 15_000);
 });
 
 test('a prompt shows what it is about below its text', () => {
