@@ -1,5 +1,6 @@
 import { use, useCallback, useState, type MouseEvent } from 'react';
 import { fileScheme, linkedFile } from '../../common/links.ts';
+import type { LegalApp } from '../../common/requests/case.ts';
 import { ContextMenu, type MenuAnchor } from '../ui/context-menu.tsx';
 import { FileActionMenuItems, FileActions, type CaseFileTarget } from '../ui/file-actions.tsx';
 import { useI18n } from '../ui/i18n.tsx';
@@ -77,7 +78,10 @@ function titleOf(path: string, name: string | undefined): string {
 /** What other programs are given; nothing outside of a project. */
 function useFileTarget(path: string) {
   const workspaceId = use(CaseFileScope);
-  const resolveFile = useCallback(() => resolveCaseFile(workspaceId ?? '', path), [workspaceId, path]);
+  const resolveFile = useCallback(
+    (legal: LegalApp) => resolveCaseFile(legal, workspaceId ?? '', path),
+    [workspaceId, path],
+  );
   if (!workspaceId) return undefined;
   return { resolveFile, fallbackFile: path.startsWith(fileScheme) ? undefined : { workspaceId, path } };
 }
@@ -87,13 +91,11 @@ export function GeneratedArtifactCard({ path, onOpen }: { path: string; onOpen: 
   return <ConversationFileCard path={path} onOpen={onOpen} />;
 }
 
-export async function resolveCaseFile(workspaceId: string, path: string): Promise<CaseFileTarget> {
-  const cases = window.legalApp;
-  if (!cases) throw new Error('This file is no longer there.');
-  const matter = await cases.project(workspaceId);
+export async function resolveCaseFile(legal: LegalApp, workspaceId: string, path: string): Promise<CaseFileTarget> {
+  const matter = await legal.project(workspaceId);
   const linked = linkedFile(path);
-  if (!linked) return { id: matter.id, ref: await cases.resolveFile(matter.id, path) };
+  if (!linked) return { id: matter.id, ref: await legal.resolveFile(matter.id, path) };
   // The link names one exact version, which may lie in another case of the same account.
-  const { matterId, ref } = await cases.resolveHistoricalReference(matter.id, linked);
+  const { matterId, ref } = await legal.resolveHistoricalReference(matter.id, linked);
   return { id: matterId, ref };
 }

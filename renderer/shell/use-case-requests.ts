@@ -127,10 +127,10 @@ export function useCaseRequests(options: CaseRequestsOptions) {
 
 /** In the program that the system has for it. A link names one version of a case file, which only the case knows. */
 async function openWithSystem({ app, legal }: Requests, workspaceId: string, path: string): Promise<void> {
-  if (!path.startsWith('corvelane-file:')) {
+  if (!path.startsWith(fileScheme)) {
     await app.openWorkspaceFile(workspaceId, path);
     return;
   }
-  const { id, ref } = await resolveCaseFile(workspaceId, path);
+  const { id, ref } = await resolveCaseFile(legal, workspaceId, path);
   await legal.openFile(id, ref, 'default');
 }

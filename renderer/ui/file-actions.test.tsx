@@ -1,7 +1,8 @@
+import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { installFakeBridges } from '../testing/fake-bridges.ts';
-import { show } from '../testing/show.tsx';
+import { showPane } from '../testing/show.tsx';
 import { FileActions, normalizedFileApplications } from './file-actions.tsx';
 
 const application = (id: string, name: string, isDefault = false) => ({ id, name, isDefault });
@@ -25,13 +26,12 @@ test('each application appears once, by the name people know', () => {
 });
 
 test('a case file is found anew for each action, and a failure reaches the menu and its owner', async () => {
-  const bridges = installFakeBridges({ platform: 'darwin' });
+  const resolveFile = vi.fn(async () => ({ id: 'case', ref: { fileId: 'f', versionId: 'v' } }));
+  const onError = vi.fn();
+  const bridges = showPane(<FileActions resolveFile={resolveFile} onError={onError} />, { platform: 'darwin' });
   bridges.legal.openFile = () => {
     throw new Error('The file is gone');
   };
-  const resolveFile = vi.fn(async () => ({ id: 'case', ref: { fileId: 'f', versionId: 'v' } }));
-  const onError = vi.fn();
-  show(<FileActions resolveFile={resolveFile} onError={onError} />);
   await page.getByRole('button', { name: 'Open with' }).click();
   await expect.element(page.getByRole('menuitem', { name: 'Show in folder' })).toBeVisible();
   await page.getByRole('menuitem', { name: 'Default application' }).click();
@@ -39,21 +39,24 @@ test('a case file is found anew for each action, and a failure reaches the menu 
   expect(onError).toHaveBeenCalledOnce();
   await page.getByRole('menuitem', { name: 'Save a copy' }).click();
   await expect.poll(() => page.getByRole('menu').elements()).toHaveLength(0);
-  expect(bridges.asked.map(({ name }) => name).filter((name) => name !== 'fileApplications')).toEqual([
-    'openFile',
-    'copyFile',
-  ]);
+  const asked = bridges.asked.map(({ name }) => name).filter((name) => /^(open|reveal|copy)/.test(name));
+  expect(asked).toEqual(['openFile', 'copyFile']);
   expect(resolveFile.mock.calls.length).toBeGreaterThanOrEqual(3);
 });
 
 test('a list that comes late for another file is dropped', async () => {
-  const bridges = installFakeBridges({ platform: 'darwin' });
+  let showFile = (_path: string) => {};
+  function Actions() {
+    const [path, setPath] = useState('a');
+    showFile = setPath;
+    return <FileActions workspaceFile={{ workspaceId: 'w', path }} contextMenuRequest={1} />;
+  }
+  const bridges = showPane(<Actions />, { platform: 'darwin' });
   const answers: (() => void)[] = [];
   bridges.desktop.workspaceFileApplications = (_workspace, path) =>
     new Promise((resolve) => answers.push(() => resolve([application(path, `For ${path}`)])));
-  const draw = show(<FileActions workspaceFile={{ workspaceId: 'w', path: 'a' }} contextMenuRequest={1} />);
   await expect.element(page.getByRole('menuitem', { name: 'Show in Finder' })).toBeVisible();
-  draw(<FileActions workspaceFile={{ workspaceId: 'w', path: 'b' }} contextMenuRequest={1} />);
+  flushSync(() => showFile('b'));
   await expect.poll(() => answers.length).toBeGreaterThan(1);
   answers.reverse().forEach((answer) => answer());
   await expect.element(page.getByRole('menuitem', { name: 'For b' })).toBeVisible();

@@ -1,7 +1,10 @@
 import { ChevronDownIcon } from './icons.tsx';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { FileRef } from '../../common/case.ts';
+import type { CorvelaneApp } from '../../common/desktop-requests.ts';
+import type { LegalApp } from '../../common/requests/case.ts';
 import type { FileApplication } from '../../common/workspace-files.ts';
+import { useRequests } from './app-state.tsx';
 import { ContextMenu, MenuItem, MenuSeparator, MenuSubmenu, type MenuAnchor } from './context-menu.tsx';
 import { failureMessage } from './failure-message.ts';
 import { useI18n } from './i18n.tsx';
@@ -20,7 +23,7 @@ export interface CaseFileTarget {
 interface FileTargetProps {
   workspaceFile?: WorkspaceFileTarget | undefined;
   /** Used when there is no `workspaceFile`; asked afresh for every listing and every action. */
-  resolveFile?: (() => CaseFileTarget | Promise<CaseFileTarget>) | undefined;
+  resolveFile?: ((legal: LegalApp) => CaseFileTarget | Promise<CaseFileTarget>) | undefined;
   /** The same file in its folder: it is used where there is no case, or the case doesn't know the file. */
   fallbackFile?: WorkspaceFileTarget | undefined;
   onError?: ((error: unknown) => void) | undefined;
@@ -43,17 +46,18 @@ export function FileActionMenuItems({
   applicationsInline = false,
 }: FileTargetProps & { applicationsInline?: boolean }) {
   const { t } = useI18n();
+  const { app, legal } = useRequests();
   const [listing, setListing] = useState<Listing>();
   const subject = workspaceFile && JSON.stringify([workspaceFile.workspaceId, workspaceFile.path]);
   // A list that still belongs to the file shown before is no list of this one.
   const found: Partial<Listing> = listing?.subject === subject ? (listing ?? {}) : {};
   const { applications = [], error = '' } = found;
-  const first = workspaceFile ? workspaceFileActions(workspaceFile) : caseFileActions(resolveFile);
+  const first = workspaceFile ? workspaceFileActions(app, workspaceFile) : caseFileActions(legal, resolveFile);
   const actions = found.actions ?? first;
   const list = useRef<() => Promise<Omit<Listing, 'subject'>>>(undefined);
 
   useLayoutEffect(() => {
-    list.current = () => listApplications(first, fallbackFile && workspaceFileActions(fallbackFile));
+    list.current = () => listApplications(first, fallbackFile && workspaceFileActions(app, fallbackFile));
   });
 
   useEffect(() => {
@@ -95,7 +99,7 @@ export function FileActionMenuItems({
   );
 
   const revealLabel = () => {
-    const hasNamedFileManager = ['darwin', 'win32'].includes(window.corvelaneApp?.platform ?? '');
+    const hasNamedFileManager = ['darwin', 'win32'].includes(app.platform);
     return t(workspaceFile && hasNamedFileManager ? 'Show in Finder' : 'Show in folder');
   };
 
@@ -215,42 +219,35 @@ async function listApplications(
   });
 }
 
-function workspaceFileActions({ workspaceId, path }: WorkspaceFileTarget): TargetActions {
-  const app = () => present(window.corvelaneApp);
+function workspaceFileActions(app: CorvelaneApp, { workspaceId, path }: WorkspaceFileTarget): TargetActions {
   return {
-    applications: async () => app().workspaceFileApplications(workspaceId, path),
-    open: async (applicationId) => app().openWorkspaceFile(workspaceId, path, applicationId),
-    reveal: async () => app().revealWorkspaceFile(workspaceId, path),
+    applications: () => app.workspaceFileApplications(workspaceId, path),
+    open: (applicationId) => app.openWorkspaceFile(workspaceId, path, applicationId),
+    reveal: () => app.revealWorkspaceFile(workspaceId, path),
   };
 }
 
-function caseFileActions(resolveFile: FileTargetProps['resolveFile']): TargetActions {
-  const cases = () => present(window.legalApp);
+function caseFileActions(legal: LegalApp, resolveFile: FileTargetProps['resolveFile']): TargetActions {
   const target = async () => {
     if (!resolveFile) throw new Error('This file is no longer there.');
-    return resolveFile();
+    return resolveFile(legal);
   };
   return {
     applications: async () => {
       const { id, ref } = await target();
-      return cases().fileApplications(id, ref);
+      return legal.fileApplications(id, ref);
     },
     open: async (applicationId) => {
       const { id, ref } = await target();
-      return cases().openFile(id, ref, applicationId);
+      return legal.openFile(id, ref, applicationId);
     },
     reveal: async () => {
       const { id, ref } = await target();
-      return cases().revealFile(id, ref);
+      return legal.revealFile(id, ref);
     },
     copy: async () => {
       const { id, ref } = await target();
-      return cases().copyFile(id, ref);
+      return legal.copyFile(id, ref);
     },
   };
-}
-
-function present<Bridge>(bridge: Bridge | undefined): Bridge {
-  if (!bridge) throw new Error('Desktop bridge is not available.');
-  return bridge;
 }
