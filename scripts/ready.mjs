@@ -65,23 +65,26 @@ function build() {
   return run(process.execPath, [at('node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn']);
 }
 
-/** Path, size and time of every source file but tests: deleted files and switched branches count too. */
+/**
+ * Path, size and time of every source file but tests: deleted files and switched branches count too. Every start waits for
+ * this, so its thousand paths are put together by hand and hashed at once.
+ */
 function stateOfSources(/** @type {string} */ lock) {
-  const hash = createHash('sha256').update(lock);
+  let state = lock;
   const add = (/** @type {string} */ path) => {
     const { size, mtimeMs } = statSync(path);
-    hash.update(`${path} ${size} ${mtimeMs}\n`);
+    state += `${path} ${size} ${mtimeMs}\n`;
   };
   const walk = (/** @type {string} */ folder) => {
     for (const entry of readdirSync(folder, { withFileTypes: true })) {
-      const path = join(folder, entry.name);
+      const path = `${folder}/${entry.name}`;
       if (entry.isDirectory() && entry.name !== 'node_modules') walk(path);
       else if (entry.isFile() && !/\.test\.tsx?$|\.tsbuildinfo$|^README\.md$/.test(entry.name)) add(path);
     }
   };
   for (const folder of sourceFolders) if (existsSync(at(folder))) walk(at(folder));
   for (const file of ['package.json', 'vite.config.ts']) add(at(file));
-  return hash.digest('hex');
+  return createHash('sha256').update(state).digest('hex');
 }
 
 /** Debian and Ubuntu have the browser as a package, which root can install. */
