@@ -56,7 +56,7 @@ export function withLockedFile(
     done?.();
   } finally {
     heldHere.delete(target);
-    if (readLock(lockOf(target)) === signature(id)) removeFile(lockOf(target));
+    if (holdsLock(target, id)) removeFile(lockOf(target));
   }
 }
 
@@ -121,6 +121,15 @@ function readLock(lock: string): string | undefined {
     return readText(lock);
   } catch {
     return '';
+  }
+}
+
+/** The lock is a new file as well, which a virus scanner may look at just now. */
+function holdsLock(target: string, id: string): boolean {
+  try {
+    return patientlySync(() => readText(lockOf(target))) === signature(id);
+  } catch {
+    return false;
   }
 }
 
@@ -220,7 +229,7 @@ function replaceText(target: string, text: string, id: string, { shared }: Locke
     } finally {
       closeSync(file);
     }
-    if (readLock(lockOf(target)) !== signature(id))
+    if (!holdsLock(target, id))
       throw new StoreConflictError(`Another process has changed ${target} meanwhile. Try again.`);
     patientlySync(() => renameSync(successor, target));
   } catch (error) {
