@@ -99,10 +99,15 @@ test('a version that was kept beside the file is in its history, and is not what
   const files = sample.files!.map((file) => {
     if (file.id !== 'file-5') return file;
     const [first, second] = file.versions;
-    return { ...file, versions: [first!, { ...first!, id: 'beside', conflict: true as const }, second!] };
+    return {
+      ...file,
+      versions: [first!, { ...first!, id: 'beside', origin: 'agent' as const, conflict: true as const }, second!],
+    };
   });
   showPane(<FileVersionHistory matter={{ ...sample, files }} fileId="file-5" {...events} />);
   await expect.element(page.getByText('Conflict candidate')).toBeVisible();
+  const told = [...document.querySelectorAll('.history-entry')].map((entry) => entry.textContent);
+  expect(told).toContainEqual(expect.stringMatching(/Conflict candidate.*· Agent/));
   await button('Compare with previous').first().click();
   const [first, second] = sample.files!.find(({ id }) => id === 'file-5')!.versions;
   expect(events.onCompare).toHaveBeenLastCalledWith(

@@ -161,12 +161,12 @@ function withCandidates(entries: readonly FileHistoryEntry[], { files = [] }: Ma
   const candidates = files.flatMap(({ id: fileId, name, versions }) =>
     versions
       .filter(({ id, conflict }) => conflict && !told.has(id))
-      .map(({ id, createdAt: at }) => ({
+      .map(({ id, createdAt: at, origin }) => ({
         id,
         fileId,
         versionId: id,
         at,
-        origin: '',
+        origin,
         kind: 'modified' as const,
         name,
       })),
