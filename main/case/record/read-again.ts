@@ -13,7 +13,7 @@ const tellsNumbers = 1;
 /** Once in every run: a paper may itself be what ends the process. */
 const triedAgain = new Set<string>();
 
-/** Papers that the program couldn't read because the process for it was ended, as when the computer is shut down. */
+/** Papers that the program couldn't read because the process for it was ended or couldn't start. */
 export async function readInterrupted(store: CaseRecords, id: string): Promise<void> {
   const { documents } = await store.get(id);
   const interrupted = documents.filter(
