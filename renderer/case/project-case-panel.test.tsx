@@ -69,6 +69,18 @@ test('in a narrow window the passage isn’t covered by the conversation that as
   await expect.element(tab('Notice 14 April.pdf')).toBeVisible();
 });
 
+test('a window enlarged to 300 % is filled by what is read, and scrolls to its bars', async () => {
+  await showPage({ width: 427, height: 240 });
+  await press('1');
+  const shown = () => {
+    const { top = 0, bottom = 0 } = document.querySelector('.word-sheets')?.getBoundingClientRect() ?? {};
+    return Math.min(bottom, innerHeight) - Math.max(top, 0);
+  };
+  await expect.poll(shown).toBeGreaterThan(200);
+  document.querySelector('.shell')!.scrollTo(0, 0);
+  await expect.element(page.getByRole('button', { name: 'Agent assistant' })).toBeInViewport({ ratio: 1 });
+});
+
 test('by keyboard one goes from a number to its passage and back, among the tabs and to their menu', async () => {
   await showPage();
   await page.getByRole('button', { name: 'Workbench', exact: true }).click();

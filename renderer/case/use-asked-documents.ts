@@ -17,10 +17,12 @@ interface AskedDocumentsOptions {
 export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOptions): void {
   const { sourceRequest, fileRequest, consume } = useOpenCase();
   const cameFrom = useRef<HTMLElement>(undefined);
+  const isOpened = useRef(false);
   const following = useRef<'passage' | 'document'>(undefined);
 
   useEffect(() => {
     if (caseId === undefined || !(sourceRequest ?? fileRequest)) return;
+    isOpened.current = true;
     const pressed = document.activeElement;
     if (pressed instanceof HTMLElement && pressed.matches(':focus-visible')) {
       const isInAnswer = pressed.matches('.timeline *');
@@ -40,7 +42,12 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
   }, [documents, caseId, fileRequest, sourceRequest, consume]);
 
   useEffect(() => {
-    if (sourceRequest || fileRequest || !following.current) return;
+    if (sourceRequest || fileRequest || !isOpened.current) return;
+    isOpened.current = false;
+    // Where the window scrolls as a whole, the document stands at its end.
+    const shell = panel.current?.closest('.shell');
+    shell?.scrollTo(0, shell.scrollHeight);
+    if (!following.current) return;
     if (following.current === 'document' || !focusCitedPassage(panel.current)) focusShownDocument(panel.current);
     following.current = undefined;
   }, [panel, sourceRequest, fileRequest]);

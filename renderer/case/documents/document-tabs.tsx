@@ -52,9 +52,7 @@ export function DocumentTabs(props: DocumentTabsProps) {
   useEffect(() => {
     const row = strip.current;
     if (!row) return undefined;
-    const sizes = new ResizeObserver(() =>
-      row.querySelector('.is-active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
-    );
+    const sizes = new ResizeObserver(() => keepOpenTabInSight(row));
     sizes.observe(row);
     return () => sizes.disconnect();
   }, [selected]);
@@ -185,4 +183,13 @@ export function DocumentTabs(props: DocumentTabsProps) {
       )}
     </>
   );
+}
+
+/** Scrolls nothing but the row, where `scrollIntoView` would take the document out of a low window. */
+function keepOpenTabInSight(row: HTMLElement): void {
+  const tab = row.querySelector('.is-active')?.getBoundingClientRect();
+  if (!tab) return;
+  const { left, right } = row.getBoundingClientRect();
+  if (tab.left < left || tab.width > right - left) row.scrollLeft += tab.left - left;
+  else if (tab.right > right) row.scrollLeft += tab.right - right;
 }
