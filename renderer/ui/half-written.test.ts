@@ -82,3 +82,12 @@ test('what is typed before it is known what was written stands beside it, and is
   expect(words.read()).toEqual({ a: 'Before. Now.' });
   expect(place.read().words).toEqual({ a: 'Before. Now.' });
 });
+
+test('what is typed before it is known what was written is sent without another key', async () => {
+  vi.useFakeTimers();
+  const { place, open } = openProgram();
+  open().change({ a: 'Now.' });
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect(place.read().words).toEqual({ a: 'Now.' });
+});

@@ -64,7 +64,7 @@ export class WrittenPlace {
       this.hasRead = true;
       this.hear(stored);
       if (left) this.flush().then(left.forget, report);
-    }).catch(report);
+    }).then(() => this.sendSoon(), report);
   }
 
   /** By their names; the same record until something changes. */
