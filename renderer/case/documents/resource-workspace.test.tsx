@@ -1,4 +1,5 @@
 import { createRef, useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { Matter } from '../../../common/case.ts';
@@ -23,14 +24,17 @@ beforeEach(() => {
 async function showDocuments(stored?: ResourceLayout) {
   if (stored) localStorage.setItem(storageKey, JSON.stringify(stored));
   const operations = createRef<DocumentOperations>();
+  let setShown = (_isShown: boolean) => {};
   const Followed = () => {
+    const [isShown, setIsShown] = useState(true);
+    setShown = setIsShown;
     const { legal } = useRequests();
     const [matter, setMatter] = useState<Matter>();
     useEffect(() => {
       legal.project('harbour').then(setMatter, () => undefined);
       return legal.onChanged(setMatter);
     }, [legal]);
-    if (!matter) return null;
+    if (!matter || !isShown) return null;
     return (
       <div style={{ display: 'flex', width: 900, height: 600 }}>
         <ResourceWorkspace
@@ -53,7 +57,9 @@ async function showDocuments(stored?: ResourceLayout) {
   await page.viewport(1200, 800);
   const bridges = showPane(<Followed />);
   await expect.element(page.getByRole('button', { name: 'Case files ⌄' })).toBeVisible();
-  return { bridges, documents: operations.current! };
+  /** False while the lawyer looks at another case. */
+  const showCase = (isShown: boolean) => flushSync(() => setShown(isShown));
+  return { bridges, documents: operations.current!, showCase };
 }
 
 /** The shown panes from left to right, by the titles of their tabs. */
@@ -101,7 +107,7 @@ test('what is being edited comes back after a restart and cannot be closed', asy
   const resource = { kind: 'workspace-file', workspaceId: 'harbour', path: 'a.txt', title: 'a.txt' } as const;
   const layout = openResource(initialResourceLayout(), resource);
   const reading = { [layout.groups[0]!.tabs[0]!.id]: { editing: true, replacement: 'better words' } };
-  const { documents } = await showDocuments({ ...layout, reading });
+  const { bridges, documents } = await showDocuments({ ...layout, reading });
   documents.openPath('b.txt');
   await expect.poll(panes).toEqual([['a.txt ●', 'b.txt']]);
   await page.getByRole('button', { name: 'Close a.txt' }).click();
@@ -109,8 +115,8 @@ test('what is being edited comes back after a restart and cannot be closed', asy
   await page.getByRole('button', { name: 'Close b.txt' }).click();
   await expect.poll(panes).toEqual([['a.txt ●']]);
   await expect
-    .poll(() => Object.values((JSON.parse(sessionStorage.getItem(storageKey)!) as ResourceLayout).reading))
-    .toContainEqual({ editing: true, replacement: 'better words' });
+    .poll(async () => Object.values((await bridges.corvelaneApp.readHalfWritten('replacements:matter-harbour')).words))
+    .toEqual([{ resource, reading: { editing: true, replacement: 'better words' } }]);
 });
 
 test('a passage that another window replaces opens with its words, follows them, and is given up with them', async () => {
@@ -145,6 +151,22 @@ test('a passage that another window replaces opens with its words, follows them,
   await expect.element(words).toHaveValue('the best words');
   await tell(null);
   await expect.element(words).not.toBeInTheDocument();
+});
+
+test('what another window has saved meanwhile is not begun again by who comes back to the case', async () => {
+  const resource = { kind: 'workspace-file', workspaceId: 'harbour', path: 'a.txt', title: 'a.txt' } as const;
+  const layout = openResource(initialResourceLayout(), resource);
+  const reading = { [layout.groups[0]!.tabs[0]!.id]: { editing: true, replacement: 'better words' } };
+  const { bridges, showCase } = await showDocuments({ ...layout, reading });
+  const place = 'replacements:matter-harbour';
+  const kept = async () => Object.keys((await bridges.corvelaneApp.readHalfWritten(place)).words);
+  await expect.poll(kept).toHaveLength(1);
+  const [name] = await kept();
+  showCase(false);
+  const news = await bridges.corvelaneApp.changeHalfWritten(place, { [name!]: null }, 1000);
+  bridges.push('onHalfWrittenChanged', { place, news });
+  showCase(true);
+  await expect.poll(panes).toEqual([['a.txt']]);
 });
 
 test('open documents follow files that are renamed or moved', async () => {

@@ -112,8 +112,12 @@ export function useResourceLayout(
   return useMemo(() => ({ layout, ...operations }), [layout, operations]);
 }
 
-/** For this window as it is, and for those that are opened later. */
+/**
+ * For this window, and for those that are opened later. The program keeps what is being replaced: another window may have
+ * saved it before this one looks at the case again.
+ */
 function store(storageKey: string, layout: ResourceLayout): boolean {
-  writeWindowStorage(storageKey, JSON.stringify(layout));
-  return writeStorage(storageKey, JSON.stringify(withoutEdits(layout)));
+  const text = JSON.stringify(withoutEdits(layout));
+  writeWindowStorage(storageKey, text);
+  return writeStorage(storageKey, text);
 }
