@@ -35,11 +35,15 @@ export function useAttaching() {
     async settled(place: string) {
       while (left.current.some((file) => file.place === place)) await earlier.current;
     },
+    /** For words that go along to another composer: so do the files that were given with them. */
+    move(from: string, to: string) {
+      change(left.current.map((file) => (file.place === from ? { ...file, place: to } : file)));
+    },
     /** Answers what the user has to know of those that can't be attached. */
     async attach(
       files: readonly AttachableFile[],
       place: string,
-      take: (attachment: ComposerAttachment) => unknown,
+      take: (attachment: ComposerAttachment, place: string) => unknown,
     ): Promise<string | undefined> {
       const given = files.map((file) => ({ id: crypto.randomUUID(), name: file.name, place, file }));
       change([...left.current, ...given.map(({ file: _file, ...shown }) => shown)]);
@@ -49,8 +53,9 @@ export function useAttaching() {
           if (!isWanted(id)) continue;
           try {
             const attachment = await readComposerAttachmentFromFile(file);
-            if (!isWanted(id)) continue;
-            if (attachment) await take(attachment);
+            const wanted = left.current.find((one) => one.id === id);
+            if (!wanted) continue;
+            if (attachment) await take(attachment, wanted.place);
             else leftOut.push(file);
           } catch (error) {
             // The others go on, and so does the message that waits for them all.

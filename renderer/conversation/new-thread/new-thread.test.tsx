@@ -110,6 +110,27 @@ test('each client has words of its own, which go along only to a project that is
   await expect.element(field()).toHaveValue('For Pellworth');
 });
 
+test('a photograph that is still being read goes along with the words to the project that is chosen for them', async () => {
+  const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
+  let finish = () => {};
+  bridges.desktop.keepImage = async () => {
+    await new Promise<void>((resolve) => (finish = resolve));
+    return { id: 'door', kind: 'image', name: 'door.png', mimeType: 'image/png', data: 'AA==' };
+  };
+  await field().fill('What does it show?');
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File(['x'], 'door.png', { type: 'image/png' }));
+  field()
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  await vi.waitFor(() => expect(bridges.asked.map(({ name }) => name)).toContain('keepImage'));
+  await page.getByRole('combobox', { name: 'Project folder' }).selectOptions('pellworth');
+  await expect.element(field()).toHaveValue('What does it show?');
+  finish();
+  const kept = async () => (await bridges.corvelaneApp.readHalfWritten('new-thread:pellworth')).words;
+  await vi.waitFor(async () => expect(await kept()).toHaveProperty('file:door'));
+});
+
 test('a project that is chosen for some words keeps its own, also those of an earlier day', async () => {
   const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
   await bridges.corvelaneApp.changeHalfWritten('new-thread:pellworth', { prompt: 'For Pellworth' }, 0);

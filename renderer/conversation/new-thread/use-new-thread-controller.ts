@@ -58,6 +58,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   // ---- What is written, each project's own ----
 
   const words = useHalfWrittenWords();
+  const attaching = useAttaching();
   const { written } = useHalfWritten(newThreadPlace(rootWorkspaceId));
   const draft = useMemo(() => newThreadDraftIn(written), [written]);
   const wordsOf = (projectId = readProject()) => words.at(newThreadPlace(projectId));
@@ -66,13 +67,15 @@ export function useNewThreadController(options: NewThreadOptions) {
 
   /** The words go along to the project that was chosen for them, unless something is written there already. */
   const goOnIn = (projectId: string) => {
-    const [here, there] = [wordsOf(), wordsOf(projectId)];
+    const before = readProject();
+    const [here, there] = [wordsOf(before), wordsOf(projectId)];
     const move = () => {
       const { prompt, attachments } = newThreadDraftIn(there.read());
       if (here === there || prompt || attachments.length > 0) return;
       const { provider: _provider, modelId: _model, thinkingLevel: _level, ...moved } = here.read();
       there.change(moved);
       here.change(Object.fromEntries(Object.keys(here.read()).map((name) => [name, null])));
+      attaching.move(before, projectId);
     };
     whenRead([here, there], move);
     setProject(projectId);
@@ -151,11 +154,9 @@ export function useNewThreadController(options: NewThreadOptions) {
     const place = wordsOf(projectId);
     place.change(wordsOfAttached(added, place.read()));
   };
-  const attaching = useAttaching();
   const addFiles = async (files: readonly AttachableFile[]) => {
     setComposerError(undefined);
-    const projectId = readProject();
-    const leftOut = await attaching.attach(files, projectId, (file) => appendAttachments([file], projectId));
+    const leftOut = await attaching.attach(files, readProject(), (file, place) => appendAttachments([file], place));
     if (leftOut) setComposerError(leftOut);
   };
   const waitingFiles = attaching.waiting.filter(({ place }) => place === rootWorkspaceId);
