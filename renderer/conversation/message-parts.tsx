@@ -27,6 +27,7 @@ export const messageParts: Components = {
   code: MessageCode,
   img: MessageImage,
   table: MessageTable,
+  td: MessageCell,
 };
 
 function MessageLink({ href, children, ...rest }: ComponentProps<'a'> & { 'data-in-sentence'?: string }) {
@@ -120,6 +121,14 @@ function MessageTable(props: ComponentProps<'table'>) {
       <table {...props} />
     </div>
   );
+}
+
+/** "30 September 2025" and "£1,119.00 in all" are read at a glance, unless they are broken. */
+const shortCell = 18;
+
+function MessageCell(props: ComponentProps<'td'>) {
+  const text = textOf(props.children);
+  return <td {...props} className={text.length <= shortCell && /\d/.test(text) ? 'is-short' : undefined} />;
 }
 
 /** Footnotes lie in the same message, and the window itself never goes anywhere. */

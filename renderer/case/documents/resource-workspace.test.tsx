@@ -103,6 +103,27 @@ test('the tab of the open paper stays in sight when its pane becomes narrower', 
   await expect.poll(hidden).toBeLessThan(1);
 });
 
+test('what pins a tab covers no letter of its name', async () => {
+  const { documents } = await showDocuments();
+  documents.openPath('Law/Section 146.md', { pin: true });
+  documents.openPath('Lease 2019.docx');
+  const endOf = (button: Element) => button.getBoundingClientRect().right;
+  const startOfName = (name: string) => {
+    const shown = tab(name).element().querySelector('.one-line')!;
+    const letters = document.createRange();
+    letters.selectNodeContents(shown.lastChild!);
+    return letters.getBoundingClientRect().left;
+  };
+  await tab('Lease').hover();
+  const pin = page.getByRole('button', { name: 'Pin Lease 2019.docx', exact: true });
+  await expect.element(pin).toBeVisible();
+  expect(endOf(pin.element())).toBeLessThanOrEqual(startOfName('Lease'));
+  await tab('Section').hover();
+  const unpin = page.getByRole('button', { name: 'Unpin Section 146.md', exact: true });
+  await expect.element(unpin).toBeVisible();
+  expect(endOf(unpin.element())).toBeLessThanOrEqual(startOfName('Section') + 1);
+});
+
 test('what is being edited comes back after a restart and cannot be closed', async () => {
   const resource = { kind: 'workspace-file', workspaceId: 'harbour', path: 'a.txt', title: 'a.txt' } as const;
   const layout = openResource(initialResourceLayout(), resource);
