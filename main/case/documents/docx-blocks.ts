@@ -106,7 +106,11 @@ function blocksOf(node: RootContent, looks: ParagraphLooks, firstNumber = 1): (P
 }
 
 function itemsOf({ ordered, children }: List, looks: ParagraphLooks, firstNumber: number): (Paragraph | Table)[] {
-  return children.flatMap((item, index) => itemOf(item, ordered ? `${firstNumber + index}.` : '•', looks));
+  const { isFollowed = false, ...others } = looks;
+  return children.flatMap((item, index) => {
+    const isLast = index === children.length - 1;
+    return itemOf(item, ordered ? `${firstNumber + index}.` : '•', isLast && isFollowed ? looks : others);
+  });
 }
 
 /** Its lines stand below each other, to the right of its sign. What it holds besides stands below it. */

@@ -120,6 +120,13 @@ test('Only the touched texts change, and their blanks count from then on', () =>
   expect(replaceQuote(xml, '甲 方', '丙 ')).toBe(expected);
 });
 
+test('A signature stays with the words above it, a list among them', async () => {
+  const body = '甲\n\n- 一\n- 二\n\nYours sincerely\n\n____';
+  const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
+  const kept = written.match(/<w:p[ >].*?<\/w:p>/gs)!.filter((paragraph) => paragraph.includes('<w:keepNext'));
+  expect(kept.map((paragraph) => paragraph.replace(/<[^>]+>/g, ''))).toEqual(['• 二', 'Yours sincerely']);
+});
+
 test('A letter has its title where it puts it, and any other paper on top', async () => {
   const words = async (body: string) =>
     (await readDocxBody(await buildDocx({ title: 'Letter before claim', subtitle: '', body, platform: 'linux' })))

@@ -8,7 +8,7 @@ export function paperHtml({ children }: Root): string {
   return children
     .map((node, index) => {
       const html = blockHtml(node);
-      return isSignedBelow(children, index) ? html.replace(/^<p>/, '<p class="headline">') : html;
+      return isSignedBelow(children, index) ? html.replace(/^<(p|ul|ol)(?! class)/, '<$1 class="headline"') : html;
     })
     .join('');
 }

@@ -7,7 +7,8 @@ import { textOf } from '../../../common/markdown/text-of.ts';
  */
 export function isSignedBelow(nodes: readonly RootContent[], index: number): boolean {
   const next = nodes[index + 1];
-  if (nodes[index]?.type !== 'paragraph' || next?.type !== 'paragraph') return false;
+  const here = nodes[index]?.type;
+  if ((here !== 'paragraph' && here !== 'list') || next?.type !== 'paragraph') return false;
   const text = textOf(next);
   return /_{4}/.test(text) || (text.length < 40 && isSignedBelow(nodes, index + 1));
 }
