@@ -114,10 +114,13 @@ export function openTerminalWidget(options: TerminalWidgetOptions): TerminalWidg
   const hear = (text: string) => {
     sincePause += text.length;
     clearTimeout(pause);
-    pause = setTimeout(() => {
-      sincePause = 0;
-      terminal.options.screenReaderMode = true;
-    }, PAUSE_MS);
+    // It begins when all is drawn: to draw one piece may take longer than that.
+    if (text === '') {
+      pause = setTimeout(() => {
+        sincePause = 0;
+        terminal.options.screenReaderMode = true;
+      }, PAUSE_MS);
+    }
     if (sincePause <= MOST_HEARD || !isHeard(terminal)) return;
     terminal.options.screenReaderMode = false;
     news.textContent = options.longOutputLabel;
