@@ -30,6 +30,11 @@ function showUserMessage(store: DesktopAppStore, session: SessionRef, message: O
   const memory = store.sessions.of(session);
   // It is being sent again, or something else instead.
   memory.dropRefusedRows();
+  // The page tells a failure that doesn't end the timeline as news: the old one goes first.
+  if (store.isSelectedSession(session) && store.state.lastError !== memory.error?.message) {
+    store.changeState({ lastError: memory.error?.message });
+    store.emit();
+  }
   const rowId = appendUserMessage(memory, text, toSessionAttachments(attachments));
   publishSelectedTranscriptFor(store, session);
   return rowId;

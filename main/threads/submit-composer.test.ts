@@ -192,6 +192,19 @@ test('what another program said in the thread is shown before what is said here'
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: elsewhere', 'user: second']);
 });
 
+test('the next question never stands beside the failure before it', async () => {
+  const { store, driver, session } = await openStore();
+  await submitComposer(store, session, 'hello');
+  driver.endRun(session, 'Model overloaded');
+  await vi.waitFor(() => expect(store.state.lastError).toBe('Model overloaded'));
+  const published: (string | undefined)[] = [];
+  let shownError: string | undefined = store.state.lastError;
+  store.listeners.add((state) => (shownError = state.lastError));
+  store.selectedTranscriptListeners.add(() => published.push(shownError));
+  await submitComposer(store, session, 'again');
+  expect(new Set(published)).toEqual(new Set([undefined]));
+});
+
 test('a run that fails at once leaves its reason', async () => {
   const { store, driver, session } = await openStore();
   const begin = driver.beginUserMessage.bind(driver);

@@ -287,6 +287,24 @@ test('typing a word asks once and saves once more; an empty result says what to 
   await expect.element(card('隐藏时的更改')).toBeVisible();
 });
 
+test('what a search found is spoken once, and nothing while somebody else saves', async () => {
+  const { bridges } = await showGraph();
+  await expect.element(page.getByText('11 项')).toBeVisible();
+  const region = document.querySelector('.graph-count + [role=status]')!;
+  const spoken: (string | null)[] = [];
+  const observer = new MutationObserver(() => spoken.push(region.textContent));
+  observer.observe(region, { childList: true, characterData: true, subtree: true });
+  for (const title of ['一稿', '二稿']) {
+    await changeElsewhere(bridges, 'draft', title);
+    await expect.element(card(title)).toBeVisible();
+  }
+  expect(spoken).toEqual([]);
+  await page.getByRole('searchbox').fill('二稿');
+  await expect.poll(() => spoken.at(-1)).toMatch(/^\d+ 项$/);
+  expect(new Set(spoken)).toEqual(new Set(['搜索中…', region.textContent]));
+  observer.disconnect();
+});
+
 test('back in time: a node comes back with its evidence, and the way home is open while the past still loads', async () => {
   const { bridges } = await showGraph();
   await changeElsewhere(bridges, 'draft', '改错了的标题');

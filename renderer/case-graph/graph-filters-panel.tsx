@@ -6,6 +6,7 @@ import type {
   GraphFilterDimension,
 } from '../../common/graph-records.ts';
 import { useLabels } from '../ui/i18n.tsx';
+import { useChange } from '../ui/use-change.ts';
 import { BarList } from './bar-list.tsx';
 import { toggled } from './layout.ts';
 import { name, nodeNames, type Pair, reviewNames, taskNames, workCategoryNames } from './vocabulary.ts';
@@ -53,9 +54,7 @@ export const GraphFiltersPanel = memo(function GraphFiltersPanel(props: GraphFil
       <button type="button" className="button is-quiet is-small" onClick={() => onChange({})}>
         {l('清空筛选', 'Clear filters')}
       </button>
-      <span className="hint graph-count" role="status">
-        {loading ? l('搜索中…', 'Searching…') : `${result?.total ?? 0} ${l('项', 'results')}`}
-      </span>
+      <FoundCount filters={filters} total={result?.total} loading={loading} />
       <button type="button" className="button is-quiet is-small" onClick={onExpandAll}>
         {l('全部展开', 'Expand all')}
       </button>
@@ -65,6 +64,37 @@ export const GraphFiltersPanel = memo(function GraphFiltersPanel(props: GraphFil
     </div>
   );
 });
+
+/** The count follows the case, which is read again whenever somebody saves. Only what was looked for is spoken. */
+function FoundCount({
+  filters,
+  total,
+  loading,
+}: {
+  filters: CaseGraphFilters;
+  total: number | undefined;
+  loading: boolean;
+}) {
+  const { l } = useLabels();
+  const [isAsked, setAsked] = useState(false);
+  const [told, setTold] = useState('');
+  const isSearching = loading && (isAsked || total === undefined);
+  const shown = isSearching ? l('搜索中…', 'Searching…') : `${total ?? 0} ${l('项', 'results')}`;
+  useChange(filters, () => setAsked(true));
+  useChange(loading, () => {
+    if (loading || !isAsked) return;
+    setAsked(false);
+    setTold(shown);
+  });
+  return (
+    <>
+      <span className="hint graph-count">{shown}</span>
+      <span className="visually-hidden" role="status">
+        {isAsked && loading ? shown : told}
+      </span>
+    </>
+  );
+}
 
 function SearchField({ text, onChange }: { text: string; onChange: (text: string) => void }) {
   const { l } = useLabels();

@@ -2,6 +2,7 @@ import axe from 'axe-core';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createEmptyDesktopAppState, type SessionRecord } from '../../common/state.ts';
+import type { TranscriptItem } from '../../common/transcript.ts';
 import { sampleDesk, session, workspace } from '../testing/sample-cases.ts';
 import { showPage } from '../testing/show.tsx';
 
@@ -177,8 +178,18 @@ test('who cannot see an answer grow hears when it begins and ends, and nothing o
   expect(news()).toBe('');
   turn('running');
   await expect.poll(news).toBe('The agent is working');
+  const { selectedWorkspaceId: workspaceId } = bridges.getState();
+  const row = { id: 'row', createdAt: new Date().toISOString() };
+  const show = (last: TranscriptItem) =>
+    bridges.push('onSelectedTranscriptChanged', { workspaceId, sessionId: selectedSessionId, transcript: [last] });
+  show({ ...row, kind: 'activity', label: 'Trying again in 8 s.' });
+  await expect.poll(news).toBe('Trying again in 8 s.');
+  show({ ...row, kind: 'message', role: 'assistant', text: 'Yes.' });
+  await expect.poll(news).toBe('The agent is working');
   turn('idle');
   await expect.poll(news).toBe('The agent has answered');
+  show({ ...row, id: 'next', kind: 'message', role: 'user', text: 'And then?' });
+  await expect.poll(news).toBe('');
   bridges.change({ selectedSessionId: workspaces[0]!.sessions.find(({ id }) => id !== selectedSessionId)!.id });
   await expect.poll(news).toBe('');
 });
