@@ -43,12 +43,14 @@ export const FileRow = memo(function FileRow(props: FileRowProps) {
 
   return (
     <div className={props.checked ? 'file-row is-active' : 'file-row'} data-file={file.id}>
-      <input
-        type="checkbox"
-        aria-label={t('Select {file}', { file: file.name })}
-        checked={props.checked}
-        onChange={(event) => props.onCheck(file.id, event.target.checked)}
-      />
+      <label>
+        <input
+          type="checkbox"
+          aria-label={t('Select {file}', { file: file.name })}
+          checked={props.checked}
+          onChange={(event) => props.onCheck(file.id, event.target.checked)}
+        />
+      </label>
       <button type="button" aria-describedby={state && stateId} onClick={() => onOpen(ref)}>
         <FileIcon />
         <span className="one-line">{file.name}</span>
