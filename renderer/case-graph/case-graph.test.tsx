@@ -162,6 +162,20 @@ test('a list of a bar closes with Escape, which leads back to its button, and wi
   expect(open()).toBe(0);
 });
 
+test('in a narrow panel each filter that the keyboard reaches comes into view whole', async () => {
+  await showGraph();
+  await page.viewport(540, 800);
+  (page.getByRole('searchbox').element() as HTMLElement).focus();
+  const strip = document.querySelector('.graph-bar.is-strip')!.getBoundingClientRect();
+  for (let step = 0; step < 7; step++) {
+    await userEvent.keyboard('{Tab}');
+    const { left, right } = document.activeElement!.getBoundingClientRect();
+    expect(document.activeElement!.closest('.is-strip')).not.toBeNull();
+    expect(left).toBeGreaterThanOrEqual(strip.left);
+    expect(right).toBeLessThanOrEqual(strip.right);
+  }
+});
+
 test('correcting a title keeps the date in words, and whatever else the form can not hold', async () => {
   const { bridges } = await showGraph();
   await card('二月租金于 3 月 12 日付清，逾期二十六日').click();

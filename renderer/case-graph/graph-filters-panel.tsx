@@ -28,12 +28,17 @@ const groups: readonly { dimension: GraphFilterDimension; label: Pair; names: Re
 ];
 const kindGroup = { dimension: 'kinds', label: ['对象类型', 'Object type'], names: nodeNames } as const;
 
+/** The browser leaves what begins at the edge of the line where it is. What is pressed stays below the pointer. */
+function bringReachedIntoSight({ target }: { target: Element }): void {
+  if (target.matches(':focus-visible')) target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
+
 /** The search over the whole case, and what narrows it, with counts. */
 export const GraphFiltersPanel = memo(function GraphFiltersPanel(props: GraphFiltersPanelProps) {
   const { filters, result, loading, onChange, onExpandAll, onCollapseAll } = props;
   const { l } = useLabels();
   return (
-    <div className="graph-bar is-strip">
+    <div className="graph-bar is-strip" onFocus={bringReachedIntoSight}>
       <SearchField text={filters.search ?? ''} onChange={(search) => onChange({ ...filters, search })} />
       {groups.map((group) => (
         <FilterGroup key={group.dimension} {...props} {...group} />
