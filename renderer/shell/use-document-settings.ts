@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { AppLanguage, DesktopAppState, ResolvedTheme } from '../../common/state.ts';
+import { markLanguages } from '../ui/mark-languages.ts';
 import { applyThemePresetToRoot } from '../ui/themes.ts';
 
 /** Gives the whole document its language and colours. */
@@ -29,6 +30,7 @@ export function useDocumentSettings(snapshot: DesktopAppState | undefined, langu
 
   useLayoutEffect(() => {
     root.lang = language;
+    return markLanguages(document.body);
   }, [root, language]);
 
   // Until there is a state the window's own background shows, which its own colours would replace.
