@@ -176,6 +176,26 @@ test('in a narrow panel each filter that the keyboard reaches comes into view wh
   }
 });
 
+test('a card that the keyboard reaches is in sight whole, and below no button', async () => {
+  await showGraph();
+  await button('适应窗口').click();
+  await page.viewport(540, 800);
+  const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect();
+  (document.querySelector('.react-flow__node') as HTMLElement).focus();
+  await userEvent.keyboard('{Tab}{Shift>}{Tab}{/Shift}');
+  for (let step = 0; step < 8; step++) {
+    const isCard = document.activeElement!.matches('.react-flow__node');
+    const place = () => {
+      const { left, top, right, bottom } = document.activeElement!.getBoundingClientRect();
+      const canvas = box('.react-flow');
+      const isInside = left >= canvas.left && top >= canvas.top && bottom <= canvas.bottom;
+      return isInside && right <= box('.canvas-buttons').left;
+    };
+    if (isCard) await expect.poll(place).toBe(true);
+    await userEvent.keyboard('{Tab}');
+  }
+});
+
 test('correcting a title keeps the date in words, and whatever else the form can not hold', async () => {
   const { bridges } = await showGraph();
   await card('二月租金于 3 月 12 日付清，逾期二十六日').click();

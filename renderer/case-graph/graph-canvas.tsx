@@ -151,6 +151,7 @@ export function GraphCanvas(props: GraphCanvasProps) {
       maxZoom={1.6}
       deleteKeyCode={null}
       zoomOnDoubleClick={false}
+      autoPanOnNodeFocus={false} // it leaves cards half outside, or below the buttons
       nodesDraggable={!readonly && !isBusy && !isPart}
       nodesConnectable={!readonly && !isBusy}
       defaultMarkerColor={null}

@@ -8,9 +8,11 @@ const margin = 16;
 /** The buttons lie over the canvas at its right edge. */
 const buttonsWidth = 40;
 
+const report = (failure: unknown) => console.error('corvelane: the graph could not be moved', failure);
+
 /**
  * What a card opens stands beside the canvas and takes room from it. The canvas is then moved, by no more than it takes,
- * so that the card stays in sight.
+ * so that the card stays in sight. The same brings in sight whole what the keyboard reaches.
  */
 export function useCardInSight(inside: RefObject<HTMLElement | null>, selectedNodeId: string | undefined): void {
   const flow = useReactFlow();
@@ -23,9 +25,14 @@ export function useCardInSight(inside: RefObject<HTMLElement | null>, selectedNo
     const dx = beyond(x + (card.position.x + cardWidth) * zoom + buttonsWidth, width);
     const dy = beyond(y + (card.position.y + cardHeight) * zoom, height);
     if (dx === 0 && dy === 0) return;
-    flow
-      .setViewport({ x: x - dx, y: y - dy, zoom })
-      .catch((failure: unknown) => console.error('corvelane: the graph could not be moved', failure));
+    flow.setViewport({ x: x - dx, y: y - dy, zoom }).catch(report);
+  });
+  const bringReached = useStableCallback((reached: DOMRect, canvas: DOMRect) => {
+    const dx = outside(reached.left - canvas.left, reached.width, canvas.width - buttonsWidth);
+    const dy = outside(reached.top - canvas.top, reached.height, canvas.height);
+    if (dx === 0 && dy === 0) return;
+    const { x, y, zoom } = flow.getViewport();
+    flow.setViewport({ x: x - dx, y: y - dy, zoom }).catch(report);
   });
   useEffect(() => {
     const canvas = inside.current?.closest('.react-flow');
@@ -39,6 +46,24 @@ export function useCardInSight(inside: RefObject<HTMLElement | null>, selectedNo
       before = now;
     });
     observer.observe(canvas);
-    return () => observer.disconnect();
-  }, [inside, bringBack]);
+    const reach = ({ target }: Event) => {
+      if (!(target instanceof Element) || !target.matches('.react-flow__node, .react-flow__edge')) return;
+      // What is pressed stays below the pointer.
+      if (!target.matches(':focus-visible')) return;
+      // The browser has scrolled to it, which the canvas takes back on the next frame.
+      canvas.scrollTo({ top: 0, left: 0, behavior: 'instant' });
+      bringReached(target.getBoundingClientRect(), canvas.getBoundingClientRect());
+    };
+    canvas.addEventListener('focusin', reach);
+    return () => {
+      observer.disconnect();
+      canvas.removeEventListener('focusin', reach);
+    };
+  }, [inside, bringBack, bringReached]);
+}
+
+/** How far something reaches beyond the room, at its beginning or its end. What has no room shows its beginning. */
+function outside(start: number, size: number, room: number): number {
+  if (start < margin) return start - margin;
+  return Math.min(Math.max(0, start + size + margin - room), start - margin);
 }
