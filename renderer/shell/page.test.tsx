@@ -194,6 +194,22 @@ test('who cannot see an answer grow hears when it begins and ends, and nothing o
   await expect.poll(news).toBe('');
 });
 
+test('a failure that the thread tells is no news when the next question stands below it', async () => {
+  const bridges = await showPage();
+  const { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } = bridges.getState();
+  const createdAt = new Date().toISOString();
+  const failure = { kind: 'activity', id: 'f', createdAt, label: 'Overloaded', tone: 'error' } as const;
+  const question = { kind: 'message', id: 'q', createdAt, role: 'user', text: 'And then?' } as const;
+  bridges.push('onSelectedTranscriptChanged', { workspaceId, sessionId, transcript: [failure] });
+  bridges.change({ lastError: 'Overloaded' });
+  await expect.element(page.getByText('Overloaded')).toBeVisible();
+  bridges.push('onSelectedTranscriptChanged', { workspaceId, sessionId, transcript: [failure, question] });
+  await expect.element(page.getByText('And then?').first()).toBeVisible();
+  expect(document.querySelector('.composer-error')).toBeNull();
+  bridges.change({ lastError: 'Not saved' });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Not saved');
+});
+
 test('a file that cannot be opened says why', async () => {
   const bridges = await showPage();
   bridges.desktop.openWorkspaceInFinder = () => {

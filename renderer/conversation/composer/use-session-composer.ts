@@ -56,6 +56,11 @@ export function useSessionComposer(options: SessionComposerOptions) {
   const waitingFiles = attaching.waiting.filter(({ place }) => place === key);
   /** What the page itself has refused. It stays until the user goes on, whatever the main process tells meanwhile. */
   const [refusal, setRefusal] = useState<string>();
+  /** What the thread has told stays told when the next question stands below it: the state forgets it a moment later. */
+  const [told, setTold] = useState<string>();
+  useChange(state.lastError, () => setTold(undefined));
+  if (options.toldFailure !== undefined && options.toldFailure === state.lastError && told !== options.toldFailure)
+    setTold(options.toldFailure);
   const sentAt = useRef(-Infinity);
   useChange(key, () => setRefusal(undefined));
   useChange(draft.composerDraft, () => setRefusal(undefined));
@@ -192,7 +197,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     cancelWaitingFile: attaching.cancel,
     hasInput,
     isRunning,
-    lastError: refusal ?? (state.lastError === options.toldFailure ? undefined : state.lastError),
+    lastError: refusal ?? (state.lastError === told ? undefined : state.lastError),
     modelOnboarding,
     slashMenu,
     mentionMenu,
