@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { Stats } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { lstat, stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
 import { garbledNames, isGarbled } from '../../../base/file-names.ts';
@@ -96,7 +96,8 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
   const listing = await listCaseFolder(root, matter.files ?? []);
   const present = new Set(listing);
   const byPath = filesByPath(matter.files);
-  const looks = await Promise.all(listing.map((entry) => look(root, entry, byPath.get(entry))));
+  const find = finder(root);
+  const looks = await Promise.all(listing.map((entry) => look(root, entry, byPath.get(entry), find)));
   const changed = looks.filter((look) => look.kind === 'changed');
   const { unreadable, leftOut } = await registerChanged(files, matter, changed, present);
   await markMissing(files, matter.id, present);
@@ -209,14 +210,21 @@ type Look =
 type ChangedLook = Extract<Look, { kind: 'changed' }>;
 
 /** For a file that is as it was, one question to the file system. */
-async function look(root: string, entry: string, file: CaseFile | undefined): Promise<Look> {
-  const stats = await stat(join(root, entry)).catch((error: unknown) => error);
+async function look(
+  root: string,
+  entry: string,
+  file: CaseFile | undefined,
+  find: ReturnType<typeof finder>,
+): Promise<Look> {
+  const itself = await lstat(join(root, entry)).catch((error: unknown) => error);
+  const isLink = itself instanceof Stats && itself.isSymbolicLink();
+  const stats = isLink ? await stat(join(root, entry)).catch((error: unknown) => error) : itself;
   // A link may lead nowhere, or in a circle.
   if (hasCode(stats, 'ENOENT', 'ENOTDIR', 'ELOOP')) return { kind: 'gone', entry };
   if (!(stats instanceof Stats)) return { kind: 'unreadable', entry };
   const observed = observationOf(stats);
   if (isSameObservation(observed, file?.observed)) return { kind: 'unchanged', entry };
-  const path = await findInside(root, entry);
+  const path = await find(entry, isLink);
   // Git also lists what has become a pipe since.
   if (path === undefined || !stats.isFile()) return { kind: 'gone', entry };
   if (stats.size > maxFileBytes) return { kind: 'too-large', entry };
@@ -225,6 +233,22 @@ async function look(root: string, entry: string, file: CaseFile | undefined): Pr
 
 function isSameObservation(one: Observation, other: Observation | undefined): boolean {
   return one.size === other?.size && one.mtimeMs === other.mtimeMs && one.ctimeMs === other.ctimeMs;
+}
+
+/**
+ * Finds where entries of a folder really lie, and nothing that lies outside. Of a plain file only its folder is asked, and
+ * each folder once: a project may hold many thousand files that are no materials of the case.
+ */
+function finder(root: string): (entry: string, isLink: boolean) => Promise<string | undefined> {
+  const folders = new Map<string, Promise<string | undefined>>();
+  return async (entry, isLink) => {
+    if (isLink) return findInside(root, entry);
+    const name = posix.dirname(entry);
+    let folder = folders.get(name);
+    if (!folder) folders.set(name, (folder = findInside(root, name)));
+    const place = await folder;
+    return place === undefined ? undefined : join(place, posix.basename(entry));
+  };
 }
 
 async function findInside(root: string, path: string): Promise<string | undefined> {
