@@ -2,15 +2,16 @@ import { expect, test, vi } from 'vitest';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { openCase } from '../testing/open-case.ts';
 
-const refused = vi.hoisted(() => ({ copyFile: 'none', stat: 'none' }));
+const refused = vi.hoisted(() => ({ copyFile: 'none', lstat: 'none' }));
 /** Windows refuses files with a virus, and those that lie only in the cloud, for reasons that Node has no name for. */
 const refuse = () => Promise.reject(Object.assign(new Error('UNKNOWN: unknown error, open'), { code: 'UNKNOWN' }));
 vi.mock('node:fs/promises', async (original) => {
   const fs = await original<typeof import('node:fs/promises')>();
   const copyFile: typeof fs.copyFile = (source, ...args) =>
     String(source).endsWith(refused.copyFile) ? refuse() : fs.copyFile(source, ...args);
-  const stat = (path: string, ...args: []) => (String(path).endsWith(refused.stat) ? refuse() : fs.stat(path, ...args));
-  return { ...fs, copyFile, stat };
+  const lstat = (path: string, ...args: []) =>
+    String(path).endsWith(refused.lstat) ? refuse() : fs.lstat(path, ...args);
+  return { ...fs, copyFile, lstat };
 });
 
 test('A file that the system refuses to read is named, and the others are taken in', async () => {
@@ -22,7 +23,7 @@ test('A file that the system refuses to read is named, and the others are taken 
   await write('病毒.txt', '甲');
   await write('云端.txt', '乙');
   await write('合同.txt', '丙');
-  Object.assign(refused, { copyFile: '病毒.txt', stat: '云端.txt' });
+  Object.assign(refused, { copyFile: '病毒.txt', lstat: '云端.txt' });
   const hash = vi.spyOn(documentJobs, 'hash').mockImplementationOnce(refuse);
   const { matter, notice } = await files.syncAnyway(id);
   expect(hash.mock.calls[0]).toEqual([expect.stringContaining('已知.txt')]);
@@ -30,6 +31,6 @@ test('A file that the system refuses to read is named, and the others are taken 
   expect(matter.files).toMatchObject([{ name: '已知.txt', versions: [{}] }, { name: '合同.txt' }]);
   expect(matter.files!.some(({ missing }) => missing)).toBe(false);
 
-  refused.copyFile = refused.stat = 'none';
+  refused.copyFile = refused.lstat = 'none';
   expect((await files.sync(id)).files).toHaveLength(4);
 });
