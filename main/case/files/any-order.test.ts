@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { currentVersion } from '../../../common/case.ts';
 import { randomNumbers } from '../../../tests/support/case-work.ts';
-import { hash } from '../record/file-identity.ts';
+import { hash, portable } from '../record/file-identity.ts';
 import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 
 /**
@@ -82,7 +82,7 @@ async function placeAgain({ opened, pick }: Scene, place: (from: string, to: str
 async function contents({ folder }: OpenCase): Promise<Map<string, string>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const shown = entries.filter((entry) => entry.isFile() && !entry.name.includes('.corvelane-'));
-  const paths = shown.map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1)).toSorted();
+  const paths = shown.map((entry) => portable(join(entry.parentPath, entry.name).slice(folder.length + 1))).toSorted();
   return new Map(
     await Promise.all(paths.map(async (path) => [path, await hash(await readFile(join(folder, path)))] as const)),
   );

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ProjectEntryMutation } from '../../../common/case.ts';
 import type { OrganizeContext } from './history/organize-files.ts';
+import { portable } from '../record/file-identity.ts';
 import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 
 const links = vi.hoisted(() => ({ areKnown: true }));
@@ -40,7 +41,7 @@ async function openWithFiles(contents: Record<string, string>) {
 async function visible({ folder, read }: OpenCase): Promise<Record<string, string>> {
   const paths = (await readdir(folder, { recursive: true, withFileTypes: true }))
     .filter((entry) => entry.isFile() && !entry.name.includes('.corvelane-'))
-    .map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1));
+    .map((entry) => portable(join(entry.parentPath, entry.name).slice(folder.length + 1)));
   return Object.fromEntries(await Promise.all(paths.toSorted().map(async (path) => [path, await read(path)])));
 }
 

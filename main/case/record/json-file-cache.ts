@@ -50,7 +50,7 @@ export async function readLatestJson(
   parse?: (bytes: Buffer) => unknown,
 ): ReturnType<typeof readJsonWithBackup> {
   const reading = await readJsonWithBackup(path, parse);
-  if (reading.recovered && reading.locked) throw reading.locked;
+  if (reading.locked) throw reading.locked;
   return reading;
 }
 

@@ -49,15 +49,26 @@ test('A case survives a restart as compact JSON, and its backup stands in for a 
   await expect(store.get('../other')).rejects.toThrow('无效的案件或材料标识');
 });
 
-test('While another program keeps a record locked, its older backup does not take its place', async () => {
-  const { store } = await openStore();
-  const { id } = await store.create(input);
-  await store.mutate(id, (matter) => (matter.parties = '张某、王某'));
-  const restarted = new MatterStore(store.root);
-  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error('EBUSY'), { code: 'EBUSY' }));
-  await expect(restarted.mutate(id, (matter) => (matter.name = '新名'))).rejects.toThrow('EBUSY');
-  expect(await restarted.get(id)).toMatchObject({ name: '张某诉王某', parties: '张某、王某' });
-});
+test.each(['its older backup', 'a word of damage'])(
+  'While another program keeps a record locked, %s does not take its place',
+  async (substitute) => {
+    const { store } = await openStore();
+    const { id } = await store.create(input);
+    // The first change leaves a backup.
+    if (substitute === 'its older backup') await store.mutate(id, (matter) => (matter.parties = '张某、王某'));
+    const before = await store.get(id);
+    const restarted = new MatterStore(store.root);
+    const { readFile: read } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+    vi.mocked(readFile).mockImplementation((async (...args: Parameters<typeof read>) => {
+      if (args[0] === store.recordPath(id)) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+      return read(...args);
+    }) as typeof read);
+    onTestFinished(() => void vi.mocked(readFile).mockReset());
+    await expect(restarted.mutate(id, (matter) => (matter.name = '新名'))).rejects.toThrow('EBUSY');
+    vi.mocked(readFile).mockReset();
+    expect(await restarted.get(id)).toEqual(before);
+  },
+);
 
 test('A case that could not be created leaves all others within reach, also when a crash cut it off', async () => {
   const { store } = await openStore();

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rmdir, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { addWorkspace, renameWorkspace } from '../../threads/workspaces.ts';
@@ -37,6 +37,7 @@ test('A folder that was renamed gets its case back, though its papers are regist
   await addWorkspace(application, renamed);
   const project = application.state.workspaces.find(({ path }) => path === renamed)!.id;
   await expect(legal.linkProject(project, id)).rejects.toThrow('此案件已关联其他项目');
+  await rmdir(renamed);
   await rename(folder, renamed);
   const empty = await legal.project(project);
   expect((await legal.syncFiles(empty.id)).files).toHaveLength(1);

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { listCases } from './project-actions.ts';
 import { openCase } from '../testing/open-case.ts';
@@ -11,7 +11,7 @@ vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   const silent = <Path, Answer>(ask: (path: Path) => Promise<Answer>) => {
     return (path: Path, ...more: []): Promise<Answer> => {
-      if (!String(path).includes('/drive/')) return ask(path, ...more);
+      if (!String(path).includes(`${sep}drive${sep}`)) return ask(path, ...more);
       drive.asked++;
       return new Promise(() => undefined);
     };
