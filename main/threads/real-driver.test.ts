@@ -81,10 +81,11 @@ test('what was said and typed outlives a killed process, and no thread goes on r
   const server = await startModelServer();
   onTestFinished(() => server.close());
   server.script({ pieces: ['The lease '], endless: 'ends ' });
+  const place = (module: string) => JSON.stringify(join(import.meta.dirname, module));
   const script = await buildNodeScript(`
-    import { connectModelServer, startRealStore } from '${import.meta.dirname}/testing/real-store.ts';
-    import { updateComposerDraft } from '${import.meta.dirname}/../threads/composer-drafts.ts';
-    import { submitComposer } from '${import.meta.dirname}/../threads/submit-composer.ts';
+    import { connectModelServer, startRealStore } from ${place('testing/real-store.ts')};
+    import { updateComposerDraft } from ${place('composer-drafts.ts')};
+    import { submitComposer } from ${place('submit-composer.ts')};
     const { store } = startRealStore(${JSON.stringify(folder)});
     await connectModelServer(store, ${JSON.stringify(server.baseUrl)});
     await submitComposer(store, store.selectedSessionRef(), 'When does the lease end?');

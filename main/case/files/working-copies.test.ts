@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { patiently } from '../../../base/patiently.ts';
 import { hash } from '../record/file-identity.ts';
 import { openCase, temporaryFolder } from '../testing/open-case.ts';
 import { publishWorkingVersion } from './working-copies.ts';
@@ -57,7 +58,7 @@ test.each(['by writing a new file', 'into the file itself'])(
         await writeFile(path, theirs!);
       } else {
         await writeFile(`${path}.${round}`, theirs!);
-        await rename(`${path}.${round}`, path);
+        await patiently(() => rename(`${path}.${round}`, path));
       }
       // Ours is kept as a version of the case in any case, so theirs is what must be found here.
       await publishing;
