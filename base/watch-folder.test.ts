@@ -55,3 +55,13 @@ test('What is left out says nothing, and a folder that goes away says so once', 
   await rename(root, join(parent, 'elsewhere'));
   await vi.waitFor(() => expect(onEnd).toHaveBeenCalledTimes(1));
 });
+
+test('What is left out says nothing either where the system itself watches whole trees', async () => {
+  const { platform } = process;
+  if (platform === 'linux') Object.defineProperty(process, 'platform', { value: 'darwin' });
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
+  const { at, isTold } = await watch();
+  await mkdir(at('.git'));
+  expect(await isTold(() => writeFile(at('.git', 'index'), 'x'))).toBe(false);
+  expect(await isTold(() => writeFile(at('note.txt'), 'x'))).toBe(true);
+});

@@ -27,9 +27,10 @@ export function watchFolder(root: string, listener: FolderListener): FolderWatch
   return process.platform === 'linux' ? watchEachFolder(root, listener) : watchTree(root, listener);
 }
 
-function watchTree(root: string, { isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
+function watchTree(root: string, { ignored, isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
   const watcher = watch(root, { recursive: true, persistent: false }, (_, name) => {
-    if (name === null || !isPassing?.(basename(name))) onChange();
+    if (name !== null && (isPassing?.(basename(name)) || name.split(sep).some((part) => ignored?.has(part)))) return;
+    onChange();
   });
   watcher.once('error', (error) => {
     watcher.close();
