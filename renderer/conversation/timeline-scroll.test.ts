@@ -195,8 +195,13 @@ test('in a long answer nothing jumps, and what is marked stays marked, whatever 
     return [...shown.pane.querySelectorAll('.prose p')].find((one) => one.getBoundingClientRect().top >= top)!;
   };
   await readAt(3000);
-  shown.pane.scrollTop += readBlock().getBoundingClientRect().top - shown.pane.getBoundingClientRect().top;
-  await frames(3);
+  // Paragraphs that come into view are as high as their words need, so the first move ends near the block.
+  const away = () => readBlock().getBoundingClientRect().top - shown.pane.getBoundingClientRect().top;
+  for (let move = 0; move < 6 && away() >= 1; move++) {
+    shown.pane.scrollTop += away();
+    await frames(3);
+  }
+  expect(away()).toBeLessThan(1);
   const read = readBlock();
   shown.show({ width: 380 });
   await frames(12);
