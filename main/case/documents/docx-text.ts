@@ -142,6 +142,10 @@ function shownChildren(element: XmlElement): XmlElement[] {
 }
 
 /** An element's own part of that name. */
+export function named(parent: XmlElement | undefined, name: string): XmlElement[] {
+  return (parent?.children ?? []).filter((one): one is XmlElement => typeof one !== 'string' && isWord(one, name));
+}
+
 export function child(element: XmlElement | undefined, name: string): XmlElement | undefined {
   return element?.children.find((part) => typeof part === 'object' && part.name === name) as XmlElement | undefined;
 }

@@ -1,9 +1,9 @@
-import { child, isWord, parseBody } from './docx-text.ts';
+import { child, isWord, named, parseBody } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
 import { replaceDocxBody } from './docx-package.ts';
 import { changeEach, type TextChange } from './text-change.ts';
 import { refitTables } from './word-tables.ts';
-import { descendants, type XmlElement } from './xml.ts';
+import { descendants, startOf, type XmlElement } from './xml.ts';
 
 /** A passage beside one of these can't be replaced without harm to what the element stands for. */
 const fragile = new Set('ins del fldChar fldSimple drawing sdt commentRangeStart commentRangeEnd hyperlink'.split(' '));
@@ -42,27 +42,30 @@ const newParagraph = '\u2029';
 function splitParagraphs(xml: string): string {
   if (!xml.includes(newParagraph)) return xml;
   const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
-  return paragraphs.reduceRight((source, paragraph) => {
-    if (!source.slice(paragraph.tagEnd, paragraph.end).includes(newParagraph)) return source;
-    const looks = child(paragraph, 'pPr');
-    const runs = [...descendants(paragraph)].filter((element) => isWord(element, 'r'));
-    return runs.reduceRight((text, run) => {
-      const [tag, runTag] = [nameAt(text, paragraph), nameAt(text, run)];
-      const textTag = runTag.replace(/r$/, 't');
-      // A page's looks end with their paragraph, and a run in something else can't end it.
-      const canSplit = paragraph.children.includes(run) && !child(looks, 'sectPr');
-      const between = canSplit
-        ? `</${runTag}></${tag}><${tag}>${sourceOf(text, looks)}<${runTag}>${sourceOf(text, child(run, 'rPr'))}`
-        : `<${runTag.replace(/r$/, 'br')}/>`;
-      const next = `</${textTag}>${between}<${textTag} xml:space="preserve">`;
-      return (
-        text.slice(0, run.tagEnd) + text.slice(run.tagEnd, run.end).replaceAll(newParagraph, next) + text.slice(run.end)
-      );
-    }, source);
-  }, xml);
+  const texts = paragraphs.flatMap((paragraph) =>
+    named(paragraph, 'r').flatMap((run) => named(run, 't').map((text) => ({ paragraph, run, text }))),
+  );
+  return (
+    texts
+      .filter(({ text }) => textOf(text).includes(newParagraph))
+      // From the end on, so that the places of the earlier ones stay true. A text box has paragraphs within a paragraph.
+      .toSorted((one, other) => other.text.end - one.text.end)
+      .reduce((source, { paragraph, run, text }) => {
+        const [tag, runTag, textTag] = [paragraph, run, text].map((element) => nameAt(xml, element));
+        const looks = [child(paragraph, 'pPr'), child(run, 'rPr')].map((element) => sourceOf(xml, element));
+        const next = `</${textTag}></${runTag}></${tag}><${tag}>${looks[0]}<${runTag}>${looks[1]}<${textTag} xml:space="preserve">`;
+        const words = source.slice(text.tagEnd, text.end).replaceAll(newParagraph, next);
+        return source.slice(0, text.tagEnd) + words + source.slice(text.end);
+      }, xml)
+  );
 }
 
-const startOf = (source: string, element: XmlElement) => source.lastIndexOf('<', element.tagEnd - 1);
+/** A page's looks end with their paragraph, and what stands in something else can't end it. */
+function canBeSplit(paragraph: XmlElement, texts: readonly XmlElement[]): boolean {
+  const own = new Set(named(paragraph, 'r').flatMap(({ children }) => children));
+  return !child(child(paragraph, 'pPr'), 'sectPr') && texts.every((text) => own.has(text));
+}
+
 const nameAt = (source: string, element: XmlElement) =>
   /^<([^\s/>]+)/.exec(source.slice(startOf(source, element)))![1]!;
 const sourceOf = (source: string, element: XmlElement | undefined) =>
@@ -72,8 +75,7 @@ function without(xml: string, gone: ReadonlySet<number | undefined>, sources: nu
   const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
   // From the end on, so that the places of the earlier ones stay true.
   return paragraphs.reduceRight((source, paragraph, index) => {
-    if (gone.has(index))
-      return source.slice(0, source.lastIndexOf('<', paragraph.tagEnd - 1)) + source.slice(paragraph.end);
+    if (gone.has(index)) return source.slice(0, startOf(source, paragraph)) + source.slice(paragraph.end);
     const texts = [...descendants(paragraph)].filter((element) => isWord(element, 't'));
     return texts.reduceRight((text, element) => {
       const words = textOf(element);
@@ -107,7 +109,8 @@ export function replaceQuote(
   if ([...descendants(place.paragraph)].some((element) => fragile.has(element.name) && isWord(element, element.name))) {
     throw new Error(tooComplex);
   }
-  const edits = editsOf(place.texts, place.start, quote.length, replacement);
+  const lineEnd = canBeSplit(place.paragraph, place.texts) ? newParagraph : '\n';
+  const edits = editsOf(place.texts, place.start, quote.length, replacement, lineEnd);
   // From the end on, so that the places of the earlier elements stay true.
   return edits.reduceRight((source, { element, text }) => writeText(source, element, text), xml);
 }
@@ -122,7 +125,14 @@ interface Edit {
   text: string;
 }
 
-function editsOf(elements: readonly XmlElement[], start: number, length: number, replacement: string): Edit[] {
+/** `lineEnd` stands for the ends of lines in words that replace others without any. */
+function editsOf(
+  elements: readonly XmlElement[],
+  start: number,
+  length: number,
+  replacement: string,
+  lineEnd: string,
+): Edit[] {
   let offset = 0;
   const pieces = elements.map((element) => {
     const text = textOf(element);
@@ -141,7 +151,7 @@ function editsOf(elements: readonly XmlElement[], start: number, length: number,
   }
   // A page or a column begins there.
   if (marks.some(({ element }) => element.attributes['w:type'])) throw new Error(tooComplex);
-  const text = marks.length > 0 ? replacement.replaceAll('\u2003', '\t') : replacement.replace(/\r?\n/g, newParagraph);
+  const text = marks.length > 0 ? replacement.replaceAll('\u2003', '\t') : replacement.replace(/\r?\n/g, lineEnd);
   return editsOfPart(pieces, { from: start, to: start + length, text });
 }
 
@@ -170,7 +180,7 @@ function textOf(element: XmlElement): string {
 }
 
 function writeText(source: string, element: XmlElement, text: string): string {
-  const start = source.lastIndexOf('<', element.tagEnd - 1);
+  const start = startOf(source, element);
   if (!isWord(element, 't')) return source.slice(0, start) + source.slice(element.end);
   const [opening = '', name = ''] = /^<([^\s/>]+)/.exec(source.slice(start, element.tagEnd)) ?? [];
   const attributes = source

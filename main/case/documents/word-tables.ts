@@ -1,6 +1,6 @@
 import { columnWidths } from './column-widths.ts';
-import { child, isWord, parseBody } from './docx-text.ts';
-import { descendants, type XmlElement } from './xml.ts';
+import { child, isWord, named, parseBody } from './docx-text.ts';
+import { descendants, startOf, type XmlElement } from './xml.ts';
 
 /** How the tables of our own Word files are measured: in twentieths of a point, letters in half points. */
 const textWidth = 9026;
@@ -43,15 +43,12 @@ export function refitTables(before: string, after: string): string {
     return sized
       .toSorted((one, other) => other.element.tagEnd - one.element.tagEnd)
       .reduce((text, { element, width }) => {
-        const start = text.lastIndexOf('<', element.tagEnd - 1);
+        const start = startOf(text, element);
         const tag = text.slice(start, element.tagEnd).replace(/(\bw:w=)(["'])[^"']*\2/, `$1$2${width}$2`);
         return text.slice(0, start) + tag + text.slice(element.tagEnd);
       }, source);
   }, after);
 }
-
-const named = (parent: XmlElement | undefined, name: string) =>
-  (parent?.children ?? []).filter((one): one is XmlElement => typeof one !== 'string' && isWord(one, name));
 
 const tablesOf = (xml: string) => [...descendants(parseBody(xml))].filter((element) => isWord(element, 'tbl'));
 const gridOf = (table: XmlElement) => named(child(table, 'tblGrid'), 'gridCol');

@@ -13,6 +13,11 @@ export interface XmlElement {
   end: number;
 }
 
+/** Where its opening tag begins. */
+export function startOf(source: string, element: XmlElement): number {
+  return source.lastIndexOf('<', element.tagEnd - 1);
+}
+
 /** Nested tags cost the square of their depth, and no document of people's making comes near this. */
 const maxDepth = 1000;
 
