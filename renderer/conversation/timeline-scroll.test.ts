@@ -192,7 +192,8 @@ test('in a long answer nothing jumps, and what is marked stays marked, whatever 
 
   const readBlock = () => {
     const { top } = shown.pane.getBoundingClientRect();
-    return [...shown.pane.querySelectorAll('.prose p')].find((one) => one.getBoundingClientRect().top >= top)!;
+    // What stands at the edge may lie a part of a pixel beyond it.
+    return [...shown.pane.querySelectorAll('.prose p')].find((one) => one.getBoundingClientRect().top >= top - 1)!;
   };
   await readAt(3000);
   // Paragraphs that come into view are as high as their words need, so the first move ends near the block.
