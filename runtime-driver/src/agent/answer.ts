@@ -70,7 +70,8 @@ export async function receiveAnswer(
       case 'finish': {
         const { inputTokens, outputTokens } = piece.usage;
         answer.stopReason = piece.finishReason.unified === 'length' ? 'length' : 'stop';
-        if (inputTokens.total !== undefined) {
+        // Some gateways count nothing and say so in figures.
+        if (inputTokens.total) {
           answer.usage = {
             input: inputTokens.total,
             output: outputTokens.total ?? 0,

@@ -10,6 +10,7 @@ import type {
 } from '@ai-sdk/provider';
 import type { ModelRequest } from '../internal.ts';
 import {
+  isCutOff,
   isOwnFault,
   isUnreadable,
   lostConnectionError,
@@ -18,12 +19,11 @@ import {
   stoppedError,
   toModelError,
 } from './model-errors.ts';
-import { modelFetch } from './network.ts';
+import { fetchEventsOf } from './event-stream.ts';
 import { checkOllamaWindow, isOllama } from './ollama.ts';
 import type { KnownModel, WireForm } from './provider-table.ts';
 import type { Provider } from './provider.ts';
 import { createDetailsCollector, detailsParts, withDetailsInMessage } from './reasoning-details.ts';
-import { fetchWithSteadyItems } from './steady-items.ts';
 import { nearestLevel, thinkingOptions } from './thinking.ts';
 
 /** One answer of a model, in whatever form its provider speaks. */
@@ -49,7 +49,9 @@ export async function* streamAnswer(
     });
     for await (const part of stream as unknown as AsyncIterable<LanguageModelV3StreamPart>) {
       if (part.type === 'error') {
-        // One event that nobody knows must not cost the answer around it; whether its end is there shows later.
+        // Half an event held words of the answer. One that nobody knows must not cost the answer around it; whether its
+        // end is there shows later.
+        if (isCutOff(part.error)) break;
         if (isUnreadable(part.error)) continue;
         throw toModelError(part.error, failed);
       }
@@ -100,7 +102,7 @@ async function createWire(
 ): Promise<LanguageModelV3> {
   const { baseUrl, form, headers = {} } = provider;
   // Without a key of ours the packages would send one from the environment to this address.
-  const connection = { baseURL: baseUrl, apiKey: provider.key ?? '', headers, fetch: modelFetch };
+  const connection = { baseURL: baseUrl, apiKey: provider.key ?? '', headers, fetch: fetchEventsOf(form) };
   switch (form) {
     case 'chat': {
       const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
@@ -111,7 +113,7 @@ async function createWire(
     }
     case 'responses': {
       const { createOpenAI } = await import('@ai-sdk/openai');
-      return createOpenAI({ ...connection, fetch: fetchWithSteadyItems }).responses(model.id);
+      return createOpenAI(connection).responses(model.id);
     }
     case 'messages': {
       const { createAnthropic } = await import('@ai-sdk/anthropic');

@@ -4,6 +4,7 @@ import type { LanguageModelV3Prompt } from '@ai-sdk/provider';
 import { expect, test, vi } from 'vitest';
 import type { ModelError } from '../internal.ts';
 import { streamAnswer } from './answer-stream.ts';
+import type { WireForm } from './provider-table.ts';
 import { unknownModel } from './provider.ts';
 
 /** What the services really answer, each in its own form. */
@@ -11,20 +12,22 @@ import { unknownModel } from './provider.ts';
 const question: LanguageModelV3Prompt = [{ role: 'user', content: [{ type: 'text', text: 'Who pays?' }] }];
 
 async function ask(
-  answer: { status?: number; body: string },
+  answer: { status?: number; body: string; form?: WireForm; isCut?: boolean },
   prompt: LanguageModelV3Prompt = question,
 ): Promise<string[] | ModelError> {
   const server = createServer((incoming, response) => {
     incoming.resume().on('end', () => {
       const type = answer.status ? 'application/json' : 'text/event-stream';
-      response.writeHead(answer.status ?? 200, { 'content-type': type }).end(answer.body);
+      response.writeHead(answer.status ?? 200, { 'content-type': type });
+      if (answer.isCut) response.write(answer.body, () => setTimeout(() => response.destroy(), 20));
+      else response.end(answer.body);
     });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
   const provider = {
-    ...({ id: 'office', name: 'Office', form: 'chat', kind: 'custom', keySource: 'auth_file' } as const),
-    ...{ baseUrl, connected: true, key: 'sk-key', models: [] },
+    ...({ id: 'office', name: 'Office', kind: 'custom', keySource: 'auth_file' } as const),
+    ...{ baseUrl, form: answer.form ?? 'chat', connected: true, key: 'sk-key', models: [] },
   };
   const request = {
     prompt,
@@ -34,6 +37,7 @@ async function ask(
   try {
     for await (const part of streamAnswer(provider, unknownModel('m'), request)) {
       if (part.type === 'text-delta') said.push(part.delta);
+      if (part.type === 'tool-call') said.push(`${part.toolName} ${part.input}`);
       if (part.type === 'finish') said.push(part.finishReason.unified);
     }
     return said;
@@ -141,7 +145,22 @@ const streams: [name: string, body: string, expected: unknown][] = [
   ['an end that has another name here', said + end('eos'), ['The accused is said to have', 'stop']],
   [
     'an event that nobody knows',
-    `${said}data: {"choices":[{"delta":{"content":7}}]}\n\ndata: {nonsense\n\n${end('stop')}`,
+    `${said}data: {"choices":[{"delta":{"content":7}}]}\n\ndata: nonsense\n\n${end('stop')}`,
+    ['The accused is said to have', 'stop'],
+  ],
+  [
+    'half an event in its middle, where a "not" may have stood',
+    `${said}data: {"choices":[{"delta":{"content":"not\n\n${event({ delta: { content: 'paid' } })}${end('stop')}`,
+    { kind: 'temporary', message: 'Office broke off in the middle of the answer.' },
+  ],
+  [
+    'reasons for an end in every event, but no end',
+    event({ delta: { content: 'The accused' }, finish_reason: '' }),
+    { kind: 'temporary' },
+  ],
+  [
+    'no reason for its end, but a count',
+    `${said}data: {"choices":[],"usage":{"prompt_tokens":9}}\n\ndata: [DONE]\n\n`,
     ['The accused is said to have', 'stop'],
   ],
   ['a filter', said + end('content_filter'), { kind: 'refused', message: incomplete }],
@@ -169,6 +188,76 @@ test.each(streams)('a stream with %s', async (_name, body, expected) => {
   const answer = await ask({ body });
   if (Array.isArray(expected)) expect(answer).toEqual(expected);
   else expect(answer).toMatchObject(expected as object);
+});
+
+const typed = (type: string, fields: object = {}) => `data: ${JSON.stringify({ type, ...fields })}\n\n`;
+const message = (fields: object) => JSON.stringify({ choices: [{ message: fields, finish_reason: 'stop' }] });
+const call = { name: 'read', arguments: '{"path":"a"}' };
+const oneCall = ['read {"path":"a"}', 'stop'];
+
+/** Words and calls that were left out because of something beside them. */
+const sloppy: [name: string, form: WireForm, body: string, said: string[]][] = [
+  [
+    'fields of the wrong kind',
+    'chat',
+    event({ delta: { role: 'model', content: 'He paid.', tool_calls: {} } }).replace(
+      '{',
+      '{"error":null,"created":"2026","usage":[],',
+    ) + end('stop'),
+    ['He paid.', 'stop'],
+  ],
+  [
+    'lines without a gap',
+    'chat',
+    (said + end('stop')).replaceAll('\n\n', '\n'),
+    ['The accused is said to have', 'stop'],
+  ],
+  ['a whole answer instead of a stream', 'chat', message({ content: 'He paid.' }), ['He paid.', 'stop']],
+  ['a whole call instead of a stream', 'chat', message({ tool_calls: [{ id: 'a', function: call }] }), oneCall],
+  [
+    'arguments that are no text',
+    'chat',
+    event({ delta: { tool_calls: [{ index: 0, id: 'a', function: { ...call, arguments: { path: 'a' } } }] } }) +
+      end('tool_calls'),
+    oneCall,
+  ],
+  [
+    'nothing counted, and a call that comes twice and has no end',
+    'messages',
+    typed('message_start', { message: { usage: null } }) +
+      typed('content_block_start', {
+        index: 0,
+        content_block: { type: 'tool_use', name: 'read', input: { path: 'a' } },
+      }) +
+      typed('content_block_delta', { index: 0, delta: { type: 'input_json_delta', partial_json: call.arguments } }) +
+      typed('message_delta', { delta: { stop_reason: 'tool_use' } }),
+    oneCall,
+  ],
+  [
+    'a call without an id and a state',
+    'responses',
+    typed('response.output_item.added', {
+      output_index: 0,
+      item: { type: 'function_call', call_id: 'a', name: 'read' },
+    }) +
+      typed('response.output_item.done', { output_index: 0, item: { type: 'function_call', call_id: 'a', ...call } }) +
+      typed('response.completed', { response: {} }),
+    oneCall,
+  ],
+];
+
+test.each(sloppy)('nothing is lost of an answer with %s', async (_name, form, body, expected) => {
+  const answer = await ask({ body, form });
+  expect(answer).toEqual([...expected.slice(0, -1), expect.stringMatching(/^(stop|tool-calls)$/)]);
+});
+
+test('a connection that is cut behind the end costs nothing', async () => {
+  expect(await ask({ body: said + end('stop'), isCut: true })).toEqual(['The accused is said to have', 'stop']);
+});
+
+test('a refusal with the status of an answer is a refusal', async () => {
+  const body = inError('Invalid token', { code: 401 });
+  expect(await ask({ body })).toMatchObject({ kind: 'account' });
 });
 
 test('a fault of this program is not put into the mouth of the service', async () => {

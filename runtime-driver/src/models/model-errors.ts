@@ -55,7 +55,8 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   if (status === 429) return fail('temporary', `${tooMany}${detail}`);
   if (NO_MEMORY.test(text))
     return fail('refused', `${name} has too little memory for the model "${modelId}". Choose a smaller one.`);
-  if (isServerFault(facts)) {
+  // Who has begun to answer had nothing against the question.
+  if (isServerFault(facts) || (status === undefined && request.hasAnswered)) {
     const number = status && status >= 400 ? ` (${status})` : '';
     return fail('temporary', `${name} is overloaded or out of order at the moment${number}.`);
   }
@@ -93,6 +94,10 @@ export function isUnreadable(error: unknown): boolean {
   return (
     error instanceof Error && /^AI_(JSONParse|TypeValidation|InvalidResponse|NoObject|EmptyResponse)/.test(error.name)
   );
+}
+
+export function isCutOff(error: unknown): boolean {
+  return error instanceof Error && error.name === 'AI_JSONParseError';
 }
 
 const ASK = 'Ask whoever looks after it.';
