@@ -20,6 +20,8 @@ export interface ClauseList {
   definition: string;
   /** The levels that begin with a number of this list's own. */
   starts: ReadonlyMap<number, number>;
+  /** The levels that this list writes in its own way. */
+  levels: ReadonlyMap<number, ClauseLevel>;
 }
 
 /** By level; nothing where a level hasn't begun since the last higher one. */
@@ -35,7 +37,8 @@ export class ClauseCounter {
 
   levelsOf(id: string | undefined): readonly ClauseLevel[] | undefined {
     const list = this.lists.get(id ?? '');
-    return list && this.definitions.get(list.definition);
+    const levels = list && this.definitions.get(list.definition);
+    return list?.levels.size ? levels?.map((level, index) => list.levels.get(index) ?? level) : levels;
   }
 
   /** To be asked for each paragraph in turn. Nothing for those that have a mere sign before them. */
@@ -104,11 +107,36 @@ function formatNumber(value: number, format: string): string {
       return '甲乙丙丁戊己庚辛壬癸'[value - 1] ?? String(value);
     case 'decimalEnclosedCircle':
     case 'decimalEnclosedCircleChinese':
-      return value <= 20 ? String.fromCharCode(0x245f + value) : String(value);
+      return enclosed(value, 0x2460);
+    case 'decimalEnclosedParen':
+      return enclosed(value, 0x2474);
+    case 'decimalEnclosedFullstop':
+      return enclosed(value, 0x2488);
+    case 'ordinal':
+      return String(value) + ordinalEnding(value);
+    case 'ordinalText':
+      return ordinals[value - 1] ?? String(value) + ordinalEnding(value);
+    case 'cardinalText':
+      return cardinals[value - 1] ?? String(value);
     default:
       return String(value);
   }
 }
+
+const ordinals =
+  'First Second Third Fourth Fifth Sixth Seventh Eighth Ninth Tenth Eleventh Twelfth Thirteenth Fourteenth Fifteenth'.split(
+    ' ',
+  );
+const cardinals = 'One Two Three Four Five Six Seven Eight Nine Ten Eleven Twelve Thirteen Fourteen Fifteen'.split(' ');
+
+function ordinalEnding(value: number): string {
+  const isTeen = value % 100 > 10 && value % 100 < 14;
+  return (!isTeen && ['th', 'st', 'nd', 'rd'][value % 10]) || 'th';
+}
+
+/** There are twenty of each kind. */
+const enclosed = (value: number, first: number) =>
+  value >= 1 && value <= 20 ? String.fromCharCode(first + value - 1) : String(value);
 
 function roman(value: number): string {
   const signs: [number, string][] = [

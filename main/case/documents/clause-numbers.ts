@@ -26,8 +26,12 @@ export class ClauseNumbers {
           const start = valueOf(child(override, 'startOverride'));
           return start === undefined ? [] : [[Number(override.attributes['w:ilvl']), Number(start)] as const];
         });
+        const levels = elementsOf(element, 'lvlOverride').flatMap((override) =>
+          elementsOf(override, 'lvl').map((level) => [Number(override.attributes['w:ilvl']), levelOf(level)] as const),
+        );
         const definition = valueOf(child(element, 'abstractNumId')) ?? '';
-        lists.set(element.attributes['w:numId']!, { definition, starts: new Map(starts) });
+        const own = { starts: new Map(starts), levels: new Map(levels) };
+        lists.set(element.attributes['w:numId']!, { definition, ...own });
       }
     }
   }

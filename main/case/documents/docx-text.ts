@@ -1,6 +1,8 @@
 import type { Anchor } from '../../../common/case.ts';
-import { boxOfSymbol } from '../../../common/symbol-fonts.ts';
-import { parseXml, type XmlElement } from './xml.ts';
+import { fieldCodes } from '../../../common/field-codes.ts';
+import { fraction, power, root as rootOf } from '../../../common/linear-formula.ts';
+import { readableSigns, signOfSymbol } from '../../../common/symbol-fonts.ts';
+import { descendants, parseXml, type XmlElement } from './xml.ts';
 
 /** The namespace of a Word document's own elements, in the form everyone writes and in the strict one. */
 const wordNamespaces = new Set([
@@ -54,6 +56,7 @@ export function paragraphs(xml: string): string[] {
  */
 export function readParagraphs(root: XmlElement, context: DocxContext): DocxParagraph[] {
   const found: DocxParagraph[] = [];
+  const codes = fieldCodes(partsOfText(root), (part) => part.attributes['w:fldCharType']);
   let rows = 0;
   const readBlocks = (element: XmlElement, row?: { number: number; width: number }, cell?: Anchor['cell']) => {
     /** The paragraph that the next one continues, because somebody deleted the mark between them. */
@@ -61,12 +64,12 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
     for (const child of shownChildren(element)) {
       if (child.name === 'altChunk') found.push(...context.inserted(child));
       if (isWord(child, 'tr')) {
-        readBlocks(child, { number: ++rows, width: 0 });
+        readBlocks(child, { number: ++rows, width: columnsOf(child, 'trPr', 'gridBefore') ?? 0 });
         continue;
       }
       if (row && isWord(child, 'tc')) {
         readBlocks(child, undefined, { row: row.number, column: row.width + 1 });
-        row.width += spanOf(child);
+        row.width += columnsOf(child, 'tcPr', 'gridSpan') || 1;
         continue;
       }
       if (!isWord(child, 'p')) {
@@ -81,7 +84,7 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
         ...(cell && { cell }),
       };
       if (!continued) found.push(paragraph);
-      paragraph.text += textOf(child, child, context, textBoxes);
+      paragraph.text += textOf(child, child, { ...context, codes }, textBoxes);
       continued = hasDeletedMark(child) ? paragraph : undefined;
       textBoxes.forEach((box) => readBlocks(box));
     }
@@ -90,30 +93,45 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
   return found;
 }
 
-/** How many columns of the table a cell takes. */
-function spanOf(cell: XmlElement): number {
-  const span = Number(valueOf(child(child(cell, 'tcPr'), 'gridSpan')) ?? 1);
-  return span >= 1 && span <= 100 ? span : 1;
+/** How many columns of the table a cell takes, or a row leaves out at its beginning. */
+function columnsOf(element: XmlElement, properties: string, name: string): number | undefined {
+  const count = Number(valueOf(child(child(element, properties), name)));
+  return count >= 0 && count <= 100 ? count : undefined;
+}
+
+/** What stands for characters, and the marks of fields between it. */
+function* partsOfText(root: XmlElement): Generator<XmlElement> {
+  for (const element of descendants(root)) if (textSigns.has(element.name) || element.name === 'fldChar') yield element;
 }
 
 const noteSigns = new Set(['footnoteReference', 'endnoteReference', 'commentReference']);
 
-function textOf(element: XmlElement, paragraph: XmlElement, context: DocxContext, textBoxes: XmlElement[]): string {
+interface TextContext extends DocxContext {
+  /** What fields are made from. */
+  codes: ReadonlySet<XmlElement>;
+}
+
+function textOf(element: XmlElement, paragraph: XmlElement, context: TextContext, textBoxes: XmlElement[]): string {
+  const inner = (part: XmlElement | undefined) => (part ? textOf(part, paragraph, context, textBoxes) : '');
   let text = '';
   for (const child of shownChildren(element)) {
     if (child.name === 'r' && context.isHidden(child, paragraph)) continue;
     if (noteSigns.has(child.name)) context.noted(child);
     if (child.name === 'txbxContent') textBoxes.push(child);
-    else text += ownText(child) ?? textOf(child, paragraph, context, textBoxes);
+    else if (!context.codes.has(child)) text += ownText(child, element) ?? formulaText(child, inner) ?? inner(child);
   }
   return text;
 }
 
+const textSigns = new Set(['t', 'tab', 'ptab', 'br', 'cr', 'noBreakHyphen', 'sym']);
+
 /** What stands for characters; nothing for elements that only hold others. */
-function ownText(element: XmlElement): string | undefined {
+function ownText(element: XmlElement, run: XmlElement): string | undefined {
   switch (element.name) {
-    case 't':
-      return element.children.filter((child) => typeof child === 'string').join('');
+    case 't': {
+      const text = element.children.filter((child) => typeof child === 'string').join('');
+      return readableSigns(text, child(child(run, 'rPr'), 'rFonts')?.attributes['w:ascii']);
+    }
     case 'tab':
     case 'ptab':
       return '\t';
@@ -124,8 +142,40 @@ function ownText(element: XmlElement): string | undefined {
       return '-';
     case 'sym':
       return (
-        boxOfSymbol(element.attributes['w:font'] ?? '', Number.parseInt(element.attributes['w:char'] ?? '', 16)) ?? ''
+        signOfSymbol(element.attributes['w:font'] ?? '', Number.parseInt(element.attributes['w:char'] ?? '', 16)) ?? ''
       );
+    case 'fldChar':
+      return answerOf(child(element, 'ffData'));
+    default:
+      return undefined;
+  }
+}
+
+/** Forms of the older kind keep beside the text what was ticked or chosen. */
+function answerOf(form: XmlElement | undefined): string {
+  const box = child(form, 'checkBox');
+  if (box) return (isOn(child(box, 'checked')) ?? isOn(child(box, 'default'))) ? '☒' : '☐';
+  const list = child(form, 'ddList');
+  const chosen = Number(valueOf(child(list, 'result')) ?? valueOf(child(list, 'default')) ?? 0);
+  return valueOf(named(list, 'listEntry')[chosen]) ?? '';
+}
+
+/** A formula as a line. Nothing for what isn't one. */
+function formulaText(element: XmlElement, inner: (part: XmlElement | undefined) => string): string | undefined {
+  if (!element.uri.endsWith('/math')) return undefined;
+  const part = (name: string) => inner(child(element, name));
+  const sign = (name: string) => child(child(element, `${element.name}Pr`), name)?.attributes['m:val'];
+  switch (element.name) {
+    case 'f':
+      return fraction(part('num'), part('den'));
+    case 'sSup':
+      return power(part('e'), part('sup'));
+    case 'rad':
+      return rootOf(part('e'), part('deg'));
+    case 'd':
+      return (sign('begChr') ?? '(') + inner(element) + (sign('endChr') ?? ')');
+    case 'nary':
+      return (sign('chr') ?? '∫') + inner(element);
     default:
       return undefined;
   }

@@ -59,6 +59,41 @@ test('Text that no reader sees is left out, also where a style hides it', async 
   expect(await read(body, { styles })).toEqual([['第 1 段', '甲方乙方']]);
 });
 
+const mark = (type: string, form = '') => `<w:r><w:fldChar w:fldCharType="${type}">${form}</w:fldChar></w:r>`;
+const field = (code: string, result: string) => mark('begin') + code + mark('separate') + run(result) + mark('end');
+const instruction = (text: string) => `<w:r><w:instrText>${text}</w:instrText></w:r>`;
+const form = (data: string) => mark('begin', `<w:ffData>${data}</w:ffData>`) + mark('end');
+const term = (name: string, text: string) => `<m:${name}><m:r><m:t>${text}</m:t></m:r></m:${name}>`;
+const formula = `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math">
+  <m:f>${term('num', '本金×3.1%')}${term('den', '365')}</m:f></m:oMath>`;
+
+test.each([
+  [
+    'what a form of the older kind has ticked and chosen',
+    `${form('<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>')}${run('是')}` +
+      `${form('<w:checkBox><w:default w:val="0"/></w:checkBox>')}${run('否，')}` +
+      form('<w:ddList><w:result w:val="1"/><w:listEntry w:val="定期"/><w:listEntry w:val="不定期"/></w:ddList>'),
+    '☒是☐否，不定期',
+  ],
+  [
+    'of a field what it shows, not what it is made from',
+    field(instruction('IF ') + field(instruction('MERGEFIELD sex'), 'F') + instruction('= "F" "Ms" "Mr"'), 'Ms') +
+      run(' Lee') +
+      // A damaged one hides nothing.
+      mark('begin') +
+      run(', Leeds'),
+    'Ms Lee, Leeds',
+  ],
+  [
+    'signs of symbol fonts',
+    `<w:r><w:sym w:font="Symbol" w:char="F0A3"/></w:r>${run('5%')}${run('\uf0fc', '<w:rFonts w:ascii="Wingdings"/>')}`,
+    '≤5%✓',
+  ],
+  ['a fraction', formula, '(本金×3.1%)/365'],
+])('Read is %s', async (_, content, expected) => {
+  expect(await read(`<w:p>${content}</w:p>`)).toEqual([['第 1 段', expected]]);
+});
+
 test('The numbers that Word puts before clauses stand in their labels', async () => {
   const level = (index: number, format: string, text: string, more = '') =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`;
@@ -67,6 +102,8 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
       ${level(1, 'decimal', '%1.%2.', '<w:isLgl/>')}${level(2, 'bullet', '•')}</w:abstractNum>
     <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num>
     <w:num w:numId="2"><w:abstractNumId w:val="7"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="20"/></w:lvlOverride></w:num>
+    <w:num w:numId="3"><w:abstractNumId w:val="7"/><w:lvlOverride w:ilvl="0">${level(0, 'ordinalText', '%1 Schedule')}
+      <w:startOverride w:val="2"/></w:lvlOverride></w:num>
   </w:numbering>`;
   const styles = `<w:styles ${w}><w:style w:styleId="Clause"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>`;
   const item = (list: number, index: number) =>
@@ -84,6 +121,7 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
     p('其他', `${clause}<w:numPr><w:numId w:val="0"/></w:numPr>`),
     p('附则', item(2, 0)),
     p('生效', item(2, 0)),
+    p('附表', item(3, 0)),
   ];
   expect((await read(body.join(''), { numbering, styles })).map(([label]) => label)).toEqual([
     '第 1 段',
@@ -96,6 +134,7 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
     '第 8 段',
     '第 9 段 · 第二十条',
     '第 10 段 · 第二十一条',
+    '第 11 段 · Second Schedule',
   ]);
 });
 

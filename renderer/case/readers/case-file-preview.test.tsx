@@ -59,6 +59,9 @@ const footnotes = {
 };
 const deleted = '<w:del><w:r><w:delText>十日</w:delText></w:r></w:del>';
 const drawing = '<w:r><w:drawing><wp:inline xmlns:wp="drawing"/></w:drawing></w:r>';
+const [fieldBegin, fieldResult, fieldEnd] = ['begin', 'separate', 'end'].map(
+  (type) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`,
+);
 const pageBreak = '<w:r><w:lastRenderedPageBreak/><w:t>支付。</w:t></w:r>';
 
 test.each<[string, string, Cited[], number, number[], Record<string, string>?]>([
@@ -134,6 +137,20 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
       `<w:tr><w:sdt><w:sdtContent><w:tc>${p('租金')}</w:tc></w:sdtContent></w:sdt></w:tr></w:tbl>`,
     [{ text: '租金' }],
     1,
+    [1],
+  ],
+  [
+    'one with answers of an older form, a field within a field, a sign of a symbol font and a fraction',
+    p('前言') +
+      p(
+        '押金已托管：',
+        `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:ddList><w:listEntry w:val="是"/></w:ddList></w:ffData></w:fldChar></w:r>${fieldEnd}`,
+        `${fieldBegin}${fieldBegin}${fieldResult}${run('F')}${fieldEnd}${fieldResult}${run('女士')}${fieldEnd}`,
+        run('\uf0a3', '<w:rFonts w:ascii="Symbol"/>'),
+        `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:f><m:num><m:r><m:t>1</m:t></m:r></m:num><m:den><m:r><m:t>365</m:t></m:r></m:den></m:f></m:oMath>`,
+      ),
+    [{ text: '前言' }, { text: '押金已托管：是女士≤1/365' }],
+    2,
     [1],
   ],
   ['one that goes on over the page', p('甲方应于三日内', pageBreak), [{ text: '甲方应于三日内支付。' }], 1, [0, 1]],

@@ -1,3 +1,4 @@
+import { fraction, power, root } from '../../../../common/linear-formula.ts';
 import { comparable } from './passage-place.ts';
 
 export interface DrawnParagraph {
@@ -25,6 +26,10 @@ export function drawnParagraphs(page: Document): DrawnParagraph[] {
 }
 
 function textOf(parent: Element): string {
+  const [first, second] = parent.children;
+  if (first && second && parent.localName === 'mfrac') return fraction(textOf(first), textOf(second));
+  if (first && second && parent.localName === 'msup') return power(textOf(first), textOf(second));
+  if (first && /^(msqrt|mroot)$/.test(parent.localName)) return root(textOf(first), second && textOf(second));
   let text = '';
   for (const child of parent.childNodes) {
     if (child.nodeType === Node.TEXT_NODE) text += child.nodeValue;

@@ -1,4 +1,4 @@
-import { boxOfSymbol } from '../../../../common/symbol-fonts.ts';
+import { signOfSymbol } from '../../../../common/symbol-fonts.ts';
 
 /** Signs that the renderer of Word documents draws wrongly: numbers of notes, and letters of fonts that many machines lack. */
 
@@ -17,7 +17,7 @@ interface WordElement {
 
 type Note = 'footnoteReference' | 'endnoteReference';
 
-/** Makes boxes plain characters, and answers which signs lead to notes, in their order. */
+/** Makes the signs of symbol fonts plain characters, and answers which signs lead to notes, in their order. */
 export function readableModel(element: WordElement): Note[] {
   return (element.children ?? []).flatMap((child): Note[] => {
     const { type, font = '', char = 0 } = child;
@@ -27,8 +27,8 @@ export function readableModel(element: WordElement): Note[] {
       return [type];
     }
     openShape(child);
-    const box = type === 'symbol' ? boxOfSymbol(font.replace(/^'(.*)'$/, '$1'), char) : undefined;
-    if (box !== undefined) Object.assign(child, { type: 'text', text: box });
+    const sign = type === 'symbol' ? signOfSymbol(font.replace(/^'(.*)'$/, '$1'), char) : undefined;
+    if (sign !== undefined) Object.assign(child, { type: 'text', text: sign });
     return readableModel(child);
   });
 }
