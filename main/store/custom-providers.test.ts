@@ -9,6 +9,7 @@ async function startEndpoint() {
   const requests: (string | undefined)[] = [];
   const answers: Record<string, [status: number, body: string]> = {
     '/v1/models': [200, '{"data": [{"id": "a"}, {"id": ""}, "b", {}]}'],
+    '/bare/models': [200, '[{"id": "c"}]'],
     '/empty/models': [200, '{}'],
     '/closed/models': [401, ''],
     '/page/models': [200, '<!doctype html>'],
@@ -28,6 +29,8 @@ test('an endpoint’s models are listed, and every failure is told', async () =>
   const { address } = await startEndpoint();
   const probe = (baseUrl: string) => probeCustomProviderModels(store, { baseUrl });
   expect(await probe(` ${address}/v1// `)).toEqual({ ok: true, models: ['a'] });
+  expect(await probe(`${address}/bare`)).toEqual({ ok: true, models: ['c'] });
+  await expect(probeCustomProviderModels(store, { baseUrl: address, apiKey: 'sk-\u200b1' })).rejects.toThrow('Copy it');
   expect(await probe(`${address}/empty`)).toEqual({
     ok: false,
     reason: 'no-list',

@@ -9,8 +9,8 @@ import type {
   ProviderProbeResult,
 } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
-import { isValidHttpBaseUrl } from '../../runtime-driver/src/config.ts';
-import { modelFetch } from '../../runtime-driver/src/upstream.ts';
+import { checkedKey, isValidHttpBaseUrl } from '../../runtime-driver/src/config.ts';
+import { isCertificateProblem, modelFetch, modelsIn } from '../../runtime-driver/src/upstream.ts';
 import { isManagedMode } from './managed-mode.ts';
 import { changeProvider } from './providers.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -61,7 +61,7 @@ export function deleteCustomProvider(
   );
 }
 
-/** Asks an endpoint which models it has, before it is saved. Every failure is an answer. */
+/** Asks an endpoint which models it has, before it is saved. Every failure is an answer; a key that can't be one throws. */
 export async function probeCustomProviderModels(
   store: DesktopAppStore,
   input: ProviderProbeInput,
@@ -81,10 +81,8 @@ export async function probeCustomProviderModels(
       const error = `${response.status} ${response.statusText} from ${target}`;
       return { ok: false, reason: refusals.get(response.status) ?? 'refused', error };
     }
-    const body: unknown = await response.json();
-    const models = isRecord(body)
-      ? listOf(body['data'], (entry) => (isRecord(entry) ? filledText(entry['id']) : undefined))
-      : undefined;
+    const entries = modelsIn(await response.json());
+    const models = listOf(entries, (entry) => (isRecord(entry) ? filledText(entry['id']) : undefined));
     if (models) return { ok: true, models };
     return { ok: false, reason: 'no-list', error: `Response from ${target} is missing a "data" array` };
   } catch (error) {
@@ -101,12 +99,9 @@ const refusals: ReadonlyMap<number, ProbeFailure> = new Map([
   [404, 'no-list'],
 ]);
 
-/** What the system calls certificates that it doesn't trust. */
-const certificateCodes = /CERT|SELF_SIGNED|SIGNATURE|ISSUER/;
-
 function reasonOf(error: unknown): ProbeFailure {
   if (error instanceof SyntaxError) return 'no-list';
-  return certificateCodes.test(codeOf(error).code ?? '') ? 'certificate' : 'no-answer';
+  return isCertificateProblem(codeOf(error).code ?? '') ? 'certificate' : 'no-answer';
 }
 
 function probeKey(store: DesktopAppStore, input: ProviderProbeInput): string | undefined {
@@ -115,5 +110,5 @@ function probeKey(store: DesktopAppStore, input: ProviderProbeInput): string | u
   if (credentialAction === 'keep' && providerId) {
     return store.driver.runtimeSupervisor.resolveProviderApiKey(providerId);
   }
-  return apiKey?.trim();
+  return apiKey?.trim() ? checkedKey(apiKey) : undefined;
 }

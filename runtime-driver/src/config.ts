@@ -1,4 +1,5 @@
 /** The user's settings and keys. */
+export { checkedKey } from './config/checked-key.ts';
 export { ConfigStore } from './config/config-store.ts';
 export { type CopiedForm, readCopiedFile, withCopiedFile } from './config/copied-file.ts';
 export { CredentialStore } from './config/credential-store.ts';

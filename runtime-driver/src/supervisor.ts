@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ConfigStore, CredentialStore } from './config.ts';
+import { checkedKey } from './config/checked-key.ts';
 import { createFileReader } from './config/file-reader.ts';
 import { ProjectTrust } from './config/project-trust.ts';
 import { tableIn, WorkspaceSettings } from './config/settings.ts';
@@ -385,14 +386,6 @@ function toRuntimeProvider({ id, name, kind, connected, keySource }: Provider): 
     oauthSupported: signIn,
     apiKeySetupSupported: kind !== 'local',
   };
-}
-
-/** What is pasted along with a key, such as a line break or a full-width sign, would only fail at the first question. */
-function checkedKey(text: string): string {
-  const key = text.trim();
-  if (!key) throw new Error('Enter a key.');
-  if (!/^[\x21-\x7e]+$/.test(key)) throw new Error('This key holds signs that no key has. Copy it again.');
-  return key;
 }
 
 function parseObject(text: string | undefined): ConfigurationTable {

@@ -5,4 +5,5 @@ export type { TaskEvent, TaskMessage, TaskSession, TaskSessionOptions } from './
 /** For services beside the models: requests that honour the firm's proxy, and answers that come through a browser. */
 export { awaitBrowser } from './models/browser-callback.ts';
 export type { BrowserCallback } from './models/browser-callback.ts';
-export { modelFetch } from './models/network.ts';
+export { modelsIn } from './models/listed-model.ts';
+export { isCertificateProblem, modelFetch } from './models/network.ts';

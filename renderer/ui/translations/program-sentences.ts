@@ -78,6 +78,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '{name}的应答不像模型服务。请检查地址：{address}',
   "{name} can't be reached safely: its certificate is not valid, or not known here. Ask whoever looks after your network: the environment variable NODE_EXTRA_CA_CERTS can name a file with your firm's own certificates.":
     '无法安全连接{name}：证书无效，或本机不认识此证书。请联系负责网络的人员：可在环境变量 NODE_EXTRA_CA_CERTS 中指定本单位的证书文件。',
+  "{name} can't be reached: the proxy of your network refuses the connection ({status}).":
+    '无法连接{name}：本单位网络的代理拒绝了连接（{status}）。',
   "{name} doesn't answer. Start it on this computer and try again.": '{name}没有应答。请在本机启动后重试。',
   "{name} can't be reached at {address}. Check the address, and whether the server is running.":
     '无法连接{name}（{address}）。请检查地址，并确认服务器已启动。',

@@ -37,6 +37,13 @@ function seesAs({ type }: Json): boolean | undefined {
   return type === 'vlm' || (type === 'llm' ? false : undefined);
 }
 
+/** Where a server's answer holds its models; some send nothing around them. */
+export function modelsIn(answer: unknown): readonly unknown[] | undefined {
+  if (Array.isArray(answer)) return answer;
+  const { data, models } = (answer ?? {}) as Json;
+  return [data, models].find((list) => Array.isArray(list));
+}
+
 function textIn(facts: Json, ...names: string[]): string | undefined {
   return names.map((name) => facts[name]).find((value) => typeof value === 'string' && value !== '') as
     | string

@@ -14,6 +14,7 @@ const question: LanguageModelV3Prompt = [{ role: 'user', content: [{ type: 'text
 async function ask(
   answer: { status?: number; body: string; form?: WireForm; isCut?: boolean },
   prompt: LanguageModelV3Prompt = question,
+  elsewhere?: string,
 ): Promise<string[] | ModelError> {
   const server = createServer((incoming, response) => {
     incoming.resume().on('end', () => {
@@ -24,7 +25,7 @@ async function ask(
     });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const baseUrl = elsewhere ?? `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
   const provider = {
     ...({ id: 'office', name: 'Office', kind: 'custom', keySource: 'auth_file' } as const),
     ...{ baseUrl, form: answer.form ?? 'chat', connected: true, key: 'sk-key', models: [] },
@@ -128,6 +129,24 @@ const sentences: [name: string, status: number, body: string, expected: object][
     500,
     JSON.stringify({ error: 'model requires more system memory (41.5 GiB) than is available (14.9 GiB)' }),
     { kind: 'refused', message: 'Office has too little memory for the model "m". Choose a smaller one.' },
+  ],
+  [
+    'a gateway that takes less at once than the model',
+    413,
+    '<html><title>413 Request Entity Too Large</title></html>',
+    { kind: 'tooLong' },
+  ],
+  [
+    'a filter that refuses the question',
+    400,
+    inError('Content Exists Risk', { type: 'invalid_request_error' }),
+    { kind: 'refused', message: expect.stringContaining('gave no answer because of its rules') as string },
+  ],
+  [
+    'a reason for being out of order',
+    503,
+    inError('No channel is available for this model'),
+    { kind: 'temporary', message: expect.stringContaining('It says: "No channel is available') as string },
   ],
 ];
 
@@ -269,4 +288,19 @@ test('a fault of this program is not put into the mouth of the service', async (
   });
   expect(log).toHaveBeenCalledWith(expect.stringContaining('TypeError'));
   log.mockRestore();
+});
+
+test('a proxy that refuses is named, and not the service', async () => {
+  const proxy = createServer().on('connect', (_request, socket) => {
+    socket.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n');
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
+  vi.stubEnv('HTTPS_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  const baseUrl = 'https://models.example/v1';
+  expect(await ask({ body: '' }, question, baseUrl)).toMatchObject({
+    message:
+      "Office can't be reached: the proxy of your network refuses the connection (407). Ask whoever looks after it.",
+  });
+  vi.unstubAllEnvs();
+  proxy.close();
 });

@@ -31,13 +31,15 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     rememberBlind(provider, modelId);
     return fail('refused', `The model "${modelId}" can't see pictures. Choose one that can.`);
   }
-  if (isTooLong(text)) {
+  // A server in front of the model may take less than the model does: nginx takes a megabyte.
+  if (status === 413 || isTooLong(text)) {
     const advice =
       provider.kind === 'local'
         ? 'Raise the context length in its settings to 32,000 or more.'
         : 'Send /compact to sum up its beginning, choose another model, or begin a new conversation.';
     return fail('tooLong', `${name} can't take a conversation of this length with the model "${modelId}". ${advice}`);
   }
+  if (FORBIDDEN_WORDS.test(text)) return stoppedError(provider, request.hasAnswered);
   const tooMany = `${name} is getting too many requests at the moment.`;
   const detail = quotable(facts.message, request);
   // Who doesn't choose the models himself can't do any of that.
@@ -58,7 +60,7 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   // Who has begun to answer had nothing against the question.
   if (isServerFault(facts) || (status === undefined && request.hasAnswered)) {
     const number = status && status >= 400 ? ` (${status})` : '';
-    return fail('temporary', `${name} is overloaded or out of order at the moment${number}.`);
+    return fail('temporary', `${name} is overloaded or out of order at the moment${number}.${detail}`);
   }
   if (status === undefined && facts.nonsense) return nonsenseError(provider);
   if (status === 404) {
@@ -69,7 +71,10 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   if (status === 403)
     return fail('account', `${name} doesn't allow this account to use the model "${modelId}".${detail}`);
   if (status !== undefined && status >= 300 && status < 400)
-    return fail('refused', `${name} has moved away from ${provider.baseUrl}. Correct the address in the settings.`);
+    return fail(
+      'refused',
+      `${name} has moved away from ${provider.baseUrl}. ${orAsk('Correct the address in the settings.')}`,
+    );
   return fail('refused', `${name} refused the request${status ? ` (${status})` : ''}.${detail}`);
 }
 
@@ -143,6 +148,13 @@ function networkError(code: string, { name, kind, baseUrl }: Provider): ModelErr
       `${name} can't be reached safely: its certificate is not valid, or not known here. Ask whoever looks after your network: the environment variable NODE_EXTRA_CA_CERTS can name a file with your firm's own certificates.`,
     );
   }
+  if (code.startsWith('PROXY_')) {
+    const number = code.slice('PROXY_'.length);
+    return new ModelError(
+      'refused',
+      `${name} can't be reached: the proxy of your network refuses the connection (${number}). Ask whoever looks after it.`,
+    );
+  }
   if (code === 'UND_ERR_SOCKET' || code === 'ECONNRESET') return new ModelError('temporary', BROKEN_OFF(name));
   if (kind === 'local')
     return new ModelError('temporary', `${name} doesn't answer. Start it on this computer and try again.`);
@@ -184,6 +196,9 @@ const TOO_LONG =
 /** The length that was allowed for the answer is another matter, unless the same words name the conversation too. */
 const ABOUT_ANSWERS = /max_(completion_|output_)?tokens|output tokens/i;
 const ABOUT_PROMPT = /prompt|input|context (length|limit)|messages|上下文|输入/i;
+/** A case tells of violence and fraud, and the services' filters know no lawyers. */
+const FORBIDDEN_WORDS =
+  /content.?filter|content management policy|content exists risk|data_?inspection|(inappropriate|sensitive) content|敏感(词|内容|信息)|不(当|合规|安全)内容|内容安全|content.?policy/i;
 const NO_CREDIT =
   /insufficient.{0,3}(balance|quota|credit|funds)|exceeded your current quota|billing|credit balance|arrearage|overdue|good standing|余额不足|欠费|额度(不足|已用)/i;
 const USED_UP =
@@ -253,7 +268,8 @@ function factsOf(error: unknown): Facts {
   const message = typeof thrown.message === 'string' ? thrown.message : '';
   const retryAfterMs = said.retryAfterMs ?? retryAfterOf(thrown.responseHeaders);
   return {
-    message: said.words[0] ?? message,
+    // Without words of its own there is only what the status means.
+    message: said.words[0] ?? '',
     text: [message, ...said.words].join(' '),
     status: statusCode,
     ...(retryAfterMs === undefined ? {} : { retryAfterMs }),

@@ -1,7 +1,7 @@
 import { connect } from 'node:net';
 import { createFileReader } from '../config/file-reader.ts';
 import { withLockedFile } from '../config/locked-file.ts';
-import { readListedModel } from './listed-model.ts';
+import { modelsIn, readListedModel } from './listed-model.ts';
 import { askOllama, isOllama } from './ollama.ts';
 import { isLoopback, modelFetch } from './network.ts';
 import type { KnownModel, ProviderRow } from './provider-table.ts';
@@ -146,9 +146,8 @@ async function fetchModels({ baseUrl, listPath = '/models', key, local }: Listed
   });
   if (response.status === 401) throw new KeyRefusedError();
   if (!response.ok) throw new Error(`The list of models was refused (${response.status}).`);
-  const body = (await response.json()) as { data?: unknown; models?: unknown };
-  const entries = body.data ?? body.models;
-  if (!Array.isArray(entries)) throw new Error('The answer holds no list of models.');
+  const entries = modelsIn(await response.json());
+  if (!entries) throw new Error('The answer holds no list of models.');
   return entries.flatMap((entry) => readListedModel(entry) ?? []);
 }
 

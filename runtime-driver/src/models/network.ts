@@ -33,13 +33,15 @@ function systemTrust() {
   return { connect, requestTls: connect, proxyTls: connect };
 }
 
-export const isCertificateProblem = (code: string) => /CERT|SSL|TLS|SIGNATURE/.test(code);
+/** Not every failure of a safe connection: it also fails where the server knows none. */
+export const isCertificateProblem = (code: string) => /CERT|SIGNATURE/.test(code);
 
 /** The code of the deepest cause that has one. */
 export function networkCodeOf(error: unknown): string {
   if (typeof error !== 'object' || error === null) return '';
-  const { code, cause } = error as { code?: unknown; cause?: unknown };
-  return networkCodeOf(cause) || (typeof code === 'string' ? code : '');
+  const { code, cause, message } = error as { code?: unknown; cause?: unknown; message?: unknown };
+  const refusal = typeof message === 'string' ? /^Proxy response \((\d+)\)/.exec(message)?.[1] : undefined;
+  return networkCodeOf(cause) || (refusal ? `PROXY_${refusal}` : typeof code === 'string' ? code : '');
 }
 
 const send: typeof globalThis.fetch = async (input, init) => {
