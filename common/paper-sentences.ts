@@ -3,6 +3,7 @@ import { type CitedSentence, citedIn, sentenceEnd, withoutCitations } from './ci
 import { papersIn } from './links.ts';
 import { readMarkdown } from './markdown/read-markdown.ts';
 import { textOf } from './markdown/text-of.ts';
+import { withoutTags } from './markdown/without-tags.ts';
 import { type Papers, resultOf } from './paper-sources.ts';
 import { lineOf } from './version-line.ts';
 
@@ -41,5 +42,7 @@ function plain(sentence: string): string {
 }
 
 function wordsOf(text: string): string {
-  return textOf(readMarkdown(text)).replaceAll('\n', ' ').trim();
+  return textOf(readMarkdown(withoutTags(text)))
+    .replaceAll('\n', ' ')
+    .trim();
 }

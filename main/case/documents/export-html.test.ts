@@ -33,6 +33,18 @@ test.each(['draft', 'evidence'] as const)('A paper for others tells nothing of w
   expect(body.split('\n').filter(Boolean)).toEqual(['案情分析', '一', '甲。[乙]']);
 });
 
+test.each([
+  ['<div align="center">\n\n**律师函**\n\n</div>', '律师函'],
+  ['<center>律师函</center>致：沐泽', '律师函 致：沐泽'],
+  ['面积 120m<sup>2</sup>，<u>三日</u>内。签字：<u>&emsp;&emsp;</u>', '面积 120m²，三日内。签字：________'],
+  ['付款。<!-- 底线 80 万 -->', '付款。'],
+  ['<甲方>应付款；a<b 且 b>c；\\<u>', '&lt;甲方&gt;应付款；a&lt;b 且 b&gt;c；&lt;u&gt;'],
+])('What a model writes as HTML is printed as it was meant: %s', (body, expected) => {
+  const html = exportHtml(matter, { ...result(body), kind: 'draft', title: '函' });
+  const text = html.slice(html.indexOf('</h1>')).replaceAll(/<[^>]*>/g, ' ');
+  expect(text.replaceAll(/\s+/g, ' ').trim()).toBe(expected);
+});
+
 test('A document written in English carries no Chinese of ours, unless it cites what is Chinese', () => {
   const labels = ['第 2 页', '第 19 段 · 6.1', '第 4 行', '脚注 3', '第 3 页 · OCR 待核对', '原图 · OCR 待核对'];
   const anchors = labels.map((label, index) => ({ ...anchor(index + 1), text: 'As agreed.', label }));

@@ -1,10 +1,11 @@
 import type { Root } from 'mdast';
 import { readMarkdown } from '../../../common/markdown/read-markdown.ts';
 import { showDefinitions } from '../../../common/markdown/unused-definitions.ts';
+import { withoutTags } from '../../../common/markdown/without-tags.ts';
 
 /** The text of a result as a paper has it, which leads nowhere: `[1]` stays the number of a source. */
 export function readPaper(text: string): Root {
-  const tree = readMarkdown(text);
+  const tree = readMarkdown(withoutTags(text));
   showDefinitions(tree, () => false);
   return tree;
 }
