@@ -16,7 +16,7 @@ import { isGroupRow } from './column-widths.ts';
 import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
 import { readPaper } from './read-paper.ts';
 import { isChinese } from './result-words.ts';
-import { isSignedBelow, isToSign } from './signatures.ts';
+import { isNameBelow, isSignedBelow, isToSign } from './signatures.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
 const spaceBetween = 120;
@@ -44,6 +44,8 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
   canSplit?: boolean;
   /** What comes next may not begin a page alone. */
   isFollowed?: boolean;
+  /** Bold as a sum is, not as what stands above something: it would leave its table for the next page. */
+  isLastRow?: boolean;
 };
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
@@ -54,7 +56,7 @@ export function docxBlocks(text: string, title = ''): (Paragraph | Table)[] {
     if (node.type === 'heading' && node.depth === 1 && textOf(node).trim() === title.trim()) return [titleOf(title)];
     const above = nodes[index - 1]?.type;
     // A table keeps no distance by itself.
-    const before = above === 'table' ? spaceBetween : 0;
+    const before = isNameBelow(nodes, index) ? roomToSign : above === 'table' ? spaceBetween : 0;
     // LibreOffice leaves a heading behind when what follows it has to stay together as well.
     const canSplit = above === 'heading';
     const isFollowed = isSignedBelow(nodes, index);
@@ -142,9 +144,9 @@ function tableOf({ align, children }: TableNode): Table {
   const texts = cells.map((row) => row.map((spans) => textOfCell(spans).join('\n')));
   const widths = wordColumns(texts);
   const shading = { type: ShadingType.CLEAR, fill: 'F0F0F0' };
-  const looksOf = (column: number) => {
+  const looksOf = (row: number, column: number) => {
     const side = align?.[column];
-    return side ? { alignment: AlignmentType[alignments[side]] } : {};
+    return { isLastRow: row === cells.length - 1, ...(side && { alignment: AlignmentType[alignments[side]] }) };
   };
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
@@ -162,7 +164,7 @@ function tableOf({ align, children }: TableNode): Table {
                   new TableCell({
                     ...(index === 0 && { shading }),
                     width: { size: widths[column]!, type: WidthType.DXA },
-                    children: paragraphsOf(spans, looksOf(column)),
+                    children: paragraphsOf(spans, looksOf(index, column)),
                   }),
               ),
         }),
@@ -200,7 +202,8 @@ function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
  * be edited by quotation later.
  */
 function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Paragraph[] {
-  const { indent = 0, hanging = 0, before: above = 0, canSplit = false, isFollowed = false, ...others } = looks;
+  const { indent = 0, hanging = 0, before: above = 0, ...rest } = looks;
+  const { canSplit = false, isFollowed = false, isLastRow = false, ...others } = rest;
   const lines = linesOf(spans);
   const before = isToSign(lines[0]!.map(({ text }) => text).join('')) ? roomToSign : above;
   const isHeading = looks.heading !== undefined || (spans.length > 0 && spans.every(({ bold }) => bold));
@@ -208,7 +211,7 @@ function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Parag
   const staysWhole = isHeading || (!canSplit && lines.length <= 5);
   return lines.map((line, index) => {
     const isLast = index === lines.length - 1;
-    const keepNext = isLast ? isHeading || isFollowed : staysWhole;
+    const keepNext = isLast ? (isHeading && !isLastRow) || isFollowed : staysWhole;
     return new Paragraph({
       ...others,
       ...(keepNext && { keepNext }),

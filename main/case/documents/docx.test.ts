@@ -120,11 +120,26 @@ test('Only the touched texts change, and their blanks count from then on', () =>
   expect(replaceQuote(xml, '甲 方', '丙 ')).toBe(expected);
 });
 
-test('A signature stays with the words above it, a list among them', async () => {
-  const body = '甲\n\n- 一\n- 二\n\nYours sincerely\n\n____';
+test.each([
+  ['甲\n\n- 一\n- 二\n\nYours sincerely\n\n____', ['• 二', 'Yours sincerely'], '____'],
+  [
+    'A long sentence that stands above the rest.\n\nYours faithfully,\n\nSmith LLP\n\nEnc: lease',
+    ['A long sentence that stands above the rest.', 'Yours faithfully,'],
+    'Smith LLP',
+  ],
+  [
+    '此致\n北京市海淀区人民法院\n\n具状人（盖章）：恒岳公司\n2026年1月2日\n\n附：副本',
+    ['此致', '北京市海淀区人民法院', '具状人（盖章）：恒岳公司'],
+    undefined,
+  ],
+  ['| 甲 |\n|---|\n| 一 |\n| **合计** |\n\n以上。', [], undefined],
+])('A signature has room, and stays with the words above it: %j', async (body, together, signed) => {
   const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
-  const kept = written.match(/<w:p[ >].*?<\/w:p>/gs)!.filter((paragraph) => paragraph.includes('<w:keepNext'));
-  expect(kept.map((paragraph) => paragraph.replace(/<[^>]+>/g, ''))).toEqual(['• 二', 'Yours sincerely']);
+  const paragraphs = written.match(/<w:p[ >].*?<\/w:p>/gs)!;
+  const wordsOf = (sign: string) =>
+    paragraphs.filter((one) => one.includes(sign)).map((one) => one.replace(/<[^>]+>/g, ''));
+  expect(wordsOf('<w:keepNext')).toEqual(together);
+  expect(wordsOf('w:before="800"')).toEqual(signed ? [signed] : []);
 });
 
 test('A letter has its title where it puts it, and any other paper on top', async () => {

@@ -1,34 +1,36 @@
 import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
-import { isSignedBelow, isToSign } from './signatures.ts';
+import { isNameBelow, isSignedBelow, isToSign } from './signatures.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
 export function paperHtml({ children }: Root): string {
   return children
     .map((node, index) => {
-      const html = blockHtml(node);
-      return isSignedBelow(children, index) ? html.replace(/^<(p|ul|ol)(?! class)/, '<$1 class="headline"') : html;
+      const toSign = isNameBelow(children, index) && 'to-sign';
+      const headline = isSignedBelow(children, index) && 'headline';
+      return blockHtml(node, [headline, toSign]);
     })
     .join('');
 }
 
-function blockHtml(node: RootContent): string {
+/** `kinds` are what the paragraph or list is besides, by the names in the style sheet. */
+function blockHtml(node: RootContent, kinds: readonly (string | false)[] = []): string {
   switch (node.type) {
     case 'heading':
       return `<h${node.depth}>${inlineHtml(node.children)}</h${node.depth}>\n`;
     case 'paragraph': {
       // Bold as a whole, it stands above something, like a heading.
       const isHeadline = node.children.every(({ type }) => type === 'strong');
-      const kind = isHeadline ? 'headline' : isToSign(textOf(node).split('\n')[0]!) ? 'to-sign' : '';
-      return `<p${kind && ` class="${kind}"`}>${inlineHtml(node.children, '\n')}</p>\n`;
+      const toSign = isToSign(textOf(node).split('\n')[0]!) && 'to-sign';
+      return `<p${classOf([isHeadline && 'headline', toSign, ...kinds])}>${inlineHtml(node.children, '\n')}</p>\n`;
     }
     case 'blockquote':
-      return `<blockquote>\n${node.children.map(blockHtml).join('')}</blockquote>\n`;
+      return `<blockquote>\n${node.children.map((inner) => blockHtml(inner)).join('')}</blockquote>\n`;
     case 'list': {
       const [name, start] = node.ordered ? ['ol', node.start ?? 1] : ['ul', 1];
       const items = node.children.map((item) => itemHtml(item, Boolean(node.spread)));
-      return `<${name}${start === 1 ? '' : ` start="${start}"`}>\n${items.join('')}</${name}>\n`;
+      return `<${name}${classOf(kinds)}${start === 1 ? '' : ` start="${start}"`}>\n${items.join('')}</${name}>\n`;
     }
     case 'table':
       return tableHtml(node);
@@ -39,6 +41,11 @@ function blockHtml(node: RootContent): string {
     default:
       return '';
   }
+}
+
+function classOf(kinds: readonly (string | false)[]): string {
+  const names = [...new Set(kinds.filter(Boolean))];
+  return names.length > 0 ? ` class="${names.join(' ')}"` : '';
 }
 
 function itemHtml({ checked, children }: ListItem, isLoose: boolean): string {

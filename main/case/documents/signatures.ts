@@ -10,10 +10,23 @@ export function isSignedBelow(nodes: readonly RootContent[], index: number): boo
   const here = nodes[index]?.type;
   if ((here !== 'paragraph' && here !== 'list') || next?.type !== 'paragraph') return false;
   const text = textOf(next);
-  return /_{4}/.test(text) || (text.length < 40 && isSignedBelow(nodes, index + 1));
+  return signature.test(text) || isNameBelow(nodes, index + 1) || (text.length < 40 && isSignedBelow(nodes, index + 1));
 }
+
+const signature =
+  /_{4}|^.{0,20}[（(](?:签字|签名|签章|盖章|公章)|^(?:具状人|起诉人|上诉人|答辩人|申请人|承诺人|委托人)[：:]/m;
 
 /** A line on which somebody signs, without a word beside it. */
 export function isToSign(line: string): boolean {
   return /^_{3,}$/.test(line.trim());
 }
+
+/** Whether this part of a text is the name below "Yours faithfully," which somebody signs above. */
+export function isNameBelow(nodes: readonly RootContent[], index: number): boolean {
+  const [before, node] = [nodes[index - 1], nodes[index]];
+  if (before?.type !== 'paragraph' || node?.type !== 'paragraph') return false;
+  return farewell.test(textOf(before).trim()) && textOf(node).search(/\n|$/) < 40;
+}
+
+const farewell =
+  /^(?:yours (?:faithfully|sincerely|truly)|(?:kind |best |with )*regards|sincerely|respectfully submitted)[,.]?$/i;
