@@ -17,6 +17,7 @@ import {
 import { withSessionError } from './errors.ts';
 import { setNotificationPreferences, setThemeMode } from './preferences.ts';
 import { ensureSessionReady } from './session-loading.ts';
+import { projectStateForView } from './state-for-view.ts';
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -156,4 +157,14 @@ test('a reason that is being read stays when the program itself writes to the co
   await withSessionError(store, session, new Error('Sign in with your browser.'));
   expect((await reloadConfiguration(store)).lastError).toBe('Sign in with your browser.');
   expect((await refreshRuntime(store)).lastError).toBeUndefined();
+});
+
+test('a changed setting is answered without the older failure of the thread that the window shows', async () => {
+  const { store } = await startWithProjects();
+  const thread = { workspaceId: 'a', sessionId: 'a1' };
+  await selectSessionFast(store, thread);
+  await withSessionError(store, thread, new Error('No credit is left.'));
+  const answer = await setThemeMode(store, 'dark');
+  const shown = { selectedWorkspaceId: 'a', selectedSessionId: 'a1' };
+  expect(projectStateForView(store, shown, answer).lastError).toBeUndefined();
 });

@@ -78,8 +78,9 @@ export async function updateConfiguration(
       ...layerOf(workspace, trusted),
       ...(expectedRevision === undefined ? {} : { expectedRevision }),
     });
+    // Whoever changes a setting is told whether that succeeded, not what failed before it.
+    forgetSelectedError(store);
     if (scope === 'project' || !Object.keys(patch).every((section) => preferenceSections.has(section))) {
-      forgetSelectedError(store);
       return reloadConfiguration(store);
     }
     store.changeState({ lastError: undefined });
