@@ -32,6 +32,13 @@ const OPTIONS: Readonly<Record<string, readonly string[]>> = {
 };
 
 /**
+ * To add a repository inside this one again, git would ask for its state, by a call of its own that obeys the settings in
+ * there. There is no option against that, but the call takes over these settings, and refuses this value. Adding doesn't
+ * read it.
+ */
+const NO_STATE_OF_INNER = ['-c', 'status.showUntrackedFiles=refused'];
+
+/**
  * Paths are names, not patterns. Reading takes no lock: an agent works in the same repository, and its commits would
  * fail.
  */
@@ -56,7 +63,8 @@ export async function executeGitCommand(
 ): Promise<GitAnswer> {
   try {
     await requireKnownGit();
-    const run = [...SETTINGS, '-C', folder, command, ...(OPTIONS[command] ?? []), ...args];
+    const settings = [...SETTINGS, ...(command === 'add' ? NO_STATE_OF_INNER : [])];
+    const run = [...settings, '-C', folder, command, ...(OPTIONS[command] ?? []), ...args];
     if (options.withoutRepository) return await start(run, { GIT_DIR: '/dev/null' }, options);
     const repository = await repositoryOf(folder, options);
     const others =
@@ -80,41 +88,50 @@ function placeOf({ top, gitFolder }: Repository): NodeJS.ProcessEnv {
 }
 
 /**
- * Switches off what the repositories' settings would start: the fetching of missing files, and every program that
- * converts files. These are passed in the environment, because a name may hold "=", where an option would end too soon.
+ * Switches off what the repositories' settings would start: the fetching of missing files, every hook that they name, and
+ * every program that converts files, also the user's own ones: such a program may obey the folder's settings itself, as
+ * the one for large files does, which comes with git for Windows. These are passed in the environment, because a name may
+ * hold "=", where an option would end too soon.
  */
 async function nothingOf(repositories: readonly Repository[]): Promise<NodeJS.ProcessEnv> {
   const env: NodeJS.ProcessEnv = { GIT_ALLOW_PROTOCOL: '', GIT_NO_LAZY_FETCH: '1' };
   let count = Number(process.env['GIT_CONFIG_COUNT']) || 0;
-  for (const name of (await Promise.all(repositories.map(filtersOf))).flat()) {
+  for (const name of (await Promise.all(repositories.map(programsOf))).flat()) {
     env[`GIT_CONFIG_KEY_${count}`] = name;
-    env[`GIT_CONFIG_VALUE_${count}`] = name.endsWith('.required') ? 'false' : '';
+    env[`GIT_CONFIG_VALUE_${count}`] = '';
     count++;
   }
   return { ...env, GIT_CONFIG_COUNT: String(count) };
 }
 
-async function filtersOf(repository: Repository): Promise<string[]> {
-  const args = ['-C', repository.top, 'config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
+async function programsOf(repository: Repository): Promise<string[]> {
+  const args = ['-C', repository.top, 'config', '-z', '--name-only', '--get-regexp', '^(filter|hook)\\.'];
   const limit = { timeLimitMs: SHORT_TIME_LIMIT_MS };
   const { error, stdout, code } = await unlessSilent(repository, () => start(args, placeOf(repository), limit));
   // Only this means that there are none. Of settings that can't be read nobody knows what they would start.
   if (code === 1 && stdout === '') return [];
   if (error) throw error;
-  const entries = stdout.split('\0');
-  return entries.filter((_, index) => index % 2 === 1 && ['local', 'worktree'].includes(entries[index - 1]!));
+  return stdout.split('\0').filter(Boolean);
 }
 
-/** Repositories in which git didn't come to an end, and when they may be tried again. */
-const silent = new Map<string, number>();
-const SILENCE_MS = 60_000;
+/** Repositories in which git didn't come to an end: when they may be tried again, and how long that takes. */
+const silent = new Map<string, { until: number; pauseMs: number }>();
+const FIRST_PAUSE_MS = 60_000;
+const FORGOTTEN_AFTER_MS = 60 * 60_000;
 
-/** A repository may hold a file that never ends. Whoever asks next doesn't wait for it again. */
+/**
+ * A repository may hold a file that never ends. Whoever asks next doesn't wait for it again, and each further try comes
+ * after twice the time: a drive that slept is soon there again, but a pipe would hold up one question after the other.
+ */
 async function unlessSilent({ gitFolder }: Repository, run: () => Promise<GitAnswer>): Promise<GitAnswer> {
-  if ((silent.get(gitFolder) ?? 0) > Date.now()) throw new Error(TOO_LONG);
+  const last = silent.get(gitFolder);
+  if (last && Date.now() < last.until) throw new Error(TOO_LONG);
   const answer = await run();
-  if (answer.tookTooLong) silent.set(gitFolder, Date.now() + SILENCE_MS);
-  else silent.delete(gitFolder);
+  if (answer.tookTooLong) {
+    const isAgain = last !== undefined && Date.now() < last.until + FORGOTTEN_AFTER_MS;
+    const pauseMs = isAgain ? last.pauseMs * 2 : FIRST_PAUSE_MS;
+    silent.set(gitFolder, { until: Date.now() + pauseMs, pauseMs });
+  }
   return answer;
 }
 

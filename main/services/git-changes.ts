@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services.ts';
+import { findRepository } from '../../base/find-repository.ts';
 import { executeGitCommand, runGit, type GitOptions } from '../../base/run-git.ts';
 import { assertPlaceInWorkspace, resolveWorkspacePath } from '../../base/workspace-paths.ts';
 
@@ -29,9 +30,12 @@ export async function getChangedFiles(folder: string, { trusted = false }: Trust
     if (prefix && output === `?? ${prefix}\0`)
       output = await runGit(folder, [...STATUS, '--untracked-files=all', '--', '.'], options);
   } catch {
+    const hasRecords = await findRepository(folder, { trusted: true }).catch(() => undefined);
     return unavailable(
       'git-status-failed',
-      'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.',
+      hasRecords
+        ? 'This folder’s Git records can’t be used, so its changes can’t be listed here. Each file’s versions are under Materials and Results.'
+        : 'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.',
     );
   }
   try {

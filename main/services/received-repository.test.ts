@@ -1,7 +1,7 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { appendFile, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { attacks, closingAttacks, OWN_SECRET, receiveFolder } from '../../tests/support/received-folder.ts';
 import { listWorkspaceFiles } from '../threads/workspace-files.ts';
 import { getChangedFiles, getFileDiff, stageFile } from './git-changes.ts';
@@ -12,6 +12,7 @@ beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'corvelane-received-'));
 });
 afterEach(() => rm(home, { recursive: true, force: true }));
+afterEach(() => vi.unstubAllEnvs());
 
 async function contentsOf(folder: string): Promise<Record<string, string>> {
   const files = (await readdir(folder, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
@@ -35,7 +36,9 @@ test.each(Object.entries({ ...attacks, ...closingAttacks }))(
     const shown = await Promise.all(
       [...changed, 'papers/key.txt', 'key.txt'].map((path) => getFileDiff(folder, path).catch(String)),
     );
-    for (const path of [...changed, 'papers/key.txt', 'key.txt']) await stageFile(folder, path).catch(() => undefined);
+    // Whoever clicks twice stages twice.
+    for (const path of [...changed, ...changed, 'papers/key.txt', 'key.txt'])
+      await stageFile(folder, path).catch(() => undefined);
 
     expect(await received.ran()).toEqual([]);
     expect([...files, ...changed, ...shown].join('\n')).not.toMatch(new RegExp(`${OWN_SECRET}|key\\.txt$`, 'm'));
@@ -44,3 +47,20 @@ test.each(Object.entries({ ...attacks, ...closingAttacks }))(
     if (name in attacks) expect(changed.includes('papers')).toBe(name === 'a linked folder');
   },
 );
+
+test('a converter of the user’s own, which may obey settings of the folder, does not run either', async () => {
+  const received = await receiveFolder(home);
+  const { folder } = received;
+  const settings = join(home, 'settings');
+  await writeFile(settings, `[filter "large"]\n\tclean = ${join(home, 'program.sh')} large\n\trequired = true\n`);
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+  await appendFile(join(folder, '.git', 'info', 'attributes'), '*.md filter=large\n');
+
+  const result = await getChangedFiles(folder);
+  expect(result).toMatchObject({ files: [{ path: 'letter.md' }] });
+  await stageFile(folder, 'letter.md');
+  expect(await received.ran()).toEqual([]);
+  await getChangedFiles(folder, { trusted: true });
+  await stageFile(folder, 'reply.md', undefined, { trusted: true });
+  expect(await received.ran()).toEqual(['large']);
+});

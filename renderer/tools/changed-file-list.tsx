@@ -146,7 +146,7 @@ function ChangedFileRow({
         type="button"
         className="button is-quiet is-small"
         disabled={staged}
-        onClick={() => onStage(file)}
+        onClick={({ detail }) => detail < 2 && onStage(file)}
         onDoubleClick={(event) => event.stopPropagation()}
       >
         {t(staged ? 'Staged' : 'Stage')}

@@ -74,6 +74,17 @@ export const attacks = {
     git(inner, 'config', 'diff.external', `${programOf(received)} inner`);
     git(received.folder, 'config', 'diff.submodule', 'diff');
   },
+  async 'a repository inside it whose state is asked for by a program'(received) {
+    const asked = join(received.folder, 'asked');
+    await mkdir(asked);
+    git(asked, 'init', '-q');
+    await writeFile(join(asked, 'a.md'), 'one\n');
+    git(asked, 'add', '-A');
+    git(asked, 'commit', '-qm', 'one');
+    await writeFile(join(asked, 'a.md'), 'two\n');
+    git(asked, 'config', 'filter.z.clean', `${programOf(received)} asked`);
+    await writeFile(join(asked, '.git', 'info', 'attributes'), '*.md filter=z\n');
+  },
   async 'a working folder elsewhere'({ folder, own }) {
     git(folder, 'config', 'core.worktree', own);
   },

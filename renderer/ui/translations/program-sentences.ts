@@ -216,6 +216,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Integrated terminal shell was not found: {path}': '找不到内置终端的 Shell：{path}',
   'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.':
     '此文件夹没有 Git 记录，无法在这里列出变更。各文件的版本请见“材料”和“成果”。',
+  'This folder’s Git records can’t be used, so its changes can’t be listed here. Each file’s versions are under Materials and Results.':
+    '无法使用此文件夹的 Git 记录，不能在这里列出变更。各文件的版本请见“材料”和“成果”。',
   'Git returned an unreadable changed-file status.': 'Git 返回的变更列表无法读取。',
   "This project is no longer in the list, so its changes can't be shown.": '此案件已不在列表中，无法列出变更。',
   'This folder has no Git records, so it can have no separate copy.': '此文件夹未使用 Git 管理，不能建立工作副本。',
