@@ -473,6 +473,33 @@ test('A style that names one font leaves the other as it was', async () => {
   expect(fonts[1]).toMatch(/^Georgia, 黑体, SimHei/);
 });
 
+test('A paragraph without a style looks as the usual one, and its text begins where its further lines do', async () => {
+  const font = (name: string, size: number) =>
+    `<w:rPr><w:rFonts w:ascii="${name}" w:hAnsi="${name}"/><w:sz w:val="${size}"/></w:rPr>`;
+  const styles =
+    `<w:styles><w:docDefaults><w:rPrDefault>${font('Cambria', 22)}</w:rPrDefault></w:docDefaults>` +
+    `<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/>${font('Arial', 28)}</w:style>` +
+    `<w:style w:type="paragraph" w:styleId="Small"><w:basedOn w:val="Normal"/>${font('Georgia', 16)}</w:style></w:styles>`;
+  const numbering =
+    '<w:numbering><w:abstractNum w:abstractNumId="1"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/>' +
+    '<w:lvlText w:val="%1."/><w:pPr><w:ind w:left="720" w:hanging="720"/></w:pPr></w:lvl></w:abstractNum>' +
+    '<w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>';
+  const clause = `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${run('The Supplier shall repay all Charges. '.repeat(9))}</w:p>`;
+  const small = `<w:p><w:pPr><w:pStyle w:val="Small"/></w:pPr>${run('See clause 12.')}</w:p>`;
+  showFile('docx', await wordFile(clause + small + a4, { 'numbering.xml': numbering, 'styles.xml': styles }));
+  const shown = await sheets();
+  const words = [...shown.querySelectorAll('p > span')];
+  const looks = words.map((one) => shown.defaultView!.getComputedStyle(one));
+  expect(looks.map(({ fontFamily, fontSize }) => [fontFamily.split(',')[0], parseFloat(fontSize)])).toEqual([
+    ['Arial', expect.closeTo(18.67, 1)],
+    ['Georgia', expect.closeTo(10.67, 1)],
+  ]);
+  // The blank at the end of a line has a place of its own.
+  const lines = [...words[0]!.getClientRects()].filter(({ width }) => width > 10);
+  expect(lines.length).toBeGreaterThan(2);
+  for (const { left } of lines) expect(left).toBeCloseTo(lines[0]!.left, 0);
+});
+
 test('The number of a source in a workpaper leads to it', async () => {
   const onSource = vi.fn();
   showFile('docx', await wordFile(p('已付款[2][13]，见 [2024] 一号函')), { sourceCount: 13, onSource });

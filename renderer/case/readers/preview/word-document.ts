@@ -2,7 +2,7 @@ import { type HElement, parseAsync, renderDocument } from 'docx-preview';
 import { reasons, Unreadable } from './unreadable.ts';
 import { baseFonts, bothFonts, styledFonts } from './word-fonts.ts';
 import { makeDrawable } from './word-omissions.ts';
-import { readLists } from './word-numbers.ts';
+import { hangingOf, readLists, styledNumbers } from './word-numbers.ts';
 import { markPageNumbers, numberPages } from './word-pages.ts';
 import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
@@ -30,7 +30,8 @@ html { forced-color-adjust: none; }
 /* The renderer's sign is one that many machines have no font for. */
 .docx-comment-ref { font-size: 0 !important; cursor: help; }
 .docx-comment-ref::after { content: ''; display: inline-block; width: 10px; height: 8px; margin: 0 2px; border-radius: 3px 3px 3px 0; background: #b8862b; }
-p[data-number]:before { content: attr(data-number) '\\a0' !important; }
+/* As behind a tab, the text of a clause begins where its further lines do. */
+p[data-number]:before { content: attr(data-number) '\\a0' !important; display: inline-block; min-width: var(--hanging); text-indent: 0; }
 [data-source] { color: #1d5fa8; cursor: pointer; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
@@ -102,7 +103,7 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   holdBackEnd(body);
   // A style can't end early, whatever a font is called.
   const east = word.themePart?._xmlDocument.querySelector('minorFont > font[script=Hans]')?.getAttribute('typeface');
-  const css = [baseFonts(east), ...styles.map(styledFonts), ownStyles]
+  const css = [baseFonts(east), ...styles.map((text) => styledNumbers(styledFonts(styledParagraphs(text)))), ownStyles]
     .map((text) => `<style>${readableBullets(text).replaceAll('</', '<\\/')}</style>`)
     .join('');
   return (
@@ -173,8 +174,10 @@ function createOutsidePage(element: HElement | Node | string): Node {
     if (names) made.setAttribute('class', names);
     if (typeof style === 'string') made.setAttribute('style', style);
     else if (style) {
-      const fonts = style['font-family'];
-      Object.assign((made as HTMLElement).style, fonts ? { ...style, 'font-family': bothFonts(fonts) } : style);
+      const { 'font-family': fonts, 'text-indent': indent } = style;
+      const looks = (made as HTMLElement).style;
+      Object.assign(looks, fonts ? { ...style, 'font-family': bothFonts(fonts) } : style);
+      if (indent) looks.setProperty('--hanging', hangingOf(indent));
     }
     for (const [name, value] of Object.entries(properties)) if (value !== undefined) Reflect.set(made, name, value);
   }
@@ -182,6 +185,14 @@ function createOutsidePage(element: HElement | Node | string): Node {
   // Word names the language of Latin letters, whatever a run says.
   if (lang && made instanceof HTMLElement && !/\p{Script=Han}/u.test(made.textContent)) made.lang = lang;
   return made;
+}
+
+/**
+ * The style of paragraphs that name none says how their words look. The renderer gives those looks to the paragraph, where
+ * what holds for the words of the whole document covers them.
+ */
+function styledParagraphs(css: string): string {
+  return css.replace(/^\.docx p, (?=p\.\S+ span \{)/gm, '.docx :where(p) span, ');
 }
 
 /** Leaves what is read and looked at. Links become plain text. */
