@@ -25,6 +25,10 @@ const indentStep = 420;
 const roomToSign = 800;
 const textSize = 24;
 
+/** Markdown knows no items "(a)" and "(ii)", which English papers are full of. Their lines stand below each other. */
+const letteredItem = /^\([a-z]{1,4}\) (?=\S)/;
+const letterWidth = 82;
+
 interface Looks {
   bold?: boolean;
   italics?: boolean;
@@ -211,11 +215,14 @@ function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Parag
   const staysWhole = isHeading || (!canSplit && lines.length <= 5);
   return lines.map((line, index) => {
     const isLast = index === lines.length - 1;
+    const letter = letteredItem.exec(line.map(({ text }) => text).join(''))?.[0].length ?? 0;
+    const out = letter > 0 ? letter * letterWidth : index === 0 ? hanging : 0;
+    const left = indent + (letter > 0 ? out : 0);
     const keepNext = isLast ? (isHeading && !isLastRow) || isFollowed : staysWhole;
     return new Paragraph({
       ...others,
       ...(keepNext && { keepNext }),
-      ...((indent > 0 || hanging > 0) && { indent: { left: indent, hanging: index === 0 ? hanging : 0 } }),
+      ...((left > 0 || out > 0) && { indent: { left, hanging: out } }),
       spacing: { ...(index === 0 && before > 0 && { before }), after: isLast ? spaceBetween : 0, line: 360 },
       children: line.map(runOf),
     });

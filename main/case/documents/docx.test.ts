@@ -235,6 +235,24 @@ test.each([
   expect(paragraphs(await readDocxBody(bytes)).slice(1)).toEqual(expected);
 });
 
+test('The lines of an item "(b)" stand below each other, also where it is a line of a paragraph', async () => {
+  const markdown = 'We ask you to\n(a) pay;\n(b) tell us why not.\n\n1. You shall\n\n   (i) answer.\n\n(see above)';
+  const bytes = await buildDocx({ title: '甲', subtitle: '', body: markdown, platform: 'linux' });
+  const indents = (await readDocxBody(bytes))
+    .match(/<w:p[ >].*?<\/w:p>/gs)!
+    .slice(1)
+    .map((paragraph) =>
+      ['left', 'hanging'].map((name) => Number(new RegExp(`w:${name}="(\\d+)"`).exec(paragraph)?.[1])),
+    );
+  const [plain, a, b, item, i, other] = indents;
+  expect([plain, other]).toEqual([
+    [NaN, NaN],
+    [NaN, NaN],
+  ]);
+  for (const [left, hanging] of [a!, b!]) expect(left).toBe(hanging);
+  expect(i![0]! - i![1]!).toBe(item![0]);
+});
+
 test('Each column of a table holds its longest word, and the longest text gets the most room', () => {
   const rows = [
     ['No.', 'Document', 'What it proves'],
