@@ -494,6 +494,8 @@ test('A paragraph without a style looks as the usual one, and its text begins wh
     ['Arial', expect.closeTo(18.67, 1)],
     ['Georgia', expect.closeTo(10.67, 1)],
   ]);
+  const number = shown.defaultView!.getComputedStyle(words[0]!.parentElement!, '::before');
+  expect(number.font).toBe(looks[0]!.font);
   // The blank at the end of a line has a place of its own.
   const lines = [...words[0]!.getClientRects()].filter(({ width }) => width > 10);
   expect(lines.length).toBeGreaterThan(2);

@@ -188,11 +188,14 @@ function createOutsidePage(element: HElement | Node | string): Node {
 }
 
 /**
- * The style of paragraphs that name none says how their words look. The renderer gives those looks to the paragraph, where
- * what holds for the words of the whole document covers them.
+ * How the words of a paragraph look holds for its number, too. The renderer tells only the words, and nothing at all to the
+ * paragraphs that name no style, which look as the usual one.
  */
 function styledParagraphs(css: string): string {
-  return css.replace(/^\.docx p, (?=p\.\S+ span \{)/gm, '.docx :where(p) span, ');
+  return css.replace(/^(\.docx p, )?(p\.\S+) span \{/gm, (_, usual: string | undefined, name: string) => {
+    const every = usual ? '.docx :where(p), .docx :where(p) span, ' : '';
+    return `${every}${name}, ${name} span {`;
+  });
 }
 
 /** Leaves what is read and looked at. Links become plain text. */
