@@ -55,7 +55,6 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
 export function docxBlocks(text: string, title = ''): (Paragraph | Table)[] {
   const { children: nodes } = readPaper(text);
-  const numbers = firstNumbers(nodes);
   return nodes.flatMap((node, index) => {
     if (node.type === 'heading' && node.depth === 1 && textOf(node).trim() === title.trim()) return [titleOf(title)];
     const above = nodes[index - 1]?.type;
@@ -64,7 +63,7 @@ export function docxBlocks(text: string, title = ''): (Paragraph | Table)[] {
     // LibreOffice leaves a heading behind when what follows it has to stay together as well.
     const canSplit = above === 'heading';
     const isFollowed = isSignedBelow(nodes, index);
-    return blocksOf(node, { before, canSplit, ...(isFollowed && { isFollowed }) }, numbers.get(node));
+    return blocksOf(node, { before, canSplit, ...(isFollowed && { isFollowed }) });
   });
 }
 
@@ -73,22 +72,7 @@ export function titleOf(text: string): Paragraph {
   return new Paragraph({ alignment: 'center', heading, spacing: { after: 120 }, children: [new TextRun(text)] });
 }
 
-/**
- * A list begins at 1 whatever the text says, but the paragraphs of a pleading are numbered through, over its headings.
- */
-function firstNumbers(nodes: readonly RootContent[]): Map<RootContent, number> {
-  const numbers = new Map<RootContent, number>();
-  let next = 1;
-  for (const node of nodes) {
-    if (node.type !== 'list' || !node.ordered) continue;
-    const first = node.start === next ? next : 1;
-    numbers.set(node, first);
-    next = first + node.children.length;
-  }
-  return numbers;
-}
-
-function blocksOf(node: RootContent, looks: ParagraphLooks, firstNumber = 1): (Paragraph | Table)[] {
+function blocksOf(node: RootContent, looks: ParagraphLooks): (Paragraph | Table)[] {
   switch (node.type) {
     case 'heading': {
       const heading = node.depth <= 2 ? HeadingLevel.HEADING_1 : HeadingLevel.HEADING_2;
@@ -97,7 +81,7 @@ function blocksOf(node: RootContent, looks: ParagraphLooks, firstNumber = 1): (P
     case 'table':
       return [tableOf(node)];
     case 'list':
-      return itemsOf(node, looks, firstNumber);
+      return itemsOf(node, looks);
     case 'blockquote': {
       const indent = (looks.indent ?? 0) + indentStep;
       return node.children.flatMap((inner) => blocksOf(inner, { ...looks, indent }));
@@ -111,11 +95,11 @@ function blocksOf(node: RootContent, looks: ParagraphLooks, firstNumber = 1): (P
   }
 }
 
-function itemsOf({ ordered, children }: List, looks: ParagraphLooks, firstNumber: number): (Paragraph | Table)[] {
+function itemsOf({ ordered, start, children }: List, looks: ParagraphLooks): (Paragraph | Table)[] {
   const { isFollowed = false, ...others } = looks;
   return children.flatMap((item, index) => {
     const isLast = index === children.length - 1;
-    return itemOf(item, ordered ? `${firstNumber + index}.` : '•', isLast && isFollowed ? looks : others);
+    return itemOf(item, ordered ? `${(start ?? 1) + index}.` : '•', isLast && isFollowed ? looks : others);
   });
 }
 

@@ -204,7 +204,7 @@ test('A result becomes a Word document whose text can be read, edited and read a
   const content = { title: '起诉状', subtitle: '张某诉王某 · 原告', body: markdown, platform: 'linux' } as const;
   const bytes = await buildDocx(content);
   const text = ['起诉状', '张某诉王某 · 原告', '一、事实', '甲方：张三，租金100~200元，押金300~400元。'];
-  const rest = ['1. 其一', '2. 其二', '日期', '金额', '一月', '五千', '[1]: 租赁合同第三条'];
+  const rest = ['5. 其一', '6. 其二', '日期', '金额', '一月', '五千', '[1]: 租赁合同第三条'];
   rest.push('具状人：王五', '二〇二七年一月一日');
   expect(paragraphs(await readDocxBody(bytes))).toEqual([...text, ...rest]);
 
