@@ -1,5 +1,5 @@
 import type { Matter } from './case.ts';
-import { fileFormats, formatOf, hasOwnText, isMaterial } from './file-formats.ts';
+import { fileFormats, formatOf, isMaterial } from './file-formats.ts';
 
 /**
  * What people send to their lawyer and no case can read: letters and tables in other formats, mails, photographs as
@@ -13,13 +13,11 @@ const endings = new Set(
   ).split(' '),
 );
 
-/** Materials that may have no passages either. */
-const withoutText = Object.keys(fileFormats).filter(
-  (format) => isMaterial(format) && !hasOwnText(format) && format !== 'pdf',
-);
+/** Materials may have no passages either: a scan that waits to be recognised, a text in letters of another system. */
+const materials = Object.keys(fileFormats).filter(isMaterial);
 
 /** A paper whose text has no passages, with the place in it: "流水.xlsx，第 3 行". */
-export const unreadPaperPattern = String.raw`[^\][\n]+\.(?:${[...endings, ...withoutText].join('|')})(?![\w.])[^\][\n]*`;
+export const unreadPaperPattern = String.raw`[^\][\n]+\.(?:${[...endings, ...materials].join('|')})(?![\w.])[^\][\n]*`;
 
 /** The project's own settings and skills, whatever their format: none of its papers. */
 export function isProjectSetting(path: string): boolean {

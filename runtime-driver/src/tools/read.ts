@@ -42,7 +42,7 @@ export const readTool: NativeTool = {
   description:
     'Read a text file (any encoding, GB18030 included), a mail (.eml) or look at a picture (PNG, JPEG, GIF, WebP). ' +
     `Gives up to ${LINE_LIMIT} lines; a longer file is read on with "offset". ` +
-    'PDF, Word and Excel files are no text: the case tools read them and give numbered passages to cite.',
+    'Of PDF and Word files the case tools give the text, in numbered passages to cite; take Excel files apart with bash.',
   parameters: {
     type: 'object',
     properties: {
@@ -94,9 +94,13 @@ export const readTool: NativeTool = {
 };
 
 function documentAdvice(path: string, kind: string): string {
+  const isCaseMaterial = /\.(pdf|docx)$/i.test(path);
   return (
-    `${path} is ${kind}, which can't be read as plain text. The case tools (case_search, read_case_file, read_source) ` +
-    'give its text in numbered passages that can be cited. If this session has no such tools, extract the text with bash ' +
+    `${path} is ${kind}, which can't be read as plain text. ` +
+    (isCaseMaterial
+      ? 'The case tools (case_search, read_case_file, read_source) give its text in numbered passages that can be ' +
+        'cited. If this session has no such tools, extract the text with bash '
+      : 'The case tools have no text of it either. Extract it with bash ') +
     '(pdftotext, textutil, soffice --headless, Python: whatever is there). A scan has none: turn its pages into PNG ' +
     'pictures and read those. Such copies belong into the temporary folder, not among the case files. If nothing works, ' +
     'say that this file could not be read.'

@@ -67,12 +67,14 @@ test('read: parts of a long file, a line without end, pictures, and what is no t
   put('scan.png', Buffer.from([137, 80, 78, 71]));
   expect((await run('read', { path: 'scan.png' })).pictures).toEqual([{ data: 'iVBORw==', mimeType: 'image/png' }]);
   put('contract.PDF', '%PDF');
+  put('ledger.xlsx', 'PK');
   put('fax.tif', 'II*');
   put('data.bin', Buffer.from([1, 0, 2]));
   put('empty.txt', '');
   expect(await text('read', { path: 'empty.txt' })).toBe('[The file is empty.]');
   for (const [path, problem] of [
     ['contract.PDF', "contract.PDF is a PDF, which can't be read as plain text. The case tools"],
+    ['ledger.xlsx', 'The case tools have no text of it either. Extract it with bash'],
     ['fax.tif', 'Make a PNG copy with bash'],
     ['data.bin', 'data.bin is no text file'],
     ['missing.txt', 'missing.txt does not exist. Use find or ls'],

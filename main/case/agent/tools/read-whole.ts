@@ -10,7 +10,8 @@ const mostChanges = 20;
 const changeLength = 300;
 
 /** The message beside it speaks to the lawyer who sees the button. */
-const recognition = '你无法识别它：请律师在窗口中打开此文件，按“重试”（Retry），由能看图的模型识别，之后再读。';
+const recognition =
+  '用命令把各页转成 PNG（放在临时文件夹），用 read 看。看不了或要引用原文的，请律师在窗口中打开此文件，按“重试”（Retry），识别后再读。';
 
 interface Paper {
   matter: Matter;

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
-import { cite, citedIds } from '../../../../common/links.ts';
+import { cite, citedIds, papersIn } from '../../../../common/links.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { isChinese } from '../../documents/result-words.ts';
 import { requireText } from '../../record/required.ts';
+import { currentDocuments } from '../current-documents.ts';
 import { replaceCitations } from '../written-citations.ts';
 
 /** What a result is called when the agent gives it no title. */
@@ -52,9 +53,12 @@ export function recordResults(
   for (const { body, kind } of artifacts) {
     requireText(body, '成果', 200_000);
     if (!Object.hasOwn(artifactLabels, kind)) throw new Error('成果类型无效');
-    const invented = citedIds(body).find((id) => !isCitable(matter, id));
-    if (invented !== undefined) throw new Error(`无效引用 ${invented}，请改用工具返回的来源标识`);
   }
+  const bodies = artifacts.map(({ body }) => body).join('\n');
+  const invented = citedIds(bodies).filter((id) => !isCitable(matter, id));
+  const wrong = [...invented, ...papersIn(bodies).filter((paper) => hasPassages(matter, paper))];
+  // All at once: with each further call everything is written again.
+  if (wrong.length > 0) throw new Error(`无效引用 ${wrong.join('、')}，请改用工具返回的来源标识`);
 
   // A text that the lawyer has corrected doesn't come back.
   const known = new Set(matter.facts.flatMap(({ text, history }) => [text, ...history.map(({ text }) => text)]));
@@ -79,6 +83,13 @@ function checkFact(matter: Matter, { text, kind, sources }: FactToRecord): void 
 
 function isCitable(matter: Matter, id: string): boolean {
   return findPassage(matter, id)?.document.status === 'ready';
+}
+
+/** Named as a whole, a paper that was read would be harder to check than it has to be. */
+function hasPassages(matter: Matter, paper: string): boolean {
+  return currentDocuments(matter).some(
+    ({ document, name }) => document.anchors.length > 0 && (paper.startsWith(name) || paper.includes(`/${name}`)),
+  );
 }
 
 /** Laws, templates and what the agent wrote itself may be cited, but prove nothing that happened. */

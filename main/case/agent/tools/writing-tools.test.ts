@@ -64,7 +64,14 @@ test('What rests on nothing is refused, and then nothing of the call is saved', 
   const good = { kind: 'draft', body: `租金[[${contract}]]` };
   const fact = { text: '事实', kind: 'record', sources: [contract] };
   const cases: [string, unknown[], unknown[]][] = [
-    [`无效引用 ${contract}9，请改用工具返回的来源标识`, [fact], [good, { ...good, body: `[[${contract}9]]` }]],
+    [
+      `无效引用 ${contract}9、合同.txt，第 1 段，请改用工具返回的来源标识`,
+      [fact],
+      [
+        { ...good, body: `[[合同.txt，第 1 段]][[扫描件.pdf，印章]]` },
+        { ...good, body: `[[${contract}9]]` },
+      ],
+    ],
     ['材料事实必须提供来源', [fact, { ...fact, sources: [] }], [good]],
     ['事实引用不属于本案', [{ ...fact, kind: 'inference', sources: ['x-1'] }], []],
     ['法律资料与模板不能直接作为本案发生事实的证据', [{ ...fact, sources: [contract, law] }], [good]],
