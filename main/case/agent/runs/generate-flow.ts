@@ -188,7 +188,7 @@ function requestOf({ matter, before, instruction }: FlowRun): object {
     ).slice(0, 10_000),
     materials: currentDocuments(matter)
       .slice(0, 100)
-      .map(({ document: { status }, name, category }) => ({ name, status, category })),
+      .map(({ document: { status }, file, name, category }) => ({ name, fileId: file?.id, status, category })),
     confirmedFacts: facts
       .filter(({ kind }) => kind === 'confirmed')
       .slice(-60)
