@@ -237,17 +237,18 @@ test('a result larger than the window is given in part, and costs no earlier mes
   expect(result?.text.length).toBeLessThan(11_000);
 });
 
-test('a long conversation is summed up before it fills the window', async () => {
+test.each([
+  ['', 3500, 300],
+  [', also where the service counts only what is new to it', 5, 500],
+])('a long conversation is summed up before it fills the window%s', async (_where, input, words) => {
   const { driver, server, startThread } = await startDriver({ window: 4000 });
   server.sideAnswer = 'The lease began in 2019 (lease.txt).';
   server.respond((request) =>
-    request.tools.length === 0
-      ? server.sideAnswer
-      : { pieces: ['ok '.repeat(200)], usage: { input: 3500, output: 100 } },
+    request.tools.length === 0 ? server.sideAnswer : { pieces: ['ok '.repeat(200)], usage: { input, output: 100 } },
   );
   const { ref, events } = await startThread();
   for (const text of ['First question', 'Second question', 'Third question'])
-    await driver.sendUserMessage(ref, { text: `${text} ${'word '.repeat(300)}` });
+    await driver.sendUserMessage(ref, { text: `${text} ${'word '.repeat(words)}` });
   expect(story(events).some((line) => line.startsWith('notice Summing up'))).toBe(true);
   const last = server.requests.at(-1)?.messages ?? [];
   expect(last[0]?.text).toContain('The lease began in 2019');

@@ -54,8 +54,11 @@ export function contextTokens(branch: readonly SessionEntry[], fixed: string, co
   const compaction = branch.findLastIndex((entry) => entry.type === 'compaction');
   const answer = branch.findLastIndex((entry) => usageOf(entry) !== undefined);
   const counted = answer > compaction ? usageOf(branch[answer]) : undefined;
-  if (!counted) return estimateRequest(branch, fixed, contextWindow);
-  return counted.input + counted.output + sizeOf(branch.slice(answer + 1), contextWindow);
+  const estimate = estimateRequest(branch, fixed, contextWindow);
+  if (!counted) return estimate;
+  const known = counted.input + counted.output + sizeOf(branch.slice(answer + 1), contextWindow);
+  // Some servers count only what they hadn't read before.
+  return known < estimate / 2 ? estimate : known;
 }
 
 /** The same without anybody's count. */
