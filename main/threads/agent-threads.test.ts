@@ -90,38 +90,43 @@ test('an agent starts child threads; two answer, one fails, and everybody is tol
   expect(store.selectedSessionRef()).toEqual(parent);
 });
 
-test('an agent waits for its child and reads the last answer alone; nobody waits for itself', async () => {
-  const { store, server } = await openStoreWithAgents();
-  let finishChild: () => void;
-  const isWaitedFor = new Promise<void>((resolve) => (finishChild = resolve));
-  let childId = '';
-  server.respond(({ messages, tools }) => {
-    if (tools.length === 0) return 'Waiting';
-    if (messages.find(({ role }) => role === 'user')?.text === '核对证据') {
-      return { pieces: ['All is ', { wait: isWaitedFor }, 'there.'] };
-    }
-    const results = messages.filter(({ role }) => role === 'tool').map(({ text }) => text);
-    if (results.length === 0) return { pieces: [{ tool: 'create_child_thread', arguments: { prompt: '核对证据' } }] };
-    childId = /childThreadId: (\S+)/.exec(results[0]!)![1]!;
-    const wait = (thread_id: string) => ({ pieces: [{ tool: 'read_thread', arguments: { thread_id, wait: true } }] });
-    if (results.length === 1) return wait(store.selectedSessionRef()!.sessionId);
-    if (results.length === 2) {
-      finishChild();
-      return wait(childId);
-    }
-    return results.slice(1).join('\n');
-  });
-  const [project] = store.state.workspaces;
-  await startThread(store, { rootWorkspaceId: project!.id, environment: 'local', prompt: 'Delegate this' });
-  const parent = store.selectedSessionRef()!;
-  await vi.waitFor(() => expect(messagesOf(store, parent).at(-1)).toContain('Last answer'), 10_000);
-  expect(messagesOf(store, parent).at(-1)).toBe(
-    [
+test.each([
+  [{}, 'complete', []],
+  [{ stop: 'filter' as const }, 'failed', [expect.stringContaining('- system: ') as string]],
+])(
+  'an agent waits for its child and reads the last answer alone; nobody waits for itself (%o)',
+  async (end, status, reason) => {
+    const { store, server } = await openStoreWithAgents();
+    let finishChild: () => void;
+    const isWaitedFor = new Promise<void>((resolve) => (finishChild = resolve));
+    let childId = '';
+    server.respond(({ messages, tools }) => {
+      if (tools.length === 0) return 'Waiting';
+      if (messages.find(({ role }) => role === 'user')?.text === '核对证据') {
+        return { pieces: ['All is ', { wait: isWaitedFor }, 'there.'], ...end };
+      }
+      const results = messages.filter(({ role }) => role === 'tool').map(({ text }) => text);
+      if (results.length === 0) return { pieces: [{ tool: 'create_child_thread', arguments: { prompt: '核对证据' } }] };
+      childId = /childThreadId: (\S+)/.exec(results[0]!)![1]!;
+      const wait = (thread_id: string) => ({ pieces: [{ tool: 'read_thread', arguments: { thread_id, wait: true } }] });
+      if (results.length === 1) return wait(store.selectedSessionRef()!.sessionId);
+      if (results.length === 2) {
+        finishChild();
+        return wait(childId);
+      }
+      return results.slice(1).join('\n');
+    });
+    const [project] = store.state.workspaces;
+    await startThread(store, { rootWorkspaceId: project!.id, environment: 'local', prompt: 'Delegate this' });
+    const parent = store.selectedSessionRef()!;
+    await vi.waitFor(() => expect(messagesOf(store, parent).at(-1)).toContain('Last answer'), 10_000);
+    expect(messagesOf(store, parent).at(-1)?.split('\n')).toEqual([
       'assistant: Only a child thread can be waited for. Read this one without wait.',
       `Thread ${store.state.orchestrationChildren[0]!.id}: 核对证据`,
-      'Status: complete',
+      `Status: ${status}`,
       'Last answer:',
       '- child: All is there.',
-    ].join('\n'),
-  );
-});
+      ...reason,
+    ]);
+  },
+);

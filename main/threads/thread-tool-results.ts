@@ -93,9 +93,12 @@ export async function readThreadToolResult(
   const { child } = resolveThreadTarget(store, parent, threadId) ?? found;
   const record = store.findSessionRecord(sessionRef);
   const all = child && isLegacyChild(child) ? child.transcript : await readMessages(store, sessionRef);
-  const messages = waiting ? all.filter(({ role }) => role === 'child').slice(-1) : all;
   const title = record?.title || child?.title || sessionRef.sessionId;
   const status = child?.status ?? record?.status ?? 'unknown';
+  // The answer of one that failed isn't whole.
+  const answer = all.findLastIndex(({ role }) => role === 'child');
+  const reason = status === 'failed' ? all.slice(-1).filter(({ role }) => role === 'system') : [];
+  const messages = waiting ? [...all.slice(answer, answer + 1), ...reason] : all;
   const text = [
     `Thread ${threadId}: ${title}`,
     `Status: ${status}`,

@@ -56,7 +56,7 @@ test.each([
   ],
   [
     'firm refused the request (400). It says: "No (more) {tools}"',
-    'firm 拒绝了请求（400）。对方提示：“No (more) {tools}”',
+    'firm 拒绝了请求（400）。对方提示：“No (more) {tools}”。',
   ],
   ['The tide is out. Trying again in 2 s.', 'The tide is out.2 秒后重试。'],
   ['Explored 3 files, 1 search', '查阅了 3 个文件，1 次检索'],

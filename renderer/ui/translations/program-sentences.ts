@@ -12,7 +12,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{message} Trying again in {seconds} s.': '{message}{seconds} 秒后重试。',
   '{message} Try again in {count} minutes.': '{message}请在 {count} 分钟后重试。',
   '{message} Try again in {count} hours.': '{message}请在 {count} 小时后重试。',
-  '{message} It says: "{quote}"': '{message}对方提示：“{quote}”',
+  '{message} It says: "{quote}"': '{message}对方提示：“{quote}”。',
   '{message} Send /compact to sum up its beginning, choose another model, or begin a new conversation.':
     '{message}可发送 /compact 概括较早的内容，也可改用其他模型或新建对话。',
   '{message} Raise the context length in its settings to 32,000 or more.':
