@@ -117,7 +117,7 @@ test('A passage is rewritten with its sources, or stays as it was', async () => 
   const cutOff = await legal.rewrite(demo.id, artifact.id, 0, end, '更简洁');
   expect(cutOff.runs.at(-1)).toMatchObject({ status: 'failed', error: expect.stringContaining('长度上限') });
 
-  server.sideAnswer = `\n双方签约${mark}。\n`;
+  server.sideAnswer = `\n\`\`\`\n双方签约${mark}。\n\`\`\`\n`;
   const rewritten = await legal.rewrite(demo.id, artifact.id, 0, end, '更简洁');
   expect(rewritten.runs.at(-1)).toMatchObject({ kind: 'rewrite', status: 'completed' });
   expect(rewritten.artifacts.at(-1)).toMatchObject({
@@ -138,7 +138,7 @@ test('A scan is read by a model that can see', async () => {
   expect((await legal.retryDocument(id, scanned.id)).documents).toContainEqual(
     expect.objectContaining({ id: scanned.id, status: 'failed', error: expect.stringContaining('无法识别') }),
   );
-  server.sideAnswer = '收到五千元。';
+  server.sideAnswer = '```text\n收到五千元。\n```';
   const { documents } = await legal.retryDocument(id, scanned.id);
   const read = documents.find((document) => document.id === scanned.id)!;
   expect(read).toMatchObject({ status: 'ready', anchors: [{ text: '收到五千元。', label: '原图 · OCR 待核对' }] });

@@ -64,5 +64,8 @@ export function wholeAnswer(session: Pick<TaskSession, 'messages' | 'lastAssista
   if (session.messages.findLast(({ role }) => role === 'assistant')?.stopReason === 'length') {
     throw new Error('模型的回答达到长度上限，没有写完，因此未采用。请重试，或换用其他模型。');
   }
-  return session.lastAssistantText;
+  return session.lastAssistantText?.replace(fenced, '$2');
 }
+
+/** Models like to fence in what they were only to write; these marks would stand in the paper. */
+const fenced = /^\s*(`{3,})[^\n`]*\n((?:(?!\1)[^])*?)\s*\1\s*$/;
