@@ -1,14 +1,20 @@
 import type { Anchor } from '../../common/case.ts';
 import type { Translate } from './i18n.tsx';
 
-const noteLabels = { 脚注: 'Footnote {number}', 尾注: 'Endnote {number}', 批注: 'Comment {number}' } as const;
+const noteLabels = {
+  脚注: 'Footnote {number}',
+  尾注: 'Endnote {number}',
+  批注: 'Comment {number}',
+  页眉: 'Header {number}',
+  页脚: 'Footer {number}',
+} as const;
 
 /** Its text was read from a picture. A remark may stand beside words that say so, too. */
 export const isRecognised = ({ label }: Pick<Anchor, 'label'>): boolean => / · OCR 待核对$/.test(label);
 
 /** How readers of a document name one of its passages. */
 export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, t: Translate): string {
-  const [, note, number, more] = /^(脚注|尾注|批注) (\d+)(.*)$/.exec(anchor.label) ?? [];
+  const [, note, number, more] = /^(脚注|尾注|批注|页眉|页脚) (\d+)(.*)$/.exec(anchor.label) ?? [];
   if (number !== undefined) return t(noteLabels[note as keyof typeof noteLabels], { number }) + more;
   const place = anchor.page
     ? t('Page {number}', { number: anchor.page })

@@ -50,6 +50,25 @@ test('What somebody remarked in the margin is a passage, with who did and beside
   ]);
 });
 
+test('What stands above and below the pages is read once, where it says more than their numbers', async () => {
+  const parts = {
+    'first.xml': `<w:hdr ${w}>${p('草案')}</w:hdr>`,
+    'even.xml': `<w:hdr ${w}>${p('unused')}</w:hdr>`,
+    'head.xml': `<w:hdr ${w}>${p('合同编号：HY-3')}${p('')}${p('保密')}</w:hdr>`,
+    'foot.xml': `<w:ftr ${w}>${p('第 1 页 共 9 页')}</w:ftr>`,
+  };
+  const links = (more: string) =>
+    `<w:sectPr><w:headerReference w:type="first" r:id="first.xml"/><w:headerReference w:type="even" r:id="even.xml"/>
+      <w:headerReference w:type="default" r:id="head.xml"/><w:footerReference w:type="default" r:id="foot.xml"/>${more}</w:sectPr>`;
+  const body = `${p('租金')}<w:p><w:pPr>${links('<w:titlePg/>')}</w:pPr></w:p>${p('押金')}${links('')}`;
+  expect(await read(body, parts)).toEqual([
+    ['第 1 段', '租金'],
+    ['第 2 段', '押金'],
+    ['页眉 1', '草案'],
+    ['页眉 2', '合同编号：HY-3\n保密'],
+  ]);
+});
+
 test('Text that no reader sees is left out, also where a style hides it', async () => {
   const styles = `<w:styles ${w}><w:style w:styleId="Ghost"><w:rPr><w:vanish/></w:rPr></w:style>
     <w:style w:styleId="Heir"><w:basedOn w:val="Ghost"/></w:style></w:styles>`;

@@ -2,14 +2,14 @@ import { shortenLine } from '../../../base/shorten-line.ts';
 import { ClauseNumbers } from './clause-numbers.ts';
 import { type DocxParts, readDocxParts } from './docx-package.ts';
 import { DocxStyles } from './docx-styles.ts';
-import { type DocxParagraph, parseBody, readParagraphs } from './docx-text.ts';
+import { child, type DocxContext, type DocxParagraph, isOn, named, parseBody, readParagraphs } from './docx-text.ts';
 import { decodeHtml, htmlParagraphs, readWebArchive } from './html-text.ts';
 import { descendants, type XmlElement } from './xml.ts';
 import type { Block } from './block.ts';
 
 /**
- * The passages of a Word document: its paragraphs, and behind them its notes and what people remarked in its margin, so
- * that these move no paragraph's number.
+ * The passages of a Word document: its paragraphs, and behind them its notes, what people remarked in its margin, and what
+ * stands above and below its pages, so that these move no paragraph's number.
  */
 export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
   return readDocxParts(bytes, async (parts) => {
@@ -21,7 +21,7 @@ export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
       ...(await readNotes(parts, 'endnote', references)),
       ...(await readNotes(parts, 'comment', references, root)),
     ];
-    return [...paragraphBlocks(paragraphs), ...notes];
+    return [...paragraphBlocks(paragraphs), ...notes, ...(await readEdges(parts, root))];
   });
 }
 
@@ -85,13 +85,7 @@ async function readNotes(
   const notes = new Map<string | undefined, XmlElement>();
   for (const element of descendants(parseBody(xml)))
     if (element.name === kind) notes.set(element.attributes['w:id'], element);
-  const styles = new DocxStyles(await parts.related('styles'));
-  const context = {
-    isHidden: (run: XmlElement, paragraph: XmlElement) => styles.isHidden(run, paragraph),
-    numberOf: () => undefined,
-    inserted: () => [],
-    noted: () => undefined,
-  };
+  const context = await besideText(parts);
   const remarkedOn = root ? remarkedTexts(root) : undefined;
   return wanted.flatMap((id, index) => {
     const note = notes.get(id);
@@ -106,6 +100,54 @@ async function readNotes(
     ];
     return whole === '' ? [] : [{ text: whole, label: label.filter(Boolean).join(' · ') }];
   });
+}
+
+/** How what stands outside of the text itself is read. */
+async function besideText(parts: DocxParts): Promise<DocxContext> {
+  const styles = new DocxStyles(await parts.related('styles'));
+  return {
+    isHidden: (run, paragraph) => styles.isHidden(run, paragraph),
+    numberOf: () => undefined,
+    inserted: () => [],
+    noted: () => undefined,
+  };
+}
+
+const edgeLabels = { headerReference: '页眉', footerReference: '页脚' } as const;
+
+/** Headers and footers, each once: a contract's number, a letter's reference, "Draft". Those with page numbers only say nothing. */
+async function readEdges(parts: DocxParts, root: XmlElement): Promise<Block[]> {
+  const blocks: Block[] = [];
+  const [context, settings] = [await besideText(parts), await parts.related('settings')];
+  const seen = new Set<string | undefined>();
+  const hasEven = settings !== undefined && isSet(parseBody(settings).children[0], 'evenAndOddHeaders');
+  for (const section of descendants(root)) {
+    if (section.name !== 'sectPr') continue;
+    for (const [name, label] of Object.entries(edgeLabels)) {
+      for (const { attributes } of named(section, name)) {
+        const kind = attributes['w:type'];
+        if ((kind === 'first' && !isSet(section, 'titlePg')) || (kind === 'even' && !hasEven)) continue;
+        const id = attributes['r:id'];
+        if (seen.has(id)) continue;
+        seen.add(id);
+        const part = await parts.linked(id ?? '');
+        const paragraphs = part ? readParagraphs(parseBody(new TextDecoder().decode(part.bytes)), context) : [];
+        const text = paragraphs
+          .map((paragraph) => paragraph.text.trim())
+          .filter(Boolean)
+          .join('\n');
+        if (!/\p{L}/u.test(text.replace(/[第共页]|\b(?:page|of)\b/gi, ''))) continue;
+        const known = blocks.filter((block) => block.label.startsWith(label));
+        if (known.some((block) => block.text === text)) continue;
+        blocks.push({ text, label: `${label} ${known.length + 1}` });
+      }
+    }
+  }
+  return blocks;
+}
+
+function isSet(parent: XmlElement | string | undefined, name: string): boolean {
+  return typeof parent === 'object' && isOn(child(parent, name)) === true;
 }
 
 /** The words that each remark stands beside, or their beginning. */

@@ -44,6 +44,8 @@ const places: readonly (readonly [RegExp, string])[] = [
   [/^脚注 /, 'footnote '],
   [/^尾注 /, 'endnote '],
   [/^批注 /, 'comment '],
+  [/^页眉 /, 'header '],
+  [/^页脚 /, 'footer '],
   [/^原图/, 'image'],
   [/OCR 待核对$/, 'recognized text, to be checked'],
 ];

@@ -74,6 +74,14 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
     { 'header.xml': `<w:hdr>${p('特此证明。')}</w:hdr>` },
   ],
   [
+    'a header, whatever the number of its page',
+    `${p('第3页')}${p('特此证明。')}<w:sectPr><w:headerReference w:type="default" r:id="header"/></w:sectPr>`,
+    [{ text: '第3页' }, { text: '特此证明。' }, { text: '保密 第3页', label: '页眉 1' }],
+    3,
+    [0],
+    { 'header.xml': `<w:hdr>${p('保密 第8页')}</w:hdr>` },
+  ],
+  [
     'not a longer one that begins alike',
     p('甲方应付款，逾期按日计息。') + p('甲方应付款'),
     [{ text: '甲方应付款，逾期按日计息。' }, { text: '甲方应付款' }],

@@ -11,6 +11,8 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '尾注 {count}': 'Endnote {count}',
   '批注 {count}': 'Comment {count}',
   '批注 {count} · {clause}': 'Comment {count} · {clause}',
+  '页眉 {count}': 'Header {count}',
+  '页脚 {count}': 'Footer {count}',
 
   // The graph of a case
   案件图不存在: 'This case has no graph.',

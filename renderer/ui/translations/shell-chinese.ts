@@ -4,6 +4,8 @@ export const shellChinese: Readonly<Record<string, string>> = {
   'Footnote {number}': '脚注 {number}',
   'Endnote {number}': '尾注 {number}',
   'Comment {number}': '批注 {number}',
+  'Header {number}': '页眉 {number}',
+  'Footer {number}': '页脚 {number}',
   'Set up': '启用',
   'Much output. Its lines can be read one by one.': '输出较多，可逐行阅读。',
 

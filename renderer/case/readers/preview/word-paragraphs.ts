@@ -8,22 +8,33 @@ export interface DrawnParagraph {
   kind: PassageKind;
 }
 
-/** Notes and remarks are passages behind the text, while they are drawn at the foot of their pages or beside the words. */
-export type PassageKind = 'text' | 'note' | 'remark';
+/**
+ * Notes, remarks, and headers and footers, the edges, are passages behind the text, while they are drawn at the foot of
+ * their pages, beside the words, or on every page.
+ */
+export type PassageKind = 'text' | 'note' | 'remark' | 'edge';
 
 /**
- * The paragraphs of a drawn Word document that passages are made of: without headers and footers, and in them
- * without deleted words, hidden words and the signs of notes.
+ * The paragraphs of a drawn Word document that passages are made of, and in them no deleted words, hidden words and signs
+ * of notes.
  */
 export function drawnParagraphs(page: Document): DrawnParagraph[] {
   const found: DrawnParagraph[] = [];
   for (const element of page.querySelectorAll<HTMLElement>('p, .docx-comment-popover')) {
-    if (element.closest('header, footer')) continue;
-    const kind = element.localName !== 'p' ? 'remark' : element.closest('section > ol') ? 'note' : 'text';
-    found.push({ element, text: comparable(textOf(element)), kind });
+    const kind = kindOf(element);
+    const text = comparable(textOf(element));
+    // The number of the page is another one on each.
+    found.push({ element, text: kind === 'edge' ? withoutNumbers(text) : text, kind });
   }
   return found;
 }
+
+function kindOf(element: Element): PassageKind {
+  if (element.closest('header, footer')) return 'edge';
+  return element.localName !== 'p' ? 'remark' : element.closest('section > ol') ? 'note' : 'text';
+}
+
+export const withoutNumbers = (text: string): string => text.replace(/\d+/g, '');
 
 function textOf(parent: Element): string {
   const [first, second] = parent.children;

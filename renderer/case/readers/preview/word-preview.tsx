@@ -9,7 +9,7 @@ import { comparable, findPlace } from './passage-place.ts';
 import type { CitedPassage, PreviewedFile, ViewProps } from './previewed-file.ts';
 import { linkSourceNumbers } from './source-numbers.ts';
 import { buildWordDocument } from './word-document.ts';
-import { type DrawnParagraph, drawnParagraphs, type PassageKind } from './word-paragraphs.ts';
+import { type DrawnParagraph, drawnParagraphs, type PassageKind, withoutNumbers } from './word-paragraphs.ts';
 import { drawInTurns } from './word-turns.ts';
 
 interface ShownDocument {
@@ -172,7 +172,7 @@ function markPassage(
   const candidates = paragraphs.filter((paragraph) => paragraph.kind === kind);
   const passages = cited ? (anchors ?? []).filter(({ label }) => kindOf(label) === kind) : [{ text }];
   const drawn = candidates.map((candidate) => candidate.text);
-  const texts = passages.map((one) => comparable(one.text));
+  const texts = passages.map((one) => (kind === 'edge' ? withoutNumbers(comparable(one.text)) : comparable(one.text)));
   const row: readonly unknown[] = cited ? rowOf(anchors ?? [], ordinal! - 1) : passages;
   const [first, last] = [row[0], row.at(-1)].map((one) =>
     findPlace(drawn, texts, (passages as readonly unknown[]).indexOf(one)),
@@ -185,6 +185,7 @@ function markPassage(
 
 function kindOf(label: string): PassageKind {
   if (label.startsWith('批注 ')) return 'remark';
+  if (/^(页眉|页脚) /.test(label)) return 'edge';
   return /^(脚注|尾注) /.test(label) ? 'note' : 'text';
 }
 
