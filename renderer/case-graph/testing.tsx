@@ -21,7 +21,9 @@ export async function showGraph(options: FakeBridgeOptions = {}, isReadable = tr
     </div>,
     { desk: sampleDesk('zh-CN'), graph: sampleGraph(true), ...options },
   );
-  if (isReadable) await expect.poll(() => document.querySelectorAll('.node').length).toBeGreaterThan(0);
+  // A card is hidden, and takes no focus, until the canvas has measured it.
+  const isSeen = () => document.querySelector('.node')?.checkVisibility({ visibilityProperty: true });
+  if (isReadable) await expect.poll(isSeen).toBe(true);
   return { bridges, host, setActive: (active: boolean) => setActive.current(active) };
 }
 
