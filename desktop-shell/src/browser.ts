@@ -156,6 +156,12 @@ function environmentFor(locale: string): NodeJS.ProcessEnv {
   return { LANGUAGE: locale.replace('-', '_'), ...(readsAllNames ? {} : { LC_ALL: 'C.UTF-8' }) };
 }
 
+/**
+ * The browser writes what the pages have stored when it ends, which on a busy disk takes long. One that is ended before that
+ * forgets which documents were open.
+ */
+const patienceAtEnd = 20_000;
+
 function launch(program: string, options: BrowserOptions) {
   const flags = launchFlags(options.profile);
   const { headless, automation, locale, applicationName, place = { width: 1480, height: 980 } } = options;
@@ -211,7 +217,7 @@ function launch(program: string, options: BrowserOptions) {
     },
     async close() {
       devTools.post('Browser.close');
-      const timer = setTimeout(() => child.kill('SIGKILL'), 5000);
+      const timer = setTimeout(() => child.kill('SIGKILL'), patienceAtEnd);
       await ended;
       clearTimeout(timer);
     },
