@@ -24,6 +24,11 @@ export function isProjectSetting(path: string): boolean {
   return path.startsWith('.corvelane/');
 }
 
+/** Whether the file is something that people write, send or keep, and no part of a program. */
+export function isPaper(path: string): boolean {
+  return isMaterial(formatOf(path)) || endings.has(formatOf(path));
+}
+
 /** The papers among the files of a case folder that are none of its materials, because nothing can be read from them. */
 export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matter, 'files'>): string[] {
   // Whoever added one by hand finds it among the materials, with the reason beside it.

@@ -5,7 +5,7 @@ import { unreadPapers } from '../../common/unread-papers.ts';
 import { now } from '../../base/now.ts';
 import type { PromptedSession } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
-import { listWorkspaceFiles } from '../threads/workspace-files.ts';
+import { listCaseFolderFiles } from '../threads/workspace-files.ts';
 import type { CaseGraphOpener } from './record/case-graph.ts';
 import { AccountMutationGate } from './account/account-mutation-gate.ts';
 import { followAccount } from './owners/account-changes.ts';
@@ -130,6 +130,6 @@ async function projectContext(side: CaseSide, folder: string, sessionId?: string
     snapshot: matter,
     publish: (matter) => side.publish('onChanged', matter),
     ...(notice && { notice: notice.message }),
-    otherFiles: unreadPapers(await listWorkspaceFiles(path).catch(() => []), matter),
+    otherFiles: unreadPapers((await listCaseFolderFiles(path)).files, matter),
   };
 }

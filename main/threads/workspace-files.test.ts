@@ -73,7 +73,7 @@ test('what cannot be shown as text says so', async () => {
   expect(await readWorkspaceFile(workspace, '')).toMatchObject({ binary: true, truncated: false });
 });
 
-test('the file list follows the ignore rules of a repository and walks any other folder', async () => {
+test('the file list follows the ignore rules of a repository, but for papers, and walks any other folder', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-list-'));
   try {
     for (const path of ['.note', '文书/起诉状.docx', '.cache/x', 'node_modules/y', 'ignored.log']) {
@@ -85,7 +85,8 @@ test('the file list follows the ignore rules of a repository and walks any other
 
     execFileSync('git', ['init', '-q'], { cwd: folder });
     execFileSync('git', ['init', '-q', '文书/inner'], { cwd: folder });
-    await writeFile(join(folder, '.gitignore'), '*.log\nnode_modules\n');
+    // Whoever sends the folder doesn't decide by such rules what its reader sees.
+    await writeFile(join(folder, '.gitignore'), '*.log\nnode_modules\n文书\n');
     // In the middle of a merge, with the two sides of one file.
     const blob = execFileSync('git', ['hash-object', '-w', '.note'], { cwd: folder, encoding: 'utf8' }).trim();
     const sides = [2, 3].map((side) => `100644 ${blob} ${side}\t.note\n`).join('');

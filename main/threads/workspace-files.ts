@@ -1,6 +1,7 @@
-import { opendir, readdir, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatOf, isDrawn } from '../../common/file-formats.ts';
+import { isPaper } from '../../common/unread-papers.ts';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
 import { isGarbled } from '../../base/file-names.ts';
 import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
@@ -12,7 +13,8 @@ import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 const MAX_PREVIEW_BYTES = 200 * 1024;
 const MAX_DOCUMENT_BYTES = 50 * 1024 * 1024;
 const MAX_GIT_OUTPUT_BYTES = 5 * 1024 * 1024;
-const MAX_WALKED_ENTRIES = 10_000;
+/** A firm's archive of many years. Whoever opens a whole disk as a case still gets an answer. */
+const MAX_WALKED_ENTRIES = 100_000;
 const CACHE_TTL_MS = 30_000;
 const CACHE_MAX_ENTRIES = 20;
 
@@ -75,15 +77,21 @@ export async function readWorkspaceFile(workspacePath: string, filePath: string)
 
 const fileCache = new Map<string, { files: readonly string[]; timestamp: number }>();
 
-/** Every file of the workspace that its ignore rules leave in, sorted; without a repository, what a bounded walk finds. */
+/**
+ * Every file of the workspace, sorted. In a repository its ignore rules leave out what programs make, but no paper: a
+ * folder that was received would decide what its reader gets to see.
+ */
 export async function listWorkspaceFiles(
   workspacePath: string,
   options: { force?: boolean } = {},
 ): Promise<readonly string[]> {
   const cached = fileCache.get(workspacePath);
   if (!options.force && cached && Date.now() - cached.timestamp < CACHE_TTL_MS) return cached.files;
-  const files = await listWithGit(workspacePath).catch(() => listCaseFolderFiles(workspacePath));
-  files.sort();
+  const [known, walked] = await Promise.all([
+    listWithGit(workspacePath).catch(() => undefined),
+    listCaseFolderFiles(workspacePath),
+  ]);
+  const files = known ? [...new Set([...known, ...walked.files.filter(isPaper)])].sort() : walked.files;
   const [oldest] = fileCache.keys();
   if (oldest !== undefined && fileCache.size >= CACHE_MAX_ENTRIES) fileCache.delete(oldest);
   fileCache.set(workspacePath, { files, timestamp: Date.now() });
@@ -98,24 +106,30 @@ async function listWithGit(workspacePath: string): Promise<string[]> {
   return [...new Set(output.split('\0'))].filter((path) => path !== '' && !path.endsWith('/'));
 }
 
-/** The files below the folder, depth first and without links, until the walk has seen enough entries. */
-async function listCaseFolderFiles(workspacePath: string): Promise<string[]> {
+interface WalkedFolder {
+  files: string[];
+  /** There is more than was looked at. */
+  isCut: boolean;
+}
+
+/**
+ * The files in a folder, sorted, whatever git thinks of them; without links. What lies deep comes last, so that thousands
+ * of photographs in one folder keep no letter beside it from being found.
+ */
+export async function listCaseFolderFiles(workspacePath: string): Promise<WalkedFolder> {
   const files: string[] = [];
   const folders = [''];
-  let budget = MAX_WALKED_ENTRIES;
-  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    const entries = await opendir(join(workspacePath, folder)).catch(() => undefined);
-    if (!entries) {
-      // Somebody must hear that there is more than can be listed.
-      if (isGarbled(folder)) files.push(folder);
-      continue;
-    }
-    for await (const entry of entries) {
+  let seen = 0;
+  for (const folder of folders) {
+    const entries = await readdir(join(workspacePath, folder), { withFileTypes: true }).catch(() => undefined);
+    // Somebody must hear that there is more than can be listed.
+    if (!entries && isGarbled(folder)) files.push(folder);
+    for (const entry of entries ?? []) {
+      if (++seen > MAX_WALKED_ENTRIES) return { files: files.sort(), isCut: true };
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.isFile()) files.push(path);
       else if (entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules') folders.push(path);
-      if (--budget === 0) return files;
     }
   }
-  return files;
+  return { files: files.sort(), isCut: false };
 }

@@ -197,6 +197,16 @@ test('Copies are files of their own, also when the original went away at the sam
   ]);
 });
 
+test('Neither thousands of photographs beside them nor ignore rules of the folder keep papers out of the case', async () => {
+  const { id, files, folder, write } = await openCase();
+  for (let number = 0; number < 12_000; number++) await write(`${number % 2 ? '照片' : '录像'}/1/${number}.heic`, '');
+  await write('合同/买卖合同.txt', '甲');
+  await write('证据/判决.txt', '乙');
+  await write('.gitignore', '证据\n');
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  expect(pathsOf(await files.sync(id))).toEqual(['合同/买卖合同.txt', '证据/判决.txt']);
+});
+
 test('What a scan can only complain of keeps nobody from working with the case', async () => {
   const { id, files, folder, write, published } = await openCase();
   await write('0 大.pdf', '');

@@ -6,7 +6,7 @@ import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
 import { garbledNames, isGarbled } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { isProjectSetting } from '../../../common/unread-papers.ts';
-import { listWorkspaceFiles } from '../../threads/workspace-files.ts';
+import { listCaseFolderFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
@@ -93,7 +93,7 @@ function unwritten(matter: Matter): WaitingRecord[] {
 
 /** Registers what has changed in the folder, and answers what the lawyer should know of it. */
 async function lookThrough(files: FilesContext, matter: Matter, root: string): Promise<string[]> {
-  const listing = await listCaseFolder(root, matter.files ?? []);
+  const { listing, isCut } = await listCaseFolder(root, matter.files ?? []);
   const present = new Set(listing);
   const byPath = filesByPath(matter.files);
   const find = finder(root);
@@ -103,7 +103,8 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
   await markMissing(files, matter.id, present);
   const entriesOf = (kind: Look['kind']) => looks.filter((look) => look.kind === kind).map(({ entry }) => entry);
   const garbled = await namesOfGarbled(root, entriesOf('gone').filter(isGarbled));
-  return [...noticesOf(entriesOf('too-large'), [...entriesOf('unreadable'), ...unreadable], leftOut), ...garbled];
+  const notices = noticesOf(entriesOf('too-large'), [...entriesOf('unreadable'), ...unreadable], leftOut);
+  return [...notices, ...garbled, ...(isCut ? [tooManyFiles] : [])];
 }
 
 /** Files and folders that are there under names which lead to none. */
@@ -185,8 +186,11 @@ function filesNotIn({ files = [] }: Matter, present: ReadonlySet<string>): CaseF
 const notes = /^(~\$|\._|\.corvelane-)/;
 
 /** The documents in the folder, and every registered file that is there though the listing leaves it out. */
-async function listCaseFolder(root: string, registered: readonly CaseFile[]): Promise<string[]> {
-  const paths = await listWorkspaceFiles(root, { force: true });
+async function listCaseFolder(
+  root: string,
+  registered: readonly CaseFile[],
+): Promise<{ listing: string[]; isCut: boolean }> {
+  const { files: paths, isCut } = await listCaseFolderFiles(root);
   const isPaper = (path: string) => !isProjectSetting(path) && !notes.test(posix.basename(path));
   const mayHoldPapers = (path: string) => isGarbled(path) && posix.extname(path) === '';
   const listing = new Set(paths.filter((path) => isPaper(path) && (isMaterial(formatOf(path)) || mayHoldPapers(path))));
@@ -198,7 +202,7 @@ async function listCaseFolder(root: string, registered: readonly CaseFile[]): Pr
     // Where letter case doesn't count, a renamed file still answers to its old name.
     if (!listing.has(portable(relative(realRoot, path)))) listing.add(relativePath);
   }
-  return [...listing];
+  return { listing: [...listing], isCut };
 }
 
 type Observation = NonNullable<CaseFile['observed']>;
@@ -332,6 +336,8 @@ function noticesOf(tooLarge: readonly string[], unreadable: readonly string[], l
     leftOut ?? [],
   ].flat();
 }
+
+const tooManyFiles = '文件夹中的文件过多，未能全部查看，可能有材料未加入案件。请将大型目录分为多个案件。';
 
 function noticeOfLeftOut(count: number, materials: number): string | undefined {
   if (count === 0) return undefined;

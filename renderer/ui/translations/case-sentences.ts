@@ -47,6 +47,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'Only the first 500 documents of this folder are used. Split a large folder into several cases.',
   '案件已有 {known} 份材料，文件夹中另有 {count} 份未加入，请将大型目录分为多个案件。':
     'The case has {known} documents. {count} more in its folder are not used: split a large folder into several cases.',
+  '文件夹中的文件过多，未能全部查看，可能有材料未加入案件。请将大型目录分为多个案件。':
+    'This folder holds too many files to look at them all, so documents may be missing here. Split it into several cases.',
   '文件夹不可写入，请检查权限，或确认磁盘不是只读的。':
     "The folder can't be written to. Check your access to it, and that the disk is not read-only.",
   '文件正被其他程序占用，请关闭后重试。': 'Another program is using the file. Close it there and try again.',
