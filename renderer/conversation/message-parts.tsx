@@ -28,6 +28,7 @@ export const messageParts: Components = {
   img: MessageImage,
   table: MessageTable,
   td: MessageCell,
+  th: MessageHeaderCell,
 };
 
 function MessageLink({ href, children, ...rest }: ComponentProps<'a'> & { 'data-in-sentence'?: string }) {
@@ -123,12 +124,18 @@ function MessageTable(props: ComponentProps<'table'>) {
   );
 }
 
-/** "30 September 2025" and "£1,119.00 in all" are read at a glance, unless they are broken. */
-const shortCell = 18;
+/** "30 September 2025" and "£1,119.00 in all" are read at a glance, unless they are broken. So is a word or two. */
+function classOfCell({ children }: { children?: ReactNode }): string | undefined {
+  const text = textOf(children);
+  return text.length <= (/\d/.test(text) ? 18 : 5) ? 'is-short' : undefined;
+}
 
 function MessageCell(props: ComponentProps<'td'>) {
-  const text = textOf(props.children);
-  return <td {...props} className={text.length <= shortCell && /\d/.test(text) ? 'is-short' : undefined} />;
+  return <td {...props} className={classOfCell(props)} />;
+}
+
+function MessageHeaderCell(props: ComponentProps<'th'>) {
+  return <th {...props} className={classOfCell(props)} />;
 }
 
 /** Footnotes lie in the same message, and the window itself never goes anywhere. */

@@ -45,3 +45,31 @@ test('a list is one stop for Tab, and the keyboard never loses its place in it',
     await expect.element(button(focused), { message: keys }).toHaveFocus();
   }
 });
+
+function Files({ titles }: { titles: readonly string[] }) {
+  const list = useRef<HTMLDivElement>(null);
+  useOneTabStop(list, '.row');
+  return (
+    <div ref={list}>
+      {titles.map((title) => (
+        <button key={title} type="button" className="row">
+          {title}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+test('a list that changed while its pane was hidden is a stop again when it is shown', async () => {
+  const pane = (isHidden: boolean, ...titles: string[]) => (
+    <div hidden={isHidden}>
+      <Files titles={titles} />
+    </div>
+  );
+  const redraw = show(pane(false, 'Lease'));
+  redraw(pane(true, 'Claim', 'Notice'));
+  const claim = document.querySelector<HTMLElement>('.row')!;
+  await expect.poll(() => claim.tabIndex).toBe(-1);
+  redraw(pane(false, 'Claim', 'Notice'));
+  await expect.poll(() => claim.tabIndex).toBe(0);
+});

@@ -52,6 +52,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       const hasMoved = current !== before && !element.contains(document.activeElement);
       if (!isStopThere && focusedAt >= 0 && document.activeElement === document.body) {
         stop = nearest(rows(), focusedAt);
+        focusedAt = -1; // a list that is hidden doesn't take the focus when it comes back
         if (stop) mainButton(stop)?.focus();
       } else if (!isStopThere || hasMoved) {
         const next = isThere(current) ? current : rows().find(isVisible);
@@ -121,6 +122,9 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
       attributes: true,
       attributeFilter: ['hidden', 'aria-current'],
     });
+    // A list that changed while its pane was hidden had no row to stop at.
+    const shown = new ResizeObserver(settleSoon);
+    shown.observe(element);
     current = rowOf(element.querySelector('[aria-current]'));
     stop = current ?? rows()[0];
     leaveOnlyStop();
@@ -128,6 +132,7 @@ export function useOneTabStop(list: RefObject<HTMLElement | null>, rowSelector: 
     return () => {
       events.abort();
       observer.disconnect();
+      shown.disconnect();
       cancelAnimationFrame(frame);
       clearTimeout(timer);
     };
