@@ -38,7 +38,7 @@ export function Topbar(props: TopbarProps) {
       }}
     >
       <div className="topbar-path">
-        <span className="one-line topbar-project">{rootWorkspace?.name ?? t('Open a folder to begin')}</span>
+        <span className="one-line">{rootWorkspace?.name ?? t('Open a folder to begin')}</span>
         {inThreads && hasEnvironments && (
           <>
             <span aria-hidden="true">/</span>
