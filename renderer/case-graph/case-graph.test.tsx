@@ -374,6 +374,26 @@ test('back in time: a node comes back with its evidence, and the way home is ope
   await expect.element(page.getByText('版本 26')).toBeVisible();
 });
 
+test('a double click keeps a card open whose place the message above leaves to the others', async () => {
+  const { host } = await showGraph();
+  await button('Agent 生成流程').click();
+  await page.getByRole('textbox', { name: '办案目标与要求' }).fill('准备反诉');
+  await button('生成可编辑流程').click();
+  const notice = page.getByText('流程已生成，可编辑后逐项交给 Agent。');
+  await expect.element(notice).toBeVisible();
+  await expect.element(card('准备反诉')).toBeVisible();
+  const whole = card('准备反诉').element().closest('.react-flow__node')!;
+  // The canvas comes to rest on the whole flow.
+  let before = 0;
+  const moved = () => Math.abs(before - (before = whole.getBoundingClientRect().top));
+  await expect.poll(moved, { interval: 300 }).toBeLessThan(0.1);
+  const lowest = { x: 20, y: whole.getBoundingClientRect().height - 4 };
+  await userEvent.dblClick(whole, { position: lowest, force: true });
+  await expect.element(notice).not.toBeInTheDocument();
+  await expect.poll(() => host.onPreviewNode.mock.lastCall?.[1].pin).toBe(true);
+  await expect.element(details('准备反诉')).toBeVisible();
+});
+
 test('while the agent draws the flow, the page around stays in use; a managed question changes nothing', async () => {
   const { bridges } = await showGraph();
   const answer = gate();

@@ -22,6 +22,11 @@ export function onSecondClick(act: () => void): void {
       if (event.detail !== 2) return;
       event.preventDefault();
       event.stopPropagation();
+      // What lies there now would take the rest of it for a click of its own.
+      const rest = new AbortController();
+      const stop = (click: Event) => click.stopPropagation();
+      window.addEventListener('click', stop, { capture: true, signal: rest.signal });
+      window.addEventListener('pointerup', () => setTimeout(() => rest.abort()), { once: true, capture: true });
       act();
     },
     { capture: true, signal: events.signal },
