@@ -40,7 +40,9 @@ export async function launch(
 ): Promise<number> {
   await rm(join(userDataDir, 'browser', 'DevToolsActivePort'), { force: true });
   const start = performance.timeOrigin + performance.now();
-  const child = spawn(program, args, { cwd: root, stdio: 'ignore', env: { ...process.env, ...env } });
+  // For whoever measures behind certificates of their own: Node reads them at each start, which takes as long as all of ours.
+  const { NODE_EXTRA_CA_CERTS: _certificates, ...usual } = process.env;
+  const child = spawn(program, args, { cwd: root, stdio: 'ignore', env: { ...usual, ...env } });
   const ended = new Promise((resolve) => child.once('exit', resolve));
   const { page, time } = await firstPaint(userDataDir, start);
   const answer = await ask?.({ page, start, pid: child.pid ?? 0 });

@@ -1,5 +1,6 @@
 // Plain JavaScript, because it is also asked before anything is installed.
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 
@@ -27,7 +28,9 @@ export function atSocket(folder, reach) {
   }
 }
 
-export function greetInstance(/** @type {string} */ folder) {
+export async function greetInstance(/** @type {string} */ folder) {
+  // Every start waits for this, and asking a socket that isn't there takes longer than looking for it.
+  if (process.platform !== 'win32' && !existsSync(join(folder, socketName))) return undefined;
   return new Promise((resolve) => {
     /** @type {string | undefined} */
     let build;
