@@ -169,6 +169,10 @@ test('a careless model: no arguments, broken ones, unknown tools, the same call 
   expect((await driver.getTranscript(ref)).filter((item) => item.kind === 'tool').map((item) => item.callId)).toEqual(
     ids,
   );
+  // Services refuse a message without words or calls, and with it every later question.
+  await driver.sendUserMessage(ref, { text: 'Go on' });
+  const sent = server.requests.at(-1)?.messages ?? [];
+  expect(sent.filter(({ text, calls }) => !text && calls.length === 0)).toEqual([]);
 });
 
 test('signed thoughts that a reseller hands on go back to it with the result of the call', async () => {

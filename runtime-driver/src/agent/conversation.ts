@@ -58,7 +58,8 @@ export function promptOf(
     } else if (entry.type === 'message' && entry.message.role === 'assistant') {
       const { message } = entry;
       const content = assistantContent(message, model);
-      if (content.length === 0) continue;
+      // Thoughts alone are no message: many services refuse every later question for one.
+      if (content.every((part) => part.type === 'reasoning')) continue;
       prompt.push({ role: 'assistant', content });
       // Every call needs its result right behind it, whatever became of the run.
       const answers = message.content.flatMap((part) =>
@@ -146,7 +147,7 @@ function assistantContent(message: AssistantMessage, model: ModelInfo): Assistan
       ];
     }
     if (part.type === 'reasoning') return own ? [{ type: 'reasoning', text: part.text, ...providerOptions }] : [];
-    return part.text ? [{ type: 'text', text: part.text, ...providerOptions }] : [];
+    return part.text.trim() ? [{ type: 'text', text: part.text, ...providerOptions }] : [];
   });
 }
 

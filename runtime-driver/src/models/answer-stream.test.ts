@@ -334,6 +334,12 @@ test('models that want their thoughts back get a field for them also where anoth
   expect(sent.find((message) => message['tool_calls'])).toMatchObject({ reasoning_content: '' });
 });
 
+test('a server of the user’s own, whose model may refuse anything else, is spoken to in turns', async () => {
+  const say = (text: string) => ({ role: 'user' as const, content: [{ type: 'text' as const, text }] });
+  await ask(providerFor('chat'), requestFor({ prompt: [say('Who pays?'), say('Go on')] }));
+  expect(server.requests[0]?.body['messages']).toEqual([{ role: 'user', content: 'Who pays?\n\n---\n\nGo on' }]);
+});
+
 test('the messages form marks what stays the same, in at most four places', async () => {
   await ask(providerFor('messages'), requestFor({ prompt: history }));
   const { tools, system, messages, max_tokens } = (server.requests[0]?.body ?? {}) as Record<string, unknown[]>;

@@ -174,8 +174,11 @@ function toolsFor({ form }: Provider, tools: readonly LanguageModelV3FunctionToo
   return tools.map((tool, index) => (form === 'messages' && index === tools.length - 1 ? remembered(tool) : tool));
 }
 
-function promptFor({ form }: Provider, prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
-  if (form === 'chat') return prompt.map(withDetailsInMessage).flatMap(withPicturesBehindResults);
+function promptFor({ form, kind }: Provider, prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
+  if (form === 'chat') {
+    const messages = prompt.map(withDetailsInMessage).flatMap(withPicturesBehindResults);
+    return kind === 'custom' || kind === 'local' ? withTurns(messages) : messages;
+  }
   const plain = prompt.map(withPlainCallIds);
   if (form === 'responses') return plain;
   // Marks the ends of what stays the same from one question to the next. From a mark the service looks back only some
@@ -216,6 +219,29 @@ function withPicturesBehindResults(message: LanguageModelV3Message): LanguageMod
   const results: LanguageModelV3Message = { ...message, content };
   if (pictures.length === 0) return [results];
   return [results, { role: 'user', content: [{ type: 'text', text: 'The pictures of these results:' }, ...pictures] }];
+}
+
+/**
+ * Many models that people run themselves refuse a conversation in which the user speaks twice, as after a question that
+ * failed. Text stays one text, because not every server takes it in parts.
+ */
+function withTurns(prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
+  const turns: LanguageModelV3Prompt = [];
+  for (const message of prompt) {
+    const last = turns.at(-1);
+    if (message.role !== 'user' || last?.role !== 'user') {
+      turns.push(message);
+      continue;
+    }
+    const content = [...last.content];
+    const [end, [first, ...rest]] = [content.at(-1), message.content];
+    if (end?.type === 'text' && first?.type === 'text') {
+      content[content.length - 1] = { ...end, text: `${end.text}\n\n---\n\n${first.text}` };
+      content.push(...rest);
+    } else content.push(...message.content);
+    turns[turns.length - 1] = { ...last, content };
+  }
+  return turns;
 }
 
 /**
