@@ -147,9 +147,8 @@ async function fetchModels({ baseUrl, listPath = '/models', key, local }: Listed
   if (response.status === 401) throw new KeyRefusedError();
   if (!response.ok) throw new Error(`The list of models was refused (${response.status}).`);
   const entries = modelsIn(await response.json());
-  if (!entries) throw new Error('The answer holds no list of models.');
   // A provider that stumbles sometimes lists nothing; its models would be gone for a day.
-  if (entries.length === 0 && !local) throw new Error('The list of models is empty.');
+  if (!entries || (entries.length === 0 && !local)) throw new Error('The answer holds no list of models.');
   return entries.flatMap((entry) => readListedModel(entry) ?? []);
 }
 
