@@ -29,14 +29,16 @@ function fitting<Item>(items: readonly Item[], show: (item: Item) => object, roo
   return end < 0 ? items : items.slice(0, end);
 }
 
-function nodeInOverview({ id, kind, needsReview, revision }: CaseGraphNode): object {
-  const { title, body, status, workCategory, workTags, file, anchorId } = revision.data;
+function nodeInOverview({ id, kind, needsReview, revision }: CaseGraphNode) {
+  const { title, body, notes, status, workCategory, workTags, file, anchorId } = revision.data;
   return {
     id,
     kind,
     revisionId: revision.id,
     title,
     body: body?.slice(0, excerptLength),
+    // What a task needs and what it is to produce.
+    notes: notes?.slice(0, excerptLength),
     status,
     workCategory: workCategory ?? 'unclassified',
     workTags: workTags ?? [],

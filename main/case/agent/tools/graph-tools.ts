@@ -44,6 +44,7 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
     const snapshot = await graph.snapshot(caseId, commit, input.rootNodeId || undefined, input.query);
     const { query } = snapshot;
     const { nodes, relations, isCut } = overviewOf(snapshot);
+    const ids = new Set([snapshot.caseId, ...nodes.map(({ id }) => id)]);
     return jsonResult({
       caseId: snapshot.caseId,
       commit: snapshot.commit,
@@ -61,7 +62,7 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
       },
       nodes,
       relations,
-      progress: snapshot.progress,
+      progress: Object.fromEntries(Object.entries(snapshot.progress).filter(([id]) => ids.has(id))),
       grants: await graph.grants(caseId),
     });
   },

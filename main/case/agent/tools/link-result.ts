@@ -8,7 +8,7 @@ export const linkResultTool: CaseTool<{ taskId: string; files: FileRef[] }> = {
   name: 'case_link_result',
   label: '关联已保存成果',
   description:
-    '把已保存的成果文件关联到办理图中的任务。只在 save_result 报告关联失败后用它重试，files 照抄那次返回的 outputs。关联不代表任务执行完成，也不代表律师已复核。',
+    '把已有的文书或工作底稿关联到办理图中的任务：计划之前写成的，或 save_result 报告关联失败的（files 照抄那次返回的 outputs）。关联不代表任务执行完成，也不代表律师已复核。',
   parameters: {
     type: 'object',
     properties: {
