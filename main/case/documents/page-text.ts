@@ -19,14 +19,22 @@ export function pageText(pieces: readonly PagePiece[], typed: readonly TypedText
 
 /** A line comes in pieces wherever its font changes; gaps between words are pieces of their own. */
 function joinPieces(pieces: readonly PagePiece[]): string {
+  const { left, letter } = measure(pieces);
   let text = '';
   let last: PagePiece | undefined;
-  let isNewLine = false;
+  let isNewLine = true;
+  /** How many letters stand on the line so far. */
+  let column = 0;
   for (const piece of pieces) {
     if (piece.str !== '') {
       if (last && isNewLine) text += isBelow(last, piece) ? '' : '\n';
       else if ((last?.isTyped || piece.isTyped) && !/\s$/.test(text) && !/^\s/.test(piece.str)) text += ' ';
-      text += piece.str;
+      if (isNewLine) column = 0;
+      const isCellEnd = piece.str.trim() === '' && piece.width > 2 * sizeOf(piece) && piece.transform[1] === 0;
+      const next = Math.round((piece.transform[4]! + piece.width - left) / letter);
+      const str = isCellEnd ? ' '.repeat(Math.min(Math.max(next - column, 3), 200)) : piece.str;
+      column += lettersIn(str);
+      text += str;
       last = piece;
       isNewLine = false;
     }
@@ -34,6 +42,22 @@ function joinPieces(pieces: readonly PagePiece[]): string {
   }
   return text;
 }
+
+/**
+ * A sum stands under "Debit" or under "Credit", and only its place says which. So cells keep their distance, counted in
+ * letters of the page's usual width from its left edge.
+ */
+function measure(pieces: readonly PagePiece[]): { left: number; letter: number } {
+  const written = pieces.filter(({ str, transform }) => str.trim() !== '' && transform[1] === 0);
+  const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
+  return {
+    left: written.reduce((least, { transform }) => Math.min(least, transform[4]!), Infinity),
+    letter: sum(written.map(({ width }) => width)) / sum(written.map(({ str }) => lettersIn(str))) || 1,
+  };
+}
+
+/** Chinese signs are as wide as two others. */
+const lettersIn = (text: string) => text.length + (text.match(/[\u2e80-\u9fff\uff00-\uff60]/g)?.length ?? 0);
 
 /** Vertical Chinese is often set sign by sign, and would else have a line for each. */
 function isBelow(last: PagePiece, next: PagePiece): boolean {

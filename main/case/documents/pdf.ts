@@ -96,7 +96,7 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
         continue;
       }
       const isVertical = Object.values(styles).some(({ vertical }) => vertical);
-      const isShort = own.length < minPageCharacters;
+      const isShort = own.replace(/\s+/g, ' ').length < minPageCharacters;
       const vertical = isVertical || isShort ? verticalText(await drawings.of(number)) : undefined;
       const text =
         vertical === undefined ? pageText(pieces, typed) : [vertical, ...typed.map(({ text }) => text)].join('\n');

@@ -55,8 +55,25 @@ test.each([
     { drawing: write('HT-2024-001', 50, 780) + write('6222020200112233', 90, 780) },
   ],
   [
+    'sums below the heads of their columns',
+    [
+      'Date      Debit     Credit    Balance',
+      '3 May               500.00    612.30',
+      '4 May     186.00              426.30',
+    ].join('\n'),
+    {
+      drawing: [
+        ['Date', 'Debit', 'Credit', 'Balance'],
+        ['3 May', '', '500.00', '612.30'],
+        ['4 May', '186.00', '', '426.30'],
+      ]
+        .flatMap((row, line) => row.map((cell, column) => cell && write(cell, 50 + column * 120, 780 - line * 20)))
+        .join(''),
+    },
+  ],
+  [
     'what was filled in, but not what is hidden',
-    '姓名 张三 ☑ 已婚\n住址 No. 8',
+    '姓名 张三 ☑       已婚\n住址 No. 8',
     {
       drawing: write('姓名', 50, 780) + write('已婚', 250, 780) + write('住址', 50, 700),
       annotations: [
@@ -109,7 +126,7 @@ test.each([
   ],
   [
     'a spaced name before a column',
-    '原告张三 甲方',
+    '原告张三      甲方',
     latin(`3 Tc ${pdfText('原告张三')} Tj 100 0 Td ${pdfText('甲方')} Tj`, '/F 12'),
   ],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],

@@ -21,7 +21,8 @@ export async function readBlocks(file: string): Promise<ReadBlocks> {
 }
 
 export function refuseTooMuch(blocks: readonly Block[]): void {
-  const characters = blocks.reduce((sum, { text }) => sum + text.length, 0);
+  // The blanks between the cells of a table are no text.
+  const characters = blocks.reduce((sum, { text }) => sum + text.replace(/ {2,}/g, ' ').length, 0);
   if (characters > maxCharacters || blocks.length > maxBlocks) {
     throw new Error('材料文字超过首版处理上限，请拆分后导入。');
   }
