@@ -69,6 +69,20 @@ async function readState(folder: string): Promise<FolderState> {
 }
 
 /**
+ * Answers false when the disk takes nothing now. Whoever writes there makes the folder then; meanwhile a draft for a court's
+ * disc or a full one is registered, and can be read and sent.
+ */
+async function makeFolderNow(folder: string): Promise<boolean> {
+  try {
+    await makeFolder(folder);
+    return true;
+  } catch (error) {
+    if (hasCode(error, 'EACCES', 'EPERM', 'EROFS', 'ENOSPC', 'EDQUOT')) return false;
+    throw error;
+  }
+}
+
+/**
  * A name close to the desired one that is free now, and that nobody else is to get. Whoever writes there must still refuse
  * to replace anything.
  */
@@ -85,8 +99,7 @@ export async function availablePath(
   if (problem !== undefined) throw new Error(problem);
   if (matter.projectPath === undefined) await mkdir(root, { recursive: true });
   await checkParent(root, join(folder, 'any'));
-  await makeFolder(folder);
-  await resolveExistingWorkspacePath(root, folder);
+  if (await makeFolderNow(folder)) await resolveExistingWorkspacePath(root, folder);
 
   const name = safeName(posix.basename(portable(desired)));
   const extension = posix.extname(name);

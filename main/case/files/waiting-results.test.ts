@@ -1,18 +1,22 @@
-import { readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import type { ArtifactRecord } from '../../../common/case.ts';
 import { openCase, temporaryFolder } from '../testing/open-case.ts';
 
-const closed = vi.hoisted((): { folder: string | undefined } => ({ folder: undefined }));
+const closed = vi.hoisted((): { folder?: string | undefined; disc?: string | undefined } => ({}));
 vi.mock('node:fs/promises', async (original) => {
   const fs = await original<typeof import('node:fs/promises')>();
   const opendir: typeof fs.opendir = async (path, options) => {
     if (path === closed.folder) throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
     return fs.opendir(path, options);
   };
-  return { ...fs, opendir };
+  const mkdir = (async (path: string, options) => {
+    if (closed.disc && path.startsWith(closed.disc)) throw Object.assign(new Error('EROFS'), { code: 'EROFS' });
+    return fs.mkdir(path, options);
+  }) as typeof fs.mkdir;
+  return { ...fs, opendir, mkdir };
 });
 
 const result = (id: string, fields: Partial<ArtifactRecord> = {}): ArtifactRecord => ({
@@ -53,6 +57,31 @@ test('A result that can’t be written into the folder waits, and the case goes 
   const { artifacts } = await files.sync(id);
   const { id: fileId } = await file('文书/起诉状.docx');
   expect(artifacts.map((artifact) => artifact.fileId)).toEqual([fileId, fileId]);
+});
+
+test('A draft for a case on a disc can be read and sent at once, and is written when the folder takes it', async ({
+  onTestFinished,
+}) => {
+  const { id, store, files, folder, write, file } = await openCase();
+  await write('合同.txt', '租金五千');
+  closed.disc = folder;
+  onTestFinished(() => void (closed.disc = undefined));
+  await store.mutate(id, (matter) => matter.artifacts.push(result('r1')));
+  const { notice } = await files.syncAnyway(id);
+  expect(notice?.message).toBe(
+    '已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：起诉状.docx。原因：文件夹不可写入，请检查权限，或确认磁盘不是只读的。',
+  );
+  const { id: fileId, currentVersionId: versionId } = await file('文书/起诉状.docx');
+  expect(await readFile(await files.workingPath(id, { fileId, versionId }))).toEqual(
+    (await files.bytes(id, { fileId, versionId })).bytes,
+  );
+  const outside = join(await temporaryFolder(), '收据.txt');
+  await writeFile(outside, '收到');
+  await expect(files.receive(id, outside, '')).rejects.toThrow('EROFS');
+
+  closed.disc = undefined;
+  expect((await files.syncAnyway(id)).notice).toBeUndefined();
+  expect(await readdir(join(folder, '文书'))).toEqual(['起诉状.docx']);
 });
 
 test('While the drive with the folder is away, nothing is written in its place and no file counts as deleted', async () => {

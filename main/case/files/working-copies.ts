@@ -11,7 +11,7 @@ import { actualHash, writeImmutableVersion } from '../../../base/workspace-paths
 import type { FilesContext } from './files-context.ts';
 import { exists, hash, observationOf, refusesLinks } from '../record/file-identity.ts';
 import { folderProblem, workingFolder } from './available-path.ts';
-import { copyFlushed, linkOrCopy, removeSecondName } from './folder-entries.ts';
+import { copyFlushed, linkOrCopy, makeFolder, removeSecondName } from './folder-entries.ts';
 import { fileStamp, stampOf } from '../record/json-file-cache.ts';
 
 /**
@@ -267,6 +267,7 @@ async function giveBack(taken: string, place: string, kept: ReadonlySet<string>)
 
 /** Copies a file from elsewhere to a free name of the case folder, where it appears only when it is complete. */
 export async function copyIntoFolder(source: string, target: string): Promise<void> {
+  await makeFolder(dirname(target));
   await whileHidden(target, stagedMark, async (hidden) => {
     await copyFlushed(source, hidden);
     await linkOrCopy(hidden, target);

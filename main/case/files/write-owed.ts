@@ -20,6 +20,7 @@ import { makeFolder } from './folder-entries.ts';
 import { mayBeWritten, type MayBeWritten, type WorkingFile } from './may-be-written.ts';
 import { isOpenElsewhere } from './open-elsewhere.ts';
 import { publishStoredVersion } from './working-copies.ts';
+import { writeFailure } from './write-failure.ts';
 
 /**
  * New versions are stored with the case first, together with the order to write them into its folder. What can't be
@@ -189,5 +190,6 @@ function reasonOf(error: unknown): string {
     return '工作文件无法写入，请关闭编辑器或检查权限；新版本已保留';
   }
   if (hasCode(error, 'EEXIST', 'EISDIR', 'ENOTDIR')) return '目标位置被同名文件或目录占用，新版本已保留';
+  if (hasCode(error, 'EROFS', 'ENOSPC', 'EDQUOT')) return writeFailure(error);
   return '工作文件尚未同步，新版本已保留，可在预览中查看';
 }

@@ -3,6 +3,7 @@ import {
   accessSync,
   chmodSync,
   constants,
+  existsSync,
   mkdirSync,
   realpathSync,
   renameSync,
@@ -11,6 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, extname, join } from 'node:path';
+import { codeOf } from '../caught-errors.ts';
 import { readRegularFileSync } from '../regular-file.ts';
 import { documentKinds, LARGEST_TEXT } from './read.ts';
 import { decodeText, encodeText } from '../text-encoding.ts';
@@ -41,7 +43,7 @@ export function readTextFile(path: string, shownPath: string): TextFile {
  * old text or the new one. Reading and writing happen without a pause, so that two sessions can't undo each other.
  */
 export function writeTextFile(path: string, file: TextFile): void {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   const existing = statSync(path, { throwIfNoEntry: false });
   const target = existing ? realpathSync(path) : path;
   // A protected file could be replaced all the same, and it was protected for a reason.
@@ -56,6 +58,19 @@ export function writeTextFile(path: string, file: TextFile): void {
   } catch (error) {
     patientlySync(() => rmSync(unfinished, { force: true }));
     throw error;
+  }
+}
+
+/** Node says of a folder on a read-only disk that it doesn't exist. Only the first one that is missing tells why. */
+function makeFolder(path: string): void {
+  try {
+    mkdirSync(path, { recursive: true });
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw error;
+    let missing = path;
+    while (dirname(missing) !== missing && !existsSync(dirname(missing))) missing = dirname(missing);
+    mkdirSync(missing);
+    mkdirSync(path, { recursive: true });
   }
 }
 
