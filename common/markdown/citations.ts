@@ -25,18 +25,24 @@ function citeSources(value: string, cited: string[]): PhrasingContent[] {
     if (!cited.includes(id)) cited.push(id);
     if (match.index > from) parts.push({ type: 'text', value: value.slice(from, match.index) });
     from = match.index + match[0].length;
-    const stop = /^[，。；：、！？）》」』”’,.;:!?)]+/.exec(value.slice(from))?.[0] ?? '';
-    parts.push(sourceLink(id, cited.indexOf(id) + 1, stop));
+    const stop = stopOf(value.slice(from));
+    const number = String(cited.indexOf(id) + 1);
+    const link: Link = { type: 'link', url: caseSourcePrefix + id, children: [{ type: 'text', value: number }] };
+    parts.push(withStop(link, stop));
     from += stop.length;
   }
   if (parts.length > 0 && from < value.length) parts.push({ type: 'text', value: value.slice(from) });
   return parts;
 }
 
-function sourceLink(id: string, number: number, stop: string): PhrasingContent {
-  const link: Link = { type: 'link', url: caseSourcePrefix + id, children: [{ type: 'text', value: String(number) }] };
+/** The full stop or comma with which a text begins that stands behind a button. */
+export function stopOf(text: string): string {
+  return /^[，。；：、！？）》」』”’,.;:!?)]+/.exec(text)?.[0] ?? '';
+}
+
+/** Browsers break a line behind a button even before a comma, so both stand in an element that keeps them together. */
+export function withStop(link: Link, stop: string): PhrasingContent {
   if (!stop) return link;
-  // Browsers break a line behind a button even before a comma, so both stand in an element that keeps them together.
   const data = { hName: 'span', hProperties: { className: ['citation-end'] } };
   return { type: 'emphasis', data, children: [link, { type: 'text', value: stop }] };
 }

@@ -1,5 +1,6 @@
-import type { Link, Nodes, Root } from 'mdast';
+import type { Link, Nodes, PhrasingContent, Root } from 'mdast';
 import { fileScheme } from '../../common/links.ts';
+import { stopOf, withStop } from '../../common/markdown/citations.ts';
 import { walk } from '../../common/markdown/walk.ts';
 
 /**
@@ -16,8 +17,23 @@ export function remarkFilesInSentences() {
       });
       if (block.type !== 'tableCell' && !isSentence(wordsBesideLinks(block))) return;
       for (const file of files) file.data = { hProperties: { dataInSentence: '' } };
+      walk(block, (node) => {
+        // What stands together already is an element of its own.
+        if ('children' in node && !node.data) keepStops(node.children as PhrasingContent[], files);
+      });
     });
   };
+}
+
+/** In place: what is being drawn has a tree of its own. */
+function keepStops(nodes: PhrasingContent[], files: readonly Link[]): void {
+  for (const [index, node] of nodes.entries()) {
+    const next = nodes[index + 1];
+    if (node.type !== 'link' || !files.includes(node) || next?.type !== 'text') continue;
+    const stop = stopOf(next.value);
+    nodes[index] = withStop(node, stop);
+    next.value = next.value.slice(stop.length);
+  }
 }
 
 function wordsBesideLinks(node: Nodes): string {

@@ -125,6 +125,14 @@ test('an answer that was cut off inside a citation shows nothing of it', async (
   await vi.waitFor(() => expect(container.textContent).toBe('已付款。1 到期2'), 15_000);
 });
 
+test('a full stop stays with the file that a sentence names', () => {
+  const letter = `[Letter.docx](corvelane-file:${A}:${B})`;
+  show(`See ${letter}, the lease ${letter}. It says (${letter}).[[${A}-1]] And ${letter}`);
+  const ends = [...container.querySelectorAll('.citation-end')];
+  expect(ends.map((end) => end.textContent)).toEqual(['Letter.docx,', 'Letter.docx.', 'Letter.docx).']);
+  expect(container.textContent).toBe('See Letter.docx, the lease Letter.docx. It says (Letter.docx).1 And Letter.docx');
+});
+
 test('a prompt shows what it is about below its text', () => {
   const context = caseContextBlock({ files: [{ fileId: A, versionId: B, name: 'Lease.docx' }], quote: 'One *line*.' });
   show(`Ask${context}`);
