@@ -1,5 +1,17 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, copyFile, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  copyFile,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  writeFile,
+} from 'node:fs/promises';
 import { join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -207,6 +219,26 @@ test('Neither thousands of photographs beside them nor ignore rules of the folde
   expect(pathsOf(await files.sync(id))).toEqual(['合同/买卖合同.txt', '证据/判决.txt']);
 });
 
+test('Papers keep their identity when they are moved while nobody looks', async () => {
+  const { id, files, folder, write, store } = await openCase();
+  for (const path of ['文书/甲/函.txt', '文书/乙/函.txt', '文书/丙/诉状.txt', '文书/丁/清单.txt'])
+    await write(path, '同样的话');
+  await write('文书/丁/清单.txt', '三张收据');
+  const before = await files.sync(id);
+  const drafts = before.files!.filter(({ name }) => name !== '函.txt');
+  for (const { id: fileId } of drafts) await files.update(id, fileId, { role: 'document' });
+
+  await copyFile(join(folder, '文书/丁/清单.txt'), join(folder, '备份.txt'));
+  await rename(join(folder, '文书'), join(folder, '往来'));
+  await write('往来/丙/诉状.txt', '改过的话');
+  const after = await files.sync(id);
+  const placesOf = ({ files = [] }: Matter) => Object.fromEntries(files.map((file) => [file.id, file.relativePath]));
+  const moved = Object.entries(placesOf(before)).map(([fileId, path]) => [fileId, path!.replace('文书', '往来')]);
+  expect(placesOf(after)).toMatchObject(Object.fromEntries(moved));
+  expect(after.files!.slice(before.files!.length)).toMatchObject([{ name: '备份.txt', role: 'material' }]);
+  expect((await store.get(id)).files!.find(({ name }) => name === '诉状.txt')!.versions).toHaveLength(2);
+});
+
 test('What a scan can only complain of keeps nobody from working with the case', async () => {
   const { id, files, folder, write, published } = await openCase();
   await write('0 大.pdf', '');
@@ -383,7 +415,9 @@ test('An edit goes into the working file only while that is what was edited', as
   ]);
   expect(currentVersionId).toBe(versions[3]!.id);
   expect(await files.workingPath(id, { fileId: draft.id })).toBe(join(opened.folder, '文书/a.txt'));
-  expect(await files.workingPath(id, result)).toContain('opened-copies');
+  const copy = await files.workingPath(id, result);
+  expect(copy).toContain('opened-copies');
+  expect((await stat(copy)).mode & 0o222, 'a copy that another program would save to, and nobody would read').toBe(0);
 });
 
 test('An edit follows a file that was renamed, and stays beside one that an office program has open', async () => {

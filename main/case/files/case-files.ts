@@ -247,6 +247,8 @@ export class CaseFiles implements FilesContext {
   ): Promise<Matter> {
     return this.serial(id, async () => {
       await scanAnyway(this, id);
+      // What others did before isn't the lawyer's.
+      await this.versions.record(id);
       await this.projectEntries.apply(id, mutation, trash);
       await scanAnyway(this, id);
       const matter = await this.store.mutate(id, () => undefined);

@@ -201,7 +201,7 @@ export async function saveVersion(
   const ref = { fileId: file.id, versionId: original.id };
   if (isBeside) return { ...ref, conflict: true, isWritten: false, message: keptBeside[answer] };
 
-  const matter = await writeOwed(files.store, id, cancelled);
+  const matter = await writeOwed(files.store, id, { isLookedThrough: true, ...(cancelled && { cancelled }) });
   files.publish(matter);
   if (cancelled?.()) throw new Error('任务已取消，已登记的版本仍保留，工作副本未继续发布。');
   const { status, error } = matter.graphPublications?.find(({ versionId }) => versionId === original.id) ?? {};

@@ -71,7 +71,7 @@ export async function scan(files: FilesContext, id: string): Promise<Matter> {
   const found = isSeen ? await asSystem(() => lookThrough(files, documents.matter, root)) : [];
   const register = () => registerResults(files, id);
   const results = await (store.actor?.kind === 'human' ? asSystem(register) : register());
-  const matter = await writeOwed(files.store, id);
+  const matter = await writeOwed(files.store, id, { isLookedThrough: isSeen });
   files.publish(matter);
 
   const waiting = [...documents.waiting, ...results.waiting, ...unwritten(matter)];
@@ -149,12 +149,14 @@ async function registerChanged(
   const intake: Intake = {
     matter,
     gone: filesNotIn(matter, present),
+    folders: new Set(Array.from(present, (path) => posix.dirname(path))),
     room: maxMaterials - materials,
     leftOut: 0,
     isAgents: (entry) => files.agentFiles.has(matter.id, entry),
     failed,
   };
-  await registerFiles(files, matter.id, incomingFrom(intake, changed), (file, error) =>
+  const likely = likeliestFirst(changed, intake.gone);
+  await registerFiles(files, matter.id, incomingFrom(intake, likely), (file, error) =>
     failed(file.relativePath!, error),
   );
   if (failures.length > 0) throw failures[0];
@@ -263,6 +265,8 @@ interface Intake {
   readonly matter: Matter;
   /** The files that aren't at their place any more. Those that are found elsewhere go. */
   readonly gone: CaseFile[];
+  /** Where papers lie now. */
+  readonly folders: ReadonlySet<string>;
   /** How many new materials may still come in. */
   room: number;
   leftOut: number;
@@ -285,7 +289,7 @@ async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): Asy
       intake.failed(entry, error);
       continue;
     }
-    const known = registered ?? takeMoved(intake, hash);
+    const known = registered ?? takeMoved(intake, entry, hash);
     if (!known && --intake.room < 0) {
       intake.leftOut++;
       continue;
@@ -302,12 +306,42 @@ async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): Asy
   }
 }
 
-/** The file that was moved here: the only one that is gone from its old place and had these contents. */
-function takeMoved({ matter, gone }: Intake, hash: string | undefined): CaseFile | undefined {
-  const [file, ...others] = gone.filter((file) => isAsLeft(matter, file, hash));
+/** Somebody may have copied a file and then moved it: what looks more like the file itself is asked first. */
+function likeliestFirst(looks: readonly ChangedLook[], gone: readonly CaseFile[]): readonly ChangedLook[] {
+  if (gone.length === 0) return looks;
+  const likeness = ({ entry, observed: { size, mtimeMs } }: ChangedLook) =>
+    gone.reduce((most, { name, observed }) => {
+      if (observed?.size !== size) return most;
+      return Math.max(most, 1 + (observed.mtimeMs === mtimeMs ? 2 : 0) + (name === posix.basename(entry) ? 1 : 0));
+    }, 0);
+  const likenesses = new Map(looks.map((look) => [look, likeness(look)]));
+  return looks.toSorted((one, other) => likenesses.get(other)! - likenesses.get(one)!);
+}
+
+/**
+ * The file that was moved here: the only one that is gone from its old place and had these contents. Where a folder that
+ * was renamed holds the same paper twice, each goes on under its own name. So does a document that was also changed since
+ * the folder was last looked at, which would pass for evidence otherwise.
+ */
+function takeMoved({ matter, gone, folders }: Intake, entry: string, hash: string | undefined): CaseFile | undefined {
+  const equal = gone.filter((file) => isAsLeft(matter, file, hash));
+  const wentAlong = ({ role, relativePath }: CaseFile) =>
+    role !== 'material' && !folders.has(posix.dirname(relativePath!)) && sharedNames(entry, relativePath!) > 0;
+  const candidates = equal.length > 0 ? equal : gone.filter(wentAlong);
+  const shared = candidates.map(({ relativePath }) => sharedNames(entry, relativePath!));
+  const most = Math.max(...shared);
+  const isNearest = (_: CaseFile, index: number) => shared[index] === most;
+  const [file, ...others] = candidates.length > 1 && most > 0 ? candidates.filter(isNearest) : candidates;
   if (!file || others.length > 0) return undefined;
   gone.splice(gone.indexOf(file), 1);
   return file;
+}
+
+/** How many names two paths have in common at their ends. */
+function sharedNames(one: string, other: string): number {
+  const [names, others] = [one, other].map((path) => path.split('/').toReversed());
+  const first = names!.findIndex((name, index) => name !== others![index]);
+  return first === -1 ? names!.length : first;
 }
 
 function newFile(entry: string, role: CaseFile['role']): CaseFile {

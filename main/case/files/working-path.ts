@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, mkdir } from 'node:fs/promises';
+import { chmod, copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { OpenFileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
@@ -27,5 +27,7 @@ export async function workingPath(files: FilesContext, id: string, ref: OpenFile
   await mkdir(folder, { recursive: true });
   const copy = join(folder, file.name);
   await copyFile(path, copy);
+  // Nobody looks at it again: what was typed there would be lost, so the other program must ask for another place.
+  await chmod(copy, 0o444);
   return copy;
 }

@@ -62,16 +62,22 @@ export async function lookAt(store: MatterStore, matter: Matter, { relativePath 
   return { hash: await actualHash(path), isOpen: await isOpenElsewhere(path) };
 }
 
+export interface HowToWrite {
+  cancelled?: () => boolean;
+  /** The folder has just been looked through: a file that isn't at its place is gone, and not renamed. */
+  isLookedThrough?: boolean;
+}
+
 /**
  * Carries out the orders of a case and answers its record as it then stands. A file that can't be written never fails the
  * caller: its order says why.
  */
-export async function writeOwed(store: MatterStore, id: string, cancelled = never): Promise<Matter> {
+export async function writeOwed(store: MatterStore, id: string, how: HowToWrite = {}): Promise<Matter> {
   const matter = await store.get(id);
   if (ordersOf(matter).length === 0) return matter;
   // Whoever acts now has written none of this.
   return store.withActor(systemActor(store, 'case-folder'), () =>
-    store.mutate(id, (matter) => carryOutOrders(store, matter, cancelled)),
+    store.mutate(id, (matter) => carryOutOrders(store, matter, how)),
   );
 }
 
@@ -85,7 +91,7 @@ export async function writeAllOwed(store: MatterStore): Promise<void> {
   }
 }
 
-async function carryOutOrders(store: MatterStore, matter: Matter, cancelled: () => boolean): Promise<unknown> {
+async function carryOutOrders(store: MatterStore, matter: Matter, how: HowToWrite): Promise<unknown> {
   const problem = await folderProblem(matter);
   const lanes = new SerialQueues();
   const open = new Set(ordersOf(matter));
@@ -97,7 +103,9 @@ async function carryOutOrders(store: MatterStore, matter: Matter, cancelled: () 
       const version = file?.versions.find(({ id }) => id === order.versionId);
       if (!file || !version || isOvertaken(matter, file, version)) return undefined;
       if (problem !== undefined) return failedOrder(order, problem);
-      return lanes.run(String(index % maxAtOnce), () => carryOut({ store, matter, file, version, cancelled }, order));
+      return lanes.run(String(index % maxAtOnce), () =>
+        carryOut({ store, matter, file, version, cancelled: never, isLookedThrough: false, ...how }, order),
+      );
     }),
   );
   // What still fails as it did is no news, and a case that nobody has changed keeps its place in the lists.
@@ -114,16 +122,15 @@ function isOvertaken(matter: Matter, file: CaseFile, version: FileVersion): bool
   return true;
 }
 
-interface Writing {
+interface Writing extends Required<HowToWrite> {
   store: MatterStore;
   matter: Matter;
   file: CaseFile;
   version: FileVersion;
-  cancelled: () => boolean;
 }
 
 async function carryOut(writing: Writing, order: GraphPublication): Promise<GraphPublication> {
-  const { store, matter, file, version, cancelled } = writing;
+  const { store, matter, file, version, cancelled, isLookedThrough } = writing;
   let working: WorkingFile | undefined;
   const beside = (status: 'conflict' | 'cancelled', error: string): GraphPublication => {
     keepBeside(file, version, working?.hash);
@@ -132,6 +139,9 @@ async function carryOut(writing: Writing, order: GraphPublication): Promise<Grap
   try {
     working = await lookAt(store, matter, file);
     if (cancelled()) return beside('cancelled', '任务取消后，工作副本未发布；已提交版本保留');
+    // Written now, a file that somebody has renamed would be there twice. The next look at the folder finds it.
+    const mayBeRenamed = matter.projectPath !== undefined && working.hash === undefined && file.observed;
+    if (mayBeRenamed && !isLookedThrough) return order;
     const answer = await write(writing, working);
     if (answer === 'open' || answer === 'changed') return beside('conflict', keptBeside[answer]);
     const { error: _, ...done } = order;

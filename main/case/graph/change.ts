@@ -85,7 +85,7 @@ export async function restore(
 /** The change is stored by now: what can't be written into the case folder is told with it, and tried again later. */
 async function written(service: GraphContext, id: string, cancelled = never): Promise<CaseGraphSnapshot> {
   try {
-    await writeOwed(service.store, id, cancelled);
+    await writeOwed(service.store, id, { cancelled });
   } catch (error) {
     console.error(`[case-graph] the new files of the case ${id} could not be written into its folder`, error);
   }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { copyFile, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, extname, join, relative, sep } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type CaseFile, currentVersion, type FileVersion, type Matter, ordersOf } from '../../../common/case.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
@@ -16,8 +16,9 @@ import { lawyer } from './testing/open-graph.ts';
 
 /**
  * The life of a result on all roads: drafts, quoted edits, changes in the graph and in the folder, locks, a drive that
- * comes and goes, reviews, papers that change, and restarts. After each step record, graph, folder, reader and handoff say
- * the same of every document, and no text is lost.
+ * comes and goes, reviews, papers that change, and restarts. Several things may happen before anybody looks at the folder
+ * again. Whenever somebody does, record, graph, folder, reader and handoff say the same of every document, none of them has
+ * become evidence, and no text is lost.
  *
  * `STEPS=2000 npx vitest run --project node main/case/graph/every-road`; another `SEED` leads another life, and that
  * of a failure the same one again.
@@ -39,6 +40,11 @@ interface Life {
   readonly pick: <Item>(items: readonly Item[]) => Item;
 }
 
+const pathsIn = async (folder: string) =>
+  (await readdir(folder, { recursive: true, withFileTypes: true }))
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => relative(folder, join(parentPath, name)).replaceAll(sep, '/'));
+
 const isAway = ({ folder }: Life) => !existsSync(folder);
 const matterOf = ({ store, id }: Life) => store.get(id);
 const resultsOf = ({ files = [] }: Matter) => files.filter(({ role }) => role === 'document');
@@ -55,6 +61,7 @@ async function saving(life: Life, save: (mark: string) => Promise<unknown>): Pro
   life.marks.push(mark);
 }
 
+/** Who overwrites or takes away what nobody has looked at yet has lost it himself: these look at the folder first. */
 const actions: Readonly<Record<string, (life: Life) => Promise<unknown>>> = {
   draft: (life) =>
     saving(life, async (mark) => {
@@ -104,27 +111,62 @@ const actions: Readonly<Record<string, (life: Life) => Promise<unknown>>> = {
     const request = { expectedCaseCommit: commit, reason: '恢复', fromCommit, nodeIds: [file.id] };
     await life.graph!.restore(life.id, request, lawyer);
   },
+  'write a new result in the graph': (life) =>
+    saving(life, (mark) =>
+      changeGraph(life, { op: 'createNode', kind: 'artifact', parentId: life.id, data: { title: '新写', body: mark } }),
+    ),
+  'edit the chat': (life) =>
+    saving(life, async (mark) => {
+      const { documents, files = [] } = await matterOf(life);
+      const { id: fileId, currentVersionId: versionId } = files.find(({ name }) => name === paper)!;
+      const [passage] = documents.find(({ id }) => id === versionId)!.anchors;
+      await life.files.edit(life.id, { fileId, versionId }, passage!.text, mark);
+    }),
   'save in Word': (life) =>
     saving(life, async (mark) => {
+      await life.files.syncAnyway(life.id);
       const { file } = await result(life);
       const path = join(life.folder, file.relativePath!);
       if (!existsSync(path)) throw new Error('The file is gone.');
-      await writeFile(path, await buildDocx({ title: '律师稿', subtitle: '', body: mark, platform: 'linux' }));
+      const isText = extname(path) === '.txt';
+      await writeFile(
+        path,
+        isText ? mark : await buildDocx({ title: '', subtitle: '', body: mark, platform: 'linux' }),
+      );
     }),
   'rename in the folder': async (life) => {
     const { file } = await result(life);
-    await rename(join(life.folder, file.relativePath!), join(life.folder, '文书', `改名${life.marks.length}.docx`));
+    const path = join(life.folder, file.relativePath!);
+    await rename(path, join(dirname(path), `改名${life.marks.length}${extname(path)}`));
   },
-  delete: async (life) => rm(join(life.folder, (await result(life)).file.relativePath!)),
+  'rename the folder': (life) => rename(join(life.folder, '文书'), join(life.folder, `文书 旧${life.marks.length}`)),
+  'copy in the folder': async (life) => {
+    const { relativePath = '' } = (await result(life)).file;
+    await copyFile(
+      join(life.folder, relativePath),
+      join(life.folder, `副本${life.marks.length}${extname(relativePath)}`),
+    );
+  },
+  delete: async (life) => {
+    await life.files.syncAnyway(life.id);
+    await rm(join(life.folder, (await result(life)).file.relativePath!));
+  },
+  'move by the agent': async (life) => {
+    const { file } = await result(life);
+    const operation = { fileId: file.id, toPath: `整理${life.marks.length}/${file.name}` };
+    await life.files.organize(life.id, [operation], { commandId: crypto.randomUUID(), title: '整理' });
+  },
   'open in Word': async (life) => {
     const { file } = await result(life);
-    await writeFile(join(life.folder, '文书', `.~lock.${file.name}#`), '');
+    await writeFile(join(life.folder, dirname(file.relativePath!), `.~lock.${file.name}#`), '');
   },
   'close Word': async (life) => {
-    const names = await readdir(join(life.folder, '文书'));
-    for (const name of names) if (name.startsWith('.~lock.')) await rm(join(life.folder, '文书', name));
+    for (const path of await pathsIn(life.folder)) if (path.includes('.~lock.')) await rm(join(life.folder, path));
   },
-  'unplug the drive': (life) => rename(life.folder, `${life.folder} away`),
+  async 'unplug the drive'(life) {
+    await life.files.syncAnyway(life.id);
+    await rename(life.folder, `${life.folder} away`);
+  },
   'plug it in': (life) => rename(`${life.folder} away`, life.folder),
   restore: async (life) => {
     const { file } = await result(life);
@@ -225,8 +267,15 @@ async function check(life: Life): Promise<void> {
     expect(said, `${name}: the graph says ${String(said)}, the record ${String(known)}`).toEqual(known);
   }
   if (isAway(life)) return;
-  const left = (await readdir(join(folder, '文书')).catch(() => [])).filter((name) => name.includes('.corvelane-'));
-  expect(left).toEqual([]);
+  const placed = (matter.files ?? []).filter(({ missing }) => !missing);
+  const lying = (await pathsIn(folder)).filter((path) => !path.includes('.~lock.'));
+  expect(new Set(placed.map(({ relativePath }) => relativePath)), 'the folder').toEqual(new Set(lying));
+  expect(placed).toHaveLength(lying.length);
+  const materials = placed.filter(({ role }) => role === 'material').map(({ name }) => name);
+  expect(
+    materials.filter((name) => name !== paper && !name.startsWith('副本')),
+    'documents among the evidence',
+  ).toEqual([]);
 }
 
 test.each([
@@ -250,7 +299,8 @@ test.each([
     await opened.files.sync(id);
     await actions['draft']!(life);
     const isOfGraph = (name: string) => name.includes('graph') || name === 'take a review back';
-    const rare = (name: string) => ['delete', 'unplug the drive', 'open in Word'].includes(name);
+    const rare = (name: string) =>
+      ['delete', 'unplug the drive', 'open in Word', 'write a new result in the graph'].includes(name);
     const names = Object.keys(actions)
       .filter((name) => name !== 'plug it in' && (withGraph || !isOfGraph(name)))
       .flatMap((name) => (rare(name) ? name : [name, name]));
@@ -263,6 +313,7 @@ test.each([
         (error: Error) => `: ${error.message}`,
       );
       done.push(name + outcome);
+      if (random() < 0.3) continue;
       await check(life).catch((error: Error) => {
         throw new Error(`SEED=${seed} fails after step ${step + 1}:\n${done.slice(-12).join('\n')}\n${error.message}`);
       });

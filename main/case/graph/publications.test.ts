@@ -1,10 +1,13 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ordersOf } from '../../../common/case.ts';
+import type { CaseGraphChange } from '../../../common/graph-records.ts';
 import { writeAllOwed } from '../files/write-owed.ts';
 import { publishStoredVersion } from '../files/working-copies.ts';
 import { openCase, temporaryFolder } from '../testing/open-case.ts';
 import { CaseGraphService } from './case-graph-service.ts';
+import { lawyer } from './testing/open-graph.ts';
 
 vi.mock(import('../files/working-copies.ts'), { spy: true });
 
@@ -55,6 +58,28 @@ test('What can’t be written says why, keeps no other case shut, and is written
   expect(await read('文书/a-工作稿.txt')).toBe('租金六千');
   expect((await graph.snapshot(id)).warnings).toEqual([]);
   expect(log).toHaveBeenCalled();
+});
+
+test('A result that was renamed in the folder a moment ago is written there, not a second time', async () => {
+  const graph = await openGraph();
+  const { id, files, folder, store } = await openCase(graph);
+  const change = async (...changes: CaseGraphChange[]) => {
+    const { commit } = await graph.snapshot(id);
+    await graph.change(id, { expectedCaseCommit: commit, reason: '写', changes }, lawyer);
+  };
+  await change({ op: 'createNode', id: 'letter', kind: 'artifact', parentId: id, data: { title: '函', body: '五千' } });
+  const [file] = (await files.sync(id)).files!;
+  await rename(join(folder, file!.relativePath!), join(folder, '文书/催款函.docx'));
+  await change({ op: 'updateNode', nodeId: 'letter', data: { body: '六千' } });
+  const matter = await files.sync(id);
+  expect(matter.files).toMatchObject([{ id: file!.id, relativePath: '文书/催款函.docx', versions: [{}, {}] }]);
+  expect(await readdir(join(folder, '文书'))).toEqual(['催款函.docx']);
+
+  await rm(join(folder, '文书/催款函.docx'));
+  await change({ op: 'updateNode', nodeId: 'letter', data: { body: '七千' } });
+  await files.sync(id);
+  expect(await readdir(join(folder, '文书'))).toEqual(['催款函.docx']);
+  expect(ordersOf(await store.get(id))).toEqual([]);
 });
 
 test('Each commit of the file history belongs to one commit of the case', async () => {
