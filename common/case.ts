@@ -63,6 +63,8 @@ export interface FactRecord {
   date?: string;
   sources: string[];
   history: { text: string; kind: FactKind; changedAt: string }[];
+  /** The lawyer has put it away in the case graph: it counts for nobody any more. */
+  archived?: true;
 }
 
 export type ArtifactKind = 'analysis' | 'timeline' | 'evidence' | 'questions' | 'draft';
@@ -151,9 +153,11 @@ export interface WorkpaperRecord {
   notes: string;
   sources: string[];
   history: { text: string; notes: string; status: WorkpaperRecord['status']; at: string }[];
+  /** As of a fact. */
+  archived?: true;
 }
 
-export type WorkpaperInput = Omit<WorkpaperRecord, 'id' | 'history'> & { id?: string };
+export type WorkpaperInput = Omit<WorkpaperRecord, 'id' | 'history' | 'archived'> & { id?: string };
 
 export interface HandoffRecord {
   id: string;

@@ -36,7 +36,9 @@ export function promptWithCase(
   const { name, parties, position, objective } = snapshot;
   const documents = currentDocuments(snapshot);
   const earlier = documents.length - mostDocuments;
-  const facts = snapshot.facts.filter(({ kind, history }) => kind === 'confirmed' || history.length > 0);
+  const facts = snapshot.facts.filter(
+    ({ kind, history, archived }) => !archived && (kind === 'confirmed' || history.length > 0),
+  );
   const state = {
     executionPolicy: executionPolicy(snapshot),
     name,

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Actor, ExecutionPolicy, Matter } from '../../../common/case.ts';
 import type { CaseGraphChange, CaseGraphNode, NodeData } from '../../../common/graph-records.ts';
 import { type OpenCase, openCase, temporaryFolder } from '../testing/open-case.ts';
+import { openToolsOf } from '../testing/open-tools.ts';
 import { CaseGraphService } from './case-graph-service.ts';
 import { headOf } from '../../../common/case-graph/current-node.ts';
 import { graphAt } from '../../../common/case-graph/graph-at.ts';
@@ -263,6 +264,34 @@ test('who has confirmed a result since its paper changed has seen the change', a
   expect(await isStale('起诉状')).toEqual([true]);
   await change([update('起诉状', { body: `被告未付款[[${documents.at(-1)!.anchors[0]!.id}]]。` })]);
   expect(await isStale('起诉状')).toEqual([false]);
+});
+
+test('what a lawyer puts away or drops on one side is gone from the other', async () => {
+  const opened = await openGraphCase();
+  const { id, graph, change, store, write, files } = opened;
+  await write('合同.txt', '月租金五千元\n押金一万元');
+  const [rent, deposit] = (await files.sync(id)).documents[0]!.anchors.map((anchor) => anchor.id);
+  const question = { kind: 'question', status: 'received', text: '押金退了吗', notes: '' } as const;
+  const { workpapers } = await store.withActor(lawyer, () =>
+    files.saveWorkpaper(id, { ...question, sources: [rent!] }),
+  );
+  const { id: paperId } = workpapers![0]!;
+  await change([{ op: 'createRelation', kind: 'supports', from: paperId, to: deposit! }]);
+  expect((await store.get(id)).workpapers).toMatchObject([{ status: 'received', sources: [rent, deposit] }]);
+  await store.withActor(lawyer, () => files.saveWorkpaper(id, { ...question, id: paperId, sources: [rent!] }));
+  await change([update(paperId, { notes: '问过' })]);
+  expect((await store.get(id)).workpapers).toMatchObject([{ notes: '问过', sources: [rent] }]);
+
+  const { ask } = openToolsOf(opened, graph);
+  const known = async () => (await ask<{ total: number }>('case_search', { query: '', scope: 'facts' })).total;
+  await change([create('付过款', 'fact')]);
+  expect(await known()).toBe(1);
+  const { commit: fromCommit } = await graph.snapshot(id);
+  await change([{ op: 'archiveNode', nodeId: '付过款' }]);
+  expect([await known(), (await store.get(id)).facts]).toMatchObject([0, [{ archived: true }]]);
+  const back = { expectedCaseCommit: fromCommit + 1, reason: '恢复', fromCommit, nodeIds: ['付过款'] };
+  await graph.restore(id, back, lawyer);
+  expect(await known()).toBe(1);
 });
 
 test('a review that is taken back is gone from the record and the graph', async () => {

@@ -128,6 +128,8 @@ function projectFact({ matter, context }: Projection, { id, revision }: CaseGrap
   Object.assign(fact, { text: body, kind, sources });
   if (date === undefined) delete fact.date;
   else fact.date = date;
+  if (revision.archived) fact.archived = true;
+  else delete fact.archived;
 }
 
 function projectWorkpaper({ matter, context }: Projection, { id, revision }: CaseGraphNode, sources: string[]): void {
@@ -135,13 +137,17 @@ function projectWorkpaper({ matter, context }: Projection, { id, revision }: Cas
   const isConfirmed = revision.review.status === 'confirmed';
   const papers = (matter.workpapers ??= []);
   const paper = papers.find((paper) => paper.id === legacyId);
-  const status: WorkpaperRecord['status'] = isConfirmed ? 'confirmed' : 'open';
+  // The graph doesn't know what was received.
+  const isReceived = paper?.status === 'received';
+  const status: WorkpaperRecord['status'] = isConfirmed ? 'confirmed' : isReceived ? 'received' : 'open';
   if (!paper) {
     papers.push({ id, kind: 'question', text, notes, status, sources, history: [] });
     return;
   }
   paper.history.push({ text: paper.text, notes: paper.notes, status: paper.status, at: context.at });
   Object.assign(paper, { text, notes, status, sources });
+  if (revision.archived) paper.archived = true;
+  else delete paper.archived;
 }
 
 async function projectArtifact(

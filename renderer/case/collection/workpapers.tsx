@@ -29,7 +29,8 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
   const { t } = useI18n();
   const { isRead, typedOver, type, forget } = useTyped(matter.id);
   const [kind, setKind] = useState<WorkpaperRecord['kind'] | ''>('');
-  const workpapers = matter.workpapers ?? [];
+  const workpapers = (matter.workpapers ?? []).filter(({ archived }) => !archived);
+  const facts = matter.facts.filter(({ archived }) => !archived);
   const halfWritten = () => ({ edited: [NEW, ...workpapers.map(({ id }) => id)].find(typedOver), isAsked: false });
   const [{ edited, isAsked }, setOpen] = useState(halfWritten);
   // An issue that was half written when the lawyer looked elsewhere is open again.
@@ -49,7 +50,7 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
       onError(reason);
     }
   });
-  const listed = kind ? workpapers.filter((one) => one.kind === kind) : [...workpapers, ...matter.facts];
+  const listed = kind ? workpapers.filter((one) => one.kind === kind) : [...workpapers, ...facts];
   const drawn = useBitByBit(listed.length);
 
   return (
@@ -103,7 +104,7 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
             />
           ),
         )}
-      {workpapers.length + matter.facts.length === 0 && !original && (
+      {workpapers.length + facts.length === 0 && !original && (
         <p className="empty">{t('Keep findings, questions and source checks together.')}</p>
       )}
     </section>

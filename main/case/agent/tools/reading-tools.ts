@@ -55,7 +55,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
     const terms = query.split(/\s+/).map(searchForm).filter(Boolean);
     const isMatch = (text: string) => terms.every((term) => text.includes(term));
     if (scope === 'facts') {
-      const facts = matter.facts.filter(({ text }) => isMatch(searchForm(text)));
+      const facts = matter.facts.filter(({ text, archived }) => !archived && isMatch(searchForm(text)));
       return jsonResult({ total: facts.length, facts: facts.slice(offset, offset + pageLength) });
     }
     const takeTurns = turnTaker();

@@ -1,5 +1,5 @@
 import type { Matter } from '../../../../common/case.ts';
-import type { CaseGraphState } from '../../../../common/graph-records.ts';
+import { type CaseGraphState, provenanceKinds } from '../../../../common/graph-records.ts';
 import { addRelation } from '../../../../common/case-graph/add-relation.ts';
 import { currentNode, headOf, relationHeadOf } from '../../../../common/case-graph/current-node.ts';
 import { appendRelationRevision, type GraphDraft } from '../../../../common/case-graph/graph-draft.ts';
@@ -36,11 +36,20 @@ export function citePassage(
   appendRelationRevision(draft, id, context, { archived: false, targetRevisionId: currentRevisionId });
 }
 
-/** One that was drawn in the graph has an identifier of another kind, and stays. */
-export function archiveDroppedCitations({ state, draft, matter, context, seeds }: Citing, nodeId: string): void {
+/** One that was drawn in the graph stays, unless the record knew of its passage and has dropped that. */
+export function archiveDroppedCitations(
+  { before, state, draft, matter, context, seeds }: Citing,
+  nodeId: string,
+): void {
+  const old = headOf(before, nodeId);
+  const current = seeds.nodes.get(nodeId)?.current;
+  const now = new Set(current && citedBy(current.data));
+  const dropped = new Set(old && citedBy(old.data).filter((passage) => !now.has(passage)));
   for (const { id, kind, to } of relationsOf(state, 'from', nodeId)) {
-    if (kind !== 'cites' || seeds.relations.has(id) || relationHeadOf(state, id)!.archived) continue;
-    if (isCitationOfRecord(matter, id, nodeId, to)) appendRelationRevision(draft, id, context, { archived: true });
+    if (!provenanceKinds.has(kind) || seeds.relations.has(id) || relationHeadOf(state, id)!.archived) continue;
+    if (isCitationOfRecord(matter, id, nodeId, to) || dropped.has(to)) {
+      appendRelationRevision(draft, id, context, { archived: true });
+    }
   }
 }
 
