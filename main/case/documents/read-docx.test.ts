@@ -113,6 +113,17 @@ test.each([
   expect(await read(`<w:p>${content}</w:p>`)).toEqual([['第 1 段', expected]]);
 });
 
+test('What Word writes with other prefixes is read alike', async () => {
+  const other = (xml: string) => xml.replace(/(?<=[<\s/])w:/g, 'ns0:').replaceAll('xmlns:w', 'xmlns:ns0');
+  const hidden = run('orders', '<w:rStyle w:val="Ghost"/>');
+  const body = `<w:p ${w}><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>${run('租金', '<w:vanish w:val="0"/>')}${hidden}</w:p>`;
+  const styles = `<w:styles ${w}><w:style w:styleId="Ghost"><w:rPr><w:vanish/></w:rPr></w:style></w:styles>`;
+  const numbering = `<w:numbering ${w}><w:abstractNum w:abstractNumId="7"><w:lvl w:ilvl="0"><w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num></w:numbering>`;
+  const parts = { styles: other(styles), numbering: other(numbering) };
+  expect(await read(other(body), parts)).toEqual([['第 1 段 · 第1条', '租金']]);
+});
+
 test('The numbers that Word puts before clauses stand in their labels', async () => {
   const level = (index: number, format: string, text: string, more = '') =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`;

@@ -5,6 +5,7 @@ export interface XmlElement {
   /** The namespace's address. */
   uri: string;
   name: string;
+  /** By their names, of office documents' own with the prefix that Word gives them: some programs write `ns0:val`. */
   attributes: Readonly<Record<string, string>>;
   children: (XmlElement | string)[];
   /** Behind the opening tag. */
@@ -17,6 +18,18 @@ export interface XmlElement {
 export function startOf(source: string, element: XmlElement): number {
   return source.lastIndexOf('<', element.tagEnd - 1);
 }
+
+/** The namespaces of office documents, in the form everyone writes and in the strict one. */
+const usualPrefixes = new Map(
+  Object.entries({
+    'wordprocessingml main': 'w',
+    'officeDocument relationships': 'r',
+    'officeDocument math': 'm',
+  }).flatMap(([names, prefix]) => [
+    [`http://schemas.openxmlformats.org/${names.replace(' ', '/2006/')}`, prefix],
+    [`http://purl.oclc.org/ooxml/${names.replace(' ', '/')}`, prefix],
+  ]),
+);
 
 /** Nested tags cost the square of their depth, and no document of people's making comes near this. */
 const maxDepth = 1000;
@@ -32,7 +45,12 @@ export function parseXml(source: string): XmlElement {
   });
   parser.on('opentag', (tag) => {
     if (open.length > maxDepth) throw new Error('Elements are nested too deeply.');
-    const attributes = Object.fromEntries(Object.values(tag.attributes).map(({ name, value }) => [name, value]));
+    const attributes = Object.fromEntries(
+      Object.values(tag.attributes).map(({ name, local, uri, value }) => {
+        const prefix = usualPrefixes.get(uri);
+        return [prefix === undefined ? name : `${prefix}:${local}`, value];
+      }),
+    );
     const element = { uri: tag.uri, name: tag.local, attributes, children: [], tagEnd: parser.position, end: 0 };
     inside().children.push(element);
     open.push(element);
