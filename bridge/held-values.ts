@@ -16,6 +16,11 @@ export class HeldValues {
     return this.values.get(kind);
   }
 
+  /** The next value of this kind travels whole. */
+  forget(kind: HeldKind): void {
+    this.values.delete(kind);
+  }
+
   set(kind: HeldKind, value: unknown): void {
     this.values.delete(kind);
     this.values.set(kind, value);

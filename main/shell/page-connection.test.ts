@@ -62,6 +62,19 @@ test('an event that says what it said before is not sent again', async () => {
   ]);
 });
 
+test('a conversation that is too long to be sent takes nothing from the next one', async () => {
+  const { connection, page, sent } = await connect();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const endless = { toJSON: () => 'x'.repeat(2 ** 29) };
+  const next = { workspaceId: 'w', sessionId: 'next', transcript: [] };
+  for (const shown of [{ ...next, sessionId: 'endless', transcript: [endless] }, next]) {
+    connection.publish('transcript', shown);
+    await settle();
+  }
+  expect(page.sent).toHaveLength(2);
+  expect(sent()).toEqual([{ event: 'transcript', held: 'transcript', change: { value: next } }]);
+});
+
 test('no state is left out that tells why a draft changed', async () => {
   const { sent, publish } = await connect();
   publish({});

@@ -150,7 +150,13 @@ export class PageConnection {
   }
 
   private transmit(message: ProgramMessage): void {
-    this.hand(message).catch(() => undefined);
+    this.hand(message).catch((error: unknown) => {
+      // Such as a conversation longer than any text can be. Nothing can be built on what never arrived: every later one
+      // would lack what it has in common with it.
+      console.error('corvelane: a message could not be sent to a window:', error);
+      if ('held' in message) this.held.forget(message.held);
+      if ('event' in message) this.published.delete(message.event);
+    });
   }
 
   /** Ends when the page has it, or is gone. */
