@@ -505,9 +505,10 @@ test('A paragraph without a style looks as the usual one, and its text begins wh
   const number = shown.defaultView!.getComputedStyle(words[0]!.parentElement!, '::before');
   expect(number.font).toBe(looks[0]!.font);
   // The blank at the end of a line has a place of its own.
-  const lines = [...words[0]!.getClientRects()].filter(({ width }) => width > 10);
-  expect(lines.length).toBeGreaterThan(2);
-  for (const { left } of lines) expect(left).toBeCloseTo(lines[0]!.left, 0);
+  const lines = () => [...words[0]!.getClientRects()].filter(({ width }) => width > 10);
+  await expect.poll(() => lines().length).toBeGreaterThan(2);
+  const [first, ...further] = lines();
+  for (const { left } of further) expect(left).toBeCloseTo(first!.left, 0);
 });
 
 test('The number of a source in a workpaper leads to it', async () => {
