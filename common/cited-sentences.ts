@@ -12,10 +12,15 @@ const marks = `${mark}(?:[ ,;，、；]*${mark})*`;
 const written = String.raw`(?:[（(] *${marks} *[)）]|${marks})`;
 const atStart = new RegExp(String.raw`^([ \t]*)${written}[ \t]*`, 'gim');
 const elsewhere = new RegExp(String.raw`(?<![ \t])[ \t]*${written}`, 'gi');
+/** Chinese has no blanks between its sentences, so that behind a citation was only there to set it off. */
+const inChinese = new RegExp(
+  String.raw`(?<=[\p{Script=Han}。，；：、！？）》」]”?)[ \t]*${written}[ \t]+(?=[\p{Script=Han}\d“《（「])`,
+  'giu',
+);
 
-/** The text without its citations, and without the blanks that stood before them. */
+/** The text without its citations, and without the blanks that set them off. */
 export function withoutCitations(text: string): string {
-  return text.replace(atStart, '$1').replace(elsewhere, '');
+  return text.replace(atStart, '$1').replace(inChinese, '').replace(elsewhere, '');
 }
 
 export interface CitedSentence {
