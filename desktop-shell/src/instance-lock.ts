@@ -84,7 +84,8 @@ async function takeOver(folder: string, instance: Instance): Promise<Server | un
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     const age = Date.now() - (statSync(claim, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
-    if (age > 5000) rmSync(claim, { recursive: true, force: true });
+    // One that lies ahead was made before the clock was set back.
+    if (Math.abs(age) > 5000) rmSync(claim, { recursive: true, force: true });
     return undefined;
   }
   try {

@@ -60,7 +60,12 @@ export function launchShell(): Launch {
     },
   });
   shell.catch((error: unknown) => {
-    console.error('corvelane: the application could not start:', error instanceof Error ? error.message : error);
+    const { message, path } = error as NodeJS.ErrnoException;
+    // Of a disk that is only read, Node says "no such file or directory".
+    const reason = path?.startsWith(dataDir)
+      ? `nothing can be written to ${dataDir}. CORVELANE_USER_DATA_DIR names another folder.\n${message}`
+      : message;
+    console.error('corvelane: the application could not start:', reason);
     process.exit(1);
   });
   return Object.assign(settled, { shell });
