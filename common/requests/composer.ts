@@ -2,7 +2,7 @@ import type { SubmitComposerOptions } from '../composer.ts';
 import type { DesktopAppState } from '../state.ts';
 import { reply } from './request.ts';
 
-/** What concerns the thread that the asking window shows. */
+/** What concerns the thread that the window shows as it asks. */
 export const composerRequests = {
   removeComposerAttachment: reply<(attachmentId: string) => DesktopAppState>(),
   submitComposer: reply<(text: string, options?: SubmitComposerOptions) => DesktopAppState>(),

@@ -12,6 +12,7 @@ import { runWindowScopedForWindow } from './request-runner.ts';
 import type { Rule } from './pages.ts';
 import { serviceActions, updaterActions } from './service-requests.ts';
 import { windowActions } from './window-requests.ts';
+import { threadMeantIn } from './window-views.ts';
 
 /** Answers every request of the desktop's tables from now on, each table by the rule of its subject. */
 export function registerDesktopRequests(desktop: Desktop): void {
@@ -23,9 +24,10 @@ export function registerDesktopRequests(desktop: Desktop): void {
   // What changes the store waits for its turn and then sees the application as its window does.
   const changing = { ...settingActions, ...threadActions };
   pages.serve<[DesktopAppStore]>(messages, changing, ({ window }, run) => queued(window, () => run(store)));
-  pages.serve<[DesktopAppStore, SessionRef | undefined]>(messages, composerActions, ({ window }, run) =>
-    queued(window, () => run(store, store.selectedSessionRef())),
-  );
+  pages.serve<[DesktopAppStore, SessionRef | undefined]>(messages, composerActions, ({ window }, run) => {
+    const meant = threadMeantIn(desktop, window);
+    return queued(window, () => run(store, meant()));
+  });
   // The others are answered at once, whatever waits in the queue.
   pages.serve<[Desktop]>(messages, fileActions, (_request, run) => run(desktop));
   const forWindow: Rule<[Desktop, ShellWindow]> = ({ window }, run) => run(desktop, window);

@@ -84,6 +84,28 @@ test('the window that the user turns to during a request gets the store after it
   expect(desktop.mainWindow).toBe(windows[2].window);
 });
 
+test('what is typed and sent while another thread is being opened belongs to the thread that was still shown', async () => {
+  const { desktop, open, threads, driver } = await openDesktop();
+  const [one, two] = threads;
+  const a = await open(one);
+  const b = await open(two);
+  await b.app.updateComposerDraft('begun in two');
+  const { request, release } = renameSlowly(b, driver, threads[2]);
+  await vi.waitFor(() => expect(desktop.currentWindowScopedWebContentsId).toBeDefined());
+  const opened = a.app.selectSession(two);
+  const typed = [a.app.updateComposerDraft('for one'), a.app.submitComposer('for one'), a.app.cancelCurrentRun()];
+  const next = a.app.updateComposerDraft('next for one');
+  release();
+  await Promise.all([request, opened, ...typed, next]);
+  const told = driver.calls.filter(([name]) => name === 'beginUserMessage' || name === 'cancelCurrentRun');
+  expect(told.map(([name, thread]) => [name, thread])).toEqual([
+    ['beginUserMessage', one],
+    ['cancelCurrentRun', one],
+  ]);
+  expect((await a.app.getState()).composerDraft).toBe('begun in two');
+  expect((await a.app.selectSession(one)).composerDraft).toBe('next for one');
+});
+
 test('what was typed in a window that has closed since is kept in the thread it was typed in', async () => {
   const { desktop, open, threads, driver } = await openDesktop();
   const a = await open(threads[0]);

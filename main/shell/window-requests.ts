@@ -25,7 +25,7 @@ import {
   runWindowScopedForWindow,
   runWindowScopedStateResult,
 } from './request-runner.ts';
-import { viewForWebContents } from './window-views.ts';
+import { threadMeantIn, viewForWebContents } from './window-views.ts';
 import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
 import { filesLostWithWorktree, removeWorktree } from '../threads/worktrees.ts';
 import { withError } from '../store/errors.ts';
@@ -133,19 +133,20 @@ export const windowActions = {
   },
   addComposerAttachments(desktop, window, attachments, session) {
     const valid = attachments.flatMap(validateComposerAttachmentPayload);
-    return queued(desktop, window, () =>
-      addComposerAttachments(desktop.store, session ?? desktop.store.selectedSessionRef(), valid),
-    );
+    const meant = threadMeantIn(desktop, window);
+    return queued(desktop, window, () => addComposerAttachments(desktop.store, session ?? meant(), valid));
   },
-  updateComposerDraft: (desktop, window, draft, madeFrom) =>
-    queued(desktop, window, async () => {
+  updateComposerDraft(desktop, window, draft, madeFrom) {
+    const meant = threadMeantIn(desktop, window);
+    return queued(desktop, window, async () => {
       desktop.currentComposerDraftPersistOriginWebContentsId = window.page.id;
       try {
-        return await updateComposerDraft(desktop.store, desktop.store.selectedSessionRef(), draft, madeFrom);
+        return await updateComposerDraft(desktop.store, meant(), draft, madeFrom);
       } finally {
         desktop.currentComposerDraftPersistOriginWebContentsId = undefined;
       }
-    }),
+    });
+  },
 
   loginProvider: (desktop, window, workspaceId, providerId) =>
     runUnscopedStateResultForWindow(desktop, window, () =>

@@ -16,6 +16,21 @@ export function viewForWebContents(desktop: Desktop, pageId: number): WindowView
   return desktop.windowViews.get(pageId) ?? viewFromState(desktop.store.state);
 }
 
+/**
+ * The thread that the window shows at this moment: whoever types, sends or stops something means that one. When the
+ * request has its turn, the window may show another client's, so it is asked for then what became of this one.
+ */
+export function threadMeantIn(desktop: Desktop, { page }: ShellWindow): () => SessionRef | undefined {
+  const { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } = viewForWebContents(desktop, page.id);
+  return () => {
+    if (!workspaceId || !sessionId) return undefined;
+    const homes = desktop.store.state.workspaces.filter(({ sessions }) => sessions.some(({ id }) => id === sessionId));
+    // It may have moved to another project. One that was removed is refused what is sent, and keeps what was typed.
+    const home = homes.find(({ id }) => id === workspaceId) ?? homes[0];
+    return { workspaceId: home?.id ?? workspaceId, sessionId };
+  };
+}
+
 /** A closed window is not remembered again by what was under way for it. */
 export function rememberWindowView(desktop: Desktop, pageId: number, state: DesktopAppState): void {
   if (desktop.windowViews.has(pageId)) desktop.windowViews.set(pageId, viewFromState(state));

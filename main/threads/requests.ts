@@ -42,7 +42,7 @@ export const threadActions = {
   setChildSupervisionLoop,
 } satisfies Actions<typeof threadRequests, [DesktopAppStore]>;
 
-/** They are given the thread that the asking window shows. */
+/** They are given the thread that the window showed as it asked. */
 export const composerActions = {
   removeComposerAttachment,
   submitComposer,
