@@ -57,6 +57,7 @@ export function DocumentTabs(props: DocumentTabsProps) {
     return () => sizes.disconnect();
   }, [selected]);
 
+  const titles = tabs.map(({ tab }) => tab.resource.title);
   const keys = layout.groups.flatMap((one) => one.tabs.map(({ resource }) => resourceKey(resource)));
   /** Which version of what: " · Version 2". Where it is open twice, a cited passage says which one it is. */
   const versionOf = (resource: CaseResource) => {
@@ -99,6 +100,7 @@ export function DocumentTabs(props: DocumentTabsProps) {
           tabs={tabs.map(({ tab, owner }) => {
             const { id, resource, pinned } = tab;
             const { title } = resource;
+            const ownEnd = ownEndOf(title, titles);
             return {
               id,
               title,
@@ -106,8 +108,9 @@ export function DocumentTabs(props: DocumentTabsProps) {
                 <>
                   <span className="one-line">
                     {pinned && '◆ '}
-                    {title}
+                    {title.slice(0, title.length - ownEnd.length)}
                   </span>
+                  {ownEnd && <span className="own-end">{ownEnd}</span>}
                   <span className="origin">{versionOf(resource)}</span>
                   {layout.reading[id]?.editing && (
                     <span role="img" aria-label={l('未保存修改', 'Unsaved edit')}>
@@ -183,6 +186,19 @@ export function DocumentTabs(props: DocumentTabsProps) {
       )}
     </>
   );
+}
+
+/** Long names that begin alike, as those of a contract and its working copy do, are told apart by this part of them. */
+function ownEndOf(title: string, titles: readonly string[]): string {
+  const alike = titles.filter((other) => other !== title).map((other) => lengthOfSameStart(title, other));
+  const longest = Math.max(0, ...alike);
+  return longest < 12 ? '' : title.slice(longest);
+}
+
+function lengthOfSameStart(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length++;
+  return length;
 }
 
 /** Scrolls nothing but the row, where `scrollIntoView` would take the document out of a low window. */

@@ -124,6 +124,21 @@ test('what pins a tab covers no letter of its name', async () => {
   expect(endOf(unpin.element())).toBeLessThanOrEqual(startOfName('Section') + 1);
 });
 
+test('long names that begin alike show in their tabs what tells them apart', async () => {
+  const { bridges, documents } = await showDocuments();
+  const contract = 'Lease of the ground floor premises at 4 Harbour Row (engrossment, signed by both parties)';
+  documents.openPath('Lease 2019.docx', { pin: true });
+  documents.openPath('Letters/Notice 14 April.pdf', { pin: true });
+  await expect.poll(panes).toEqual([['◆ Lease 2019.docx', '◆ Notice 14 April.pdf']]);
+  bridges.cases.changeFile('matter-harbour', 'file-0', () => ({ name: `${contract}.docx` }));
+  bridges.cases.changeFile('matter-harbour', 'file-1', () => ({ name: `${contract}-working copy.docx` }));
+  const shownEnds = () =>
+    [...document.querySelectorAll<HTMLElement>('.own-end')]
+      .filter(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)
+      .map(({ textContent }) => textContent);
+  await expect.poll(shownEnds).toEqual(['.docx', '-working copy.docx']);
+});
+
 test('what is being edited comes back after a restart and cannot be closed', async () => {
   const resource = { kind: 'workspace-file', workspaceId: 'harbour', path: 'a.txt', title: 'a.txt' } as const;
   const layout = openResource(initialResourceLayout(), resource);
