@@ -511,6 +511,19 @@ test('A paragraph without a style looks as the usual one, and its text begins wh
   for (const { left } of further) expect(left).toBeCloseTo(first!.left, 0);
 });
 
+test('Lines are as far from each other as Word sets them, with letters of any size', async () => {
+  const spaced = (line: number, rule: string, size: number) =>
+    `<w:p><w:pPr><w:spacing w:line="${line}" w:lineRule="${rule}"/></w:pPr>${run('A term.', `<w:sz w:val="${size}"/>`)}</w:p>`;
+  const body =
+    spaced(360, 'auto', 24) + spaced(480, 'atLeast', 24) + spaced(240, 'atLeast', 40) + spaced(560, 'exact', 24);
+  showFile('docx', await wordFile(body + a4));
+  const shown = await sheets();
+  const points = [...shown.querySelectorAll('p > span')].map(
+    (words) => parseFloat(shown.defaultView!.getComputedStyle(words).lineHeight) * 0.75,
+  );
+  expect(points.map((height) => height.toFixed(1))).toEqual(['20.7', '24.0', '23.0', '28.0']);
+});
+
 test('The number of a source in a workpaper leads to it', async () => {
   const onSource = vi.fn();
   showFile('docx', await wordFile(p('已付款[2][13]，见 [2024] 一号函')), { sourceCount: 13, onSource });

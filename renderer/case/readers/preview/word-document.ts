@@ -1,8 +1,9 @@
 import { type HElement, parseAsync, renderDocument } from 'docx-preview';
 import { reasons, Unreadable } from './unreadable.ts';
-import { baseFonts, bothFonts, styledFonts } from './word-fonts.ts';
+import { baseFonts } from './word-fonts.ts';
+import { leastHeight, styledLooks, takeLooks } from './word-looks.ts';
 import { makeDrawable } from './word-omissions.ts';
-import { hangingOf, readLists, styledNumbers } from './word-numbers.ts';
+import { readLists } from './word-numbers.ts';
 import { markPageNumbers, numberPages } from './word-pages.ts';
 import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
@@ -16,7 +17,8 @@ const policy = "default-src 'none'; img-src data: blob:; font-src data: blob:; s
 
 // The frame lets the grey of the pane shine through, so that it follows the theme.
 const ownStyles = `
-:root { color-scheme: light; background: transparent; overflow-anchor: none; scrollbar-width: thin; scrollbar-color: #8f94a3 transparent; }
+:root { --single: 1.15; color-scheme: light; background: transparent; overflow-anchor: none; scrollbar-width: thin; scrollbar-color: #8f94a3 transparent; }
+:root:lang(zh) { --single: 1.3; }
 body { margin: 0; }
 body:not([data-fitted]), [hidden] { display: none !important; }
 /* Outside the flow it scrolls as far as it is drawn, and not as far as it would be without its scale. */
@@ -30,6 +32,7 @@ html { forced-color-adjust: none; }
 /* The renderer's sign is one that many machines have no font for. */
 .docx-comment-ref { font-size: 0 !important; cursor: help; }
 .docx-comment-ref::after { content: ''; display: inline-block; width: 10px; height: 8px; margin: 0 2px; border-radius: 3px 3px 3px 0; background: #b8862b; }
+p span { line-height: ${leastHeight}; }
 /* As behind a tab, the text of a clause begins where its further lines do. */
 p[data-number]:before { content: attr(data-number) '\\a0' !important; display: inline-block; min-width: var(--hanging); text-indent: 0; }
 [data-source] { color: #1d5fa8; cursor: pointer; }
@@ -103,7 +106,7 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   holdBackEnd(body);
   // A style can't end early, whatever a font is called.
   const east = word.themePart?._xmlDocument.querySelector('minorFont > font[script=Hans]')?.getAttribute('typeface');
-  const css = [baseFonts(east), ...styles.map((text) => styledNumbers(styledFonts(styledParagraphs(text)))), ownStyles]
+  const css = [baseFonts(east), ...styles.map(styledLooks), ownStyles]
     .map((text) => `<style>${readableBullets(text).replaceAll('</', '<\\/')}</style>`)
     .join('');
   return (
@@ -173,29 +176,13 @@ function createOutsidePage(element: HElement | Node | string): Node {
     const names = [looks, isOwnSign && 'drawn-sign'].filter(Boolean).join(' ');
     if (names) made.setAttribute('class', names);
     if (typeof style === 'string') made.setAttribute('style', style);
-    else if (style) {
-      const { 'font-family': fonts, 'text-indent': indent } = style;
-      const looks = (made as HTMLElement).style;
-      Object.assign(looks, fonts ? { ...style, 'font-family': bothFonts(fonts) } : style);
-      if (indent) looks.setProperty('--hanging', hangingOf(indent));
-    }
+    else if (style) takeLooks(made as HTMLElement, style);
     for (const [name, value] of Object.entries(properties)) if (value !== undefined) Reflect.set(made, name, value);
   }
   for (const child of children) made.appendChild(createOutsidePage(child));
   // Word names the language of Latin letters, whatever a run says.
   if (lang && made instanceof HTMLElement && !/\p{Script=Han}/u.test(made.textContent)) made.lang = lang;
   return made;
-}
-
-/**
- * How the words of a paragraph look holds for its number, too. The renderer tells only the words, and nothing at all to the
- * paragraphs that name no style, which look as the usual one.
- */
-function styledParagraphs(css: string): string {
-  return css.replace(/^(\.docx p, )?(p\.\S+) span \{/gm, (_, usual: string | undefined, name: string) => {
-    const every = usual ? '.docx :where(p), .docx :where(p) span, ' : '';
-    return `${every}${name}, ${name} span {`;
-  });
 }
 
 /** Leaves what is read and looked at. Links become plain text. */

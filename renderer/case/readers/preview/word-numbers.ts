@@ -37,11 +37,3 @@ function levelOf(level: Element): ClauseLevel {
 }
 
 const partsOf = (element: Element, name: string) => [...element.children].filter(({ localName }) => localName === name);
-
-/** How far the first line of a paragraph stands out, which is the room for its number. */
-export const hangingOf = (indent: string) => (indent.startsWith('-') ? indent.slice(1) : '0px');
-
-/** The same in a style sheet. */
-export function styledNumbers(css: string): string {
-  return css.replace(/text-indent: ([^;]+);/g, (rule, indent: string) => `${rule} --hanging: ${hangingOf(indent)};`);
-}
