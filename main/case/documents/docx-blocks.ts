@@ -50,6 +50,8 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
   isFollowed?: boolean;
   /** Bold as a sum is, not as what stands above something: it would leave its table for the next page. */
   isLastRow?: boolean;
+  /** It stands beside other words of a table, where a line waits for a number and not for a signature. */
+  isInRow?: boolean;
 };
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
@@ -134,7 +136,12 @@ function tableOf({ align, children }: TableNode): Table {
   const shading = { type: ShadingType.CLEAR, fill: 'F0F0F0' };
   const looksOf = (row: number, column: number) => {
     const side = align?.[column];
-    return { isLastRow: row === cells.length - 1, ...(side && { alignment: AlignmentType[alignments[side]] }) };
+    const isInRow = texts[row]!.some((text) => text !== '' && !isToSign(text));
+    return {
+      isLastRow: row === cells.length - 1,
+      isInRow,
+      ...(side && { alignment: AlignmentType[alignments[side]] }),
+    };
   };
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
@@ -191,9 +198,9 @@ function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
  */
 function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Paragraph[] {
   const { indent = 0, hanging = 0, before: above = 0, ...rest } = looks;
-  const { canSplit = false, isFollowed = false, isLastRow = false, ...others } = rest;
+  const { canSplit = false, isFollowed = false, isLastRow = false, isInRow = false, ...others } = rest;
   const lines = linesOf(spans);
-  const before = isToSign(lines[0]!.map(({ text }) => text).join('')) ? roomToSign : above;
+  const before = !isInRow && isToSign(lines[0]!.map(({ text }) => text).join('')) ? roomToSign : above;
   const isHeading = looks.heading !== undefined || (spans.length > 0 && spans.every(({ bold }) => bold));
   // Who signs, where and when stays on one page.
   const staysWhole = isHeading || (!canSplit && lines.length <= 5);

@@ -133,6 +133,8 @@ test.each([
     undefined,
   ],
   ['| 甲 |\n|---|\n| 一 |\n| **合计** |\n\n以上。', [], undefined],
+  ['| 证据 | 页数 |\n|---|---|\n| 租约 | ____ |', [], undefined],
+  ['| Landlord | Tenant |\n|---|---|\n| ____ | |', [], '____'],
 ])('A signature has room, and stays with the words above it: %j', async (body, together, signed) => {
   const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
   const paragraphs = written.match(/<w:p[ >].*?<\/w:p>/gs)!;
