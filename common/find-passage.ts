@@ -7,9 +7,11 @@ export interface FoundPassage {
 
 /**
  * Agents mix up a file's id and a version's: `<file>-1` means the first passage of the file's current version. What is kept
- * names the version, or it would mean other words once the file has changed.
+ * names the version, or it would mean other words once the file has changed. Where an id stands alone, some write it in the
+ * brackets of a citation.
  */
-export function passageMeantBy({ documents, files = [] }: Matter, id: string): string {
+export function passageMeantBy({ documents, files = [] }: Matter, written: string): string {
+  const id = written.replace(/^\[\[|\]\]$/g, '');
   const end = id.lastIndexOf('-');
   const named = id.slice(0, end);
   const file = documents.some((document) => document.id === named) ? undefined : files.find(({ id }) => id === named);

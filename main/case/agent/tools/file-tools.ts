@@ -1,5 +1,5 @@
 import type { Matter, WorkpaperInput } from '../../../../common/case.ts';
-import { findPassage } from '../../../../common/find-passage.ts';
+import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { fileLink } from '../../../../common/links.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import type { FileChange } from '../../files/edit-file.ts';
@@ -188,7 +188,9 @@ export const saveWorkpaperTool: CaseTool<Omit<WorkpaperInput, 'id' | 'status'>> 
     if (cancelled()) throw new Error('任务已取消');
     const { kind, text, notes, sources } = input;
     const files = caseFiles(context.store, context.publish);
-    context.publish(await files.saveWorkpaper(caseId, { kind, status: 'open', text, notes, sources }));
+    const matter = await context.store.get(caseId);
+    const cited = sources.map((id) => passageMeantBy(matter, id));
+    context.publish(await files.saveWorkpaper(caseId, { kind, status: 'open', text, notes, sources: cited }));
     return textResult('已保存待核实事项。');
   },
 };

@@ -31,7 +31,7 @@ test('A result becomes a Word file in the case folder, with its facts on record'
   const { ask, id, store, folder, contract } = await openWithSources();
   const fact = { text: '月租金五千元', kind: 'record', date: '2024-03-01', sources: [contract] };
   const saved = await ask<Saved>('save_result', {
-    facts: [fact, fact],
+    facts: [{ ...fact, sources: [`[[${contract}]]`] }, fact],
     artifacts: [
       { kind: 'draft', title: ' 民事起诉状 ', body: `被告应付租金【${contract}】。` },
       { kind: 'timeline', title: '', body: '无' },

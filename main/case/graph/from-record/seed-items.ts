@@ -242,7 +242,7 @@ function artifactItem(matter: Matter, artifact: ArtifactRecord): SeedItem {
 }
 
 /** By UTF-16 units, which may split a pair: older graphs are compared with it. */
-const titleOf = (text: string) => text.slice(0, 160);
+export const titleOf = (text: string) => text.slice(0, 160);
 
 function reviewOf(at: string | undefined, isReviewed = at !== undefined): NodeReview {
   return isReviewed ? { status: 'confirmed', legacy: true, ...(at !== undefined && { at }) } : pending;

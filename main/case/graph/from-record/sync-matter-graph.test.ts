@@ -88,6 +88,12 @@ test('what was set in the graph stays when the record changes', () => {
     origin: 'record',
   });
   expect(headOf(state, 'rent-is-5000').data).not.toHaveProperty('date');
+
+  const named = change(graph, [{ op: 'updateNode', nodeId: 'contract', data: { title: '签字的合同' } }]);
+  const moved = save(named, matter, withFile(matter, { source: '委托人' }));
+  expect(headOf(moved.state, 'contract').data.title).toBe('签字的合同');
+  const renamed = save(moved.state, moved.record, withFile(moved.record, { name: '合同 终稿.pdf' }));
+  expect(headOf(renamed.state, 'contract').data.title).toBe('合同 终稿.pdf');
 });
 
 describe('citations', () => {

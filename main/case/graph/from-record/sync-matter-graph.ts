@@ -1,5 +1,6 @@
 import type {
   ArtifactRecord,
+  CaseFile,
   DocumentRecord,
   FactRecord,
   FileVersion,
@@ -32,7 +33,7 @@ import { findById } from '../../../../common/case-graph/growing-lists.ts';
 import { finishStepwise, nextCommit } from '../../../../common/case-graph/one-change.ts';
 import { sameValue } from './same-value.ts';
 import { deliveryEvent } from './seed-from-matter.ts';
-import { seedItems } from './seed-items.ts';
+import { seedItems, titleOf } from './seed-items.ts';
 import { type NodeSeed, type RevisionSeed, type SeedData, type SeedItem, writeStepwise } from './seeds.ts';
 import { trustedContext, type TrustedContext } from '../../../../common/case-graph/trusted-context.ts';
 
@@ -227,10 +228,19 @@ function mergedData(kind: GraphNodeKind, old: NodeData, fresh: SeedData): SeedDa
   const isUnknown = fresh.origin === undefined || fresh.origin === 'legacyUnknown';
   // A fact that is confirmed in the record no longer tells there where it came from.
   const origin = isUnknown ? (old.origin ?? 'legacyUnknown') : fresh.origin;
-  return { ...old, ...fresh, origin: kind === 'fact' ? origin : undefined };
+  // Somebody has given it a name of its own, and the record still calls it as it did.
+  const title = fresh.title === titleInRecord(old) ? old.title : fresh.title;
+  return { ...old, ...fresh, title, origin: kind === 'fact' ? origin : undefined };
 }
 
-interface LegacyData {
+function titleInRecord({ legacyData }: NodeData): string | undefined {
+  const { file, document, artifact, workpaper, text } = (legacyData ?? {}) as LegacyData;
+  const words = workpaper?.text ?? text;
+  return file?.name ?? document?.name ?? artifact?.title ?? (words === undefined ? undefined : titleOf(words));
+}
+
+interface LegacyData extends Partial<FactRecord> {
+  readonly file?: Pick<CaseFile, 'name'>;
   readonly version?: FileVersion;
   readonly document?: DocumentRecord;
   readonly artifact?: ArtifactRecord;
@@ -242,8 +252,7 @@ interface LegacyData {
  * categories of files aren't part of it, nor whether the folder can be reached.
  */
 function judged({ file, legacyData }: SeedData): unknown {
-  const { version, document, artifact, workpaper, ...rest } = (legacyData ?? {}) as LegacyData;
-  const { text, kind, date, sources } = rest as Partial<FactRecord>;
+  const { version, document, artifact, workpaper, text, kind, date, sources } = (legacyData ?? {}) as LegacyData;
   return [
     file,
     version && [version.sources, version.reviewedAt],
