@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { startModelServer } from '../../tests/support/model-server.ts';
 import { extension, startDriver } from './testing/start-driver.ts';
 import { story } from './testing/story.ts';
 import { createTestDriver, partsFor } from './testing/test-driver.ts';
@@ -42,6 +43,30 @@ test('a model of which nobody knows whether it sees gets the picture; when it re
   await expect(asking).rejects.toThrow('The model "unknown" can\'t see pictures. Choose one that can.');
   await driver.sendUserMessage(ref, { text: 'And now?' });
   expect(server.requests.map(({ messages }) => messages.reduce((sum, { images }) => sum + images, 0))).toEqual([1, 0]);
+});
+
+test('a conversation stays with the service that it began with, whatever is connected when that one stops', async () => {
+  const [near, far] = [await startModelServer(), await startModelServer()];
+  const parts = partsFor(near, 'chat');
+  const elsewhere = partsFor(far, 'chat');
+  let isNearRunning = true;
+  const { resolve } = parts.models;
+  parts.models = {
+    ...parts.models,
+    defaults: () => ({}),
+    resolve: (selection, scope) =>
+      selection || isNearRunning ? resolve(selection, scope) : elsewhere.models.resolve(undefined, scope),
+  };
+  const { driver, startThread, end } = await createTestDriver(parts);
+  onTestFinished(async () => {
+    await end();
+    await Promise.all([near.close(), far.close()]);
+  });
+  const { ref } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'What does the client say?' });
+  isNearRunning = false;
+  await driver.sendUserMessage(ref, { text: 'And the witness?' });
+  expect([near.requests.length, far.requests.length]).toEqual([2, 0]);
 });
 
 test('a provider that stumbles, and one that refuses', async () => {

@@ -265,6 +265,14 @@ test('a model server on this computer is there without any setting, and gone whe
   );
 });
 
+test('of several services nobody is asked who was not chosen', async () => {
+  vi.stubEnv('DEEPSEEK_API_KEY', 'sk-one');
+  const { models } = open();
+  expect((await models.resolve(undefined, { workspace: project })).info.providerId).toBe('deepseek');
+  vi.stubEnv('OPENAI_API_KEY', 'sk-other');
+  await expect(models.resolve(undefined, { workspace: project })).rejects.toThrow('none is chosen');
+});
+
 test('without any model the user is told what to do', async () => {
   const { models } = open();
   await expect(models.resolve(undefined, { workspace: project })).rejects.toMatchObject({

@@ -91,6 +91,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The model "{model}" can\'t see pictures. Choose one that can.': '模型“{model}”看不到图片。请改用能识别图片的模型。',
   'No model is set up yet. Connect a provider in the settings, or start a model server on this computer.':
     '尚未设置模型。请在设置中连接服务商，或在本机启动模型服务。',
+  'Several model services are connected, and none is chosen. Choose the default model in the settings under Models.':
+    '已连接多个模型服务，但尚未选择。请在“设置 > 模型”中选择默认模型。',
   'The model {name} is not known. Choose another one, or set up its provider.':
     '没有模型 {name}。请选择其他模型，或设置其服务商。',
   'No model is available yet. Sign in and try again.': '暂无可用模型。请登录后重试。',

@@ -167,6 +167,17 @@ export class AgentSession {
     this.options.emit({ type: 'configChanged' });
   }
 
+  /**
+   * Where nobody has chosen, the only service there is answers. The conversation stays with it: another one that is
+   * connected later, or when this one stops, was never meant to read it.
+   */
+  private stayWith({ providerId, modelId }: ModelInfo): void {
+    if (this.selection) return;
+    this.selection = { provider: providerId, modelId };
+    this.keepConfig();
+    this.options.emit({ type: 'configChanged' });
+  }
+
   /** Puts into the file which model and thinking level the conversation goes on with. */
   keepConfig(): void {
     const { selection, thinkingLevel } = this;
@@ -244,6 +255,7 @@ export class AgentSession {
       const arriving = emptyAnswer();
       this.arriving = arriving;
       this.lastModel = model.info;
+      this.stayWith(model.info);
       let said = '';
       try {
         const request = await this.nextRequest(model, signal, failures === 0);

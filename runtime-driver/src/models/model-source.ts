@@ -9,6 +9,9 @@ import type { KnownModel } from './provider-table.ts';
 import { isBlind, unknownModel, wellKnown } from './provider.ts';
 import type { Provider } from './provider.ts';
 
+const SEVERAL =
+  'Several model services are connected, and none is chosen. Choose the default model in the settings under Models.';
+
 /** The models that sessions run on. Without a catalog only what an extension registers can be used, and nothing configured counts. */
 export function createModelSource(
   catalog: ProviderCatalog | undefined,
@@ -26,15 +29,17 @@ export function createModelSource(
       ...(thinkingLevel ? { thinkingLevel } : {}),
     };
   };
-  const firstUsable = ({ workspace }: ModelScope): ModelSelection | undefined => {
+  /** Without a choice only one service can be meant. */
+  const onlyUsable = ({ workspace }: ModelScope): ModelSelection | undefined => {
     const patterns = workspace ? settingsOf(workspace).enabledModelPatterns : [];
-    for (const { id: provider, connected, models } of catalog?.providers() ?? []) {
-      const usable = connected ? models.filter((model) => isEnabled(patterns, provider, model.id)) : [];
+    const usable = (catalog?.providers() ?? []).flatMap(({ id: provider, connected, models }) => {
+      const enabled = connected ? models.filter((model) => isEnabled(patterns, provider, model.id)) : [];
       // A list of hundreds begins with whatever came out last.
-      const model = usable.find(({ id }) => wellKnown(id)) ?? usable[0];
-      if (model) return { provider, modelId: model.id };
-    }
-    return undefined;
+      const model = enabled.find(({ id }) => wellKnown(id)) ?? enabled[0];
+      return model ? [{ provider, modelId: model.id }] : [];
+    });
+    if (usable.length > 1) throw new ModelError('account', SEVERAL);
+    return usable[0];
   };
   return {
     defaults,
@@ -44,7 +49,7 @@ export function createModelSource(
       return provider && model && toModelInfo(provider, model);
     },
     resolve: async (selection, scope) => {
-      const chosen = selection ?? (scope.workspace && defaults(scope.workspace).model) ?? firstUsable(scope);
+      const chosen = selection ?? (scope.workspace && defaults(scope.workspace).model) ?? onlyUsable(scope);
       if (!chosen) throw new ModelError('account', catalog?.problem ?? describeNoModel(catalog));
       let provider = findProvider(chosen.provider, scope, catalog);
       if (provider?.kind === 'local' && !provider.connected) {
