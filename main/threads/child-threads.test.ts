@@ -7,6 +7,7 @@ import type { ThreadToolResult } from '../store/child-threads/thread-tool-detail
 import { messagesOf, openStore, type OpenStore, timelineOf } from './testing/open-store.ts';
 import { sendChildThreadFollowUp } from './child-requests.ts';
 import { cancelQueuedComposerEdit, editQueuedComposerMessage } from './queued-messages.ts';
+import { setSessionModel } from './composer-commands.ts';
 import { submitComposer } from './submit-composer.ts';
 import { selectSession } from './sessions.ts';
 import { cancelCurrentRun } from './cancel-run.ts';
@@ -40,6 +41,18 @@ function answerByPrompt(driver: FakeDriver): void {
 
 const childSession = (details: Record<string, unknown>) =>
   ({ workspaceId: details['childWorkspaceId'], sessionId: details['childSessionId'] }) as SessionRef;
+
+test('a child asks the service that was chosen for its parent, whatever the default is', async () => {
+  const opened = await openStore();
+  const { store, driver, session } = opened;
+  answerByPrompt(driver);
+  await setSessionModel(store, session, 'on-this-computer', 'qwen3');
+  const { details } = await callTool(opened, 'create_child_thread', { prompt: 'answer: x' });
+  expect(store.sessions.of(childSession(details)).config).toMatchObject({
+    provider: 'on-this-computer',
+    modelId: 'qwen3',
+  });
+});
 
 test('a parent starts children, and what it is told of them is true', async () => {
   const opened = await openStore();

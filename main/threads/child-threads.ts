@@ -13,7 +13,8 @@ import { requireWorkspace } from './workspaces.ts';
 import { describeStoreError } from '../store/describe-error.ts';
 import { saveUiState } from '../store/persistence.ts';
 import { refreshState } from '../store/rebuild.ts';
-import { buildCreateSessionOptions } from '../store/model-settings.ts';
+import { buildCreateSessionOptions, type CreateSessionOptions } from '../store/model-settings.ts';
+import { isManagedMode } from '../store/managed-mode.ts';
 import { ensureSessionReady, ensureSessionSubscription } from '../store/session-loading.ts';
 
 const CHILD_TITLE_LIMIT = 56;
@@ -82,6 +83,7 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
   const workspace = requireWorkspace(store, request.parentWorkspaceId);
   const session = await store.driver.createSession(workspace, {
     ...(await buildCreateSessionOptions(store, workspace.workspaceId)),
+    ...choicesOfParent(store, request),
     title: shortenLine(request.prompt, CHILD_TITLE_LIMIT),
   });
   rememberNewSession(store, session.ref);
@@ -109,6 +111,20 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
     await saveUiState(store);
     throw error;
   }
+}
+
+/**
+ * What the user chose for the parent holds for its child, which works on the same papers: they may be meant for no other
+ * service. An administrator's model is set with each question.
+ */
+function choicesOfParent(store: DesktopAppStore, request: ChildThreadRequest): CreateSessionOptions {
+  if (isManagedMode()) return {};
+  const parent = { workspaceId: request.parentWorkspaceId, sessionId: request.parentSessionId };
+  const { provider, modelId, thinkingLevel } = store.sessions.of(parent).config ?? {};
+  return {
+    ...(provider && modelId && { initialModel: { provider, modelId } }),
+    ...(thinkingLevel && { initialThinkingLevel: thinkingLevel }),
+  };
 }
 
 /** The record of a child whose session was just created. */

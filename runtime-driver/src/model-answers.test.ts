@@ -50,12 +50,11 @@ test('a conversation stays with the service that it began with, whatever is conn
   const parts = partsFor(near, 'chat');
   const elsewhere = partsFor(far, 'chat');
   let isNearRunning = true;
-  const { resolve } = parts.models;
+  const { models } = parts;
   parts.models = {
-    ...parts.models,
+    ...models,
     defaults: () => ({}),
-    resolve: (selection, scope) =>
-      selection || isNearRunning ? resolve(selection, scope) : elsewhere.models.resolve(undefined, scope),
+    resolve: (selection, scope) => (selection || isNearRunning ? models : elsewhere.models).resolve(selection, scope),
   };
   const { driver, startThread, end } = await createTestDriver(parts);
   onTestFinished(async () => {
