@@ -4,6 +4,7 @@ import { formatOf, isDrawn } from '../../common/file-formats.ts';
 import { isPaper } from '../../common/unread-papers.ts';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
 import { isGarbled } from '../../base/file-names.ts';
+import { hasCode } from '../../base/has-code.ts';
 import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { runGit } from '../../base/run-git.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
@@ -108,9 +109,14 @@ async function listWithGit(workspacePath: string): Promise<string[]> {
 
 interface WalkedFolder {
   files: string[];
+  /** Folders that nobody may look into now. */
+  closed: string[];
   /** There is more than was looked at. */
   isCut: boolean;
 }
+
+/** What programs make, and what a system keeps on each drive: deleted papers, for instance. */
+const noPapers = /^(\..*|node_modules|\$recycle\.bin|system volume information|lost\+found)$/i;
 
 /**
  * The files in a folder, sorted, whatever git thinks of them; without links. What lies deep comes last, so that thousands
@@ -118,18 +124,22 @@ interface WalkedFolder {
  */
 export async function listCaseFolderFiles(workspacePath: string): Promise<WalkedFolder> {
   const files: string[] = [];
+  const closed: string[] = [];
   const folders = [''];
   let seen = 0;
   for (const folder of folders) {
-    const entries = await readdir(join(workspacePath, folder), { withFileTypes: true }).catch(() => undefined);
-    // Somebody must hear that there is more than can be listed.
-    if (!entries && isGarbled(folder)) files.push(folder);
-    for (const entry of entries ?? []) {
-      if (++seen > MAX_WALKED_ENTRIES) return { files: files.sort(), isCut: true };
+    const entries = await readdir(join(workspacePath, folder), { withFileTypes: true }).catch((error: unknown) => {
+      // Somebody must hear that there is more than can be listed.
+      if (isGarbled(folder)) files.push(folder);
+      else if (folder !== '' && !hasCode(error, 'ENOENT', 'ENOTDIR')) closed.push(folder);
+      return [];
+    });
+    for (const entry of entries) {
+      if (++seen > MAX_WALKED_ENTRIES) return { files: files.sort(), closed, isCut: true };
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.isFile()) files.push(path);
-      else if (entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules') folders.push(path);
+      else if (entry.isDirectory() && !noPapers.test(entry.name)) folders.push(path);
     }
   }
-  return { files: files.sort(), isCut: false };
+  return { files: files.sort(), closed, isCut: false };
 }

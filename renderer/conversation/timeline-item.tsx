@@ -160,11 +160,18 @@ function TimelineFailure({ item, onOpenProviders }: TimelineActivityItemProps) {
   const isAboutProvider = /settings|\b(?:key|address|sign-in)\b/i.test(item.label);
   // Most failures say in a second sentence what helps.
   const saysWhatHelps = /[.!?] \S/.test(item.label);
+  const isAboutDisk = item.label.includes("can't be saved: ");
   return (
     <div className="activity is-error">
       <p>{t(item.label)}</p>
       {item.detail && <p>{item.detail}</p>}
-      {!saysWhatHelps && <p>{t('Send the message again, or choose another model.')}</p>}
+      {!saysWhatHelps && (
+        <p>
+          {isAboutDisk
+            ? t('Once that is solved, send the message again.')
+            : t('Send the message again, or choose another model.')}
+        </p>
+      )}
       {isAboutProvider && onOpenProviders && (
         <button type="button" className="button is-small" onClick={onOpenProviders}>
           {t('Open provider settings')}

@@ -643,9 +643,11 @@ test('A lost history is written anew from the kept versions, and says that it wa
 });
 
 test.each([
-  { damaged: 'the name of the last commit', place: () => 'refs/heads/history', breaks: undefined },
+  { damaged: 'the name of the last commit', place: () => 'refs/heads/history', commits: 3 },
   { damaged: 'the last commit', place: (head: string) => `objects/${head.slice(0, 2)}/${head.slice(2)}`, breaks: 1 },
-])('Where $damaged was emptied, questions and edits go on', async ({ place, breaks }) => {
+  { damaged: 'the trail of events', place: () => '../file-history.json', commits: 4 },
+  { damaged: 'the trail of events with its copy', place: () => '../file-history.json', andCopy: true, breaks: 1 },
+])('Where $damaged was emptied, questions and edits go on', async ({ place, breaks, commits, andCopy }) => {
   const opened = await openCase();
   const { id, files, write } = opened;
   for (const text of ['甲', '乙']) {
@@ -653,9 +655,12 @@ test.each([
     await files.sync(id);
   }
   const { head } = await files.versions.load(id);
-  await writeFile(join(files.versions.gitdir(id), place(head!)), '');
+  for (const copy of andCopy ? ['', '.bak'] : [''])
+    await writeFile(join(files.versions.gitdir(id), place(head!) + copy), '');
   const told = vi.spyOn(console, 'error').mockReturnValue();
-  onTestFinished(() => told.mockRestore());
+  // Within the same second, the same changes give the same commit.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5000 });
+  onTestFinished(() => void (told.mockRestore(), vi.useRealTimers()));
   const reopened = await opened.reopen();
   await reopened.files.sync(id);
   await write('a.txt', '丙');
@@ -664,7 +669,7 @@ test.each([
     execFileSync('git', ['--git-dir', files.versions.gitdir(id), ...args], { encoding: 'utf8', stdio: 'pipe' });
   expect(git('show', 'history:workspace/a.txt')).toBe('丙');
   expect((await reopened.files.history(id)).breaks?.length).toBe(breaks);
-  if (!breaks) expect(git('log', '--format=%H', 'history').trim().split('\n')).toHaveLength(3);
+  if (commits) expect(git('log', '--format=%H', 'history').trim().split('\n')).toHaveLength(commits);
 });
 
 test('References lead to exactly what they name, in whichever case it is', async () => {

@@ -1,6 +1,7 @@
 import {
   type GitCheckpointInput,
   type GitVersionsInput,
+  laterHead,
   publishHead,
   storeVersions,
   writeCheckpoint,
@@ -13,6 +14,8 @@ serveRequests((method, input) => {
       return writeCheckpoint(input as GitCheckpointInput);
     case 'store':
       return storeVersions(input as GitVersionsInput);
+    case 'later':
+      return laterHead(input as { gitdir: string; oid: string | undefined });
     case 'publish':
       return publishHead(input as { gitdir: string; oid: string });
     default:

@@ -93,7 +93,7 @@ function unwritten(matter: Matter): WaitingRecord[] {
 
 /** Registers what has changed in the folder, and answers what the lawyer should know of it. */
 async function lookThrough(files: FilesContext, matter: Matter, root: string): Promise<string[]> {
-  const { listing, isCut } = await listCaseFolder(root, matter.files ?? []);
+  const { listing, closed, isCut } = await listCaseFolder(root, matter.files ?? []);
   const present = new Set(listing);
   const byPath = filesByPath(matter.files);
   const find = finder(root);
@@ -103,7 +103,12 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
   await markMissing(files, matter.id, present);
   const entriesOf = (kind: Look['kind']) => looks.filter((look) => look.kind === kind).map(({ entry }) => entry);
   const garbled = await namesOfGarbled(root, entriesOf('gone').filter(isGarbled));
-  const notices = noticesOf(entriesOf('too-large'), [...entriesOf('unreadable'), ...unreadable], leftOut);
+  const shut = [
+    ...closed.map((folder) => `${folder}/`),
+    ...entriesOf('unreadable').filter((entry) => !isIn(closed, entry)),
+    ...unreadable,
+  ];
+  const notices = noticesOf(entriesOf('too-large'), shut, leftOut);
   return [...notices, ...garbled, ...(isCut ? [tooManyFiles] : [])];
 }
 
@@ -191,21 +196,28 @@ const notes = /^(~\$|\._|\.corvelane-)/;
 async function listCaseFolder(
   root: string,
   registered: readonly CaseFile[],
-): Promise<{ listing: string[]; isCut: boolean }> {
-  const { files: paths, isCut } = await listCaseFolderFiles(root);
+): Promise<{ listing: string[]; closed: string[]; isCut: boolean }> {
+  const { files: paths, closed, isCut } = await listCaseFolderFiles(root);
   const isPaper = (path: string) => !isProjectSetting(path) && !notes.test(posix.basename(path));
   const mayHoldPapers = (path: string) => isGarbled(path) && posix.extname(path) === '';
   const listing = new Set(paths.filter((path) => isPaper(path) && (isMaterial(formatOf(path)) || mayHoldPapers(path))));
   const realRoot = await findInside(root, '.');
   for (const { relativePath } of registered) {
     if (realRoot === undefined || relativePath === undefined || listing.has(relativePath)) continue;
+    // Of what lies in a closed folder nobody can say that it is gone.
+    if (isIn(closed, relativePath)) {
+      listing.add(relativePath);
+      continue;
+    }
     const path = await findInside(root, relativePath);
     if (path === undefined || !(await exists(path))?.isFile()) continue;
     // Where letter case doesn't count, a renamed file still answers to its old name.
     if (!listing.has(portable(relative(realRoot, path)))) listing.add(relativePath);
   }
-  return { listing: [...listing], isCut };
+  return { listing: [...listing], closed, isCut };
 }
+
+const isIn = (folders: readonly string[], path: string) => folders.some((folder) => path.startsWith(`${folder}/`));
 
 type Observation = NonNullable<CaseFile['observed']>;
 

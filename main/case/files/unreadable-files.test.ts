@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { openCase } from '../testing/open-case.ts';
 
-const refused = vi.hoisted(() => ({ copyFile: 'none', lstat: 'none' }));
+const refused = vi.hoisted(() => ({ copyFile: 'none', lstat: 'none', folder: 'none' }));
 /** Windows refuses files with a virus, and those that lie only in the cloud, for reasons that Node has no name for. */
 const refuse = () => Promise.reject(Object.assign(new Error('UNKNOWN: unknown error, open'), { code: 'UNKNOWN' }));
 vi.mock('node:fs/promises', async (original) => {
@@ -11,7 +11,9 @@ vi.mock('node:fs/promises', async (original) => {
     String(source).endsWith(refused.copyFile) ? refuse() : fs.copyFile(source, ...args);
   const lstat = (path: string, ...args: []) =>
     String(path).endsWith(refused.lstat) ? refuse() : fs.lstat(path, ...args);
-  return { ...fs, copyFile, lstat };
+  const readdir = ((path: string, ...args: []) =>
+    String(path).endsWith(refused.folder) ? refuse() : fs.readdir(path, ...args)) as typeof fs.readdir;
+  return { ...fs, copyFile, lstat, readdir };
 });
 
 test('A file that the system refuses to read is named, and the others are taken in', async () => {
@@ -33,4 +35,19 @@ test('A file that the system refuses to read is named, and the others are taken 
 
   refused.copyFile = refused.lstat = 'none';
   expect((await files.sync(id)).files).toHaveLength(4);
+});
+
+test('A folder in the case that nobody may look into is named, and its papers don’t count as deleted', async () => {
+  const { id, files, write } = await openCase();
+  await write('证据/密件/已知.txt', '旧');
+  await write('合同.txt', '丙');
+  await write('$RECYCLE.BIN/已删除.txt', '丁');
+  expect((await files.sync(id)).files).toHaveLength(2);
+
+  Object.assign(refused, { folder: '密件', lstat: '已知.txt' });
+  const { matter, notice } = await files.syncAnyway(id);
+  expect(notice?.message).toBe('以下文件无法读取，未更新：证据/密件/。请关闭占用它的程序或检查权限后重试。');
+  expect(matter.files!.some(({ missing }) => missing)).toBe(false);
+  Object.assign(refused, { folder: 'none', lstat: 'none' });
+  expect((await files.syncAnyway(id)).notice).toBeUndefined();
 });

@@ -242,10 +242,6 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The older version is kept, but not yet in the folder. It will be tried again.',
   '文件正在其他程序中打开，请在那里保存并关闭后再恢复。':
     'The file is open in another program. Save and close it there before you restore a version.',
-  '文件历史损坏，原件仍保留，请保留案件数据并联系支持。':
-    'The history of this case is damaged. All documents are kept; keep the data of the case and contact support.',
-  '文件版本索引丢失，已有 Git 历史仍保留；请恢复案件数据备份后重试。':
-    'The index of the history is missing, though the history is there. Restore the data of the case from a backup.',
   '文件版本索引与 Git 历史不一致，已有历史未回退；请保留数据并恢复索引备份':
     "The history and its index don't match, and nothing was changed. Keep the data and restore the index from a backup.",
   不支持的文件历史格式: 'The history was written by another version of Corvelane.',

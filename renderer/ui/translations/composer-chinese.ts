@@ -47,6 +47,7 @@ export const composerChinese: Readonly<Record<string, string>> = {
   '/name New thread title': '/name 新的对话名称',
   'Editing {file}': '正在编辑 {file}',
   'Could not edit {file}': '未能编辑 {file}',
+  'Once that is solved, send the message again.': '解决后请重新发送。',
   'Send the message again, or choose another model.': '请重新发送，或改用其他模型。',
   'Open provider settings': '打开服务商设置',
   'These messages wait until you send them.': '这些消息正在等待，点“发送”后才会发出。',

@@ -65,6 +65,14 @@ export function storeVersions({ gitdir, versions }: GitVersionsInput): string[] 
   return ids;
 }
 
+/** The branch's commit, when it comes after the last one that is known. */
+export function laterHead({ gitdir, oid }: { gitdir: string; oid: string | undefined }): string | undefined {
+  const repository = new GitRepository(gitdir);
+  const head = repository.lastWhole();
+  if (head === undefined || head === oid) return undefined;
+  return oid === undefined || repository.descendsFrom(head, oid) ? head : undefined;
+}
+
 /** Moves the branch to a commit, only ever forward. */
 export function publishHead({ gitdir, oid }: { gitdir: string; oid: string }): void {
   const repository = new GitRepository(gitdir);

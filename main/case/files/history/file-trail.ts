@@ -7,6 +7,7 @@ import {
   type Matter,
   type OrganizationTask,
 } from '../../../../common/case.ts';
+import { setDamagedFileAside } from '../../../../base/atomic-json.ts';
 import { compareTexts } from '../../../../base/compare-texts.ts';
 import { now } from '../../../../base/now.ts';
 import { exists } from '../../record/file-identity.ts';
@@ -16,7 +17,12 @@ import { filesByPath } from '../registered-files.ts';
 import { encodeRecord, parseRecord } from '../../record/record-encoding.ts';
 import type { FileManifestEntry, GitCheckpointInput } from './checkpoints.ts';
 import { branch, isCommit, objectName } from './git-objects.ts';
-import { publishPrivateGitHead, storePrivateGitVersions, writePrivateGitCheckpoint } from './git-worker.ts';
+import {
+  findLaterGitHead,
+  publishPrivateGitHead,
+  storePrivateGitVersions,
+  writePrivateGitCheckpoint,
+} from './git-worker.ts';
 import { eventsOf, type RecordContext } from './history-events.ts';
 import { emptyState, type FileHistoryState } from './history-state.ts';
 import { RestorePlans } from './restore-plan-list.ts';
@@ -60,12 +66,10 @@ export class FileTrail {
     return this.states.read(this.path(id), async () => {
       const { value, corrupted } = await readLatestJson(this.path(id), parseRecord);
       if (value !== undefined) return checkedState(value);
-      if (corrupted) throw new Error('文件历史损坏，原件仍保留，请保留案件数据并联系支持。');
-      // A new trail over an old history would tell a false story.
-      if (await exists(join(this.gitdir(id), branch))) {
-        throw new Error('文件版本索引丢失，已有 Git 历史仍保留；请恢复案件数据备份后重试。');
-      }
-      return emptyState();
+      if (corrupted) await setDamagedFileAside(this.path(id));
+      // The commits are there still, and so are all versions. A new trail says since when it tells the story.
+      const isLost = corrupted || (await exists(join(this.gitdir(id), branch))) !== undefined;
+      return { ...emptyState(), ...(isLost && { breaks: [now()] }) };
     });
   }
 
@@ -100,10 +104,11 @@ export class FileTrail {
     const matter = await this.store.get(id);
     const state = await this.load(id);
     const lost = await this.lostHead(id, state);
-    const isKnown =
-      lost === undefined && matter.files !== undefined && this.recorded.get(state.manifest) === matter.files;
+    const later = lost === undefined ? await this.laterHead(id, state) : undefined;
+    const isWhole = lost === undefined && later === undefined;
+    const isKnown = isWhole && matter.files !== undefined && this.recorded.get(state.manifest) === matter.files;
     const entries = isKnown ? [] : await this.currentFiles(matter, state);
-    if (state.head !== undefined && lost === undefined && (isKnown || isSameManifest(state.manifest, entries))) {
+    if (state.head !== undefined && isWhole && (isKnown || isSameManifest(state.manifest, entries))) {
       this.recorded.set(state.manifest, matter.files);
       await this.publishHead(id, state.head);
       await this.linkGraph(id, state, state.head);
@@ -111,9 +116,10 @@ export class FileTrail {
     }
 
     const at = now();
+    const parent = later ?? state.head;
     const { oid, files } = await writePrivateGitCheckpoint({
       gitdir: this.gitdir(id),
-      ...(state.head !== undefined && { parent: state.head }),
+      ...(parent !== undefined && { parent }),
       entries,
       message: messageFor(state, context),
       at,
@@ -143,6 +149,12 @@ export class FileTrail {
     if (packs.length > 0) return undefined;
     console.error(`[file-history] commit ${head} of the case ${id} is missing or damaged; its history begins anew`);
     return head;
+  }
+
+  /** The trail was damaged, and its copy is always one step behind: the next commit comes after those that are there. */
+  private async laterHead(id: string, { head }: FileHistoryState): Promise<string | undefined> {
+    if (head !== undefined && this.publishedHeads.get(id) === head) return undefined;
+    return findLaterGitHead(this.gitdir(id), head);
   }
 
   async publishHead(id: string, oid: string): Promise<void> {

@@ -16,6 +16,10 @@ export async function storePrivateGitVersions(input: GitVersionsInput): Promise<
   return (await invokeGitWorker('store', input)) as string[];
 }
 
+export async function findLaterGitHead(gitdir: string, oid: string | undefined): Promise<string | undefined> {
+  return (await invokeGitWorker('later', { gitdir, oid })) as string | undefined;
+}
+
 export async function publishPrivateGitHead(gitdir: string, oid: string): Promise<void> {
   await invokeGitWorker('publish', { gitdir, oid });
 }
