@@ -1,4 +1,5 @@
 /** What the user is about to say: attachments, queued messages, and the requests that start or continue a thread. */
+import type { SessionRef } from '../runtime-driver/src/records.ts';
 
 export type ComposerAttachment = ComposerImageAttachment | ComposerFileAttachment;
 
@@ -57,6 +58,8 @@ export type ComposerDraftSyncSource =
 export interface SubmitComposerOptions {
   deliverAs?: DeliveryMode;
   allowCommands?: boolean;
+  /** For what was decided earlier: the window may show another thread by now. */
+  thread?: SessionRef;
 }
 
 export type ThreadEnvironmentKind = 'local' | 'worktree';

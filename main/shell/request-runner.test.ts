@@ -104,6 +104,9 @@ test('what is typed and sent while another thread is being opened belongs to the
   ]);
   expect((await a.app.getState()).composerDraft).toBe('begun in two');
   expect((await a.app.selectSession(one)).composerDraft).toBe('next for one');
+
+  await a.app.submitComposer('decided in two', { thread: two });
+  expect(driver.calls.findLast(([name]) => name === 'beginUserMessage')?.[1]).toEqual(two);
 });
 
 test('what was typed in a window that has closed since is kept in the thread it was typed in', async () => {

@@ -41,11 +41,12 @@ const LONGEST_HOLD_MS = 250;
 /** Sends what the user wrote in the session. */
 export async function submitComposer(
   store: DesktopAppStore,
-  session: SessionRef | undefined,
+  shown: SessionRef | undefined,
   text: string,
   options: SubmitComposerOptions = {},
 ): Promise<DesktopAppState> {
   await store.initialize();
+  const session = options.thread ?? shown;
   const attachments = session ? composerContentsOf(store, session).attachments : [];
   if (!text.trim() && attachments.length === 0) return store.emit();
   if (!session) return withError(store, new Error('Start or choose a conversation first.'));

@@ -48,8 +48,9 @@ export function useSessionComposer(options: SessionComposerOptions) {
   const { app, change } = useRequests();
   const state = useAppState((held) => held);
   const { t } = useI18n();
-  const key = workspace && session ? sessionKey({ workspaceId: workspace.id, sessionId: session.id }) : '';
-  /** For what ends later: the requests name no thread, so anything else would reach the one that is shown by then. */
+  const thread = workspace && session && { workspaceId: workspace.id, sessionId: session.id };
+  const key = thread ? sessionKey(thread) : '';
+  /** For what ends later: most requests name no thread, and would reach the one that is shown by then. */
   const isStillShown = useStableCallback((threadKey: string) => threadKey === key);
   const [areAttachmentsHidden, setAttachmentsHidden] = useState(false);
   const attaching = useAttaching();
@@ -174,8 +175,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     if (attachments.length > 0) send(() => app.addComposerAttachments(attachments));
   };
   const addFiles = async (files: readonly AttachableFile[]) => {
-    if (!workspace || !session) return;
-    const thread = { workspaceId: workspace.id, sessionId: session.id };
+    if (!thread) return;
     setRefusal(undefined);
     const leftOut = await attaching.attach(files, key, (attachment) =>
       change(() => app.addComposerAttachments([attachment], thread)),
@@ -230,7 +230,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
         const answer = await change(() => app.editQueuedComposerMessage(id, draft.composerDraftRef.current));
         if (answer.editingQueuedMessageId !== id) return answer;
         options.onSent();
-        return app.submitComposer(queued);
+        return app.submitComposer(queued, thread && { thread });
       }),
     handleCancelQueuedEdit: () => changeQueue(() => app.cancelQueuedComposerEdit()),
     handleRemoveQueuedMessage: (id: string) => changeQueue(() => app.removeQueuedComposerMessage(id)),
