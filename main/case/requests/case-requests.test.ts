@@ -139,6 +139,25 @@ test('What is exported goes where the lawyer chose, and replaces a file only whe
   expect(new Set(await readdir(dirname(target)))).toEqual(new Set(['交接.zip', '借条.txt', '分析.docx', '分析.pdf']));
 });
 
+test('A paper of our own that is saved into the case’s folder is no evidence there', async () => {
+  const { legal, folder, shell } = await openCaseSide();
+  const { id } = await legal.project('case');
+  await mkdir(join(folder, '文书'));
+  await writeFile(join(folder, '借条.txt'), '今借到五万元。');
+  const [note] = (await legal.syncFiles(id)).files!;
+  const draft = await legal.editFile(id, { fileId: note!.id, versionId: note!.currentVersionId }, '五万', '六万');
+  for (const [fileId, name] of [
+    [draft.fileId, '我方文书.txt'],
+    [note!.id, '证据副本.txt'],
+  ] as const) {
+    shell.answers.savePaths.push(join(folder, name));
+    await legal.copyFile(id, { fileId });
+  }
+  const { files = [] } = await legal.syncFiles(id);
+  const roleOf = (name: string) => files.find((file) => file.name === name)?.role;
+  expect([roleOf('我方文书.txt'), roleOf('证据副本.txt')]).toEqual(['document', 'material']);
+});
+
 test('A file that the lawyer attached is taken into the case once, and no other path of an answer is', async () => {
   const { legal, write, shown } = await openCaseSide();
   const { id } = await legal.project('case');

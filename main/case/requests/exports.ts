@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { inLanguage } from '../../store/in-language.ts';
 import type { ArtifactRecord, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
+import { isInside } from '../../../base/workspace-paths.ts';
 import { withNativeDialog } from '../../services/native-dialogs.ts';
 import { createDocx } from '../documents/create-docx.ts';
+import { portable } from '../record/file-identity.ts';
 import { type CaseRequest, type CaseSide } from '../owners/case-side.ts';
 
 /** What leaves the application as a file of the lawyer's choice. Each answers the chosen path, or null when given up. */
@@ -23,7 +25,7 @@ export async function copyFile(
     name: file.name,
   });
   if (path === undefined) return null;
-  await replaceFile(path, (temporary) => writeFile(temporary, bytes));
+  await save(owner, matter, path, bytes, file.role !== 'material');
   return path;
 }
 
@@ -70,8 +72,26 @@ export async function exportArtifact(
     format === 'docx'
       ? await createDocx(matter, artifact)
       : await side.shell.printToPdf(await printed(matter, artifact));
-  await replaceFile(path, (temporary) => writeFile(temporary, bytes));
+  await save(owner, matter, path, bytes, true);
   return path;
+}
+
+/** A paper of our own that is saved into the case's folder would be found there as evidence, and our claims with it. */
+async function save(
+  { files }: CaseRequest['owner'],
+  { id, projectPath }: Matter,
+  path: string,
+  bytes: Uint8Array,
+  isOwn: boolean,
+): Promise<void> {
+  const entry = isOwn && projectPath && isInside(projectPath, path) && portable(relative(projectPath, path));
+  if (entry) files.agentFiles.note(id, entry);
+  try {
+    await replaceFile(path, (temporary) => writeFile(temporary, bytes));
+    if (entry) await files.syncAnyway(id);
+  } finally {
+    if (entry) files.agentFiles.forget(id, [entry]);
+  }
 }
 
 /** Begins in the case's own folder: the one that was used last may be another client's. */
