@@ -170,16 +170,16 @@ test('the folder that is typed is the one that is opened, and a wrong path says 
   await pressNamed(page, 'Add project');
   const dialog = await app.dialog(page);
   await dialog.waitForSelector('.file-dialog-list:focus');
-  const pathField = await dialog.waitForSelector('[role=combobox]');
-  const openTyped = async (text: string) => {
-    await pathField!.evaluate((field) => (field as HTMLInputElement).select());
-    await pathField!.type(text);
+  const openTyped = async (text: string, field = '[role=combobox]') => {
+    await dialog.$eval(field, (input) => (input as HTMLInputElement).select());
+    await dialog.type(field, text);
     await dialog.focus('.button.is-primary');
     await page.keyboard.press('Enter');
   };
   await openTyped(join(folder, 'Othr case'));
   await dialog.waitForSelector('[role=alert]:not([hidden])');
-  await openTyped(other);
+  // Also beside the place for it.
+  await openTyped(other, '[type=search]');
   await vi.waitFor(async () => {
     const { workspaces } = await page.evaluate(() => corvelaneApp.getState());
     expect(workspaces.map(({ path }) => path)).toContain(other);

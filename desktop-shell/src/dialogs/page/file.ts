@@ -151,7 +151,18 @@ export async function showFileDialog(settings: FileSettings) {
     else askToReplace(dialog, texts, refusal.replace, () => choose(true));
   }
 
-  filter.addEventListener('input', () => entries.show(listing.entries, filter.value));
+  filter.addEventListener('input', () => {
+    const text = filter.value;
+    const isPath = /^(\/|~[\\/]|[a-z]:[\\/]|\\\\)/i.test(text);
+    if (isPath) {
+      // No name is like this. Left here it would match nothing, and the folder that is listed would be opened.
+      filter.value = '';
+      path.value = text;
+      path.focus();
+      path.dispatchEvent(new Event('input'));
+    }
+    entries.show(listing.entries, filter.value);
+  });
   filter.addEventListener('keydown', (event) => {
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault();
