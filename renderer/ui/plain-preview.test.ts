@@ -13,6 +13,7 @@ test.each([
   ['请核对。\n\n<corvelane_case_context>\n{"files":[]}\n</corvelane_case_context>', '请核对。'],
   ['已写好： - [时间线.docx](corvelane-file:a:b) - [证据清…', '已写好： 时间线.docx 证据清…'],
   ['已写好：[时间线.docx](corvelane-file:a…', '已写好：时间线.docx'],
+  ['已改：\n- [起诉状](corvelane-file:a:b)。\n- [证', '已改： 起诉状。 证'],
   ['---\n> Quoted\n```ts\ncode\n```', 'Quoted code'],
 ])('%j reads %j', (message, plain) => {
   expect(plainPreview(message)).toBe(plain);

@@ -16,7 +16,7 @@ export function plainPreview(message: string): string {
     .replace(/<corvelane_case_context>.*/s, '')
     // A message may come as one line, and end in the middle of a link.
     .replace(/ [-*+] (?=\[)/g, ' ')
-    .replace(/!?\[([^\]]*)\]\([^)]*…$|\[(?=[^\]]*…$)/g, '$1');
+    .replace(/!?\[([^\]]*)\]\([^)]*$|\[(?=[^\]]*$)/g, '$1');
   return (
     (SIGNS.test(beginning) ? textOf(readMarkdown(beginning)) : beginning)
       // So may a table; what stands below its head has no words.
