@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { WireForm } from './provider-table.ts';
 
 type Fields = Record<string, unknown>;
@@ -162,7 +163,7 @@ class ResponsesEvents implements Tidier {
     if (place === undefined) return [event];
     const item = isObject(event['item']) ? event['item'] : undefined;
     const found = item ? item['id'] : event['item_id'];
-    const id = this.ids.get(place) ?? (typeof found === 'string' ? found : `item_${this.ids.size}`);
+    const id = this.ids.get(place) ?? (typeof found === 'string' ? found : randomUUID());
     this.ids.set(place, id);
     if (!item) return [{ ...event, item_id: id }];
     const missing = item['type'] === 'function_call' ? { arguments: '', status: 'completed' } : {};
