@@ -69,6 +69,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{name} doesn\'t allow this account to use the model "{model}".': '{name}不允许此账户使用模型“{model}”。',
   '{name} has moved away from {address}. Correct the address in the settings.':
     '{name}已不在 {address}。请在设置中更正地址。',
+  '{name} has moved away from {address}.': '{name}已不在 {address}。',
   '{name} refused the request ({status}).': '{name}拒绝了请求（{status}）。',
   '{name} refused the request.': '{name}拒绝了请求。',
   '{name} broke off in the middle of the answer.': '{name}在回答途中中断。',
