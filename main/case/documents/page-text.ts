@@ -48,11 +48,11 @@ function joinPieces(pieces: readonly PagePiece[]): string {
  * letters of the page's usual width from its left edge.
  */
 function measure(pieces: readonly PagePiece[]): { left: number; letter: number } {
-  const written = pieces.filter(({ str, transform }) => str.trim() !== '' && transform[1] === 0);
-  const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
+  const written = pieces.filter(({ str, transform, isTyped }) => str.trim() !== '' && transform[1] === 0 && !isTyped);
+  const letters = written.map(({ str, width }) => width / lettersIn(str)).toSorted((one, other) => one - other);
   return {
     left: written.reduce((least, { transform }) => Math.min(least, transform[4]!), Infinity),
-    letter: sum(written.map(({ width }) => width)) / sum(written.map(({ str }) => lettersIn(str))) || 1,
+    letter: letters[letters.length >> 1] || 1,
   };
 }
 

@@ -73,7 +73,7 @@ test.each([
   ],
   [
     'what was filled in, but not what is hidden',
-    '姓名 张三 ☑       已婚\n住址 No. 8',
+    '姓名 张三 ☑                        已婚\n住址 No. 8',
     {
       drawing: write('姓名', 50, 780) + write('已婚', 250, 780) + write('住址', 50, 700),
       annotations: [
