@@ -60,7 +60,7 @@ test('a converter of the user’s own, which may obey settings of the folder, do
   expect(result).toMatchObject({ files: [{ path: 'letter.md' }] });
   await stageFile(folder, 'letter.md');
   expect(await received.ran()).toEqual([]);
-  await getChangedFiles(folder, { trusted: true });
+  await appendFile(join(folder, 'reply.md'), 'A line more.\n');
   await stageFile(folder, 'reply.md', undefined, { trusted: true });
   expect(await received.ran()).toEqual(['large']);
 });

@@ -120,12 +120,8 @@ test('the permission is asked for when a running thread is left, and only while 
   window.focus();
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('default'));
   expect(ask).not.toHaveBeenCalled();
-  driver.emit({
-    type: 'sessionUpdated',
-    sessionRef: threads[0],
-    timestamp: new Date().toISOString(),
-    snapshot: { ...driver.snapshot(threads[0]), status: 'running' },
-  });
+  await vi.waitFor(() => expect(desktop.store.sessions.of(threads[0]).live.unsubscribe).toBeDefined());
+  await driver.beginUserMessage(threads[0], { text: 'Read the lease' });
   await vi.waitFor(() => expect(desktop.store.state.workspaces[0]?.sessions[0]?.status).toBe('running'));
   window.blur();
   await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith('denied'));
