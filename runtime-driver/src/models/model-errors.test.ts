@@ -131,6 +131,18 @@ const sentences: [name: string, status: number, body: string, expected: object][
     { kind: 'refused', message: 'Office has too little memory for the model "m". Choose a smaller one.' },
   ],
   [
+    'a limit for the minute that counts tokens',
+    429,
+    inError('Too many tokens per minute, please wait before trying again.'),
+    { kind: 'temporary', retryAfterMs: 20_000 },
+  ],
+  [
+    'a limit whose end stands in words',
+    429,
+    inError('Rate limit reached. Please try again in 7m12.5s.'),
+    { kind: 'temporary', retryAfterMs: 432_500 },
+  ],
+  [
     'a gateway that takes less at once than the model',
     413,
     '<html><title>413 Request Entity Too Large</title></html>',

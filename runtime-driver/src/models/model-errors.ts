@@ -32,7 +32,7 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     return fail('refused', `The model "${modelId}" can't see pictures. Choose one that can.`);
   }
   // A server in front of the model may take less than the model does: nginx takes a megabyte.
-  if (status === 413 || isTooLong(text)) {
+  if (status === 413 || (status === 429 ? isTooMuchAtOnce : isTooLong)(text)) {
     const advice =
       provider.kind === 'local'
         ? 'Raise the context length in its settings to 32,000 or more.'
@@ -54,7 +54,7 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   // Only the service knows when its limit ends: asking again every few seconds would go on for hours.
   if (status === 429 && retryAfterMs === undefined && USED_UP.test(text) && !PASSING.test(text))
     return fail('account', `${name} takes no more requests from this account for now.${detail}`);
-  if (status === 429) return fail('temporary', `${tooMany}${detail}`);
+  if (status === 429) return new ModelError('temporary', `${tooMany}${detail}`, retryAfterMs ?? waitNamedIn(text));
   if (NO_MEMORY.test(text))
     return fail('refused', `${name} has too little memory for the model "${modelId}". Choose a smaller one.`);
   // Who has begun to answer had nothing against the question.
@@ -200,16 +200,27 @@ const ABOUT_PROMPT = /prompt|input|context (length|limit)|messages|上下文|输
 const FORBIDDEN_WORDS =
   /content.?filter|content management policy|content exists risk|data_?inspection|(inappropriate|sensitive) content|敏感(词|内容|信息)|不(当|合规|安全)内容|内容安全|content.?policy/i;
 const NO_CREDIT =
-  /insufficient.{0,3}(balance|quota|credit|funds)|exceeded your current quota|billing|credit balance|arrearage|overdue|good standing|余额不足|欠费|额度(不足|已用)/i;
+  /insufficient.{0,3}(balance|quota|credit|funds)|exceeded your current (token )?quota|account balance|billing|credit balance|arrearage|overdue|good standing|余额不足|欠费|额度(不足|已用)/i;
 const USED_UP =
-  /(reached|hit|exceeded|used up).{0,40}(limit|quota|allowance)|(limit|quota|allowance).{0,40}(reached|exceeded|used up)|\bresets? (at|on|in)\b|上限|额度|次数/i;
+  /(reached|hit|exceeded|used up).{0,40}(limit|quota|allowance)|(limit|quota|allowance).{0,40}(reached|exceeded|used up)|\bresets? (at|on|in)\b|上限|限额|额度|次数/i;
+const PER_MINUTE = /per.{0,3}min|\b[RTQ]PM\b|每分钟/i;
 /** Over within a minute or so. */
 const PASSING =
   /per.{0,3}(min|sec)|\b[RTQ]P[MS]\b|rate.?limit|too many requests|again in [\d.]+ ?m?s\b|每(分钟|秒)|频率|限流/i;
-const WRONG_KEY = /api.?key.{0,12}(not valid|invalid|incorrect)|(invalid|incorrect|wrong).{0,4}api.?key/i;
+/** Many say it in words alone. The limit of a minute is over after a minute, and four tries have to last that long. */
+function waitNamedIn(text: string): number | undefined {
+  const [, minutes = 0, count] = /again (?:in|after) (?:(\d+) ?m(?:in\w*)? ?)?([\d.]+) ?s/i.exec(text) ?? [];
+  if (count) return Math.max(5000, Number(minutes) * 60_000 + Number(count) * 1000);
+  return PER_MINUTE.test(text) ? 20_000 : undefined;
+}
+
+const WRONG_KEY = /api.?key.{0,12}(not valid|invalid|incorrect|expired)|(invalid|incorrect|wrong).{0,4}api.?key/i;
 const NO_MEMORY = /more (system )?memory|out of memory|(not enough|insufficient) memory/i;
 const OVERLOADED =
   /overloaded|server_error|internal.{0,2}error|unavailable|rate.?limit|too many requests|try again|繁忙|限流/i;
+
+/** Most limits for a minute count tokens too, and pass: nothing of the conversation may be given up for them. */
+const isTooMuchAtOnce = (text: string) => /request too large|must be reduced/i.test(text);
 
 function isTooLong(text: string): boolean {
   return TOO_LONG.test(text) && !NO_CREDIT.test(text) && (!ABOUT_ANSWERS.test(text) || ABOUT_PROMPT.test(text));
@@ -318,7 +329,7 @@ function parsed(text: string): unknown {
 /** What the server said, if it is a short plain sentence that repeats neither a key nor anything of the conversation. */
 function quotable(message: string, { provider, prompt }: FailedRequest): string {
   const text = message.replaceAll(/\s+/g, ' ').trim();
-  if (text === '' || text.length > 200 || /[{}[\]<>]|:\/\/\S*@/.test(text)) return '';
+  if (text === '' || text.length > 200 || /[{}[\]]|<[a-z/!]|:\/\/\S*@/i.test(text)) return '';
   const secrets = [provider.key, ...Object.values(provider.headers ?? {})];
   if (secrets.some((secret) => secret && text.includes(secret)) || /\b(sk|key|token)[-_*]\S+/i.test(text)) return '';
   const conversation = JSON.stringify(prompt);
