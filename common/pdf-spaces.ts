@@ -34,11 +34,25 @@ export async function readPageText<Content extends TextContent>(
   steps: StepNumbers,
 ): Promise<Content & { items: TextPiece[] }> {
   const content = await page.getTextContent();
-  const pieces = content.items.filter((item) => 'str' in item);
+  const pieces = drawnOnce(content.items.filter((item) => 'str' in item));
   if (!isDoubtful(pieces, content.styles)) return { ...content, items: partedPieces(pieces) };
   const drawing = await page.getOperatorList({ annotationMode: 0 });
   const unitOf = (font: string) => (page.commonObjs.get(font) as { fontMatrix?: number[] }).fontMatrix?.[0] ?? 0.001;
   return { ...content, items: withSpaces(pieces, drawnSigns(drawing, steps, unitOf)) };
+}
+
+/** Some programs make words bold by drawing them again, a hair further on. A sum must not stand there twice. */
+function drawnOnce(pieces: readonly TextPiece[]): TextPiece[] {
+  const drawn = new Map<string, TextPiece>();
+  return pieces.flatMap((piece) => {
+    const before = drawn.get(piece.str);
+    if (piece.str.trim() === '') return [piece];
+    drawn.set(piece.str, piece);
+    const [, , c = 0, d = 0, x = 0, y = 0] = piece.transform;
+    const way = before && Math.hypot(x - before.transform[4]!, y - before.transform[5]!);
+    if (way === undefined || way > 0.12 * Math.hypot(c, d)) return [piece];
+    return piece.hasEOL ? [{ ...piece, str: '', width: 0 }] : [];
+  });
 }
 
 /**

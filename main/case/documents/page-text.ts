@@ -19,7 +19,7 @@ export function pageText(pieces: readonly PagePiece[], typed: readonly TypedText
 
 /** A line comes in pieces wherever its font changes; gaps between words are pieces of their own. */
 function joinPieces(pieces: readonly PagePiece[]): string {
-  const { left, letter } = measure(pieces);
+  const columnAt = columns(pieces);
   let text = '';
   let last: PagePiece | undefined;
   let isNewLine = true;
@@ -30,9 +30,9 @@ function joinPieces(pieces: readonly PagePiece[]): string {
       if (last && isNewLine) text += isBelow(last, piece) ? '' : '\n';
       else if ((last?.isTyped || piece.isTyped) && !/\s$/.test(text) && !/^\s/.test(piece.str)) text += ' ';
       if (isNewLine) column = 0;
-      const isCellEnd = piece.str.trim() === '' && piece.width > 2 * sizeOf(piece) && piece.transform[1] === 0;
-      const next = Math.round((piece.transform[4]! + piece.width - left) / letter);
-      const str = isCellEnd ? ' '.repeat(Math.min(Math.max(next - column, 3), 200)) : piece.str;
+      const isWide = piece.str.trim() === '' && piece.width > 2 * sizeOf(piece);
+      const next = isWide ? columnAt(piece) : undefined;
+      const str = next === undefined ? piece.str : ' '.repeat(Math.min(Math.max(next - column, 3), 200));
       column += lettersIn(str);
       text += str;
       last = piece;
@@ -45,15 +45,22 @@ function joinPieces(pieces: readonly PagePiece[]): string {
 
 /**
  * A sum stands under "Debit" or under "Credit", and only its place says which. So cells keep their distance, counted in
- * letters of the page's usual width from its left edge.
+ * letters of the page's usual width from its edge. Answers where a gap ends; nothing where the text runs another way.
  */
-function measure(pieces: readonly PagePiece[]): { left: number; letter: number } {
-  const written = pieces.filter(({ str, transform, isTyped }) => str.trim() !== '' && transform[1] === 0 && !isTyped);
-  const letters = written.map(({ str, width }) => width / lettersIn(str)).toSorted((one, other) => one - other);
-  return {
-    left: written.reduce((least, { transform }) => Math.min(least, transform[4]!), Infinity),
-    letter: letters[letters.length >> 1] || 1,
-  };
+function columns(pieces: readonly PagePiece[]): (gap: PagePiece) => number | undefined {
+  const written = pieces.filter(({ str, isTyped }) => str.trim() !== '' && !isTyped);
+  const [longest] = written.toSorted((one, other) => other.width - one.width);
+  // Pages that were printed broadside are turned as a whole.
+  const [a = 1, b = 0] = longest?.transform ?? [];
+  const size = Math.hypot(a, b) || 1;
+  const placeOf = ({ transform: [, , , , x = 0, y = 0] }: PagePiece) => (x * a + y * b) / size;
+  const runsAlong = ({ transform: [c = 0, d = 0] }: PagePiece) =>
+    Math.abs(a * d - b * c) < 0.01 * size && a * c + b * d > 0;
+  const lines = written.filter(runsAlong);
+  const edge = lines.reduce((least, piece) => Math.min(least, placeOf(piece)), Infinity);
+  const letters = lines.map(({ str, width }) => width / lettersIn(str)).toSorted((one, other) => one - other);
+  const letter = letters[letters.length >> 1] || 1;
+  return (gap) => (runsAlong(gap) ? Math.round((placeOf(gap) + gap.width - edge) / letter) : undefined);
 }
 
 /** Chinese signs are as wide as two others. */

@@ -117,6 +117,7 @@ test.each([
   ['gaps that kerning makes', 'AVATAR of the', latin('[(A)120(V)80(A)-30(TAR)-250(of)-250(the)] TJ')],
   // So do programs lay recognised words over a scan.
   ['narrowed words', 'The rent of the', latin('30 Tz (The) Tj 7.2 0 Td (rent) Tj 6.9 0 Td (of) Tj 4.2 0 Td (the) Tj')],
+  ['words drawn twice to be bold', rent, latin(`(${rent}) Tj 0.4 0 Td (${rent}) Tj`)],
   ['a font of drawings', 'ab c ab c', latin('[(ab)-20000(c)-30000(ab)-20000(c)] TJ', '/D 0.1')],
   ['Chinese letters spaced to fill the line', line, latin(`1.5 Tc ${pdfText(line)} Tj`, '/F 12')],
   [
