@@ -8,8 +8,9 @@ export function columnWidths(rows: readonly (readonly string[])[], tableWidth: n
     .filter((row) => !isGroupRow(row))
     .map((row) => rows[0]!.map((_, column) => linesOf(row[column] ?? '')));
   const room = Math.max(tableWidth - rows[0]!.length * padding, 0);
-  const widths = narrowest(cells, shortCell);
-  const least = sum(widths) <= room ? widths : narrowest(cells, 0);
+  // Of many columns, those that say much get none of the room that the others could spare.
+  const ways = [narrowest(cells, shortCell), narrowest(cells, shortCell, 3), narrowest(cells, 0, 3)];
+  const least = ways.find((widths, index) => sum(widths) <= room * (index === 0 ? 0.8 : 1)) ?? ways[2]!;
   let spare = room - sum(least);
   for (; spare > step && heightsOf(cells, least).some((height) => height > 1); spare -= step) {
     const heights = least.map((width, column) => totalHeight(cells, least.with(column, width + step)));
@@ -36,27 +37,29 @@ const maxHeading = 4;
 
 interface Line {
   width: number;
-  longestWord: number;
+  words: string[];
   hasNumber: boolean;
 }
 
 function linesOf(text: string): Line[] {
   return text.split('\n').map((line) => ({
     width: widthOf(line),
-    longestWord: Math.max(...wordsOf(line).map(widthOf), 0),
+    words: wordsOf(line),
     hasNumber: /\d/.test(line),
   }));
 }
 
-/** Each column holds its longest word, and its dates and sums that are no longer than `short`. */
-function narrowest(cells: readonly (readonly (readonly Line[])[])[], short: number): number[] {
+/** Each column holds its longest word, of Chinese as many signs as stay `together`, and its dates and sums up to `short`. */
+function narrowest(cells: readonly (readonly (readonly Line[])[])[], short: number, together = maxHeading): number[] {
   return cells[0]!.map((heading, column) => {
     const words = cells.flatMap((row, index) =>
-      row[column]!.map(({ width, longestWord, hasNumber }) =>
-        index > 0 && hasNumber && width <= short ? width : Math.min(longestWord, maxWord),
-      ),
+      row[column]!.map(({ width, words, hasNumber }) => {
+        if (index > 0 && hasNumber && width <= short) return width;
+        const widths = words.map((word) => Math.min(widthOf(word), isWide(word) ? together : maxWord));
+        return Math.max(...widths, 0);
+      }),
     );
-    return Math.max(...words, Math.min(heading[0]!.width, maxHeading), minWidth);
+    return Math.max(...words, Math.min(heading[0]!.width, together), minWidth);
   });
 }
 
@@ -80,6 +83,8 @@ function wordsOf(text: string): string[] {
     text.match(/[\p{Script=Han}\u3000-\u303f\uff00-\uffef]{1,4}|[^\s\p{Script=Han}\u3000-\u303f\uff00-\uffef]+/gu) ?? []
   );
 }
+
+const isWide = (word: string) => word > '\u2e7f';
 
 function widthOf(text: string): number {
   let width = 0;
