@@ -288,3 +288,23 @@ test.each([
   );
   expect(transcript.some((item) => item.kind === 'message' && item.role === 'compactionSummary')).toBe(true);
 });
+
+test('where minutes are refused, questions are answered for as long as there is room', async () => {
+  const { driver, server, startThread } = await startDriver({ window: 20_000 });
+  server.sideAnswer = { stop: 'filter' };
+  let input = 10_000;
+  server.respond(({ tools }) =>
+    tools.length === 0 ? server.sideAnswer : { pieces: ['He struck him. '.repeat(700)], usage: { input, output: 100 } },
+  );
+  const minutes = () => server.requests.filter(({ tools }) => tools.length === 0).length;
+  const { ref } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'First' });
+  await driver.sendUserMessage(ref, { text: 'Second' });
+  input = 17_000;
+  await driver.sendUserMessage(ref, { text: 'Third' });
+  expect(minutes()).toBe(0);
+  input = 19_000;
+  await driver.sendUserMessage(ref, { text: 'Fourth' });
+  expect(minutes()).toBe(1);
+  await expect(driver.sendUserMessage(ref, { text: 'Fifth' })).rejects.toThrow('because of its rules');
+});

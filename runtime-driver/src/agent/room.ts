@@ -2,11 +2,14 @@ import { contextOf } from './conversation.ts';
 import { planShortening, unansweredIn } from './shortening.ts';
 import { summarize } from './summary.ts';
 import { contextTokens, estimateEntry, estimateRequest, estimateTokens } from './tokens.ts';
-import type { ModelError, ModelInfo, ResolvedModel } from '../internal.ts';
+import { ModelError } from '../internal.ts';
+import type { ModelInfo, ResolvedModel } from '../internal.ts';
 import type { SessionFile } from '../sessions/session-file.ts';
 
 /** Of a window, so much may be filled before older messages are summed up: estimates err by a fifth. */
 const FULL_WINDOW = 0.8;
+/** Behind it no answer would find room. */
+const LAST_ROOM = 0.9;
 /** Beyond this even the most mistaken estimate leaves no doubt, and some servers would drop the question in silence. */
 const SURELY_TOO_LONG = 1.25;
 
@@ -42,7 +45,15 @@ export class ConversationRoom {
     const most = contextWindow * SURELY_TOO_LONG;
     // Before the rest is summed up in vain, which may take a hundred requests.
     if (this.leastSize(model.info, fixed) > most) throw new Error(this.describeTooLong(model.info));
-    await this.shorten(model, fixed, signal, { least: estimate() > contextWindow ? 0 : contextWindow / 20 });
+    const size = Math.max(counted, estimate());
+    try {
+      await this.shorten(model, fixed, signal, { least: estimate() > contextWindow ? 0 : contextWindow / 20 });
+    } catch (error) {
+      // A filter may refuse the minutes of a case that tells of violence. Some questions still find room without them.
+      const maySucceedYet = error instanceof ModelError && error.kind === 'temporary';
+      if (signal.aborted || maySucceedYet || size > contextWindow * LAST_ROOM) throw error;
+      return size;
+    }
     const tokens = estimate();
     if (tokens > most) throw new Error(this.describeTooLong(model.info));
     return tokens;
