@@ -199,6 +199,13 @@ test('a careless model: no arguments, broken ones, unknown tools, the same call 
   expect(sent.filter(({ text, calls }) => !text && calls.length === 0)).toEqual([]);
 });
 
+test('a model that does the same for ever is stopped', async () => {
+  const { driver, server, startThread } = await startDriver();
+  server.respond(() => ({ pieces: [{ tool: 'ls', arguments: {} }] }));
+  const { ref } = await startThread();
+  await expect(driver.sendUserMessage(ref, { text: 'Go' })).rejects.toThrow('did the same 25 times in a row');
+});
+
 test('signed thoughts that a reseller hands on go back to it with the result of the call', async () => {
   const bodies: { messages: Record<string, unknown>[] }[] = [];
   const events = (...choices: object[]) =>

@@ -111,6 +111,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '模型的思考用尽了回答的长度上限。请降低思考程度，或改用其他模型。',
   'The model "{model}" reached its length limit before it had finished. Try again, or choose another model.':
     '模型“{model}”在写完之前达到了长度上限。请重试，或改用其他模型。',
+  'The agent did the same {count} times in a row with the same result, so it was stopped. Ask for the work in smaller parts, or choose another model.':
+    'Agent 连续 {count} 次重复同样的操作，结果也相同，已停止。请把工作分成较小的部分，或改用其他模型。',
   'The agent made the same mistake {count} times in a row, so it was stopped. Ask for the work in smaller parts, or choose another model.':
     'Agent 连续 {count} 次犯同样的错误，已停止。请把工作分成较小的部分，或改用其他模型。',
   'The model gave an empty answer.': '模型没有给出回答。',

@@ -88,6 +88,9 @@ const ONLY_THOUGHTS =
 
 /** Each attempt may be a long answer that is paid for. */
 const MOST_MISTAKES = 4;
+/** Waiting for something may take a while; a careless model would go on all night. */
+const MOST_REPETITIONS = 25;
+const SAME_STEP = `The agent did the same ${MOST_REPETITIONS} times in a row with the same result, so it was stopped. Ask for the work in smaller parts, or choose another model.`;
 const SAME_MISTAKE = `The agent made the same mistake ${MOST_MISTAKES} times in a row, so it was stopped. Ask for the work in smaller parts, or choose another model.`;
 
 /** Whoever stopped an answer wants it to end now. */
@@ -220,18 +223,19 @@ export class AgentSession {
 
   private async converse(takeMessages: () => boolean, signal: AbortSignal): Promise<void> {
     let hasSpoken = false;
-    let mistakes: (string | undefined)[] = [];
+    let last = { step: '', count: 0 };
     for (;;) {
       takeMessages();
       const message = await this.answer(signal);
       hasSpoken ||= textOf(message).trim() !== '';
       const calls = message.content.filter((part) => part.type === 'toolCall');
       if (calls.length > 0) {
-        const { hasEnded, mistake } = await this.carryOut(calls, message.stopReason === 'length', signal);
+        const { hasEnded, step, isMistake } = await this.carryOut(calls, message.stopReason === 'length', signal);
         if (hasEnded) return;
         signal.throwIfAborted();
-        mistakes = mistake === undefined ? [] : [...mistakes.filter((earlier) => earlier === mistake), mistake];
-        if (mistakes.length === MOST_MISTAKES) throw new Error(SAME_MISTAKE);
+        last = { step, count: step === last.step ? last.count + 1 : 1 };
+        if (isMistake && last.count === MOST_MISTAKES) throw new Error(SAME_MISTAKE);
+        if (last.count === MOST_REPETITIONS) throw new Error(SAME_STEP);
       } else if (!takeMessages()) {
         if (!hasSpoken) throw new Error(message.stopReason === 'length' ? ONLY_THOUGHTS : EMPTY_ANSWER);
         if (message.stopReason === 'length')

@@ -34,8 +34,10 @@ const CUT_OFF_CALL =
 export interface OutcomeOfCalls {
   /** A tool asked for the end of the turn. */
   hasEnded: boolean;
-  /** What went wrong, when every call failed: the same text for the same mistakes. */
-  mistake?: string;
+  /** The same text for the same calls with the same results. */
+  step: string;
+  /** Every call failed. */
+  isMistake: boolean;
 }
 
 /**
@@ -56,12 +58,10 @@ export async function runToolCalls(
     hasEnded = results.some(({ output }) => output.terminate === true);
     at = end;
   }
-  return results.every((result) => result.isError)
-    ? { hasEnded, mistake: describeMistake(calls, results) }
-    : { hasEnded };
+  return { hasEnded, step: describeStep(calls, results), isMistake: results.every((result) => result.isError) };
 }
 
-function describeMistake(calls: readonly ToolCall[], results: readonly ToolResultMessage[]): string {
+function describeStep(calls: readonly ToolCall[], results: readonly ToolResultMessage[]): string {
   const tried = calls.map((call) => {
     const input = readArguments(call.arguments);
     // A call that can't be read is a new one each time, and the same mistake.
