@@ -3,9 +3,10 @@ import type { AppLanguage } from '../../../common/state.ts';
 const makeFormats = (language: AppLanguage) => {
   // In English the month has its name: 7/3/2025 is one day in London and another in New York.
   const day = { year: 'numeric', month: language === 'en' ? 'short' : 'numeric', day: 'numeric' } as const;
+  const hour = language === 'en' ? 'numeric' : '2-digit'; // "4:16 AM", and 04:16
   return {
     day: new Intl.DateTimeFormat(language, day),
-    moment: new Intl.DateTimeFormat(language, { ...day, hour: '2-digit', minute: '2-digit' }),
+    moment: new Intl.DateTimeFormat(language, { ...day, hour, minute: '2-digit' }),
   };
 };
 
