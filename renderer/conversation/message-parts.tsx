@@ -124,10 +124,11 @@ function MessageTable(props: ComponentProps<'table'>) {
   );
 }
 
-/** "30 September 2025" and "£1,119.00 in all" are read at a glance, unless they are broken. So is a word or two. */
+/** "30 September 2025" and "£1,119.00 in all" are read at a glance, unless they are broken. So is a single word. */
 function classOfCell({ children }: { children?: ReactNode }): string | undefined {
   const text = textOf(children);
-  return text.length <= (/\d/.test(text) ? 18 : 5) ? 'is-short' : undefined;
+  const isWord = /^[!-\u024f]{0,18}$/.test(text);
+  return isWord || text.length <= (/\d/.test(text) ? 18 : 5) ? 'is-short' : undefined;
 }
 
 function MessageCell(props: ComponentProps<'td'>) {
