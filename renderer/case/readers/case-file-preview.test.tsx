@@ -477,8 +477,9 @@ test('A style that names one font leaves the other as it was', async () => {
   const fonts = [...shown.querySelectorAll('p > span')].map(
     (one) => shown.defaultView!.getComputedStyle(one).fontFamily,
   );
-  expect(fonts[0]).toMatch(/^Arial, 宋体, SimSun/);
-  expect(fonts[1]).toMatch(/^Georgia, 黑体, SimHei/);
+  // Between them, what looks like the first: otherwise the Chinese font would draw its letters where it is missing.
+  expect(fonts[0]).toMatch(/^Arial,.* Helvetica, 宋体, SimSun/);
+  expect(fonts[1]).toMatch(/^Georgia, "Times New Roman",.* 黑体, SimHei/);
 });
 
 test('A paragraph without a style looks as the usual one, and its text begins where its further lines do', async () => {
@@ -522,6 +523,40 @@ test('Lines are as far from each other as Word sets them, with letters of any si
     (words) => parseFloat(shown.defaultView!.getComputedStyle(words).lineHeight) * 0.75,
   );
   expect(points.map((height) => height.toFixed(1))).toEqual(['20.7', '24.0', '23.0', '28.0']);
+});
+
+test('A wide schedule has a sheet of its own with the header of the others, and tabs lead to their places', async () => {
+  const tabbed = (stops: string, ...texts: string[]) =>
+    `<w:p><w:pPr><w:tabs>${stops}</w:tabs></w:pPr><w:r>${texts.map((text) => `<w:t>${text}</w:t>`).join('<w:tab/>')}</w:r></w:p>`;
+  const header = '<w:headerReference w:type="default" r:id="header"/>';
+  const size = (width: number, height: number, more = '') =>
+    `<w:sectPr>${more}<w:pgSz w:w="${width}" w:h="${height}"/><w:pgMar w:left="1440" w:right="1440" w:top="1440" w:header="700"/></w:sectPr>`;
+  const body =
+    tabbed('<w:tab w:val="right" w:leader="dot" w:pos="9026"/>', 'Rent', '12') +
+    tabbed('<w:tab w:val="left" w:pos="4000"/>', 'Signed by', '____') +
+    tabbed('<w:tab w:val="left" w:pos="4000"/>', '(Landlord)', 'Pemberton') +
+    `<w:p><w:pPr>${size(11906, 16838, header)}</w:pPr></w:p>` +
+    p('Schedule') +
+    size(16838, 11906);
+  showFile('docx', await wordFile(body, { 'header.xml': `<w:hdr>${p('Lease')}</w:hdr>` }));
+  const shown = await sheets();
+  const texts = () =>
+    [...shown.querySelectorAll('section')].map(({ innerText }) => innerText.replace(/\s+/g, ' ').trim());
+  await expect.poll(texts).toEqual(['Lease Rent 12 Signed by ____ (Landlord) Pemberton', 'Lease Schedule']);
+  const place = (text: string) => {
+    const words = shown.createTreeWalker(shown.body, NodeFilter.SHOW_TEXT);
+    while (words.nextNode()) {
+      const from = words.currentNode.textContent!.indexOf(text);
+      if (from < 0) continue;
+      const range = shown.createRange();
+      range.setStart(words.currentNode, from);
+      range.setEnd(words.currentNode, from + text.length);
+      return range.getBoundingClientRect();
+    }
+    throw new Error(`There is no ${text}.`);
+  };
+  expect(place('Pemberton').left).toBeCloseTo(place('____').left, 0);
+  expect(place('12').left).toBeGreaterThan(place('Pemberton').right);
 });
 
 test('The number of a source in a workpaper leads to it', async () => {

@@ -74,8 +74,12 @@ function beyondText(page: Document, sheet: Sheet): { left: number; right: number
   const room = sheet.width - sheet.left - sheet.right;
   const beyond = { left: 0, right: 0 };
   const seen = new Set<string>();
+  // A wide schedule lies on a sheet of its own size, which has other room.
+  const sheets = Array.from(page.querySelectorAll('section'));
+  const alike = new Set<Element | null>(sheets.filter((section) => sheetOf(section).width === sheet.width));
   const blocks = 'section > * > p, section > * > table, section > * > p [style*="position"], section > * > p img';
   for (const block of page.querySelectorAll<HTMLElement>(blocks)) {
+    if (!alike.has(block.closest('section'))) continue;
     // Thousands of paragraphs look alike.
     const look = `${block.localName} ${block.className} ${block.getAttribute('style') ?? ''}`;
     if (block.localName !== 'table' && seen.has(look)) continue;

@@ -4,10 +4,11 @@ import { baseFonts } from './word-fonts.ts';
 import { leastHeight, styledLooks, takeLooks } from './word-looks.ts';
 import { makeDrawable } from './word-omissions.ts';
 import { readLists } from './word-numbers.ts';
-import { markPageNumbers, numberPages } from './word-pages.ts';
+import { markPageNumbers, numberPages, separateSections } from './word-pages.ts';
 import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
 import { numberNotes, readableBullets, readableModel } from './word-signs.ts';
+import { setTabs } from './word-tabs.ts';
 import { takeLongText } from './word-text.ts';
 import { valueOf } from './word-xml.ts';
 import { holdBackEnd } from './word-turns.ts';
@@ -33,8 +34,15 @@ html { forced-color-adjust: none; }
 .docx-comment-ref { font-size: 0 !important; cursor: help; }
 .docx-comment-ref::after { content: ''; display: inline-block; width: 10px; height: 8px; margin: 0 2px; border-radius: 3px 3px 3px 0; background: #b8862b; }
 p span { line-height: ${leastHeight}; }
+p { tab-size: var(--hanging, var(--tab)); }
+/* A paragraph whose tabs lead to the end of the line: what stands between them is as wide as it is. */
+p.spread { display: flex; text-indent: 0 !important; }
+p.spread :is(span, a) { display: contents; }
+p.spread span > span { display: block; flex: 1; min-width: 1em; }
+p:is(.has-dots, .has-line) span > span { height: calc(0.5lh + 0.35em); margin: 0 2px; border-bottom: 1px solid; }
+p.has-dots span > span { border: 0; background: radial-gradient(circle, currentcolor 0.7px, transparent 1.1px) 0 100% / 4px 3px repeat-x; }
 /* As behind a tab, the text of a clause begins where its further lines do. */
-p[data-number]:before { content: attr(data-number) '\\a0' !important; display: inline-block; min-width: var(--hanging); text-indent: 0; }
+p[data-number]:before { content: attr(data-number) '\\a0' !important; display: inline-block; min-width: var(--hanging, 0); text-indent: 0; }
 [data-source] { color: #1d5fa8; cursor: pointer; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
@@ -76,15 +84,21 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     readPictureTexts(text, pictures);
     if (makeDrawable(text)) documentPart.parseXml(text);
   }
+  const allStyles = word.stylesPart?.styles ?? [];
+  // The style for words that goes with one for paragraphs would cover it, where a program has changed only that.
+  for (const style of allStyles) style.linked = null;
   for (const part of word.parts) {
     // Headers and footers.
     if (!part.rootElement) continue;
     const text = part._xmlDocument.documentElement;
     const changes = [markPageNumbers(text), makeDrawable(text)];
     if (changes.includes(true)) part.parseXml(text);
+    setTabs(part.rootElement, allStyles);
   }
+  setTabs(documentPart.body, allStyles);
+  separateSections(documentPart.body);
   const lists = readLists(word.numberingPart?._xmlDocument.documentElement);
-  nameRoles(documentPart.body, word.stylesPart?.styles ?? [], lists, pictures);
+  nameRoles(documentPart.body, allStyles, lists, pictures);
   const notes = readableModel(documentPart.body);
   await nextTurn();
   const nodes = await renderDocument(word, options);
@@ -106,7 +120,9 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   holdBackEnd(body);
   // A style can't end early, whatever a font is called.
   const east = word.themePart?._xmlDocument.querySelector('minorFont > font[script=Hans]')?.getAttribute('typeface');
-  const css = [baseFonts(east), ...styles.map(styledLooks), ownStyles]
+  const { defaultTabStop } = word.settingsPart?.settings ?? {};
+  const tab = `:root { --tab: ${/^[\d.]+pt$/.test(defaultTabStop) ? defaultTabStop : '36pt'}; }`;
+  const css = [baseFonts(east), tab, ...styles.map(styledLooks), ownStyles]
     .map((text) => `<style>${readableBullets(text).replaceAll('</', '<\\/')}</style>`)
     .join('');
   return (

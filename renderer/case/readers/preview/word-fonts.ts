@@ -28,7 +28,10 @@ function partsOf(fonts: string): { latin: string; east: string } {
     const names = fonts.split(/,\s*/);
     const isEast = (name: string) => eastAsian.test(name);
     parts = {
-      latin: names.filter((name) => !isEast(name)).join(', '),
+      latin: names
+        .filter((name) => !isEast(name))
+        .map(withLatinLikeness)
+        .join(', '),
       east: names.filter(isEast).map(withLikeness).join(', '),
     };
     if (known.size > 500) known.clear();
@@ -46,10 +49,25 @@ export function bothFonts(fonts: string): string {
 /** The same in a style sheet, whose styles are what stands around a text. */
 export function styledFonts(css: string): string {
   if (css.startsWith('@font-face')) return css;
-  return css.replace(/(?<![\w-])font-family: ([^;]+);/g, (_, fonts: string) => {
+  // The fonts of the theme have names of their own.
+  const themed = css.replace(
+    /(--docx-\w+-font: )([^;]+);/g,
+    (_, name: string, font: string) => `${name}${withLatinLikeness(font)};`,
+  );
+  return themed.replace(/(?<![\w-])font-family: ([^;]+);/g, (_, fonts: string) => {
     const { latin, east } = partsOf(fonts);
     return `${latin && `--latin: ${latin}; `}${east && `--east: ${east}; `}font-family: ${bothFonts(fonts)};`;
   });
+}
+
+/** Without these, a letter whose font is missing is drawn in the Chinese one, with quotation marks as broad as a character. */
+function withLatinLikeness(name: string): string {
+  const isSans =
+    /sans|arial|helvetica|calibri|carlito|aptos|verdana|tahoma|segoe|trebuchet|univers|gothic|gill|franklin|lato|roboto|futura/i;
+  if (name.startsWith('var(')) return name;
+  if (/courier|consol|mono/i.test(name)) return `${name}, "Courier New", "Liberation Mono", Courier`;
+  if (isSans.test(name)) return `${name}, Arial, "Liberation Sans", Helvetica`;
+  return `${name}, "Times New Roman", "Liberation Serif", Times`;
 }
 
 function withLikeness(name: string): string {

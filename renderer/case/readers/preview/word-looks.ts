@@ -26,7 +26,7 @@ export function takeLooks({ style }: HTMLElement, looks: Readonly<Record<string,
 }
 
 /** How far the first line of a paragraph stands out, which is the room for its number. */
-const hangingOf = (indent: string) => (indent.startsWith('-') ? indent.slice(1) : '0px');
+const hangingOf = (indent: string) => (indent.startsWith('-') ? indent.slice(1) : 'initial');
 
 /**
  * How the words of a paragraph look holds for its number, too. The renderer tells only the words, and nothing at all to the

@@ -1,5 +1,46 @@
 import { beside, valueOf } from './word-xml.ts';
 
+interface Section {
+  type?: string;
+  headerRefs?: readonly PartRef[];
+  footerRefs?: readonly PartRef[];
+}
+
+interface PartRef {
+  type: string;
+}
+
+interface Paragraph {
+  type?: string;
+  sectionProps?: Section;
+  children?: { type: string; break?: string; children?: { type: string; break?: string }[] }[];
+}
+
+/**
+ * The renderer goes on with a new section on the sheet of the one before, a wide schedule too, and gives it only the headers
+ * and footers that it names itself.
+ */
+export function separateSections(body: { children?: readonly Paragraph[]; props?: Section }): void {
+  const ends = body.children?.filter(({ sectionProps }) => sectionProps) ?? [];
+  let before: Section | undefined;
+  for (const [index, section] of [...ends.map((end) => end.sectionProps!), body.props ?? {}].entries()) {
+    if (before) {
+      section.headerRefs = inherited(before.headerRefs, section.headerRefs);
+      section.footerRefs = inherited(before.footerRefs, section.footerRefs);
+    }
+    before = section;
+    const last = ends[index - 1]?.children;
+    const hasBreak = last?.some(({ children }) => children?.some((part) => part.type === 'break'));
+    if (section.type !== 'continuous' && !hasBreak) {
+      last?.push({ type: 'run', children: [{ type: 'break', break: 'page' }] });
+    }
+  }
+}
+
+function inherited(before: readonly PartRef[] = [], own: readonly PartRef[] = []): PartRef[] {
+  return [...own, ...before.filter(({ type }) => !own.some((other) => other.type === type))];
+}
+
 /** The numbers of pages in headers and footers, which only who draws the pages can know. */
 
 const signs = { PAGE: '\ue0f0', NUMPAGES: '\ue0f1' } as const;

@@ -1,4 +1,5 @@
 import type { ClauseCounter } from '../../../../common/clause-counter.ts';
+import type { TabStop } from './word-tabs.ts';
 import { valueOf } from './word-xml.ts';
 
 /**
@@ -27,7 +28,7 @@ interface Numbering {
 export interface WordStyle {
   id: string;
   basedOn?: string | null;
-  paragraphProps?: { outlineLevel?: number; numbering?: Numbering };
+  paragraphProps?: { outlineLevel?: number; numbering?: Numbering; tabs?: TabStop[] };
 }
 
 /** What each picture shows, by the id under which the document links it. */
