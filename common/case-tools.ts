@@ -55,6 +55,14 @@ const tools = {
     did: ['Saved results', '保存成果'],
     about: 'artifacts',
     progress: '正在保存成果草稿',
+    instead: [
+      {
+        // The answer names what somebody had changed or open.
+        when: (_input, answer) => answer.includes('"conflict":"'),
+        did: ['Kept a new version beside the document', '新版本未写入，另存为候选'],
+        about: 'artifacts',
+      },
+    ],
   },
   read_case_file: {
     changes: 'nothing',

@@ -58,6 +58,8 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const basis = isReadOnly || !file || !version ? undefined : basisOf(matter, file, version);
   const isStale = basis !== undefined && basis < matter.revision;
   const isOld = file !== undefined && version !== undefined && file.currentVersionId !== version.id;
+  // One that was kept beside the file may be newer than what lies there.
+  const isOvertaken = isOld && versionNumber(file, version.id) < versionNumber(file, file.currentVersionId);
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
   // The page itself is seen below: a quotation would only repeat its head, but for those who hear it.
@@ -121,7 +123,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
       {isStale && replaced.size === 0 && (
         <p className="banner">{t('Case materials or facts have changed. Please review this version.')}</p>
       )}
-      {isOld && !isSaving && (
+      {isOvertaken && !isSaving && (
         <p className="banner">
           {t('A newer version is available.')}
           <button type="button" className="button is-small" onClick={host.onLatest}>
