@@ -339,7 +339,12 @@ export interface CaseGraphQueryResult {
 export interface CaseGraphDiff {
   readonly fromCommit: number;
   readonly toCommit: number;
-  readonly nodes: readonly { nodeId: string; before?: NodeRevision; after?: NodeRevision }[];
+  readonly nodes: readonly {
+    nodeId: string;
+    kind: GraphNodeKind;
+    before?: NodeRevision;
+    after?: NodeRevision;
+  }[];
   readonly relations: readonly { relationId: string; before?: RelationRevision; after?: RelationRevision }[];
 }
 

@@ -1,5 +1,6 @@
 import type { CaseGraphDiff, CaseGraphState } from '../graph-records.ts';
 import { graphAt } from './graph-at.ts';
+import { findById } from './growing-lists.ts';
 
 /** What differs between two commits, which may come in either order. */
 export function diffGraph(state: CaseGraphState, fromCommit: number, toCommit: number): CaseGraphDiff {
@@ -7,7 +8,9 @@ export function diffGraph(state: CaseGraphState, fromCommit: number, toCommit: n
   return {
     fromCommit,
     toCommit,
-    nodes: differences(before.nodes, after.nodes).map(({ id, ...sides }) => ({ nodeId: id, ...sides })),
+    nodes: differences(before.nodes, after.nodes).map(({ id, ...sides }) => {
+      return { nodeId: id, kind: findById(state.nodes, id)!.kind, ...sides };
+    }),
     relations: differences(before.relations, after.relations).map(({ id, ...sides }) => ({ relationId: id, ...sides })),
   };
 }

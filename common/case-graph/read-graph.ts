@@ -115,8 +115,8 @@ export function readDiff(graph: CaseGraphState, from: number, to: number): CaseG
   const { nodes, ...rest } = diffGraph(graph, from, to);
   return {
     ...rest,
-    nodes: nodes.map(({ nodeId, before, after }) => ({
-      nodeId,
+    nodes: nodes.map(({ before, after, ...node }) => ({
+      ...node,
       ...(before && { before: withoutRecord(before) }),
       ...(after && { after: withoutRecord(after) }),
     })),

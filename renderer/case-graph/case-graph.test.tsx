@@ -5,6 +5,7 @@ import type {
   CaseGraphChangeRequest,
   CaseGraphLayout,
   CaseGraphQuery,
+  CaseGraphDiff,
   CaseGraphSnapshot,
 } from '../../common/graph-records.ts';
 import type { FakeBridges } from '../testing/fake-bridges.ts';
@@ -350,8 +351,19 @@ test('back in time: a node comes back with its evidence, and the way home is ope
   await expect.element(details('起草答辩状')).toBeVisible();
   await expect.element(button('添加节点')).toBeDisabled();
   expect(bridges.legal.graphGetLayout!('case')).toMatchObject({ selectedCaseCommit: 24, selectedReadonly: true });
+  // The client has sent another lease since.
+  const { graphDiff: compare, graphSnapshot } = bridges.legal;
+  bridges.legal.graphDiff = async (...args) => {
+    const diff = (await compare!(...args)) as CaseGraphDiff;
+    const { nodes } = graphSnapshot!('case') as CaseGraphSnapshot;
+    const { id, kind, revision } = nodes.find((node) => node.kind === 'material')!;
+    const file = { fileId: id, versionId: 'new' };
+    const after = { ...revision, id: 'later', data: { ...revision.data, file } };
+    return { ...diff, nodes: [...diff.nodes, { nodeId: id, kind, before: revision, after }] };
+  };
   await button('与当前比较').click();
   await expect.element(page.getByRole('checkbox', { name: /^起草答辩状/ })).toBeChecked();
+  await expect.element(page.getByRole('checkbox', { name: /^租赁合同/ })).not.toBeChecked();
   await page.getByRole('textbox', { name: '恢复理由' }).fill('标题改错了');
   await button('创建恢复版本').click();
   await expect.element(page.getByText('已创建恢复版本')).toBeVisible();

@@ -114,7 +114,7 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
           />
         )}
         {grants.length > 0 && <GrantsPanel panel={panel} state={state} grants={grants} isLocked={isLocked} />}
-        <GraphMessages panel={panel} state={state} isCovered={isCovered} onOpenFile={onOpenFile} />
+        <GraphMessages matter={matter} panel={panel} state={state} isCovered={isCovered} onOpenFile={onOpenFile} />
         {state.historyOpen && <HistoryChooser panel={panel} state={state} isBusy={isBusy} />}
         {readonly && <ReadonlyBanner panel={panel} state={state} isBusy={isBusy} />}
         {state.diff && <RestoreForm panel={panel} state={state} isBusy={isBusy} />}

@@ -1,11 +1,13 @@
 import type { ReactNode } from 'react';
-import type { FileRef } from '../../common/case.ts';
+import type { FileRef, Matter } from '../../common/case.ts';
+import { versionNumber } from '../case/readers/shown-version.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CloseIcon } from '../ui/icons.tsx';
 import { refreshShown } from './load-panel.ts';
 import type { GraphPanel, PanelState } from './panel.ts';
 
 interface GraphMessagesProps {
+  matter: Matter;
   panel: GraphPanel;
   state: PanelState;
   /** A dialog lies over the graph and says itself what went wrong. */
@@ -14,11 +16,16 @@ interface GraphMessagesProps {
 }
 
 /** What went wrong, what was done, and which results couldn't be written into the case folder. */
-export function GraphMessages({ panel, state, isCovered, onOpenFile }: GraphMessagesProps) {
+export function GraphMessages({ matter, panel, state, isCovered, onOpenFile }: GraphMessagesProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const { error, notice, head, snapshot } = state;
   const { warnings = [] } = head ?? snapshot ?? {};
+  const numberOf = ({ fileId, versionId }: FileRef) =>
+    versionNumber(
+      matter.files?.find(({ id }) => id === fileId),
+      versionId,
+    );
   return (
     <>
       {error && !isCovered && (
@@ -47,10 +54,7 @@ export function GraphMessages({ panel, state, isCovered, onOpenFile }: GraphMess
       )}
       {warnings.map(({ file, name, message }) => (
         <div key={file.versionId} className="banner tone-pending" role="status">
-          <span>
-            {l(`“${name}”：`, `“${name}”: `)}
-            {t(message)}
-          </span>
+          <span>{`“${name}” · ${t('Version')} ${numberOf(file)}${l('：', ': ')}${t(message)}`}</span>
           <button type="button" className="button is-small" onClick={() => onOpenFile(file)}>
             {l('查看该版本', 'Open this version')}
           </button>

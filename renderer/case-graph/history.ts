@@ -1,4 +1,4 @@
-import type { CaseGraphRelation, CaseGraphSnapshot } from '../../common/graph-records.ts';
+import type { CaseGraphDiff, CaseGraphRelation, CaseGraphSnapshot } from '../../common/graph-records.ts';
 import { runAction } from './changes.ts';
 import { refresh, refreshShown } from './load-panel.ts';
 import { type GraphPanel, nodeIn, selectedNode } from './panel.ts';
@@ -83,6 +83,11 @@ async function aroundAt(panel: GraphPanel, nodeId: string, commit: number): Prom
   }
 }
 
+/** Whoever brings back a result mustn't put an older paper of the client's into the folder by the way. */
+function isNewEvidence({ kind, before, after }: CaseGraphDiff['nodes'][number]): boolean {
+  return kind === 'material' && before?.data.file?.versionId !== after?.data.file?.versionId;
+}
+
 /** Lays the past that is shown beside the present, and offers what can be brought back. */
 export function compare(panel: GraphPanel): void {
   runAction(panel, async () => {
@@ -94,7 +99,7 @@ export function compare(panel: GraphPanel): void {
     const selected = selectedNode(panel.now());
     const isExtra = selected && !selected.revision.archived && !diff.nodes.some(({ nodeId }) => nodeId === selected.id);
     const restoreExtraNodes = isExtra ? [selected] : [];
-    const changed = diff.nodes.filter(({ before }) => before && !before.archived);
+    const changed = diff.nodes.filter((node) => node.before && !node.before.archived && !isNewEvidence(node));
     const restoreIds = [...changed.map(({ nodeId }) => nodeId), ...restoreExtraNodes.map(({ id }) => id)];
     panel.set({ diff, restoreExtraNodes, restoreIds });
   });
