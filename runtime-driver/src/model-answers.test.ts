@@ -177,6 +177,7 @@ test('a careless model: no arguments, broken ones, unknown tools, the same call 
     { pieces: [call('ls', '')] },
     { pieces: [call('read', '{"path": "a')] },
     { pieces: [call('search', '{}')] },
+    { pieces: [call('multi_tool_use.parallel', `{"uses":${'['.repeat(9000)}${']'.repeat(9000)}}`)] },
     { pieces: [{ reasoning: 'Nothing to say.' }] },
   );
   const { ref, events } = await startThread();
@@ -187,16 +188,20 @@ test('a careless model: no arguments, broken ones, unknown tools, the same call 
     '[The folder is empty.]',
     'The arguments of read are no valid JSON. Send the call again.',
     expect.stringMatching(/^There is no tool "search"\. These can be used now: read, bash,/),
+    expect.stringMatching(/^There is no tool "multi_tool_use/),
   ]);
   const ids = events.flatMap((event) => (event.type === 'toolStarted' ? [event.callId] : []));
-  expect(ids).toEqual(['call_0', 'call_0_2', 'call_0_3']);
+  expect(ids).toEqual(['call_0', 'call_0_2', 'call_0_3', 'call_0_4']);
   expect((await driver.getTranscript(ref)).filter((item) => item.kind === 'tool').map((item) => item.callId)).toEqual(
     ids,
   );
-  // Services refuse a message without words or calls, and with it every later question.
-  await driver.sendUserMessage(ref, { text: 'Go on' });
+  // Services refuse messages without words or calls, names that no tool can have and half characters, and with them
+  // every later question.
+  await driver.sendUserMessage(ref, { text: 'Go on\ud83d' });
   const sent = server.requests.at(-1)?.messages ?? [];
   expect(sent.filter(({ text, calls }) => !text && calls.length === 0)).toEqual([]);
+  expect(sent.flatMap(({ calls }) => calls)).toEqual(['ls', 'read', 'search', 'multi_tool_use_parallel']);
+  expect(sent.map(({ text }) => text)).toContain('Go on');
 });
 
 test('a model that does the same for ever is stopped', async () => {

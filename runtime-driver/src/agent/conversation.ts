@@ -8,7 +8,7 @@ import type {
   UserMessage,
 } from '../sessions/entries.ts';
 import type { ShownPictures, StoredPicture } from '../sessions/pictures.ts';
-import { UNFINISHED_CALL } from '../sessions/transcript.ts';
+import { readArguments, UNFINISHED_CALL } from '../sessions/transcript.ts';
 
 type AssistantContent = Extract<LanguageModelV3Message, { role: 'assistant' }>['content'];
 type UserContent = Extract<LanguageModelV3Message, { role: 'user' }>['content'];
@@ -140,7 +140,7 @@ function assistantContent(message: AssistantMessage, model: ModelInfo): Assistan
         {
           type: 'tool-call',
           toolCallId: part.id,
-          toolName: part.name,
+          toolName: plainName(part.name),
           input: argumentsObject(part.arguments),
           ...providerOptions,
         },
@@ -153,12 +153,13 @@ function assistantContent(message: AssistantMessage, model: ModelInfo): Assistan
 
 /** Providers take nothing but an object here, even where a model wrote something else. */
 function argumentsObject(text: string): unknown {
-  try {
-    const value: unknown = JSON.parse(text || '{}');
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : { arguments: value };
-  } catch {
-    return { arguments: text };
-  }
+  const value = readArguments(text);
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : { arguments: value };
+}
+
+/** A model may call what doesn't exist. For a name that no tool can have, services refuse every later question. */
+function plainName(name: string): string {
+  return name.replace(/[^\w-]/g, '_').slice(0, 64) || '_';
 }
 
 function resultPart(
@@ -167,7 +168,7 @@ function resultPart(
   model: ModelInfo,
   pictures: ShownPictures,
 ): LanguageModelV3ToolResultPart {
-  const part = { type: 'tool-result' as const, toolCallId: call.id, toolName: call.name };
+  const part = { type: 'tool-result' as const, toolCallId: call.id, toolName: plainName(call.name) };
   const text = result ? readableResult(result, model.contextWindow) : UNFINISHED_CALL;
   if (!result || result.isError) return { ...part, output: { type: 'error-text', value: text || 'The call failed.' } };
   const images = pictureParts(result.pictures ?? [], model, pictures);
@@ -187,14 +188,7 @@ export function readableResult({ output }: ToolResultMessage, contextWindow: num
   // How a command ended, and how to read on, stands at the end.
   const end = Math.floor(limit / 5);
   const left = text.length - limit;
-  const readable =
-    left <= 0
-      ? text
-      : `${text.slice(0, limit - end)}\n\n[${left} characters are left out here: the result is too long for this model. Ask for a smaller part.]\n\n${text.slice(-end)}`;
-  return withoutHalfCharacters(readable);
-}
-
-/** As a cut leaves them behind. Some providers refuse the whole conversation for one. */
-export function withoutHalfCharacters(text: string): string {
-  return text.replace(/\p{Surrogate}/gu, '');
+  return left <= 0
+    ? text
+    : `${text.slice(0, limit - end)}\n\n[${left} characters are left out here: the result is too long for this model. Ask for a smaller part.]\n\n${text.slice(-end)}`;
 }

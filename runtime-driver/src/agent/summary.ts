@@ -1,5 +1,4 @@
 import { emptyAnswer, receiveAnswer } from './answer.ts';
-import { withoutHalfCharacters } from './conversation.ts';
 import { roomForMinutes } from './shortening.ts';
 import { estimateTokens } from './tokens.ts';
 import { ModelError } from '../internal.ts';
@@ -96,7 +95,7 @@ export async function ask(
   const answer = emptyAnswer();
   const prompt = [
     { role: 'system' as const, content: system },
-    { role: 'user' as const, content: [{ type: 'text' as const, text: withoutHalfCharacters(text) }] },
+    { role: 'user' as const, content: [{ type: 'text' as const, text }] },
   ];
   const { maxOutputTokens: most, contextWindow } = model.info;
   const request = {

@@ -12,11 +12,20 @@ const AFTER_THE_END_MS = 1000;
  */
 export function fetchEventsOf(form: WireForm): typeof globalThis.fetch {
   return async (input, init) => {
-    const response = await modelFetch(input, init);
+    const response = await modelFetch(input, init && { ...init, body: withoutHalfCharacters(init.body ?? null) });
     if (!response.ok || !response.body) return response;
     const headers = { 'content-type': 'text/event-stream' };
     return new Response(tidied(response.body, createTidier(form)), { status: response.status, headers });
   };
+}
+
+/**
+ * A cut leaves them behind, be it in a result or where an answer was stopped, and some providers refuse the whole
+ * conversation for one. In JSON only they stand as such a number.
+ */
+function withoutHalfCharacters<Body>(body: Body): Body | string {
+  if (typeof body !== 'string' || !body.includes(String.raw`\ud`)) return body;
+  return body.replaceAll(/(\\\\)|\\ud[89a-f][\da-f]{2}/g, '$1');
 }
 
 function tidied(body: ReadableStream<Uint8Array>, tidier: Tidier): ReadableStream<Uint8Array> {

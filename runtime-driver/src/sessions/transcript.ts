@@ -104,10 +104,19 @@ function assistantItems(
 export function readArguments(text: string): unknown {
   if (!text.trim()) return {};
   try {
-    return JSON.parse(text);
+    const value: unknown = JSON.parse(text);
+    return isWithin(MOST_LEVELS, value) ? value : text;
   } catch {
     return text;
   }
+}
+
+/** A model that has lost its way writes brackets without end, and whatever walks through them would fail. */
+const MOST_LEVELS = 100;
+
+function isWithin(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return true;
+  return levels > 0 && Object.values(value).every((inner) => isWithin(levels - 1, inner));
 }
 
 export function treeOf(entries: readonly SessionEntry[], leafId: string | null): SessionTree {
