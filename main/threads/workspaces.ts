@@ -19,7 +19,7 @@ export async function addWorkspace(store: DesktopAppStore, path: string): Promis
   await store.initialize();
   if (!path.trim()) return store.emit();
   return withErrorHandling(store, async () => {
-    const folder = await resolveFolder(path.trim());
+    const folder = await resolveFolder(path);
     const known = store.state.workspaces.find((workspace) => workspace.path === folder);
     if (known) {
       return syncWorkspace(store, known.id, {
@@ -40,11 +40,20 @@ export async function addWorkspace(store: DesktopAppStore, path: string): Promis
 }
 
 /** Only a folder that is there counts, by its whole path: the settings of a project create what is missing. */
-async function resolveFolder(path: string): Promise<string> {
+async function resolveFolder(given: string): Promise<string> {
+  const path = given.trim();
   if (!isAbsolute(path)) throw new Error(`A project is named by its whole path: ${path}`);
-  const folder = await stat(path).catch(() => undefined);
-  if (!folder?.isDirectory()) throw new Error(`There is no folder at ${path}.`);
+  // A name may end in a blank, as copied ones do on a Mac. Windows passes over it.
+  if (process.platform !== 'win32' && (await isFolder(given))) return resolve(given);
+  if (!(await isFolder(path))) throw new Error(`There is no folder at ${path}.`);
   return resolve(path);
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
 }
 
 export async function renameWorkspace(

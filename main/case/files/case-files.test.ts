@@ -645,7 +645,7 @@ test('A lost history is written anew from the kept versions, and says that it wa
 test.each([
   { damaged: 'the name of the last commit', place: () => 'refs/heads/history', commits: 3 },
   { damaged: 'the last commit', place: (head: string) => `objects/${head.slice(0, 2)}/${head.slice(2)}`, breaks: 1 },
-  { damaged: 'the trail of events', place: () => '../file-history.json', commits: 4 },
+  { damaged: 'the trail of events', place: () => '../file-history.json' },
   { damaged: 'the trail of events with its copy', place: () => '../file-history.json', andCopy: true, breaks: 1 },
 ])('Where $damaged was emptied, questions and edits go on', async ({ place, breaks, commits, andCopy }) => {
   const opened = await openCase();

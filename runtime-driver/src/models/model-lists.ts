@@ -132,7 +132,7 @@ function isListening(address: string): Promise<boolean> {
 /** Only a copy of what can be asked again: a damaged one is worth nothing. */
 function parseLists(text: string | undefined): Record<string, ModelList> {
   try {
-    return JSON.parse(text ?? '{}') as Record<string, ModelList>;
+    return { ...(JSON.parse(text ?? '{}') as Record<string, ModelList>) };
   } catch {
     return {};
   }
