@@ -36,5 +36,11 @@ test.each<[string, ResourceLayout, number, string]>([
     540,
     'primary (:100), secondary sp:50, third t:50',
   ],
+  [
+    'of three side by side those that can be used',
+    sideBySide(withThird('right')),
+    540,
+    'primary (:100), secondary sp:50, third t:50',
+  ],
   ['panes one above the other', withThird('bottom'), 540, 'primary (:100), secondary sp:100, third t:100'],
 ])('%s', (_what, layout, width, expected) => expect(drawn(layout, width)).toBe(expected));

@@ -13,6 +13,9 @@ import {
 /** In pixels. In less the lines of a page on A4 have letters of less than 11 px, when they are written in 12 points. */
 const readableWidth = 450;
 
+/** In less a pane shows neither its text nor all of its buttons, so that it isn't drawn even if it was put there by hand. */
+const narrowestByHand = 240;
+
 /** So narrow that panes one above the other are drawn in turn, too. */
 const narrowest = 460;
 
@@ -56,7 +59,7 @@ export function placePanes(layout: ResourceLayout, width: number): PlacedPanes {
     const all = groupsIn(node);
     const parts = room > narrowest ? columnsOf(node).map(({ tree }) => groupsIn(tree)) : all.map((id) => [id]);
     const asked = parts.filter((part) => part.some((id) => together.has(id)));
-    const shown = asked.length > 0 ? asked : parts.slice(0, 1);
+    const shown = asked.length > 0 ? withRoom(asked, room, layout.activeGroupId) : parts.slice(0, 1);
     turns.push({ all, shown: shown.flat() });
     const drawn = withoutGroups(node, (id) => !shown.flat().includes(id)) ?? node;
     return shown.length === 1 ? fit(drawn, room) : drawn;
@@ -79,6 +82,14 @@ export function placePanes(layout: ResourceLayout, width: number): PlacedPanes {
     panes.set(holder, { ...panes.get(holder)!, tabsOf, shownId: first });
   }
   return { panes, splits, isTight: turns.length > 0 };
+}
+
+/** As many of these panes as can be used, with the active one among them. */
+function withRoom(asked: readonly (readonly string[])[], room: number, activeId: string) {
+  const count = Math.max(1, Math.floor(room / narrowestByHand));
+  const active = asked.findIndex((part) => part.includes(activeId));
+  const from = Math.max(0, active - count + 1);
+  return asked.slice(from, from + count);
 }
 
 function around(boxes: readonly Box[]): Box {
