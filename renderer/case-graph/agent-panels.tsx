@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react';
+import { type FormEvent, useEffect, useRef } from 'react';
 import { unnamedObjective } from '../../common/case.ts';
 import type { Grant } from '../../common/graph-records.ts';
 import { Dialog } from '../ui/dialog.tsx';
@@ -60,6 +60,12 @@ export function GenerateDialog({
   const { l } = useLabels();
   const { busy, error } = state;
   const close = () => panel.set({ generating: false });
+  const isUnnamed = objective === unnamedObjective;
+  const field = useRef<HTMLTextAreaElement>(null);
+  // What nobody has written gives way to what is typed.
+  useEffect(() => {
+    if (isUnnamed) field.current?.select();
+  }, [isUnnamed]);
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     generate(panel, new FormData(event.currentTarget).get('instruction') as string);
@@ -79,13 +85,12 @@ export function GenerateDialog({
         <label className="label">
           {l('办案目标与要求', 'Case objective and requirements')}
           <textarea
+            ref={field}
             className="field"
             name="instruction"
             rows={6}
             required
-            defaultValue={
-              objective === unnamedObjective ? l(objective, 'Work as the lawyer asks in the conversation.') : objective
-            }
+            defaultValue={isUnnamed ? l(objective, 'Work as the lawyer asks in the conversation.') : objective}
           />
         </label>
         <DialogError message={error} />

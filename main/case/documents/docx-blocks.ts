@@ -14,6 +14,7 @@ import type { List, ListItem, PhrasingContent, RootContent, Table as TableNode }
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { isGroupRow } from './column-widths.ts';
 import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
+import { letteredItem } from './lettered-item.ts';
 import { readPaper } from './read-paper.ts';
 import { isChinese } from './result-words.ts';
 import { isNameBelow, isSignedBelow, isToSign } from './signatures.ts';
@@ -25,8 +26,7 @@ const indentStep = 420;
 const roomToSign = 800;
 const textSize = 24;
 
-/** Markdown knows no items "(a)" and "(ii)", which English papers are full of. Their lines stand below each other. */
-const letteredItem = /^\([a-z]{1,4}\) (?=\S)/;
+/** Of the brackets, letters and blanks before the text of an item. */
 const letterWidth = 82;
 
 interface Looks {

@@ -89,5 +89,9 @@ test('The printed page shows markup as text and leads nowhere', () => {
   expect(signed).toContain(
     '<p class="headline">716,000*0.05*30</p>\n<p class="headline">签名：____日期：____</p>\n<p class="to-sign">_____</p>\n<blockquote>\n<p>引文</p>',
   );
+  const items = exportHtml(matter, result('Please\n(a) pay;\n(b) **or** say why.\nThank you\nvery much.'));
+  expect(items).toContain(
+    '<p>Please<span class="item">(a) pay;</span><span class="item">(b) <strong>or</strong> say why.</span>Thank you\nvery much.</p>',
+  );
   expect(html).toContain(`content="default-src 'none'; style-src 'unsafe-inline'"`);
 });

@@ -12,6 +12,7 @@ const printStyle = `
   h2 { font-size: 14pt; break-after: avoid; }
   p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
   .headline { break-after: avoid; }
+  .item { display: block; padding-left: 1.4em; text-indent: -1.4em; }
   .to-sign { margin-top: 36pt; }
   table { border-collapse: collapse; width: 100%; margin-bottom: 8pt; font-size: 10pt; }
   thead { display: table-header-group; }

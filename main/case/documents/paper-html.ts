@@ -1,6 +1,7 @@
 import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
+import { letteredItem } from './lettered-item.ts';
 import { isNameBelow, isSignedBelow, isToSign } from './signatures.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
@@ -23,7 +24,7 @@ function blockHtml(node: RootContent, kinds: readonly (string | false)[] = []): 
       // Bold as a whole, it stands above something, like a heading.
       const isHeadline = node.children.every(({ type }) => type === 'strong');
       const toSign = isToSign(textOf(node).split('\n')[0]!) && 'to-sign';
-      return `<p${classOf([isHeadline && 'headline', toSign, ...kinds])}>${inlineHtml(node.children, '\n')}</p>\n`;
+      return `<p${classOf([isHeadline && 'headline', toSign, ...kinds])}>${withItems(inlineHtml(node.children, '\n'))}</p>\n`;
     }
     case 'blockquote':
       return `<blockquote>\n${node.children.map((inner) => blockHtml(inner)).join('')}</blockquote>\n`;
@@ -46,6 +47,20 @@ function blockHtml(node: RootContent, kinds: readonly (string | false)[] = []): 
 function classOf(kinds: readonly (string | false)[]): string {
   const names = [...new Set(kinds.filter(Boolean))];
   return names.length > 0 ? ` class="${names.join(' ')}"` : '';
+}
+
+/** Each line that is an item by itself, so that its further lines stand below its text. */
+function withItems(html: string): string {
+  const lines = html.split('\n');
+  const isWhole = (line: string) => line.match(/<\w/g)?.length === line.match(/<\//g)?.length;
+  if (!lines.some((line) => letteredItem.test(line)) || !lines.every(isWhole)) return html;
+  return lines
+    .map((line, index) => {
+      if (letteredItem.test(line)) return `<span class="item">${line}</span>`;
+      // Before and behind an item a line ends by itself.
+      return line + (index + 1 < lines.length && !letteredItem.test(lines[index + 1]!) ? '\n' : '');
+    })
+    .join('');
 }
 
 function itemHtml({ checked, children }: ListItem, isLoose: boolean): string {
