@@ -340,6 +340,29 @@ test('a server of the user’s own, whose model may refuse anything else, is spo
   expect(server.requests[0]?.body['messages']).toEqual([{ role: 'user', content: 'Who pays?\n\n---\n\nGo on' }]);
 });
 
+test.each([
+  ['messages', 'messages.1.content.0: Invalid `signature` in `thinking` block'],
+  ['responses', 'The encrypted content for item rs_1 could not be verified.'],
+] as const)('%s: thoughts that can no longer be opened cost no conversation', async (form, error) => {
+  const seal =
+    form === 'messages' ? { anthropic: { signature: 'sealed' } } : { openai: { reasoningEncryptedContent: 'sealed' } };
+  const prompt: LanguageModelV3Prompt = [
+    { role: 'user', content: [{ type: 'text', text: 'Who pays?' }] },
+    {
+      role: 'assistant',
+      content: [
+        { type: 'reasoning', text: 'Hm.', providerOptions: seal },
+        { type: 'text', text: 'She.' },
+      ],
+    },
+    { role: 'user', content: [{ type: 'text', text: 'When?' }] },
+  ];
+  server.script({ status: 400, error }, 'In May.');
+  const parts = await ask(providerFor(form), requestFor({ prompt }));
+  expect(parts).toContainEqual(expect.objectContaining({ type: 'text-delta', delta: 'In May.' }));
+  expect(server.requests.map(({ body }) => JSON.stringify(body).includes('sealed'))).toEqual([true, false]);
+});
+
 test('the messages form marks what stays the same, in at most four places', async () => {
   await ask(providerFor('messages'), requestFor({ prompt: history }));
   const { tools, system, messages, max_tokens } = (server.requests[0]?.body ?? {}) as Record<string, unknown[]>;

@@ -16,6 +16,7 @@ import {
   lostConnectionError,
   nonsenseError,
   ownFault,
+  refusesThoughts,
   stoppedError,
   toModelError,
 } from './model-errors.ts';
@@ -70,10 +71,29 @@ export async function* streamAnswer(
   } catch (error) {
     // An abort may surface as any error.
     signal.throwIfAborted();
+    const bare = !failed.hasAnswered && refusesThoughts(error) ? withoutThoughts(request) : undefined;
+    if (bare) {
+      yield* streamAnswer(provider, model, bare);
+      return;
+    }
     throw isOwnFault(error) ? ownFault(error, provider) : toModelError(error, failed);
   }
   signal.throwIfAborted();
   throw failed.hasAnswered ? lostConnectionError(provider) : nonsenseError(provider);
+}
+
+/** Nothing when there are none. In the midst of its work a model that still thinks would miss them. */
+function withoutThoughts(request: ModelRequest): ModelRequest | undefined {
+  let hasThoughts = false;
+  const prompt = request.prompt.map((message) => {
+    if (message.role !== 'assistant') return message;
+    const said = message.content.filter(({ type }) => type !== 'reasoning');
+    hasThoughts ||= said.length < message.content.length;
+    const content = said.map((part) => ({ ...part, providerOptions: {} }));
+    return { ...message, content } as LanguageModelV3Message;
+  });
+  const isAtWork = prompt.at(-1)?.role === 'tool';
+  return hasThoughts ? { ...request, prompt, ...(isAtWork && { thinkingLevel: 'off' }) } : undefined;
 }
 
 type Finish = Extract<LanguageModelV3StreamPart, { type: 'finish' }>;

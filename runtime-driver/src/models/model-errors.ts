@@ -101,6 +101,12 @@ export function isUnreadable(error: unknown): boolean {
   );
 }
 
+/** Thoughts are kept sealed, and whoever answers under another key or behind the same gateway can't open them. */
+export function refusesThoughts(error: unknown): boolean {
+  const { status, text } = factsOf(error);
+  return status === 400 && /invalid.{0,20}signature|signature.{0,40}(in|not )valid|encrypted.?content/i.test(text);
+}
+
 export function isCutOff(error: unknown): boolean {
   return error instanceof Error && error.name === 'AI_JSONParseError';
 }
