@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import {
   chmod,
   copyFile,
@@ -211,7 +212,8 @@ test('Copies are files of their own, also when the original went away at the sam
 
 test('Neither thousands of photographs beside them nor ignore rules of the folder keep papers out of the case', async () => {
   const { id, files, folder, write } = await openCase();
-  for (let number = 0; number < 12_000; number++) await write(`${number % 2 ? '照片' : '录像'}/1/${number}.heic`, '');
+  await mkdir(join(folder, '照片/1'), { recursive: true });
+  for (let number = 0; number < 12_000; number++) writeFileSync(join(folder, `照片/1/${number}.heic`), '');
   await write('合同/买卖合同.txt', '甲');
   await write('证据/判决.txt', '乙');
   await write('.gitignore', '证据\n');
