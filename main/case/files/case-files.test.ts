@@ -440,6 +440,15 @@ test('An edit follows a file that was renamed, and stays beside one that an offi
     expect([await read(place), (await file(place)).currentVersionId]).toEqual(['租金六千', currentVersionId]);
     await rm(join(folder, '文书', lock));
   }
+
+  // The drive is in the office.
+  await rename(folder, `${folder} away`);
+  const { currentVersionId } = await file(place);
+  const waiting = await files.edit(id, { fileId: draft.id, versionId: currentVersionId }, '六千', '八千');
+  expect(waiting).toMatchObject({ conflict: false, message: expect.stringContaining('尚未同步') });
+  await rename(`${folder} away`, folder);
+  await files.sync(id);
+  expect(await read(place)).toBe('租金八千');
 });
 
 test('A material is never edited itself, and bytes that are no text are left alone', async () => {

@@ -20,7 +20,7 @@ import { decodeText } from '../documents/read-blocks.ts';
 import { isChinese } from '../documents/result-words.ts';
 import { exists, safeName } from '../record/file-identity.ts';
 import { requireText } from '../record/required.ts';
-import { availablePath } from './available-path.ts';
+import { availablePath, folderProblem } from './available-path.ts';
 import { locate, type LocatedFile, readBytes } from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
 import { saveVersion } from './register-version.ts';
@@ -67,8 +67,9 @@ export async function editFile(
   if (await exists(join(place.root, place.path))) return save(located.file, located.version.id);
   // Somebody may have renamed it since the folder was looked through.
   await scanAnyway(files, id);
-  const { file } = await locate(files, id, ref);
-  await resolveExistingWorkspacePath(place.root, file.relativePath!);
+  const { file, matter } = await locate(files, id, ref);
+  // While the whole folder is away, the new version waits for it.
+  if ((await folderProblem(matter)) === undefined) await resolveExistingWorkspacePath(place.root, file.relativePath!);
   return save(file, located.version.id);
 }
 
