@@ -323,6 +323,18 @@ test('a review that is taken back is gone from the record and the graph', async 
   });
 });
 
+test('a delivery that is recorded in the graph is on record, and once', async () => {
+  const { id, graph, change, store, files } = await openGraphCase();
+  await change([create('函', 'artifact', { body: '请付款。' }, id)]);
+  const { commit: expectedCaseCommit } = await graph.snapshot(id);
+  const delivery = { op: 'milestone', nodeId: '函', milestone: 'delivered', detail: '寄给对方' } as const;
+  await graph.change(id, { expectedCaseCommit, reason: '交付', changes: [delivery] }, lawyer);
+  expect((await store.get(id)).files![0]!.versions).toMatchObject([{ deliveredAt: expect.any(String) }]);
+  await files.update(id, '函', { source: '本所' });
+  const { audit } = (await graph.state(id)).graph;
+  expect(audit.filter(({ milestone }) => milestone === 'delivered')).toHaveLength(1);
+});
+
 test('the same command changes nothing twice, also after a restart', async () => {
   const open = await openGraph();
   const { id } = await open.store.create(newCase);

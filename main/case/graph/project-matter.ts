@@ -7,6 +7,7 @@ import {
   type WorkpaperRecord,
 } from '../../../common/case.ts';
 import {
+  type AuditEvent,
   type CaseGraphNode,
   type CaseGraphRelation,
   type CaseGraphSnapshot,
@@ -47,6 +48,9 @@ export async function projectMatter(
   // Before the results are written: those of the same change rest on it already.
   if (changed.some(({ node, was }) => isGround(node, was))) matter.revision += 1;
   for (const { node, was } of changed) await projectNode(projection, node, was, sourcesOf(next, view, node));
+  // A delivery writes no new revision of its node.
+  for (const event of next.audit.slice(old.audit.length))
+    if (event.milestone === 'delivered') projectDelivery(projection, view, event);
   matter.updatedAt = context.at;
   const projected = reuseUnchanged(previous, matter);
   return { matter: projected, graph: agreeWithRecord(old, next, projected, context, projection.renewed) };
@@ -192,6 +196,12 @@ function projectReview({ matter, context, renewed }: Projection, node: CaseGraph
   if (!artifact) return;
   artifact.status = 'draft';
   delete artifact.reviewedAt;
+}
+
+function projectDelivery({ matter, context }: Projection, view: CaseGraphSnapshot, { nodeId = '' }: AuditEvent): void {
+  const node = findById(view.nodes, nodeId);
+  const version = node && versionNamed(matter, node).version;
+  if (version) version.deliveredAt = context.at;
 }
 
 /** The graph names an older version of a file that came from outside: its bytes come back as the newest one. */

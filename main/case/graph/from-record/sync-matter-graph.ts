@@ -8,6 +8,7 @@ import type {
   WorkpaperRecord,
 } from '../../../../common/case.ts';
 import type {
+  AuditEvent,
   CaseGraphState,
   GraphNodeKind,
   NodeData,
@@ -297,7 +298,13 @@ function* addSeededRelations(sync: Citing, touched: Touched): Steps<void> {
 
 function addDeliveries({ state, draft, context, seeds }: Citing): void {
   for (const delivery of seeds.deliveries) {
-    if (state.audit.some(({ id }) => id === delivery.id)) continue;
+    // It may have been recorded in the graph.
+    const isThis = ({ id, nodeId, milestone, nodeRevisionId = '' }: AuditEvent) =>
+      id === delivery.id ||
+      (milestone === 'delivered' &&
+        nodeId === delivery.nodeId &&
+        findById(state.nodeRevisions, nodeRevisionId)?.data.file?.versionId === delivery.nodeRevisionId);
+    if (state.audit.some(isThis)) continue;
     const { currentRevisionId, revision } = currentNode(draft, delivery.nodeId);
     const isCurrent = revision.data.file?.versionId === delivery.nodeRevisionId;
     const nodeRevisionId = isCurrent ? currentRevisionId : delivery.nodeRevisionId;
