@@ -36,7 +36,8 @@ export async function checkCitations<Text extends string | undefined>(
   return texts.map((text) => {
     if (!text) return text;
     const write = (id: string) => (invented.has(id) ? noSourceIn(text) : cite(passageMeantBy(matter, id)));
-    return replaceCitations(text, write);
+    // Models set a citation off with a blank.
+    return replaceCitations(text, write).replaceAll('  (no such source)', ' (no such source)');
   });
 }
 

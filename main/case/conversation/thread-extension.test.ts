@@ -207,7 +207,7 @@ test('An invented source gives way to a remark; one of another case of the owner
   const known = `[[${other.documents[0]!.anchors[0]!.id}]]`;
   const invented = known.replace(/\d+\]\]$/, '999]]');
   expect(await finish(`已付清${invented}，见${known}，[[注]]。`)).toBe(`已付清（无此来源），见${known}，[[注]]。`);
-  expect(await finish(`All of it was paid by 沐泽${invented}.`)).toBe('All of it was paid by 沐泽 (no such source).');
+  expect(await finish(`All of it was paid by 沐泽 ${invented}.`)).toBe('All of it was paid by 沐泽 (no such source).');
 });
 
 test("A citation with a file's id means the version that is current", async () => {
