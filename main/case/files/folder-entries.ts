@@ -7,6 +7,7 @@ import { flushFile } from '../../../base/replace-file.ts';
 import { actualHash, resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, type FileIdentity, fileIdentity, refusesLinks, same } from '../record/file-identity.ts';
 import { fileStamp } from '../record/json-file-cache.ts';
+import { isOpenElsewhere } from './open-elsewhere.ts';
 
 /** The files of a case folder, looked at before and while they change places. Paths are relative to the folder. */
 
@@ -73,12 +74,15 @@ export async function checkParent(root: string, path: string): Promise<void> {
 }
 
 export const sourceMissing = '源文件不存在，请刷新文件列表';
+/** Whoever saves there would find no file any more at the place that the other program knows. */
+export const openElsewhere = '文件正在其他程序中打开，请在那里保存并关闭后再移动';
 
 /** Why a file can't go from one place to the other; nothing when it can. */
 export async function destinationConflict(root: string, from: string, to: string): Promise<string | undefined> {
   await checkParent(root, to);
   const source = await findFile(root, from);
   if (!source) return sourceMissing;
+  if (await isOpenElsewhere(join(root, from))) return openElsewhere;
   const target = await findFile(root, to);
   if (!target) return undefined;
   // Where letter case doesn't count, the file itself answers to its new name.

@@ -118,6 +118,17 @@ test.each([
   expect((await opened.files.history(opened.id)).tasks).toEqual([]);
 });
 
+test('A paper that an office program has open stays where that will save it', async () => {
+  const { id, files, folder, write, organize } = await openWithFiles({ '往来/函.txt': '甲' });
+  await write('往来/.~lock.函.txt#', '');
+  const open = '文件正在其他程序中打开';
+  await expect(organize({ '往来/函.txt': '函.txt' })).rejects.toThrow(open);
+  const move = (path: string) => files.mutateProjectEntry(id, { operation: 'move', path, toPath: '新的位置' }, noTrash);
+  for (const path of ['往来/函.txt', '往来']) await expect(move(path)).rejects.toThrow(open);
+  await rm(join(folder, '往来/.~lock.函.txt#'));
+  expect((await organize({ '往来/函.txt': '函.txt' })).status).toBe('completed');
+});
+
 test('A batch stops where the turn was cancelled, and every file is at one of its places', async () => {
   const opened = await openWithFiles({ 'a.txt': '甲', 'b.txt': '乙', 'c.txt': '丙' });
   let steps = 0;

@@ -9,7 +9,8 @@ import { patiently } from '../../../base/patiently.ts';
 import { flushFile } from '../../../base/replace-file.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { exists, type FileIdentity, fileIdentity, portable, refusesLinks, same } from '../record/file-identity.ts';
-import { isPlainName, removeSecondName } from './folder-entries.ts';
+import { isPlainName, openElsewhere, removeSecondName } from './folder-entries.ts';
+import { isOpenElsewhere } from './open-elsewhere.ts';
 import { readLatestJson } from '../record/json-file-cache.ts';
 import type { MatterStore, ReportMatter } from '../record/matter-store.ts';
 import { systemActor } from '../record/system-actor.ts';
@@ -84,6 +85,10 @@ export class ProjectEntryOperations {
     if (toPath.startsWith(`${fromPath}/`)) throw new Error('不能把文件夹移入它自身或它的子文件夹。');
     const destination = await checkedPath(root, toPath, true);
     if (await exists(destination)) throw new Error('目标位置已存在同名文件或文件夹，未覆盖任何内容。');
+    const papers = (matter.files ?? []).flatMap(({ relativePath }) => relativePath ?? []);
+    for (const path of new Set([fromPath, ...papers.filter((path) => path.startsWith(`${fromPath}/`))])) {
+      if (await isOpenElsewhere(join(root, path))) throw new Error(openElsewhere);
+    }
 
     const hiddenName = `.corvelane-${randomUUID()}.move`;
     const journal: ProjectEntryJournal = {

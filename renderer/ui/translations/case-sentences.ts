@@ -240,6 +240,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '当前文件已变化，历史内容未覆盖': 'The file was changed meanwhile. The older version was not put in its place.',
   '历史版本已保留，但暂时无法写入工作文件，稍后会自动重试。':
     'The older version is kept, but not yet in the folder. It will be tried again.',
+  '文件正在其他程序中打开，请在那里保存并关闭后再移动':
+    'The file is open in another program. Save and close it there before you move it.',
   '文件正在其他程序中打开，请在那里保存并关闭后再恢复。':
     'The file is open in another program. Save and close it there before you restore a version.',
   '文件版本索引与 Git 历史不一致，已有历史未回退；请保留数据并恢复索引备份':
