@@ -24,6 +24,11 @@ export function isProjectSetting(path: string): boolean {
   return path.startsWith('.corvelane/');
 }
 
+/** What programs put beside a document: locks of office programs, a note of a Mac, files of ours on their way. */
+export function isLeftBeside(path: string): boolean {
+  return /(^|\/)(~\$|\.~|\._|\.corvelane-)[^/]*$/.test(path);
+}
+
 /** Whether the file is something that people write, send or keep, and no part of a program. */
 export function isPaper(path: string): boolean {
   return isMaterial(formatOf(path)) || endings.has(formatOf(path));
@@ -34,8 +39,7 @@ export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matt
   // Whoever added one by hand finds it among the materials, with the reason beside it.
   const listed = new Set(files.map(({ relativePath }) => relativePath));
   const isUnread = (path: string) => {
-    // A Mac puts such a note of its own beside each file.
-    if (isProjectSetting(path) || /(^|\/)\._[^/]*$/.test(path)) return false;
+    if (isProjectSetting(path) || isLeftBeside(path)) return false;
     // A name from another system's packed folder may hold letters that nobody can write, nor open the file by them.
     return (endings.has(formatOf(path)) || path.includes('\ufffd')) && !listed.has(path);
   };

@@ -34,7 +34,7 @@ test('The register follows what people do in the folder, and the history tells i
   const opened = await openCase();
   const { id, files, folder, write, file } = opened;
   await write('材料/合同.txt', '租金五千');
-  await write('~$合同.docx', 'lock');
+  for (const lock of ['~$合同.docx', '.~合同.docx']) await write(lock, 'lock');
   await write('.corvelane/skills/letters/SKILL.md', 'name: letters');
   await write('__MACOSX/._合同.docx', 'a note of a Mac');
   await write('notes.zip', 'x');

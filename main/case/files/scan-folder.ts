@@ -5,7 +5,7 @@ import { join, posix, relative } from 'node:path';
 import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
 import { garbledNames, isGarbled } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
-import { isProjectSetting } from '../../../common/unread-papers.ts';
+import { isLeftBeside, isProjectSetting } from '../../../common/unread-papers.ts';
 import { listCaseFolderFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
@@ -189,16 +189,13 @@ function filesNotIn({ files = [] }: Matter, present: ReadonlySet<string>): CaseF
   return files.filter((file) => file.relativePath !== undefined && isGone(file.relativePath, file));
 }
 
-/** What programs leave beside documents: office locks, our own, and the "._contract.docx" that a Mac adds to each file. */
-const notes = /^(~\$|\._|\.corvelane-)/;
-
 /** The documents in the folder, and every registered file that is there though the listing leaves it out. */
 async function listCaseFolder(
   root: string,
   registered: readonly CaseFile[],
 ): Promise<{ listing: string[]; closed: string[]; isCut: boolean }> {
   const { files: paths, closed, isCut } = await listCaseFolderFiles(root);
-  const isPaper = (path: string) => !isProjectSetting(path) && !notes.test(posix.basename(path));
+  const isPaper = (path: string) => !isProjectSetting(path) && !isLeftBeside(path);
   const mayHoldPapers = (path: string) => isGarbled(path) && posix.extname(path) === '';
   const listing = new Set(paths.filter((path) => isPaper(path) && (isMaterial(formatOf(path)) || mayHoldPapers(path))));
   const realRoot = await findInside(root, '.');

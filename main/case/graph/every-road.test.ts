@@ -135,6 +135,8 @@ const actions: Readonly<Record<string, (life: Life) => Promise<unknown>>> = {
       );
     }),
   'rename in the folder': async (life) => {
+    // Under another name and with another text, nobody knows it again.
+    await life.files.syncAnyway(life.id);
     const { file } = await result(life);
     const path = join(life.folder, file.relativePath!);
     await rename(path, join(dirname(path), `改名${life.marks.length}${extname(path)}`));
