@@ -23,8 +23,8 @@ test('every commit can be looked at again as it was', () => {
   }
   expect(diffGraph(archived, 1, 1)).toMatchObject({ nodes: [], relations: [] });
   const [before, after] = [headOf(made, '起诉'), headOf(archived, '起诉')];
-  expect(diffGraph(archived, 1, 3).nodes).toEqual([{ nodeId: '起诉', before, after }]);
-  expect(diffGraph(archived, 3, 1).nodes).toEqual([{ nodeId: '起诉', before: after, after: before }]);
+  expect(diffGraph(archived, 1, 3).nodes).toEqual([{ nodeId: '起诉', kind: 'stage', before, after }]);
+  expect(diffGraph(archived, 3, 1).nodes).toEqual([{ nodeId: '起诉', kind: 'stage', before: after, after: before }]);
   expect(diffGraph(archived, 0, 1).relations).toEqual([{ relationId: expect.any(String), after: expect.any(Object) }]);
 });
 
