@@ -196,7 +196,7 @@ const refusals: [string, ScriptedAnswer, Partial<ModelError>][] = [
   ],
   [
     'a limit for the answer that is too high',
-    { status: 400, error: 'max_tokens exceeds the limit of 8192 tokens' },
+    { status: 400, error: 'max_tokens exceeds the limit of this model' },
     { kind: 'refused' },
   ],
   [
@@ -361,6 +361,17 @@ test.each([
   const parts = await ask(providerFor(form), requestFor({ prompt }));
   expect(parts).toContainEqual(expect.objectContaining({ type: 'text-delta', delta: 'In May.' }));
   expect(server.requests.map(({ body }) => JSON.stringify(body).includes('sealed'))).toEqual([true, false]);
+});
+
+test.each([
+  ['chat', 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]', 8192],
+  ['chat', "Unsupported parameter: 'max_tokens' is not supported with this model.", undefined],
+  ['messages', 'max_tokens: 20000 > 8,192, which is the maximum allowed number of output tokens for scripted', 8192],
+] as const)('%s: an answer may be as long as its service allows: %s', async (form, error, allowed) => {
+  server.script({ status: 400, error }, 'In May.');
+  const parts = await ask(providerFor(form), requestFor({ maxOutputTokens: 20_000 }));
+  expect(parts).toContainEqual(expect.objectContaining({ type: 'text-delta', delta: 'In May.' }));
+  expect(server.requests.map(({ body }) => body['max_tokens'])).toEqual([20_000, allowed]);
 });
 
 test('the messages form marks what stays the same, in at most four places', async () => {

@@ -13,6 +13,7 @@ import {
   isCutOff,
   isOwnFault,
   isUnreadable,
+  limitAllowedBy,
   lostConnectionError,
   nonsenseError,
   ownFault,
@@ -39,12 +40,13 @@ export async function* streamAnswer(
   const wire = await createWire(provider, model, details);
   const failed = { provider, modelId: model.id, prompt: request.prompt, hasAnswered: false };
   let hasText = false;
+  const limit = limitFor(provider, model, request);
   try {
     if (isOllama(provider)) await checkOllamaWindow(provider.baseUrl, model.id, request.prompt, signal);
     const { stream } = await wire.doStream({
       prompt: promptFor(provider, request.prompt),
       tools: toolsFor(provider, request.tools),
-      ...limitFor(provider, model, request),
+      ...(limit !== undefined && { maxOutputTokens: limit }),
       providerOptions: optionsFor(provider, model, request),
       abortSignal: signal,
     });
@@ -71,15 +73,27 @@ export async function* streamAnswer(
   } catch (error) {
     // An abort may surface as any error.
     signal.throwIfAborted();
-    const bare = !failed.hasAnswered && refusesThoughts(error) ? withoutThoughts(request) : undefined;
-    if (bare) {
-      yield* streamAnswer(provider, model, bare);
-      return;
-    }
+    const eased = failed.hasAnswered ? undefined : easedAfter(error, model, request, limit);
+    if (eased) return yield* streamAnswer(provider, ...eased);
     throw isOwnFault(error) ? ownFault(error, provider) : toModelError(error, failed);
   }
   signal.throwIfAborted();
   throw failed.hasAnswered ? lostConnectionError(provider) : nonsenseError(provider);
+}
+
+/** The same question without what this service refuses in it, if that is something that the question can do without. */
+function easedAfter(
+  error: unknown,
+  model: KnownModel,
+  request: ModelRequest,
+  limit: number | undefined,
+): [KnownModel, ModelRequest] | undefined {
+  const bare = refusesThoughts(error) ? withoutThoughts(request) : undefined;
+  if (bare) return [model, bare];
+  const allowed = limit === undefined ? undefined : limitAllowedBy(error, limit);
+  if (allowed === undefined) return undefined;
+  const { maxOutputTokens: _refused, ...rest } = request;
+  return [{ ...model, maxOutputTokens: allowed }, rest];
 }
 
 /** Nothing when there are none. In the midst of its work a model that still thinks would miss them. */
@@ -178,14 +192,10 @@ function optionsFor(
 }
 
 /** Only the messages form needs a limit. Elsewhere a guess could be refused, or cut a long draft short. */
-function limitFor(
-  { form }: Provider,
-  { maxOutputTokens }: KnownModel,
-  request: ModelRequest,
-): { maxOutputTokens?: number } {
+function limitFor({ form }: Provider, { maxOutputTokens }: KnownModel, request: ModelRequest): number | undefined {
   const known = maxOutputTokens ?? (form === 'messages' ? 32_000 : undefined);
   const limit = Math.min(known ?? Infinity, request.maxOutputTokens ?? Infinity);
-  return Number.isFinite(limit) ? { maxOutputTokens: limit } : {};
+  return Number.isFinite(limit) ? limit : undefined;
 }
 
 const REMEMBERED: SharedV3ProviderOptions = { anthropic: { cacheControl: { type: 'ephemeral' } } };

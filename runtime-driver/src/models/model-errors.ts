@@ -107,6 +107,19 @@ export function refusesThoughts(error: unknown): boolean {
   return status === 400 && /invalid.{0,20}signature|signature.{0,40}(in|not )valid|encrypted.?content/i.test(text);
 }
 
+/**
+ * How long an answer may be, where a service refuses the length that was asked for. Of many models nobody tells it
+ * before.
+ */
+export function limitAllowedBy(error: unknown, refused: number): number | undefined {
+  const { status, text } = factsOf(error);
+  if ((status !== 400 && status !== 422) || !ABOUT_ANSWERS.test(text)) return undefined;
+  if (/unsupported|not supported/i.test(text)) return Infinity;
+  const numbers = text.replaceAll(/(\d),(?=\d{3}\b)/g, '$1').match(/\d+/g) ?? [];
+  const allowed = Math.max(...numbers.map(Number).filter((number) => number < refused));
+  return allowed >= 256 ? allowed : undefined;
+}
+
 export function isCutOff(error: unknown): boolean {
   return error instanceof Error && error.name === 'AI_JSONParseError';
 }
