@@ -101,6 +101,7 @@ test('What the firm refuses stands at the composer in its own words, and the mes
     }, patience);
   };
   expect(await refused('货款多少？')).toEqual(['请通过浏览器登录', '货款多少？']);
+  await page.waitForSelector('.activity.is-error button ::-p-text(Sign in with browser)');
   await signIn(page);
   // What the sign-in has mended doesn't stand there any more.
   expect(await page.evaluate(async () => (await corvelaneApp.getState()).lastError)).toBeUndefined();

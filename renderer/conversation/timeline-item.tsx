@@ -1,4 +1,7 @@
+import { SIGN_IN_REQUIRED } from '../../common/sign-in-required.ts';
 import type { ActivityItem, SummaryItem, TranscriptMessage } from '../../common/transcript.ts';
+import { ManagedAccountSettings } from '../settings/managed-account-settings.tsx';
+import { useRequests } from '../ui/app-state.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { ForkIcon } from '../ui/icons.tsx';
 import { imageAddress } from './composer/attachments.ts';
@@ -157,6 +160,7 @@ function TimelineActivityItem({ item, onOpenProviders }: TimelineActivityItemPro
 /** What went wrong, and what can be done about it. */
 function TimelineFailure({ item, onOpenProviders }: TimelineActivityItemProps) {
   const { t } = useI18n();
+  const { managedModels } = useRequests().app;
   const isAboutProvider = /settings|\b(?:key|address|sign-in)\b/i.test(item.label);
   // Most failures say in a second sentence what helps.
   const saysWhatHelps = /[.!?] \S/.test(item.label);
@@ -164,19 +168,19 @@ function TimelineFailure({ item, onOpenProviders }: TimelineActivityItemProps) {
   return (
     <div className="activity is-error">
       <p>{t(item.label)}</p>
-      {item.detail && <p>{item.detail}</p>}
       {!saysWhatHelps && (
         <p>
-          {isAboutDisk
+          {isAboutDisk || managedModels
             ? t('Once that is solved, send the message again.')
             : t('Send the message again, or choose another model.')}
         </p>
       )}
-      {isAboutProvider && onOpenProviders && (
+      {isAboutProvider && !managedModels && onOpenProviders && (
         <button type="button" className="button is-small" onClick={onOpenProviders}>
           {t('Open provider settings')}
         </button>
       )}
+      {item.detail === SIGN_IN_REQUIRED && <ManagedAccountSettings compact />}
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { parseJson } from '../../../common/read-json.ts';
 import { normalizeServiceKey } from '../../../runtime-driver/src/config.ts';
 import { modelFetch } from '../../../runtime-driver/src/upstream.ts';
 import type { AccountCredential } from './credentials.ts';
-import { SIGN_IN_REQUIRED } from './sign-in-required.ts';
+import { SIGN_IN_REQUIRED } from '../../../common/sign-in-required.ts';
 
 /** How this program is known to the service. It is a public client: it has no secret. */
 export const desktopOAuth = {

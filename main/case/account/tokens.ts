@@ -4,7 +4,7 @@ import { credentialValue, sameCredential } from './credentials.ts';
 import type { AccountClient } from './account-client.ts';
 import { discardIssuedToken } from './revocations.ts';
 import { save } from './save-accounts.ts';
-import { SIGN_IN_REQUIRED } from './sign-in-required.ts';
+import { SIGN_IN_REQUIRED } from '../../../common/sign-in-required.ts';
 import { desktopOAuth, oauthRequest, parseTokens, requestService, ServiceRefusal } from './service-requests.ts';
 
 /** A token that ends sooner than this is replaced first. */

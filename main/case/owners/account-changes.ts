@@ -4,7 +4,7 @@ import { subscribe } from '../../store/publishing.ts';
 import { MatterStore } from '../record/matter-store.ts';
 import { databasePath } from '../graph/database-path.ts';
 import type { FirmAccount } from '../account/case-account.ts';
-import { SIGN_IN_REQUIRED } from '../account/sign-in-required.ts';
+import { SIGN_IN_REQUIRED } from '../../../common/sign-in-required.ts';
 import type { CaseSide } from './case-side.ts';
 import { checkSwitch, closeGraphs } from './closing.ts';
 import { hasBusyWorkflow, hasRunningThread } from './graph-activation.ts';
