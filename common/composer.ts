@@ -58,7 +58,7 @@ export type ComposerDraftSyncSource =
 export interface SubmitComposerOptions {
   deliverAs?: DeliveryMode;
   allowCommands?: boolean;
-  /** For what was decided earlier: the window may show another thread by now. */
+  /** Where it was written: the window may show another thread by now. */
   thread?: SessionRef;
 }
 

@@ -40,7 +40,7 @@ export const windowRequests = {
    * `madeFrom` is the draft that this one was made from. When another window has written since, the answer is the draft as
    * it is, and the page brings the two together.
    */
-  updateComposerDraft: reply<(draft: string, madeFrom?: string) => DesktopAppState>(),
+  updateComposerDraft: reply<(draft: string, madeFrom?: string, session?: SessionRef) => DesktopAppState>(),
   /** What is being written in a place and is neither saved nor sent. */
   readHalfWritten: reply<(place: string) => HalfWrittenNews>(),
   /** Made from what the window had `seen`: what another one has written since is answered instead of being written over. */

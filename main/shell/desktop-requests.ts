@@ -12,7 +12,7 @@ import { runWindowScopedForWindow } from './request-runner.ts';
 import type { Rule } from './pages.ts';
 import { serviceActions, updaterActions } from './service-requests.ts';
 import { windowActions } from './window-requests.ts';
-import { threadMeantIn } from './window-views.ts';
+import { threadMeant } from './window-views.ts';
 
 /** Answers every request of the desktop's tables from now on, each table by the rule of its subject. */
 export function registerDesktopRequests(desktop: Desktop): void {
@@ -25,7 +25,7 @@ export function registerDesktopRequests(desktop: Desktop): void {
   const changing = { ...settingActions, ...threadActions };
   pages.serve<[DesktopAppStore]>(messages, changing, ({ window }, run) => queued(window, () => run(store)));
   pages.serve<[DesktopAppStore, SessionRef | undefined]>(messages, composerActions, ({ window }, run) => {
-    const meant = threadMeantIn(desktop, window);
+    const meant = threadMeant(desktop, window);
     return queued(window, () => run(store, meant()));
   });
   // The others are answered at once, whatever waits in the queue.

@@ -25,7 +25,7 @@ import {
   runWindowScopedForWindow,
   runWindowScopedStateResult,
 } from './request-runner.ts';
-import { threadMeantIn, viewForWebContents } from './window-views.ts';
+import { threadMeant, viewForWebContents } from './window-views.ts';
 import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
 import { filesLostWithWorktree, removeWorktree } from '../threads/worktrees.ts';
 import { withError } from '../store/errors.ts';
@@ -133,11 +133,11 @@ export const windowActions = {
   },
   addComposerAttachments(desktop, window, attachments, session) {
     const valid = attachments.flatMap(validateComposerAttachmentPayload);
-    const meant = threadMeantIn(desktop, window);
-    return queued(desktop, window, () => addComposerAttachments(desktop.store, session ?? meant(), valid));
+    const meant = threadMeant(desktop, window, session);
+    return queued(desktop, window, () => addComposerAttachments(desktop.store, meant(), valid));
   },
-  updateComposerDraft(desktop, window, draft, madeFrom) {
-    const meant = threadMeantIn(desktop, window);
+  updateComposerDraft(desktop, window, draft, madeFrom, session) {
+    const meant = threadMeant(desktop, window, session);
     return queued(desktop, window, async () => {
       desktop.currentComposerDraftPersistOriginWebContentsId = window.page.id;
       try {

@@ -17,18 +17,13 @@ export function viewForWebContents(desktop: Desktop, pageId: number): WindowView
 }
 
 /**
- * The thread that the window shows at this moment: whoever types, sends or stops something means that one. When the
- * request has its turn, the window may show another client's, so it is asked for then what became of this one.
+ * The thread that a request is meant for: the one that it names, else the one that its window shows as it asks. When the
+ * request has its turn, the window may show another client's.
  */
-export function threadMeantIn(desktop: Desktop, { page }: ShellWindow): () => SessionRef | undefined {
+export function threadMeant(desktop: Desktop, { page }: ShellWindow, named?: SessionRef): () => SessionRef | undefined {
   const { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } = viewForWebContents(desktop, page.id);
-  return () => {
-    if (!workspaceId || !sessionId) return undefined;
-    const homes = desktop.store.state.workspaces.filter(({ sessions }) => sessions.some(({ id }) => id === sessionId));
-    // It may have moved to another project. One that was removed is refused what is sent, and keeps what was typed.
-    const home = homes.find(({ id }) => id === workspaceId) ?? homes[0];
-    return { workspaceId: home?.id ?? workspaceId, sessionId };
-  };
+  const session = named ?? (workspaceId && sessionId ? { workspaceId, sessionId } : undefined);
+  return () => session && desktop.store.whereIsNow(session);
 }
 
 /** A closed window is not remembered again by what was under way for it. */

@@ -226,6 +226,14 @@ export class DesktopAppStore {
       ?.sessions.find((record) => record.id === session.sessionId);
   }
 
+  /** Where the session is now: it may have moved to another project since a request named it. */
+  whereIsNow(session: SessionRef): SessionRef {
+    if (this.findSessionRecord(session)) return session;
+    const home = this.state.workspaces.find(({ sessions }) => sessions.some(({ id }) => id === session.sessionId));
+    // One that was removed is refused what is sent, and keeps what was typed.
+    return home ? { ...session, workspaceId: home.id } : session;
+  }
+
   workspaceRefFromState(workspaceId: string | undefined): WorkspaceRef | undefined {
     const record = this.state.workspaces.find((workspace) => workspace.id === workspaceId);
     return record && { workspaceId: record.id, path: record.path, displayName: record.name };

@@ -46,7 +46,7 @@ export async function submitComposer(
   options: SubmitComposerOptions = {},
 ): Promise<DesktopAppState> {
   await store.initialize();
-  const session = options.thread ?? shown;
+  const session = options.thread ? store.whereIsNow(options.thread) : shown;
   const attachments = session ? composerContentsOf(store, session).attachments : [];
   if (!text.trim() && attachments.length === 0) return store.emit();
   if (!session) return withError(store, new Error('Start or choose a conversation first.'));

@@ -9,6 +9,7 @@ const area = () => field().element() as HTMLTextAreaElement;
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const argumentsOf = (bridges: FakeBridges, name: string) =>
   bridges.asked.filter((request) => request.name === name).map(({ args }) => args);
+const sent = (bridges: FakeBridges) => argumentsOf(bridges, 'submitComposer').map(([text]) => text);
 
 async function showComposer(options: Parameters<typeof showPage>[0] = {}) {
   const bridges = await showPage({ pace: 60_000, ...options });
@@ -34,17 +35,18 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
   await button('Edit').click();
   // Written after the edit has begun, it would stand in its place.
   expect(bridges.asked.slice(-2)).toMatchObject([
-    { name: 'updateComposerDraft', args: ['half', expect.any(String)] },
+    { name: 'updateComposerDraft', args: ['half', expect.any(String), expect.any(Object)] },
     { name: 'editQueuedComposerMessage', args: [expect.any(String), 'half'] },
   ]);
   await button('Cancel').click();
   await expect.element(field()).toHaveValue('');
   // Pressed twice, as one does: the second is no wish to stop.
   await userEvent.keyboard('at once{Control>}{Enter}{/Control}{Enter}');
+  const thread = expect.objectContaining({ sessionId: expect.any(String) });
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([
-    ['first line\nsecond'],
-    ['queued', { deliverAs: 'followUp' }],
-    ['at once', { deliverAs: 'steer' }],
+    ['first line\nsecond', { thread }],
+    ['queued', { thread, deliverAs: 'followUp' }],
+    ['at once', { thread, deliverAs: 'steer' }],
   ]);
   expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([]);
   await new Promise((resolve) => setTimeout(resolve, 1100));
@@ -76,7 +78,7 @@ test('keys of an input method send, choose and delete nothing', async () => {
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([]);
 
   await userEvent.keyboard(' ok{Enter}');
-  expect(argumentsOf(bridges, 'submitComposer')).toEqual([['@租赁 ok']]);
+  expect(sent(bridges)).toEqual(['@租赁 ok']);
 });
 
 test('the entry that Enter would take is heard before it is taken', async () => {
@@ -161,9 +163,7 @@ test('case contexts stay behind the text, whatever is written, chosen and remove
   await expect.element(field()).toHaveValue('Explain this @Letters/Reply to landlord.md ');
   await button('Remove file context').first().click();
   await button('Send message').click();
-  expect(argumentsOf(bridges, 'submitComposer')).toEqual([
-    [`Explain this @Letters/Reply to landlord.md ${block('Notice.pdf')}`],
-  ]);
+  expect(sent(bridges)).toEqual([`Explain this @Letters/Reply to landlord.md ${block('Notice.pdf')}`]);
 });
 
 test('a command that needs a choice asks for it, and leaves typed text alone', async () => {
@@ -191,7 +191,7 @@ test('Escape closes a menu until the text changes; a command goes out as if type
   await userEvent.keyboard('{Escape}');
   await expect.element(entry).not.toBeInTheDocument();
   await userEvent.keyboard('u{Enter}');
-  await vi.waitFor(() => expect(argumentsOf(bridges, 'submitComposer')).toEqual([['/status']]));
+  await vi.waitFor(() => expect(sent(bridges)).toEqual(['/status']));
 
   await userEvent.keyboard('{Enter}');
   await userEvent.keyboard('/tree now{Enter}');
@@ -274,7 +274,7 @@ test('files are dropped, images pasted; text is left to the text area, what is t
   await vi.waitFor(() => expect(bridges.getState().composerAttachments).toHaveLength(3));
   await button('Remove Notice.pdf').click();
   await button('Send message').click();
-  expect(argumentsOf(bridges, 'submitComposer')).toEqual([['']]);
+  expect(sent(bridges)).toEqual(['']);
 });
 
 test('what was dropped on one thread reaches that one only; a draft is gone on with at its end', async () => {

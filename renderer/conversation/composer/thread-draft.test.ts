@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ComposerDraftSyncSource } from '../../../common/composer.ts';
-import { createEmptyDesktopAppState, type DesktopAppState } from '../../../common/state.ts';
+import { createEmptyDesktopAppState, type DesktopAppState, type SessionRef } from '../../../common/state.ts';
 import { ThreadDraft } from './thread-draft.ts';
 
 /** Timers that fire when the test says so, thousands of them in a moment. */
@@ -58,14 +58,15 @@ function createMainProcess(delay: () => number = () => 1) {
     composerDraftSyncSource,
   });
 
-  const write = async (sender: Window, text: string, madeFrom?: string): Promise<DesktopAppState> => {
+  const write = async (sender: Window, text: string, madeFrom = '', ref?: SessionRef): Promise<DesktopAppState> => {
     await wait();
     if (refusal) throw refusal;
-    const before = drafts.get(sender.sessionId) ?? '';
+    const sessionId = ref!.sessionId;
+    const before = drafts.get(sessionId) ?? '';
     if (before !== madeFrom && before === typed) return stateOf(sender.sessionId, 'persist');
     typed = text;
     written.push(text);
-    drafts.set(sender.sessionId, text);
+    drafts.set(sessionId, text);
     nonce++;
     for (const window of windows) {
       const state = stateOf(window.sessionId, window.draft === sender.draft ? 'persist' : 'remote-persist');
@@ -77,8 +78,8 @@ function createMainProcess(delay: () => number = () => 1) {
   const open = (sessionId: string): Window => {
     let channel = Promise.resolve();
     const tell = (act: () => void) => (channel = channel.then(wait).then(act));
-    const updateComposerDraft = async (text: string, madeFrom?: string): Promise<DesktopAppState> => {
-      const answer: Promise<DesktopAppState> = queue.then(() => write(window, text, madeFrom));
+    const updateComposerDraft = async (...said: [string, string?, SessionRef?]): Promise<DesktopAppState> => {
+      const answer: Promise<DesktopAppState> = queue.then(() => write(window, ...said));
       queue = answer.catch(() => undefined);
       const state = await answer;
       await tell(() => undefined);
@@ -188,10 +189,10 @@ test('another thread shows its own draft; one that moves to another project keep
     window.draft.show(key, main.stateOf(sessionId, 'selection'));
   };
   window.draft.edit('for a');
-  window.draft.flush();
-  await clock.advance(10);
+  // As another window removes the thread: what was typed last is still to be written.
   show('case:b', 'b');
   expect(window.draft.read()).toBe('kept for b');
+  await clock.advance(10);
   window.draft.edit('new for b');
   show('other:b', 'b');
   expect(window.draft.read()).toBe('new for b');

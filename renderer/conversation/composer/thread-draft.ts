@@ -1,5 +1,5 @@
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
-import { sessionKey as keyOf, type DesktopAppState } from '../../../common/state.ts';
+import { sessionKey as keyOf, type DesktopAppState, type SessionRef } from '../../../common/state.ts';
 import { mergeDrafts } from '../../ui/merge-drafts.ts';
 
 const WRITE_AFTER_MS = 350;
@@ -34,7 +34,7 @@ export class ThreadDraft {
   private stored = '';
   private nonce = 0;
   private sessionKey = '';
-  private sessionId = '';
+  private session: SessionRef | undefined;
   /** The last that was told while a write was under way. */
   private unheard: PublishedDraft | undefined;
   /** The thread went to another project and took its unwritten edits along. */
@@ -79,10 +79,13 @@ export class ThreadDraft {
       this.follow(published);
       return;
     }
-    const isSameThread = published.selectedSessionId !== '' && published.selectedSessionId === this.sessionId;
+    const { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } = published;
+    const isSameThread = sessionId !== '' && sessionId === this.session?.sessionId;
     this.hasMoved = isSameThread && this.hasUnwrittenEdits();
+    // The user may have been typing when another window removed or archived the thread.
+    if (!isSameThread && this.session) this.flush();
     this.sessionKey = sessionKey;
-    this.sessionId = published.selectedSessionId;
+    this.session = sessionKey ? { workspaceId, sessionId } : undefined;
     this.nonce = published.composerDraftSyncNonce;
     this.stored = published.composerDraft;
     this.unheard = undefined;
@@ -174,7 +177,7 @@ export class ThreadDraft {
     const write: DraftWrite = {
       draft: this.text,
       sessionKey: this.sessionKey,
-      completion: this.api.updateComposerDraft(this.text, base).then(
+      completion: this.api.updateComposerDraft(this.text, base, this.session).then(
         (answer) => {
           this.forget(write);
           if (write.sessionKey === this.sessionKey) this.takeAnswer(write.draft, answer);

@@ -50,7 +50,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
   const { t } = useI18n();
   const thread = workspace && session && { workspaceId: workspace.id, sessionId: session.id };
   const key = thread ? sessionKey(thread) : '';
-  /** For what ends later: most requests name no thread, and would reach the one that is shown by then. */
+  /** For what ends later: the composer may hold another thread's words by then. */
   const isStillShown = useStableCallback((threadKey: string) => threadKey === key);
   const [areAttachmentsHidden, setAttachmentsHidden] = useState(false);
   const attaching = useAttaching();
@@ -85,7 +85,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
     let next = draftToSend;
     try {
       const answer = await change(() =>
-        submitOptions ? app.submitComposer(draftToSend, submitOptions) : app.submitComposer(draftToSend),
+        app.submitComposer(draftToSend, { ...submitOptions, ...(thread && { thread }) }),
       );
       next = answer.composerDraft;
     } catch (error) {
@@ -172,7 +172,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
   };
 
   const addAttachments = (attachments: readonly ComposerAttachment[]) => {
-    if (attachments.length > 0) send(() => app.addComposerAttachments(attachments));
+    if (attachments.length > 0) send(() => app.addComposerAttachments(attachments, thread));
   };
   const addFiles = async (files: readonly AttachableFile[]) => {
     if (!thread) return;
