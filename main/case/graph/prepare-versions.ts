@@ -140,7 +140,8 @@ const maxNameBytes = 180;
 
 /** Two results may have the same title, so the name ends with something of the node's own. */
 function artifactName(title: string, nodeId: string): string {
-  const letters = Array.from(title.replace(/[\\/:*?"<>|]/g, '_').trim() || '文书');
+  // oxlint-disable-next-line no-control-regex -- an agent's title may run over two lines
+  const letters = Array.from(title.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').trim() || '文书');
   while (Buffer.byteLength(letters.join('')) > maxNameBytes) letters.pop();
   return `${letters.join('')}-${digest(nodeId).slice(0, 8)}.docx`;
 }
