@@ -16,6 +16,7 @@ import { NodeControls } from './node-controls.tsx';
 import { nodeIn, titleIn } from './panel.ts';
 import { conditionName } from './revision-description.ts';
 import {
+  actorNames,
   basisKinds,
   mainKinds,
   milestoneNames,
@@ -75,7 +76,7 @@ export function NodeDetails(props: NodeDetailsProps) {
   const editor =
     actor.id === 'legacy-import'
       ? l('历史导入；原操作者未记录', 'Imported history; original editor not recorded')
-      : actor.kind;
+      : name(actorNames[actor.kind], zh);
   return (
     <section ref={props.ref} className="inspector" tabIndex={-1} aria-labelledby={headingId}>
       <header>

@@ -1,3 +1,4 @@
+import type { Actor } from '../../common/case.ts';
 import {
   type CaseGraphLayout,
   type FactOrigin,
@@ -105,6 +106,13 @@ export const originNames: Readonly<Record<FactOrigin, Pair>> = {
   statement: ['当事人陈述', 'Party statement'],
   inference: ['推断', 'Inference'],
   legacyUnknown: ['历史来源不明', 'Legacy origin unknown'],
+};
+
+/** In English as they are kept. */
+export const actorNames: Readonly<Record<Actor['kind'], Pair>> = {
+  human: ['律师', 'human'],
+  agent: ['Agent', 'agent'],
+  system: ['系统', 'system'],
 };
 
 export const reviewNames = {
