@@ -59,6 +59,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{name} is overloaded or out of order at the moment.': '{name}当前繁忙或出现故障。',
   '{name} can\'t take a conversation of this length with the model "{model}".':
     '{name}的模型“{model}”容纳不下这么长的对话。',
+  "{name} can't take this much at once. Send fewer pictures, or smaller ones.":
+    '{name}一次接收不了这么多内容。请减少图片，或使用较小的图片。',
   'Your last message is too long for the model "{model}". Choose a model that reads more at once, or save the text as a file in the project folder: files are read piece by piece.':
     '您最后一条消息超出了模型“{model}”一次能读取的长度。请改用上下文更长的模型，或把文字存为案件文件夹中的文件：文件可以分段读取。',
   'The model "{model}" reads too little at once for this work. Choose another one, or raise its context length to 32,000 or more.':

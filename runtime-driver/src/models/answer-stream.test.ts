@@ -374,6 +374,22 @@ test.each([
   expect(server.requests.map(({ body }) => body['max_tokens'])).toEqual([20_000, allowed]);
 });
 
+test.each(forms)(
+  '%s: pictures from before go when a gateway takes less at once, and the question stays',
+  async (form) => {
+    const ofQuestion = { type: 'file' as const, mediaType: 'image/png', data: 'AAAA' };
+    const photo = { role: 'user' as const, content: [{ type: 'text' as const, text: 'The door.' }, ofQuestion] };
+    const answer = { role: 'assistant' as const, content: [{ type: 'text' as const, text: 'Seen.' }] };
+    const tooMuch = { status: 413, error: 'Request Entity Too Large' };
+    server.script(tooMuch, 'In May.', tooMuch);
+    const next = { role: 'user' as const, content: [{ type: 'text' as const, text: 'When?' }] };
+    await ask(providerFor(form), requestFor({ prompt: [photo, answer, ...history.slice(1), next] }));
+    const images = server.requests.map(({ messages }) => messages.reduce((sum, message) => sum + message.images, 0));
+    expect(images).toEqual([2, 0]);
+    await expect(ask(providerFor(form), requestFor({ prompt: [photo] }))).rejects.toThrow('Send fewer pictures');
+  },
+);
+
 test('the messages form marks what stays the same, in at most four places', async () => {
   await ask(providerFor('messages'), requestFor({ prompt: history }));
   const { tools, system, messages, max_tokens } = (server.requests[0]?.body ?? {}) as Record<string, unknown[]>;

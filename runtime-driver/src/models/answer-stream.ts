@@ -13,14 +13,13 @@ import {
   isCutOff,
   isOwnFault,
   isUnreadable,
-  limitAllowedBy,
   lostConnectionError,
   nonsenseError,
   ownFault,
-  refusesThoughts,
   stoppedError,
   toModelError,
 } from './model-errors.ts';
+import { easedAfter } from './eased-request.ts';
 import { fetchEventsOf } from './event-stream.ts';
 import { checkOllamaWindow, isOllama } from './ollama.ts';
 import type { KnownModel, WireForm } from './provider-table.ts';
@@ -79,35 +78,6 @@ export async function* streamAnswer(
   }
   signal.throwIfAborted();
   throw failed.hasAnswered ? lostConnectionError(provider) : nonsenseError(provider);
-}
-
-/** The same question without what this service refuses in it, if that is something that the question can do without. */
-function easedAfter(
-  error: unknown,
-  model: KnownModel,
-  request: ModelRequest,
-  limit: number | undefined,
-): [KnownModel, ModelRequest] | undefined {
-  const bare = refusesThoughts(error) ? withoutThoughts(request) : undefined;
-  if (bare) return [model, bare];
-  const allowed = limit === undefined ? undefined : limitAllowedBy(error, limit);
-  if (allowed === undefined) return undefined;
-  const { maxOutputTokens: _refused, ...rest } = request;
-  return [{ ...model, maxOutputTokens: allowed }, rest];
-}
-
-/** Nothing when there are none. In the midst of its work a model that still thinks would miss them. */
-function withoutThoughts(request: ModelRequest): ModelRequest | undefined {
-  let hasThoughts = false;
-  const prompt = request.prompt.map((message) => {
-    if (message.role !== 'assistant') return message;
-    const said = message.content.filter(({ type }) => type !== 'reasoning');
-    hasThoughts ||= said.length < message.content.length;
-    const content = said.map((part) => ({ ...part, providerOptions: {} }));
-    return { ...message, content } as LanguageModelV3Message;
-  });
-  const isAtWork = prompt.at(-1)?.role === 'tool';
-  return hasThoughts ? { ...request, prompt, ...(isAtWork && { thinkingLevel: 'off' }) } : undefined;
 }
 
 type Finish = Extract<LanguageModelV3StreamPart, { type: 'finish' }>;

@@ -32,6 +32,8 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     return fail('refused', `The model "${modelId}" can't see pictures. Choose one that can.`);
   }
   // A server in front of the model may take less than the model does: nginx takes a megabyte.
+  if (status === 413 && hasPictures(request.prompt))
+    return fail('refused', `${name} can't take this much at once. Send fewer pictures, or smaller ones.`);
   if (status === 413 || (status === 429 ? isTooMuchAtOnce : isTooLong)(text)) {
     const advice =
       provider.kind === 'local'
@@ -99,6 +101,10 @@ export function isUnreadable(error: unknown): boolean {
   return (
     error instanceof Error && /^AI_(JSONParse|TypeValidation|InvalidResponse|NoObject|EmptyResponse)/.test(error.name)
   );
+}
+
+export function refusesSize(error: unknown): boolean {
+  return factsOf(error).status === 413;
 }
 
 /** Thoughts are kept sealed, and whoever answers under another key or behind the same gateway can't open them. */
