@@ -7,7 +7,7 @@ import { isHiddenName } from '../files/working-copies.ts';
 /** A program that saves a file touches it several times, and a copied folder arrives bit by bit. */
 const QUIET_MS = 1200;
 
-/** How long a folder waits for what it couldn't be given, once it can. */
+/** How long a folder waits for what it couldn't be given, and until it is watched again, once it can. */
 const RETRY_MS = 20_000;
 
 const ignored = new Set(['.git', 'node_modules']);
@@ -19,10 +19,15 @@ const ignored = new Set(['.git', 'node_modules']);
 export class FolderWatchers {
   private readonly watchers = new Map<string, { watcher: FolderWatcher; timer?: NodeJS.Timeout }>();
   private readonly retries = new Map<CaseFiles, NodeJS.Timeout>();
+  /** The cases whose folders can't be watched now: their drive was unplugged, or the computer slept too long for it. */
+  private readonly lost = new Map<string, { id: string; files: CaseFiles }>();
 
   /** Sees to it that the cases' folders get what they are owed. */
   keepWriting(files: CaseFiles): void {
-    const retry = () => void writeWaiting(files).catch(console.error);
+    const retry = () => {
+      writeWaiting(files).catch(console.error);
+      this.watchAgain(files).catch(console.error);
+    };
     this.retries.set(files, setInterval(retry, RETRY_MS).unref());
   }
 
@@ -35,11 +40,27 @@ export class FolderWatchers {
         ignored,
         isPassing: isHiddenName,
         onChange: () => this.scanSoon(key, id, files),
-        onEnd: () => this.forget(key),
+        onEnd: () => {
+          this.forget(key);
+          this.lost.set(key, { id, files });
+        },
       });
       this.watchers.set(key, { watcher });
+      this.lost.delete(key);
     } catch {
       // The folder is away, or the system has no watches left.
+      this.lost.set(key, { id, files });
+    }
+  }
+
+  /** Somebody may have changed the folder since, so it is also read. */
+  private async watchAgain(files: CaseFiles): Promise<void> {
+    for (const [key, { id, files: owner }] of this.lost) {
+      if (owner !== files) continue;
+      const matter = await files.store.get(id);
+      if ((await folderProblem(matter)) !== undefined || !this.lost.has(key)) continue;
+      this.watch(matter, files);
+      if (this.watchers.has(key)) await files.syncAnyway(id);
     }
   }
 
@@ -47,6 +68,7 @@ export class FolderWatchers {
     for (const key of [...this.watchers.keys()]) this.forget(key);
     for (const timer of this.retries.values()) clearInterval(timer);
     this.retries.clear();
+    this.lost.clear();
   }
 
   private scanSoon(key: string, id: string, files: CaseFiles): void {
