@@ -5,6 +5,7 @@ import { changesOfTool, nativeCaseToolNames } from '../../../../common/case-tool
 import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
 import { CASE_RULES, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
+import { writtenText } from '../written-text.ts';
 import { graphCapabilityContext } from '../tools/graph-capability.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 
@@ -64,8 +65,6 @@ export function wholeAnswer(session: Pick<TaskSession, 'messages' | 'lastAssista
   if (session.messages.findLast(({ role }) => role === 'assistant')?.stopReason === 'length') {
     throw new Error('模型的回答达到长度上限，没有写完，因此未采用。请重试，或换用其他模型。');
   }
-  return session.lastAssistantText?.replace(fenced, '$2');
+  const { lastAssistantText: text } = session;
+  return text && writtenText(text);
 }
-
-/** Models like to fence in what they were only to write; these marks would stand in the paper. */
-const fenced = /^\s*(`{3,})[^\n`]*\n((?:(?!\1)[^])*?)\s*\1\s*$/;

@@ -7,6 +7,7 @@ import { isChinese } from '../../documents/result-words.ts';
 import { requireText } from '../../record/required.ts';
 import { currentDocuments } from '../current-documents.ts';
 import { replaceCitations } from '../written-citations.ts';
+import { writtenText } from '../written-text.ts';
 
 /** What a result is called when the agent gives it no title. */
 export const artifactLabels: Readonly<Record<ArtifactKind, string>> = {
@@ -47,7 +48,8 @@ export function recordResults(
 ): ArtifactRecord[] {
   const meant = (id: string) => passageMeantBy(matter, id);
   // An id in other brackets would stand in the Word file as it is.
-  const artifacts = received.map((one) => ({ ...one, body: replaceCitations(one.body, (id) => cite(meant(id))) }));
+  const written = (body: string) => replaceCitations(writtenText(body), (id) => cite(meant(id)));
+  const artifacts = received.map((one) => ({ ...one, body: written(one.body) }));
   const facts = told.map((fact) => ({ ...fact, sources: fact.sources.map(meant) }));
   for (const fact of facts) checkFact(matter, fact);
   for (const { body, kind } of artifacts) {

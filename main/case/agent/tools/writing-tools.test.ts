@@ -34,7 +34,7 @@ test('A result becomes a Word file in the case folder, with its facts on record'
     facts: [{ ...fact, sources: [`[[${contract}]]`] }, fact],
     artifacts: [
       { kind: 'draft', title: ' 民事起诉状 ', body: `被告应付租金【${contract}】。` },
-      { kind: 'timeline', title: '', body: '无' },
+      { kind: 'timeline', title: '', body: '```markdown\\n2024-03-01\\n签约\\n```' },
     ],
   });
   expect(saved).toMatchObject({
@@ -48,7 +48,8 @@ test('A result becomes a Word file in the case folder, with its facts on record'
 
   const { facts, artifacts } = await store.get(id);
   expect(facts).toMatchObject([{ ...fact, history: [] }]);
-  expect(artifacts[0]!.body).toBe(`被告应付租金[[${contract}]]。`);
+  // Marks around a text, and line breaks written as signs, would stand in the paper.
+  expect(artifacts.map(({ body }) => body)).toEqual([`被告应付租金[[${contract}]]。`, '2024-03-01\n签约']);
   await store.updateFact(id, facts[0]!.id, '月租金六千元', 'confirmed');
   await ask('save_result', { facts: [fact], artifacts: [] });
   expect((await store.get(id)).facts.map(({ text }) => text)).toEqual(['月租金六千元']);
