@@ -128,12 +128,18 @@ export const readArtifactTool: CaseTool<Offset & { artifactId: string }> = {
     required: ['artifactId'],
   },
   async run({ context, caseId, input: { artifactId, offset } }) {
-    const { artifacts } = await context.store.get(caseId);
+    const { artifacts, files = [] } = await context.store.get(caseId);
     const artifact = artifacts.find(({ id }) => id === artifactId);
     if (!artifact) throw new Error('成果不属于当前案件');
-    return jsonResult(withWindow(artifact, 'body', offset));
+    const file = files.find(({ id }) => id === artifact.fileId);
+    const isEdited = file && currentVersion(file)?.artifactId !== artifact.id;
+    return jsonResult({ ...(isEdited && { notice: editedSince }), ...withWindow(artifact, 'body', offset) });
   },
 };
+
+/** Written anew from the older text, the document would lose what was corrected in it. */
+const editedSince =
+  '文件此后已有改动，下面是旧文。请用 read_case_file 读 fileId 的当前版本，在那一版上用 edit_case_file 逐处修改；要整篇重写，须把其中的改动都写进去。';
 
 /** The record with one window of its long text, and how long the whole is. */
 function withWindow<Field extends string>(record: Readonly<Record<Field, string>>, field: Field, offset = 0): object {

@@ -59,6 +59,18 @@ test('A result becomes a Word file in the case folder, with its facts on record'
   expect(next).not.toHaveProperty('conflict');
 });
 
+test('Who reads a result that was edited since is told so', async () => {
+  const { ask, contract } = await openWithSources();
+  const { outputs } = await ask<{ outputs: (FileRef & { artifactId: string })[] }>(
+    'save_result',
+    draft(`租金五千元[[${contract}]]。`),
+  );
+  const [{ artifactId, fileId, versionId }] = outputs as [(typeof outputs)[number]];
+  expect(await ask('read_artifact', { artifactId })).not.toHaveProperty('notice');
+  await ask('edit_case_file', { fileId, versionId, quote: '五千', replacement: '六千' });
+  expect(await ask('read_artifact', { artifactId })).toMatchObject({ fileId, notice: expect.stringContaining('旧文') });
+});
+
 test('What rests on nothing is refused, and then nothing of the call is saved', async () => {
   const { ask, id, store, folder, contract, law } = await openWithSources();
   const before = await store.get(id);
