@@ -13,6 +13,7 @@ import {
   setActiveWindow,
   viewFromState,
 } from './window-views.ts';
+import { noticeDrives } from '../store/start-up.ts';
 import { selectSession } from '../threads/sessions.ts';
 
 /**
@@ -52,6 +53,7 @@ export function runWindowScopedStateResult<Result extends { state: DesktopAppSta
   options: RunnerOptions = {},
 ): Promise<Result> {
   return enqueueWindowScopedAction(desktop, async () => {
+    await noticeDrives(desktop.store);
     const sender = window?.isDestroyed() ? undefined : window;
     const senderId = window?.page.id;
     if (sender) {

@@ -71,6 +71,45 @@ export async function findSilentFolders(
   for (const path of waiting) store.silentFolders.add(path);
 }
 
+/** A network drive that was asleep may take that long; until then whoever asked waits, and nothing else does. */
+const WAKING_MS = 3000;
+/** Between two looks a drive is taken to be as it was. */
+const LOOK_AGAIN_MS = 500;
+const lastLooks = new WeakMap<DesktopAppStore, number>();
+
+/**
+ * A drive may also stop answering while the program runs. This comes before each request, whose looks into a project's
+ * settings don't wait for anything: the whole program would stop with them. Of each drive one folder is asked.
+ */
+export async function noticeSilentDrives(
+  store: DesktopAppStore,
+  onLate: (paths: readonly string[]) => Promise<void>,
+): Promise<void> {
+  const paths = store.state.workspaces.map(({ path }) => path).filter((path) => !store.silentFolders.has(path));
+  if (paths.length === 0 || Date.now() < (lastLooks.get(store) ?? 0) + LOOK_AGAIN_MS) return;
+  const driveOf = await readDrives();
+  const drives = new Map<string, string[]>();
+  for (const path of paths) drives.set(driveOf(path), [...(drives.get(driveOf(path)) ?? []), path]);
+  drives.delete(driveOf(store.userDataDir));
+  const ask = async (folders: readonly string[]) => {
+    // Any answer will do.
+    const answer = stat(folders[0]!).then(
+      () => false,
+      () => false,
+    );
+    if (!(await Promise.race([answer, delay(WAKING_MS, true, { ref: false })]))) return;
+    for (const folder of folders) store.silentFolders.add(folder);
+    const bringBack = async () => {
+      await answer;
+      for (const folder of folders) store.silentFolders.delete(folder);
+      await onLate(folders);
+    };
+    bringBack().catch((error: unknown) => console.error('[app-store] late projects could not be shown', error));
+  };
+  await Promise.all([...drives.values()].map(ask));
+  lastLooks.set(store, Date.now());
+}
+
 export function isSilent(store: DesktopAppStore, workspaceId: string): boolean {
   const path = store.getWorkspacePath(workspaceId);
   return path !== undefined && store.silentFolders.has(path);

@@ -6,7 +6,7 @@ import { importDesktopPreferences } from './preferences-import.ts';
 import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { followChangedRuntimes } from './runtime-updates.ts';
 import { startSelectedSessionHydration } from './selection.ts';
-import { findSilentFolders } from './silent-folders.ts';
+import { findSilentFolders, noticeSilentDrives } from './silent-folders.ts';
 import { migrateMovedSessionState } from './session-moves.ts';
 import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, readPersistedUiState } from './ui-state-file.ts';
@@ -120,6 +120,11 @@ async function openWorkspaces(store: DesktopAppStore, diagnostics: StartupDiagno
     await showLateWorkspaces(store, late, diagnostics);
   });
   await open(paths.filter((path) => !store.silentFolders.has(path)));
+}
+
+/** Comes before each request: see `noticeSilentDrives`. */
+export function noticeDrives(store: DesktopAppStore): Promise<void> {
+  return noticeSilentDrives(store, (late) => showLateWorkspaces(store, late, []));
 }
 
 /** The folders have answered after all: what had to wait for them is read now. */

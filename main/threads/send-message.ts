@@ -1,6 +1,7 @@
 import { refreshState } from '../store/rebuild.ts';
 import { withErrorHandling, withSessionError } from '../store/errors.ts';
 import { ensureSessionReady, ensureSessionSubscription } from '../store/session-loading.ts';
+import { refuseSilentFolder } from '../store/silent-folders.ts';
 import type { ComposerAttachment, QueuedComposerMessage } from '../../common/composer.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import { toSessionAttachments } from '../store/composer-conversions.ts';
@@ -47,6 +48,7 @@ export async function sendMessageToSession(
   message: OutgoingMessage,
   options: { keepsRowOnError?: boolean; whenShown?: () => Promise<void> } = {},
 ): Promise<StartedRun> {
+  refuseSilentFolder(store, session);
   if (!store.sessions.of(session).isTranscriptLoaded) await ensureSessionReady(store, session);
   // A window may have read the timeline of a thread that nobody has opened yet.
   else await ensureSessionSubscription(store, session);

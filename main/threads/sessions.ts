@@ -9,6 +9,7 @@ import { selectSessionFast } from '../store/selection.ts';
 import { cancelPendingDialogsForSession } from '../store/extension-ui.ts';
 import { buildCreateSessionOptions } from '../store/model-settings.ts';
 import { withErrorHandling } from '../store/errors.ts';
+import { refuseSilentFolder } from '../store/silent-folders.ts';
 
 export async function createSession(
   store: DesktopAppStore,
@@ -17,6 +18,7 @@ export async function createSession(
   await store.initialize();
   return withErrorHandling(store, async () => {
     const workspace = requireWorkspace(store, input.workspaceId);
+    refuseSilentFolder(store, workspace);
     const session = await store.driver.createSession(workspace, {
       ...(await buildCreateSessionOptions(store, workspace.workspaceId)),
       title: input.title?.trim() || NEW_THREAD_PLACEHOLDER_TITLE,

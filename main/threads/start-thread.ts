@@ -20,12 +20,14 @@ import { requireWorkspace } from './workspaces.ts';
 import { buildWorktreeOptions, withNewWorktree } from './worktrees.ts';
 import { buildCreateSessionOptions } from '../store/model-settings.ts';
 import { withErrorHandling } from '../store/errors.ts';
+import { refuseSilentFolder } from '../store/silent-folders.ts';
 
 /** Starts a thread. The answer shows it at once; its first message and its title follow by themselves. */
 export async function startThread(store: DesktopAppStore, input: StartThreadInput): Promise<DesktopAppState> {
   await store.initialize();
   return withErrorHandling(store, async () => {
     const project = requireWorkspace(store, input.rootWorkspaceId);
+    refuseSilentFolder(store, project);
     const prompt = input.prompt?.trim() ?? '';
     // A draft of many photographs only names them.
     const attachments = await storedAttachments(store, input.attachments);

@@ -5,6 +5,7 @@ import { join, posix, relative } from 'node:path';
 import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
 import { garbledNames, isGarbled } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
+import { SerialQueues } from '../../../base/serial-queues.ts';
 import { isLeftBeside, isProjectSetting } from '../../../common/unread-papers.ts';
 import { listCaseFolderFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
@@ -24,6 +25,8 @@ import { isAsLeft, isOwed, writeOwed } from './write-owed.ts';
 
 /** So many materials are taken in by themselves. Whatever is registered is looked at, however much that is. */
 const maxMaterials = 500;
+/** Each look at a drive that has stopped answering keeps one of the program's threads. */
+const maxLooks = 8;
 
 /** The scan has done its work, but there is something the lawyer should know. Who only needs the case goes on with it. */
 export class ScanNotice extends Error {
@@ -97,7 +100,12 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
   const present = new Set(listing);
   const byPath = filesByPath(matter.files);
   const find = finder(root);
-  const looks = await Promise.all(listing.map((entry) => look(root, entry, byPath.get(entry), find)));
+  const lanes = new SerialQueues();
+  const looks = await Promise.all(
+    listing.map((entry, index) =>
+      lanes.run(String(index % maxLooks), () => look(root, entry, byPath.get(entry), find)),
+    ),
+  );
   const changed = looks.filter((look) => look.kind === 'changed');
   const { unreadable, leftOut } = await registerChanged(files, matter, changed, present);
   await markMissing(files, matter.id, present);
