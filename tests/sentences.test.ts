@@ -46,8 +46,8 @@ test('Whatever the program says in English, a Chinese lawyer reads in Chinese', 
 test('Why a call of the agent was refused, a Chinese lawyer reads in Chinese', async () => {
   const parameters = { type: 'object', properties: { n: { type: 'number' } }, required: ['n', 'm'] };
   const tool = { name: 'count', label: '', description: '', parameters, execute: () => Promise.reject(new Error()) };
-  const refusal = await checkArguments(tool, { n: 'x' }).catch((error: Error) => error.message);
-  expect(createSentenceReader(finishedSentencesChinese)(refusal!)).toBe('调用 count 的参数有误，未执行。');
+  const refusal = await checkArguments(tool, { n: 'x' }).then(String, (error: Error) => error.message);
+  expect(createSentenceReader(finishedSentencesChinese)(refusal)).toBe('调用 count 的参数有误，未执行。');
 });
 
 test('An English-speaking lawyer knows what each skill that ships with the program does', () => {

@@ -67,7 +67,7 @@ test('extensions: the order of their moments, and what their answers do', async 
       pieces: [
         'I look.',
         { tool: 'bash', arguments: { command: 'rm -r .' } },
-        { tool: 'count', arguments: { n: '1' } },
+        { tool: 'count', arguments: { n: 'one' } },
         { tool: 'count', arguments: { n: 1 } },
       ],
     },

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ToolDefinition } from '../types.ts';
+import { readArguments } from '../sessions/transcript.ts';
 import { checkArguments } from './tool-arguments.ts';
 
 const only = (properties: object, required: string[]) => ({
@@ -50,7 +51,27 @@ test.each([
     ['at "changes/0/op": Instance does not match "create".', 'at "changes/0/op": Instance does not match "remove".'],
   ],
 ])('every mistake is told with its place: %j', async (input, expected) => {
-  const error = await checkArguments(tool, input).catch(({ message }: Error) => message);
-  const [first, ...others] = error!.split('\n');
+  const error = await checkArguments(tool, input).then(String, ({ message }: Error) => message);
+  const [first, ...others] = error.split('\n');
   expect([first!.replace("The arguments of apply don't fit ", ''), ...others.slice(0, -1)]).toEqual(expected);
+});
+
+test('what a careless model meant counts where it is plain', async () => {
+  const parameters = only({ path: text, limit: { type: 'integer' }, names: { type: 'array', items: text } }, ['path']);
+  const read = { name: 'read', parameters } as unknown as ToolDefinition;
+  expect(await checkArguments(read, { path: '12', limit: '10', names: '["a"]' })).toEqual({
+    path: '12',
+    limit: 10,
+    names: ['a'],
+  });
+  expect(await checkArguments(read, { path: 'a', limit: null, names: null })).toEqual({ path: 'a' });
+  await expect(checkArguments(read, { path: null, limit: 'ten' })).rejects.toThrow('at "path"');
+});
+
+test.each([
+  ['lines as they are', '{"content":"one\n\ttwo \\"three\\""}', { content: 'one\n\ttwo "three"' }],
+  ['a text within the text', JSON.stringify('{"path":"a"}'), { path: 'a' }],
+  ['half a call', '{"content":"one\ntwo', '{"content":"one\ntwo'],
+])('arguments are read that are written as %s', (_how, written, expected) => {
+  expect(readArguments(written)).toEqual(expected);
 });

@@ -1,10 +1,11 @@
 import type { OutputUnit, Schema, Validator } from '@cfworker/json-schema';
 import type { ToolDefinition } from '../types.ts';
+import { mended } from './mended-arguments.ts';
 
 const validators = new WeakMap<object, Validator>();
 
-/** Fails with every mistake and its place, so that one more call is enough. */
-export async function checkArguments(tool: ToolDefinition, input: unknown): Promise<void> {
+/** The arguments as they fit. Fails with every mistake and its place, so that one more call is enough. */
+export async function checkArguments(tool: ToolDefinition, input: unknown): Promise<unknown> {
   if (typeof input === 'string')
     throw new Error(`The arguments of ${tool.name} are no valid JSON. Send the call again.`);
   let validator = validators.get(tool.parameters);
@@ -14,7 +15,9 @@ export async function checkArguments(tool: ToolDefinition, input: unknown): Prom
     validators.set(tool.parameters, validator);
   }
   const { valid, errors } = validator.validate(input);
-  if (valid) return;
+  if (valid) return input;
+  const meant = mended(input, tool.parameters);
+  if (validator.validate(meant).valid) return meant;
   const mistakes = [...new Set(mistakesIn(errors).map(describe))].slice(0, mostMistakes);
   throw new Error(`The arguments of ${tool.name} don't fit ${mistakes.join('\n')}\nCorrect them and call it again.`);
 }

@@ -111,13 +111,13 @@ async function runToolCall(
   return result;
 }
 
-async function execute(call: ToolCall, input: unknown, surroundings: ToolCallSurroundings): Promise<NativeToolResult> {
+async function execute(call: ToolCall, sent: unknown, surroundings: ToolCallSurroundings): Promise<NativeToolResult> {
   const { tools, extensions, keys, signal } = surroundings;
   const tool = tools.get(call.name);
   if (!tool)
     throw new Error(`There is no tool "${call.name}". These can be used now: ${[...tools.keys()].join(', ')}.`);
-  if (typeof input === 'string' && surroundings.isCutOff) throw new Error(CUT_OFF_CALL);
-  if (tool.checkArguments !== false) await checkArguments(tool, input);
+  if (typeof sent === 'string' && surroundings.isCutOff) throw new Error(CUT_OFF_CALL);
+  const input = tool.checkArguments === false ? sent : await checkArguments(tool, sent);
   const context = nativeContext(surroundings.contextOf(tool), keys);
   if ('readOnly' in tool && isSameFile(pathIn(input, context.cwd), keys.file)) throw new Error(KEYS_ARE_PRIVATE);
   // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.

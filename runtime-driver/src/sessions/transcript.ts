@@ -103,12 +103,29 @@ function assistantItems(
 /** The arguments of a call as the model wrote them: nearly always an object, else the text itself. */
 export function readArguments(text: string): unknown {
   if (!text.trim()) return {};
+  const value = parsed(text) ?? parsed(withWrittenLines(text));
+  // Some gateways write them as a text within the text.
+  const inner = typeof value === 'string' ? parsed(value) : value;
+  const found = typeof inner === 'object' ? inner : value;
+  return found !== undefined && isWithin(MOST_LEVELS, found) ? found : text;
+}
+
+function parsed(text: string): unknown {
   try {
-    const value: unknown = JSON.parse(text);
-    return isWithin(MOST_LEVELS, value) ? value : text;
+    return JSON.parse(text) as unknown;
   } catch {
-    return text;
+    return undefined;
   }
+}
+
+/** Small models write a long text with its lines as they are, which JSON doesn't allow. */
+function withWrittenLines(text: string): string {
+  return text.replaceAll(/"[^"\\]*(?:\\[^][^"\\]*)*"/g, (part) =>
+    part
+      .replaceAll('\r', '')
+      .replaceAll('\n', String.raw`\n`)
+      .replaceAll('\t', String.raw`\t`),
+  );
 }
 
 /** A model that has lost its way writes brackets without end, and whatever walks through them would fail. */
