@@ -24,9 +24,16 @@ export function isProjectSetting(path: string): boolean {
   return path.startsWith('.corvelane/');
 }
 
-/** What programs put beside a document: locks of office programs, a note of a Mac, files of ours on their way. */
+/**
+ * What programs put beside a document: locks of office programs, notes of a Mac and of Windows, files of ours on their way.
+ */
 export function isLeftBeside(path: string): boolean {
-  return /(^|\/)(~\$|\.~|\._|\.corvelane-)[^/]*$/.test(path);
+  return /(^|\/)((~\$|\.~|\._|\.corvelane-)[^/]*|thumbs\.db|desktop\.ini)$/i.test(path);
+}
+
+/** Folders of what programs make, and of what a system keeps on each drive: deleted papers, for instance. */
+export function holdsNoPapers(folderName: string): boolean {
+  return /^(\..*|node_modules|\$recycle\.bin|system volume information|lost\+found)$/i.test(folderName);
 }
 
 /** Whether the file is something that people write, send or keep, and no part of a program. */

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatOf, isDrawn } from '../../common/file-formats.ts';
-import { isPaper } from '../../common/unread-papers.ts';
+import { holdsNoPapers, isPaper } from '../../common/unread-papers.ts';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
 import { isGarbled } from '../../base/file-names.ts';
 import { hasCode } from '../../base/has-code.ts';
@@ -115,9 +115,6 @@ interface WalkedFolder {
   isCut: boolean;
 }
 
-/** What programs make, and what a system keeps on each drive: deleted papers, for instance. */
-const noPapers = /^(\..*|node_modules|\$recycle\.bin|system volume information|lost\+found)$/i;
-
 /**
  * The files in a folder, sorted, whatever git thinks of them; without links. What lies deep comes last, so that thousands
  * of photographs in one folder keep no letter beside it from being found.
@@ -138,7 +135,7 @@ export async function listCaseFolderFiles(workspacePath: string): Promise<Walked
       if (++seen > MAX_WALKED_ENTRIES) return { files: files.sort(), closed, isCut: true };
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.isFile()) files.push(path);
-      else if (entry.isDirectory() && !noPapers.test(entry.name)) folders.push(path);
+      else if (entry.isDirectory() && !holdsNoPapers(entry.name)) folders.push(path);
     }
   }
   return { files: files.sort(), closed, isCut: false };

@@ -66,6 +66,7 @@ test('An import takes all it can and names the rest; what refuses it whole chang
   const { id } = await legal.project('case');
   const chosen = dirname(await write('outside/证据/子/a.txt', '租金五千元。'));
   await write('outside/证据/子/.hidden.txt', '看不见。');
+  for (const left of ['Thumbs.db', '~$合同.docx', '$RECYCLE.BIN/b.txt']) await write(`outside/证据/子/${left}`, 'x');
   await write('outside/证据/子/坏.pdf', '不是 PDF');
   await write('outside/证据/子/大.txt', Buffer.alloc(50 * 1024 * 1024 + 1));
   const folder = dirname(chosen);
@@ -77,7 +78,7 @@ test('An import takes all it can and names the rest; what refuses it whole chang
   expect(paths).toEqual(new Set(['材料/证据/子/a.txt', '材料/证据/子/坏.pdf']));
 
   await symlink(folder, join(folder, 'link'));
-  await expect(legal.importFiles(id, [folder])).rejects.toThrow('请导入实际文件，暂不接受符号链接');
+  await expect(legal.importFiles(id, [folder])).rejects.toThrow('请导入实际文件，暂不接受符号链接：link');
   for (let index = 1; index <= 500; index++) await write(`outside/many/${index}.txt`, '');
   const many = dirname(await write('outside/many/last', ''));
   await expect(legal.importFiles(id, [many])).rejects.toThrow('文件夹层级或文件数量超过限制，请分批导入');

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { pathTo, readName } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
+import { holdsNoPapers, isLeftBeside } from '../../../common/unread-papers.ts';
 import { inLanguage } from '../../store/in-language.ts';
 import type { Matter } from '../../../common/case.ts';
 import { withNativeDialog } from '../../services/native-dialogs.ts';
@@ -90,7 +91,7 @@ async function collectSources(paths: readonly string[], spare: () => Promise<str
       throw new Error('文件夹层级或文件数量超过限制，请分批导入');
     }
     const stats = await lstat(path);
-    if (stats.isSymbolicLink()) throw new Error('请导入实际文件，暂不接受符号链接');
+    if (stats.isSymbolicLink()) throw new Error(`请导入实际文件，暂不接受符号链接：${basename(nestedPath)}`);
     if (stats.isFile()) {
       const source = { path: typeof path === 'string' ? path : join(await spare(), basename(nestedPath)) };
       if (typeof path !== 'string') await copyFile(path, source.path);
@@ -98,7 +99,8 @@ async function collectSources(paths: readonly string[], spare: () => Promise<str
     } else if (stats.isDirectory()) {
       for (const bytes of await readdir(path, { encoding: 'buffer' })) {
         const name = readName(bytes);
-        if (!name.startsWith('.')) await collect(pathTo(path, bytes), depth + 1, join(nestedPath, name));
+        if (!holdsNoPapers(name) && !isLeftBeside(name))
+          await collect(pathTo(path, bytes), depth + 1, join(nestedPath, name));
       }
     }
   }

@@ -305,7 +305,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   导入失败: 'The import failed.',
   '材料列表无效，单次最多导入 500 份材料': 'Up to 500 documents can be imported at once.',
   '文件夹层级或文件数量超过限制，请分批导入': 'The folder has too many files or levels. Import it in parts.',
-  '请导入实际文件，暂不接受符号链接': "Links can't be imported. Choose the file itself.",
+  '请导入实际文件，暂不接受符号链接：{name}': "Links can't be imported: {name}. Choose the file itself.",
   文件路径无效: "This place isn't valid.",
   导出格式无效: "This can't be exported in that format.",
   请先导入可读取的材料: 'Import documents that can be read first.',
