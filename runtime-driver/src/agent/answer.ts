@@ -3,6 +3,7 @@ import type { ModelRequest, ResolvedModel } from '../internal.ts';
 import type { AssistantMessage, AssistantPart, StopReason } from '../sessions/entries.ts';
 import { createThoughtFilter, splitAtEnd } from './inline-thoughts.ts';
 import type { Split } from './inline-thoughts.ts';
+import { createFenceFilter } from './plain-fences.ts';
 
 type SpokenPart = Extract<AssistantPart, { text: string }>;
 
@@ -41,11 +42,15 @@ export async function receiveAnswer(
   const filter = createThoughtFilter();
   let thoughts = '';
   let textId = '';
+  const fences = createFenceFilter();
+  const say = (text: string) => {
+    if (!text) return;
+    grow('text', textId, text);
+    onText(text);
+  };
   const take = ({ thought, said }: Split) => {
     thoughts += thought;
-    if (!said) return;
-    grow('text', textId, said);
-    onText(said);
+    say(fences.take(said));
   };
   for await (const piece of model.stream(request)) {
     switch (piece.type) {
@@ -94,6 +99,7 @@ export async function receiveAnswer(
     }
   }
   take(filter.rest());
+  say(fences.rest());
   const [first] = answer.parts;
   const split = first?.type === 'text' ? splitAtEnd(first.text) : undefined;
   if (first && split) {
