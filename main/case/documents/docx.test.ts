@@ -270,7 +270,7 @@ test('Among many columns the one that says most is the broadest', () => {
   const proof = '证明原、被告于2025年签订合同，约定被告购买灌装机两台，分四期支付，逾期付款按日支付违约金';
   const rows = [
     ['编号', '证据名称', '证据形式', '来源', '证明对象', '页码', '份数', '是否原件', '备注'],
-    ['1', '《设备买卖合同》及其附件', '书证', '原告法定代表人', proof, '1-28', '1', '打印件备查', '附件二未签署'],
+    ['1', '银行回单（20250305-8847120093847755）', '电子数据', '原告法定代表人', proof, '1-28', '1', '打印件备查', '附件二未签署'],
   ];
   const widths = columnWidths(rows, 43, 0.8);
   expect(widths[4]).toBe(Math.max(...widths));
