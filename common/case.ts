@@ -48,6 +48,8 @@ export interface DocumentRecord {
   /** Never changed, only replaced as a whole: all copies of the record share the list. */
   anchors: readonly Anchor[];
   error?: string;
+  /** Of a Word document: how many stand in its text, which nobody has read. */
+  pictures?: number;
   /** Where a model is that recognises a scan now. Windows are told of it; the record doesn't keep it. */
   recognising?: { page: number; left: number };
   category?: MaterialCategory;

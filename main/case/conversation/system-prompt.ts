@@ -80,6 +80,7 @@ function describe(matter: Matter, { document, file, name, category, copies }: Cu
     status: document.status,
     // Of a scan that waits, the status says all; its sentence is for the lawyer.
     error: document.status === 'failed' ? document.error : undefined,
+    pictures: document.pictures,
     category,
     ...(version?.reviewedAt && { reviewed: true }),
     // With a new one the agent also learns that the lawyer has changed its paper.

@@ -9,7 +9,7 @@ import { RecognitionError, type Recognise, recognisePages, type TellPage } from 
 import { isNothingReadable } from './recognised-text.ts';
 
 export type ParseResult =
-  | { status: 'ready'; anchors: Anchor[] }
+  | { status: 'ready'; anchors: Anchor[]; pictures?: number }
   | { status: 'needs-ocr'; anchors: Anchor[]; error: string };
 
 /** The passages of a stored document that can be cited: all of them or none. */
@@ -27,7 +27,7 @@ export async function parseDocument(
     return readyWith(documentId, [await recognisePicture(file, format, recognise)]);
   }
 
-  const { blocks, missingPages } = await documentJobs.read(file);
+  const { blocks, missingPages, pictures = 0 } = await documentJobs.read(file);
   if (missingPages.length > 0 && !recognise) {
     return needsRecognition(`${missingPages.length} 页需要识别，登录服务后重试。当前材料尚未完整解析。`);
   }
@@ -40,7 +40,7 @@ export async function parseDocument(
     pages.sort((one, other) => (one.page ?? 0) - (other.page ?? 0)),
   );
   await recognised?.forget();
-  return result;
+  return pictures > 0 ? { ...result, pictures } : result;
 }
 
 /** A page of a PDF as a data address. */
@@ -61,7 +61,7 @@ async function recognisePicture(file: string, format: string, recognise: Recogni
 
 const maxBlocksAtOnce = 2000;
 
-async function readyWith(documentId: string, blocks: Block[]): Promise<ParseResult> {
+async function readyWith(documentId: string, blocks: Block[]): Promise<ParseResult & { status: 'ready' }> {
   if (blocks.length === 0) throw new Error('材料中未提取到文字，请检查文件。');
   refuseTooMuch(blocks);
   const numbered: Anchor[] = [];

@@ -7,6 +7,8 @@ export interface ReadBlocks {
   blocks: Block[];
   /** The pages of a PDF that hold no text of their own. */
   missingPages: number[];
+  /** How many pictures stand in the text of a Word document. */
+  pictures?: number;
 }
 
 const maxCharacters = 2_000_000;
@@ -36,8 +38,8 @@ async function readFormat(file: string): Promise<ReadBlocks> {
       return pageBlocks(await readPdfPages(file));
     }
     case 'docx': {
-      const { readDocxBlocks } = await import('./read-docx.ts');
-      return { blocks: await readDocxBlocks(await readFile(file)), missingPages: [] };
+      const { readDocx } = await import('./read-docx.ts');
+      return { ...(await readDocx(await readFile(file))), missingPages: [] };
     }
     case 'txt':
     case 'md':

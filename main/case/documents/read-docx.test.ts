@@ -1,6 +1,6 @@
 import { TextReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js';
 import { expect, test } from 'vitest';
-import { readDocxBlocks } from './read-docx.ts';
+import { readDocx } from './read-docx.ts';
 
 const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="r"';
 const run = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t>${text}</w:t></w:r>`;
@@ -11,6 +11,11 @@ const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n
 
 /** The passages of a document with this text and these parts, by their kinds or, with an ending, their file names. */
 async function read(body: string, parts: Readonly<Record<string, string>> = {}) {
+  const { blocks } = await readDocx(await wordFile(body, parts));
+  return blocks.map(({ label, text }) => [label, text]);
+}
+
+async function wordFile(body: string, parts: Readonly<Record<string, string>> = {}) {
   const writer = new ZipWriter(new Uint8ArrayWriter());
   const add = (name: string, xml: string) => writer.add(`word/${name}`, new TextReader(xml));
   await add('document.xml', `${declaration}<w:document ${w}><w:body>${body}</w:body></w:document>`);
@@ -21,9 +26,17 @@ async function read(body: string, parts: Readonly<Record<string, string>> = {}) 
     await add(name, name.endsWith('.xml') ? declaration + xml : xml);
   }
   await add('_rels/document.xml.rels', `${declaration}<Relationships>${links.join('')}</Relationships>`);
-  const blocks = await readDocxBlocks(await writer.close());
-  return blocks.map(({ label, text }) => [label, text]);
+  return writer.close();
 }
+
+test('Pictures in the text are counted, once in both of their forms', async () => {
+  const picture = `<w:r><mc:AlternateContent xmlns:mc="mc" xmlns:a="a" xmlns:v="v"><mc:Choice><w:drawing><a:blip r:embed="1"/></w:drawing></mc:Choice>
+    <mc:Fallback><w:pict><v:imagedata r:id="1"/></w:pict></mc:Fallback></mc:AlternateContent></w:r>`;
+  expect(await readDocx(await wordFile(`<w:p>${run('聊天记录')}${picture}${picture}</w:p>`))).toMatchObject({
+    blocks: [{ text: '聊天记录' }],
+    pictures: 2,
+  });
+});
 
 test('Notes that the text leads to are passages behind it', async () => {
   const note = (id: number, text: string) => `<w:footnote w:id="${id}">${p(text)}</w:footnote>`;

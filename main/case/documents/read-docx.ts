@@ -11,7 +11,7 @@ import type { Block } from './block.ts';
  * The passages of a Word document: its paragraphs, and behind them its notes, what people remarked in its margin, and what
  * stands above and below its pages, so that these move no paragraph's number.
  */
-export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
+export async function readDocx(bytes: Uint8Array): Promise<{ blocks: Block[]; pictures: number }> {
   return readDocxParts(bytes, async (parts) => {
     const references: XmlElement[] = [];
     const root = parseBody(parts.body);
@@ -21,8 +21,15 @@ export async function readDocxBlocks(bytes: Uint8Array): Promise<Block[]> {
       ...(await readNotes(parts, 'endnote', references)),
       ...(await readNotes(parts, 'comment', references, root)),
     ];
-    return [...paragraphBlocks(paragraphs), ...notes, ...(await readEdges(parts, root))];
+    const blocks = [...paragraphBlocks(paragraphs), ...notes, ...(await readEdges(parts, root))];
+    return { blocks, pictures: picturesIn(root) };
   });
+}
+
+/** Screenshots of a chat are often put into a Word file, and nobody has read them. Older programs draw them another way. */
+function picturesIn(root: XmlElement): number {
+  const names = Array.from(descendants(root), ({ name }) => name);
+  return Math.max(...['blip', 'imagedata'].map((kind) => names.filter((name) => name === kind).length));
 }
 
 /** Where the paragraph of each passage of the text begins in the source, the first passage first. */

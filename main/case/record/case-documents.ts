@@ -88,7 +88,7 @@ export async function finishParsing(
   });
 }
 
-export type ParseOutcome = Pick<DocumentRecord, 'status' | 'anchors' | 'error'>;
+export type ParseOutcome = Pick<DocumentRecord, 'status' | 'anchors' | 'error' | 'pictures'>;
 
 /** A document that can't be read is an outcome too. */
 export async function parseOutcome(parse: () => Promise<ParseResult>): Promise<ParseOutcome> {
@@ -100,11 +100,13 @@ export async function parseOutcome(parse: () => Promise<ParseResult>): Promise<P
   }
 }
 
-export function applyOutcome(document: DocumentRecord, { status, anchors, error }: ParseOutcome): void {
+export function applyOutcome(document: DocumentRecord, { status, anchors, error, pictures }: ParseOutcome): void {
   document.status = status;
   document.anchors = anchors;
   if (error === undefined) delete document.error;
   else document.error = error;
+  if (pictures === undefined) delete document.pictures;
+  else document.pictures = pictures;
 }
 
 export async function categorizeDocument(

@@ -13,6 +13,9 @@ const changeLength = 300;
 const recognition =
   '用命令把各页转成 PNG（放在临时文件夹），用 read 看。看不了或要引用原文的，请律师在窗口中打开此文件，按“重试”（Retry），识别后再读。';
 
+const lookAtPictures =
+  '文中还有这么多张图片，其中的文字不在 text 里：可能与问题有关时，用命令从文件的 word/media 中取到临时文件夹，再用 read 逐张查看。';
+
 interface Paper {
   matter: Matter;
   file: CaseFile;
@@ -47,7 +50,8 @@ export async function readWhole(paper: Paper, offset: number): Promise<object> {
     name: file.name,
     status: document.status,
     error: document.status === 'failed' ? document.error : undefined,
-    advice: document.status === 'needs-ocr' ? recognition : undefined,
+    pictures: document.pictures,
+    advice: adviceOn(document),
     text: parts.join('\n'),
     next: isCut ? last : undefined,
     changes: isOwn && offset === 0 ? changesOf(paper) : undefined,
@@ -57,6 +61,11 @@ export async function readWhole(paper: Paper, offset: number): Promise<object> {
         ? earlier.slice(-mostVersions).map(({ id, createdAt, origin }) => ({ versionId: id, createdAt, origin }))
         : undefined,
   };
+}
+
+function adviceOn({ status, pictures }: DocumentRecord): string | undefined {
+  if (status === 'needs-ocr') return recognition;
+  return pictures === undefined ? undefined : lookAtPictures;
 }
 
 /** What a reader sees of a passage's place, and what its text doesn't say: a clause's number, a page, a remark's author. */
