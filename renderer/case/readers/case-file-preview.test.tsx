@@ -535,7 +535,7 @@ test('A wide schedule has a sheet of its own with the header of the others, and 
     tabbed('<w:tab w:val="right" w:leader="dot" w:pos="9026"/>', 'Rent', '12') +
     tabbed('<w:tab w:val="left" w:pos="4000"/>', 'Signed by', '____') +
     tabbed('<w:tab w:val="left" w:pos="4000"/>', '(Landlord)', 'Pemberton') +
-    `<w:p><w:pPr>${size(11906, 16838, header)}</w:pPr></w:p>` +
+    `<w:p><w:pPr>${size(11906, 16838, header)}</w:pPr><w:r><w:br/></w:r></w:p>` +
     p('Schedule') +
     size(16838, 11906);
   showFile('docx', await wordFile(body, { 'header.xml': `<w:hdr>${p('Lease')}</w:hdr>` }));

@@ -30,7 +30,8 @@ export function separateSections(body: { children?: readonly Paragraph[]; props?
     }
     before = section;
     const last = ends[index - 1]?.children;
-    const hasBreak = last?.some(({ children }) => children?.some((part) => part.type === 'break'));
+    // Not a new line, as in a signature.
+    const hasBreak = last?.some(({ children }) => children?.some((part) => /page/i.test(part.break ?? '')));
     if (section.type !== 'continuous' && !hasBreak) {
       last?.push({ type: 'run', children: [{ type: 'break', break: 'page' }] });
     }
