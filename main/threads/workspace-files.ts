@@ -77,6 +77,15 @@ export async function readWorkspaceFile(workspacePath: string, filePath: string)
 }
 
 const fileCache = new Map<string, { files: readonly string[]; timestamp: number }>();
+const walks = new Map<string, WalkedFolder & { timestamp: number }>();
+
+/** Forgets the oldest when there are too many. */
+function keep<Value>(cache: Map<string, Value>, workspacePath: string, value: Value): Value {
+  const [oldest] = cache.keys();
+  if (oldest !== undefined && cache.size >= CACHE_MAX_ENTRIES) cache.delete(oldest);
+  cache.set(workspacePath, value);
+  return value;
+}
 
 /**
  * Every file of the workspace, sorted. In a repository its ignore rules leave out what programs make, but no paper: a
@@ -87,16 +96,14 @@ export async function listWorkspaceFiles(
   options: { force?: boolean } = {},
 ): Promise<readonly string[]> {
   const cached = fileCache.get(workspacePath);
-  if (!options.force && cached && Date.now() - cached.timestamp < CACHE_TTL_MS) return cached.files;
+  const isLatest = cached && cached.timestamp >= (walks.get(workspacePath)?.timestamp ?? 0);
+  if (!options.force && isLatest && Date.now() - cached.timestamp < CACHE_TTL_MS) return cached.files;
   const [known, walked] = await Promise.all([
     listWithGit(workspacePath).catch(() => undefined),
-    listCaseFolderFiles(workspacePath),
+    listCaseFolderFiles(workspacePath, options),
   ]);
   const files = known ? [...new Set([...known, ...walked.files.filter(isPaper)])].sort() : walked.files;
-  const [oldest] = fileCache.keys();
-  if (oldest !== undefined && fileCache.size >= CACHE_MAX_ENTRIES) fileCache.delete(oldest);
-  fileCache.set(workspacePath, { files, timestamp: Date.now() });
-  return files;
+  return keep(fileCache, workspacePath, { files, timestamp: Date.now() }).files;
 }
 
 async function listWithGit(workspacePath: string): Promise<string[]> {
@@ -115,27 +122,45 @@ interface WalkedFolder {
   isCut: boolean;
 }
 
+/** So many folders are read at once: on a network drive each takes its time. */
+const FOLDERS_AT_ONCE = 8;
+
 /**
  * The files in a folder, sorted, whatever git thinks of them; without links. What lies deep comes last, so that thousands
  * of photographs in one folder keep no letter beside it from being found.
  */
-export async function listCaseFolderFiles(workspacePath: string): Promise<WalkedFolder> {
+export async function listCaseFolderFiles(
+  workspacePath: string,
+  { force = false }: { force?: boolean } = {},
+): Promise<WalkedFolder> {
+  const last = walks.get(workspacePath);
+  if (!force && last && Date.now() - last.timestamp < CACHE_TTL_MS) return last;
+  const walked = await walk(workspacePath);
+  return keep(walks, workspacePath, { ...walked, timestamp: Date.now() });
+}
+
+async function walk(workspacePath: string): Promise<WalkedFolder> {
   const files: string[] = [];
   const closed: string[] = [];
   const folders = [''];
-  let seen = 0;
-  for (const folder of folders) {
-    const entries = await readdir(join(workspacePath, folder), { withFileTypes: true }).catch((error: unknown) => {
+  const read = (folder: string) =>
+    readdir(join(workspacePath, folder), { withFileTypes: true }).catch((error: unknown) => {
       // Somebody must hear that there is more than can be listed.
       if (isGarbled(folder)) files.push(folder);
       else if (folder !== '' && !hasCode(error, 'ENOENT', 'ENOTDIR')) closed.push(folder);
       return [];
     });
-    for (const entry of entries) {
-      if (++seen > MAX_WALKED_ENTRIES) return { files: files.sort(), closed, isCut: true };
-      const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (entry.isFile()) files.push(path);
-      else if (entry.isDirectory() && !holdsNoPapers(entry.name)) folders.push(path);
+  let seen = 0;
+  while (folders.length > 0) {
+    const batch = folders.splice(0, FOLDERS_AT_ONCE);
+    const listings = await Promise.all(batch.map(read));
+    for (const [index, folder] of batch.entries()) {
+      for (const entry of listings[index]!) {
+        if (++seen > MAX_WALKED_ENTRIES) return { files: files.sort(), closed, isCut: true };
+        const path = folder ? `${folder}/${entry.name}` : entry.name;
+        if (entry.isFile()) files.push(path);
+        else if (entry.isDirectory() && !holdsNoPapers(entry.name)) folders.push(path);
+      }
     }
   }
   return { files: files.sort(), closed, isCut: false };

@@ -202,7 +202,7 @@ async function listCaseFolder(
   root: string,
   registered: readonly CaseFile[],
 ): Promise<{ listing: string[]; closed: string[]; isCut: boolean }> {
-  const { files: paths, closed, isCut } = await listCaseFolderFiles(root);
+  const { files: paths, closed, isCut } = await listCaseFolderFiles(root, { force: true });
   const isPaper = (path: string) => !isProjectSetting(path) && !isLeftBeside(path);
   const mayHoldPapers = (path: string) => isGarbled(path) && posix.extname(path) === '';
   const listing = new Set(paths.filter((path) => isPaper(path) && (isMaterial(formatOf(path)) || mayHoldPapers(path))));

@@ -14,7 +14,7 @@ export function UnreadPapers({ workspaceId, matter }: { workspaceId: string; mat
   useEffect(() => {
     let isCurrent = true;
     const look = () => {
-      app.listWorkspaceFiles(workspaceId, { force: true }).then(
+      app.listWorkspaceFiles(workspaceId).then(
         (paths) => isCurrent && setPapers(unreadPapers(paths, matter)),
         (reason: unknown) => console.error('corvelane: the folder could not be listed', reason),
       );
