@@ -14,6 +14,8 @@ test.each([
   ['已写好： - [时间线.docx](corvelane-file:a:b) - [证据清…', '已写好： 时间线.docx 证据清…'],
   ['已写好：[时间线.docx](corvelane-file:a…', '已写好：时间线.docx'],
   ['已改：\n- [起诉状](corvelane-file:a:b)。\n- [证', '已改： 起诉状。 证'],
+  ['可以这样回复： > 贵所来函收悉。 > > 我方不同意。', '可以这样回复： 贵所来函收悉。 我方不同意。'],
+  ['Interest > 4% is void, 5 > 3', 'Interest > 4% is void, 5 > 3'],
   ['---\n> Quoted\n```ts\ncode\n```', 'Quoted code'],
 ])('%j reads %j', (message, plain) => {
   expect(plainPreview(message)).toBe(plain);

@@ -14,7 +14,8 @@ export function plainPreview(message: string): string {
   const beginning = withoutCitations(withoutOpenCitation(message.slice(0, LONGEST)))
     // What a prompt carries for the agent alone, also where it was cut off.
     .replace(/<corvelane_case_context>.*/s, '')
-    // A message may come as one line, and end in the middle of a link.
+    // A message may come as one line, with the signs of a quoted letter in it, and end in the middle of a link.
+    .replace(/^>.*|.* > > .*/s, (quoted) => quoted.replace(/(^| )>(?: >)* /g, '$1'))
     .replace(/ [-*+] (?=\[)/g, ' ')
     .replace(/!?\[([^\]]*)\]\([^)]*$|\[(?=[^\]]*$)/g, '$1');
   return (
