@@ -104,11 +104,37 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
       const isPartial = isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number));
       pages.push({ text: [repairRadicals(text).trim(), ...remarks].filter(Boolean).join('\n'), isPartial });
     }
+    for (const stamped of alikePages(pages)) {
+      // One tells for all: whether another one is blank is found out when it is drawn to be recognised.
+      for (const index of stamped) {
+        if (!(await drawings.showMore(index + 1))) continue;
+        for (const page of stamped) pages[page]!.isPartial = true;
+        break;
+      }
+    }
     return pages;
   } finally {
     await drawings.close();
     await close();
   }
+}
+
+/** What is stamped on the pages of a bundle is no longer, while receipts that are alike have more lines. */
+const longestStamp = 100;
+const mostLines = 2;
+
+/**
+ * Pages that say the same but for a number, such as "Exhibit AB1, page 12 of 86": a scan may lie below. The places of those
+ * that belong together.
+ */
+function alikePages(pages: readonly PageText[]): readonly number[][] {
+  const alike = new Map<string, number[]>();
+  for (const [index, { text, isPartial }] of pages.entries()) {
+    const words = text.replace(/[\s\d]+/g, '');
+    if (isPartial || words === '' || words.length > longestStamp || text.split('\n').length > mostLines) continue;
+    alike.set(words, [...(alike.get(words) ?? []), index]);
+  }
+  return [...alike.values()].filter(({ length }) => length > 1);
 }
 
 /** What the pages of a file draw, told without unpacking a single picture. */

@@ -35,8 +35,10 @@ test('A PDF is read line by line, also in a font that it does not bring along', 
   });
 });
 
+/** Letters that are none for a reader of text. */
+const outline = `0 0 m ${'1 2 3 4 5 6 c '.repeat(80)}f\n`;
+
 test('Of a page is missing what it shows besides hardly any text', async () => {
-  const outline = `0 0 m ${'1 2 3 4 5 6 c '.repeat(80)}f\n`;
   const pages = [
     { jpeg, width: 20, height: 20 },
     { drawing: write('3', 50, 780) + outline },
@@ -46,6 +48,15 @@ test('Of a page is missing what it shows besides hardly any text', async () => {
     blocks: [{ text: '证据三' }],
     missingPages: [1, 2],
   });
+});
+
+test('A scanned page is missing though a number was stamped on it, as on the pages of a bundle', async () => {
+  const page = (text: string) => ({ drawing: write(text, 50, 30) + outline });
+  const stamped = [12, 13, 14].map((number) => page(`原告证据材料 第 ${number} 页 共 86 页`));
+  const photograph = page('照片一：二零二五年九月三十日台面烧痕');
+  const blank = [1, 2].map((number) => ({ drawing: write(`此页留空，不作为证据使用 ${number}`, 50, 30) }));
+  const { blocks } = await readFile('a.pdf', makePdf([...stamped, photograph, ...blank]));
+  expect((await blocks).missingPages).toEqual([1, 2, 3]);
 });
 
 test.each([
