@@ -20,9 +20,10 @@ export interface CurrentDocument {
 }
 
 /**
- * The documents that a case consists of now: the current version of each file, those that can't be read included. Older
- * versions and those that wait beside somebody's own change are left out. The materials come first, and what was written
- * in the case last. Their order is that of the files, which no edit changes.
+ * The documents that a case consists of now: the current version of each file, those that can't be read included. Left out
+ * are older versions, those that wait beside somebody's own change, and what was taken out of the folder: it may have been
+ * another client's. The materials come first, and what was written in the case last. Their order is that of the files,
+ * which no edit changes.
  */
 export function currentDocuments({ documents, files = [] }: Matter): CurrentDocument[] {
   if (files.length === 0) return documents.map((document) => described(document));
@@ -31,7 +32,7 @@ export function currentDocuments({ documents, files = [] }: Matter): CurrentDocu
   const written: CurrentDocument[] = [];
   for (const file of files) {
     const document = byId.get(currentVersion(file)?.documentId ?? '');
-    if (!document) continue;
+    if (!document || file.missing) continue;
     const paper = described(document, file);
     if (file.role !== 'material') {
       written.push(paper);

@@ -39,6 +39,9 @@ export function promptWithCase(
   const facts = snapshot.facts.filter(
     ({ kind, history, archived }) => !archived && (kind === 'confirmed' || history.length > 0),
   );
+  const removed = (snapshot.files ?? []).flatMap(({ role, missing, name }) =>
+    role === 'material' && missing ? name : [],
+  );
   const state = {
     executionPolicy: executionPolicy(snapshot),
     name,
@@ -57,6 +60,7 @@ export function promptWithCase(
       .slice(-mostArtifacts)
       .map(({ id, kind, title }) => ({ id, kind, title })),
     folderNotice: notice,
+    removed: removed.length > 0 ? removed.slice(-mostOtherFiles) : undefined,
     otherFiles: otherFiles?.length ? otherFiles.slice(0, mostOtherFiles) : undefined,
   };
   return `${systemPrompt}\n\n${rules.join('\n')}\n${CASE_CONTEXT_LABEL}\n${JSON.stringify(state)}`;

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
@@ -166,6 +166,11 @@ test('A prompt tells of each file once, whatever it went through, and of what no
   // The lawyer is told once, not at every question.
   await begin();
   expect(notices).toEqual([state.folderNotice]);
+
+  await rm(join(folder, '意见.txt'));
+  const later = await begin();
+  const { documents, removed } = JSON.parse(later.slice(later.lastIndexOf('\n'))) as Record<string, unknown[]>;
+  expect([documents!.length, removed]).toEqual([1, ['意见.txt']]);
 });
 
 test('A case of thousands of papers leaves room for the question, and says that there are more', () => {

@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Anchor, CaseFile } from '../../../../common/case.ts';
 import { buildDocx } from '../../documents/build-docx.ts';
@@ -42,7 +44,7 @@ test('A search shows 30 passages at a time and counts all of them', async () => 
 });
 
 test('Only what a case consists of now is searched, but every version can be read', async () => {
-  const { ask, write, files, id, store, file } = await openTools({
+  const { ask, write, files, folder, id, store, file } = await openTools({
     '合同.txt': '租金五千元',
     '起诉状.txt': '租金五千元',
   });
@@ -65,6 +67,11 @@ test('Only what a case consists of now is searched, but every version can be rea
     total: 1,
     matches: [{ name: '补充协议.txt' }],
   });
+  // Another client's, for instance, that lay here by mistake.
+  await rm(join(folder, '合同.txt'));
+  await files.sync(id);
+  expect(await ask('case_search', { query: '补充协议' })).toMatchObject({ total: 0 });
+  expect(await ask('read_source', { sourceId: old!.id })).toMatchObject({ text: '租金五千元' });
 });
 
 test('Long texts are read in windows, and files page by page', async () => {
