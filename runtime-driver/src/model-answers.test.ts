@@ -155,19 +155,21 @@ test('thoughts that a server leaves in the answer are not part of it', async () 
     // The first mark belongs to what some servers put before the answer.
     { pieces: ['So, deposit.', '</think>', 'It is 900.'] },
     '<th> is the mark of a heading.',
+    { pieces: ['[THI', 'NK]Hm.[/THINK]', 'In May.'] },
   );
-  for (const text of ['Rent?', 'Deposit?', 'And <th>?']) await driver.sendUserMessage(ref, { text });
+  for (const text of ['Rent?', 'Deposit?', 'And <th>?', 'When?']) await driver.sendUserMessage(ref, { text });
   const told = story(events).filter((line) => !line.startsWith('session') && !line.startsWith('run'));
   expect(told).toEqual([
     'text It is 500.',
     'text So, deposit.</think>It is 900.',
     'assistantReplaced',
     'text <th> is the mark of a heading.',
+    'text In May.',
   ]);
   const answers = (await driver.getTranscript(ref)).flatMap((item) =>
     item.kind === 'message' && item.role === 'assistant' ? [item.text] : [],
   );
-  expect(answers).toEqual(['It is 500.', 'It is 900.', '<th> is the mark of a heading.']);
+  expect(answers).toEqual(['It is 500.', 'It is 900.', '<th> is the mark of a heading.', 'In May.']);
 });
 
 test('a careless model: no arguments, broken ones, unknown tools, the same call id in every answer', async () => {

@@ -1,6 +1,14 @@
-/** Some model servers leave a model's thoughts in its answer, between these marks, instead of sending them apart. */
-const BEGIN = '<think>';
-const END = '</think>';
+/**
+ * Some model servers leave a model's thoughts in its answer, between marks, instead of sending them apart. Most models
+ * have the first ones.
+ */
+const MARKS = [
+  ['<think>', '</think>'],
+  ['<thinking>', '</thinking>'],
+  ['[THINK]', '[/THINK]'],
+  ['<seed:think>', '</seed:think>'],
+] as const;
+const [[, USUAL_END]] = MARKS;
 
 export interface Split {
   thought: string;
@@ -11,6 +19,7 @@ export interface Split {
 export function createThoughtFilter(): { take(piece: string): Split; rest(): Split } {
   let place: 'start' | 'thoughts' | 'answer' = 'start';
   let held = '';
+  let end: string = USUAL_END;
   const rest = (): Split => {
     const text = held;
     held = '';
@@ -23,19 +32,21 @@ export function createThoughtFilter(): { take(piece: string): Split; rest(): Spl
       held += piece;
       if (place === 'start') {
         const text = held.trimStart();
-        if (text.length < BEGIN.length && BEGIN.startsWith(text)) return { thought: '', said: '' };
-        place = text.startsWith(BEGIN) ? 'thoughts' : 'answer';
-        if (place === 'answer') return rest();
-        held = text.slice(BEGIN.length);
+        const marks = MARKS.find(([begin]) => text.startsWith(begin));
+        if (!marks && MARKS.some(([begin]) => begin.startsWith(text))) return { thought: '', said: '' };
+        place = marks ? 'thoughts' : 'answer';
+        if (!marks) return rest();
+        end = marks[1];
+        held = text.slice(marks[0].length);
       }
-      const split = splitAtEnd(held);
+      const split = splitAtEnd(held, end);
       if (split) {
         place = 'answer';
         held = '';
         return split;
       }
       // The mark itself may come in two pieces.
-      const thought = held.slice(0, 1 - END.length);
+      const thought = held.slice(0, 1 - end.length);
       held = held.slice(thought.length);
       return { thought, said: '' };
     },
@@ -43,7 +54,7 @@ export function createThoughtFilter(): { take(piece: string): Split; rest(): Spl
 }
 
 /** Where the first mark belongs to the question, only the second one is in the answer. */
-export function splitAtEnd(text: string): Split | undefined {
-  const end = text.indexOf(END);
-  return end < 0 ? undefined : { thought: text.slice(0, end), said: text.slice(end + END.length).trimStart() };
+export function splitAtEnd(text: string, mark: string = USUAL_END): Split | undefined {
+  const end = text.indexOf(mark);
+  return end < 0 ? undefined : { thought: text.slice(0, end), said: text.slice(end + mark.length).trimStart() };
 }
