@@ -39,7 +39,7 @@ p { tab-size: var(--hanging, var(--tab)); }
 p.spread { display: flex; text-indent: 0 !important; }
 p.spread :is(span, a) { display: contents; }
 p.spread span > span { display: block; flex: 1; min-width: 1em; }
-p:is(.has-dots, .has-line) span > span { height: calc(0.5lh + 0.35em); margin: 0 2px; border-bottom: 1px solid; }
+p:is(.has-dots, .has-line) span > span { height: calc(0.5lh + 0.45em); margin: 0 2px; border-bottom: 1px solid; }
 p.has-dots span > span { border: 0; background: radial-gradient(circle, currentcolor 0.7px, transparent 1.1px) 0 100% / 4px 3px repeat-x; }
 /* As behind a tab, the text of a clause begins where its further lines do. */
 p[class*='docx-num-']:before { display: inline-block; min-width: var(--hanging, 0); text-indent: 0; }
