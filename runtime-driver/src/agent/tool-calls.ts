@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { messageOf } from '../caught-errors.ts';
 import type { KeyGuard } from '../config/key-guard.ts';
 import type { SessionExtensions } from '../extensions/session-extensions.ts';
@@ -26,6 +27,8 @@ export interface ToolCallSurroundings {
   onEnd(call: ToolCall, result: ToolResultMessage): void;
 }
 
+/** A network drive that was asleep may take that long. */
+const WAKING_MS = 5000;
 const ABORTED_CALL = 'Aborted by the user.';
 const CUT_OFF_CALL =
   'This call was longer than one answer of yours may be, so its end is missing and nothing was done. Do it in parts: ' +
@@ -119,12 +122,14 @@ async function execute(call: ToolCall, sent: unknown, surroundings: ToolCallSurr
   if (typeof sent === 'string' && surroundings.isCutOff) throw new Error(CUT_OFF_CALL);
   const input = tool.checkArguments === false ? sent : await checkArguments(tool, sent);
   const context = nativeContext(surroundings.contextOf(tool), keys);
-  if ('readOnly' in tool && isSameFile(pathIn(input, context.cwd), keys.file)) throw new Error(KEYS_ARE_PRIVATE);
-  // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.
-  if ('readOnly' in tool && !existsSync(context.cwd)) {
-    throw new Error(
-      `The folder of this project can't be reached: ${context.cwd}. It was moved or deleted, or its drive is not connected.`,
-    );
+  if ('readOnly' in tool) {
+    // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.
+    if (!(await answers(context.cwd))) {
+      throw new Error(
+        `The folder of this project can't be reached: ${context.cwd}. It was moved or deleted, or its drive is not connected.`,
+      );
+    }
+    if (isSameFile(pathIn(input, context.cwd), keys.file)) throw new Error(KEYS_ARE_PRIVATE);
   }
   const reason = await extensions.blockedBecause({ toolCallId: call.id, toolName: call.name, input });
   if (reason !== undefined) throw new Error(reason);
@@ -135,6 +140,15 @@ async function execute(call: ToolCall, sent: unknown, surroundings: ToolCallSurr
   // An extension's tool may answer anything; what is stored must be readable later.
   const content = Array.isArray(result?.content) ? result.content : [];
   return { ...result, content: content.filter((part) => typeof part?.text === 'string') };
+}
+
+/** The tools look at files without waiting, and the whole program would stop at a drive that has gone silent. */
+async function answers(folder: string): Promise<boolean> {
+  const look = stat(folder).then(
+    () => true,
+    () => false,
+  );
+  return Promise.race([look, delay(WAKING_MS, false, { ref: false })]);
 }
 
 function nativeContext(context: ExtensionContext, keys: KeyGuard): NativeContext {
