@@ -56,20 +56,29 @@ const send: typeof globalThis.fetch = async (input, init) => {
   return response.ok ? (response as unknown as Response) : withoutMostOf(response as unknown as Response);
 };
 
-/** What a server has to say when it refuses is short. One that sends megabytes is read no further. */
+/** What a server has to say when it refuses is short. One that sends megabytes, or never ends, is read no further. */
 const MOST_BYTES_OF_REFUSAL = 100_000;
+const LONGEST_REFUSAL_MS = 5000;
 
 function withoutMostOf(response: Response): Response {
   const { body, status, statusText, headers } = response;
+  if (!body) return response;
   let left = MOST_BYTES_OF_REFUSAL;
+  let limit: NodeJS.Timeout | undefined;
   const beginning = new TransformStream<Uint8Array, Uint8Array>({
+    start(controller) {
+      limit = setTimeout(() => controller.terminate(), LONGEST_REFUSAL_MS).unref();
+    },
+    flush: () => clearTimeout(limit),
     transform(bytes, controller) {
       controller.enqueue(bytes.subarray(0, left));
       left -= bytes.length;
-      if (left <= 0) controller.terminate();
+      if (left > 0) return;
+      clearTimeout(limit);
+      controller.terminate();
     },
   });
-  return new Response(body && body.pipeThrough(beginning), { status, statusText, headers: [...headers] });
+  return new Response(body.pipeThrough(beginning), { status, statusText, headers: [...headers] });
 }
 
 function usesProxy(): boolean {
