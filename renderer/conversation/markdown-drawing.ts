@@ -45,6 +45,8 @@ export interface DrawnBlock {
   start: number;
   element: ReactElement;
   isHeading?: boolean;
+  /** The message in one, since a definition may change all of it: only its end is still being written. */
+  isWhole?: boolean;
 }
 
 /** How much is drawn in one go, so that a long message never holds up the page. */
@@ -74,7 +76,7 @@ export function drawMarkdown(previous: DrawnMarkdown | undefined, message: strin
   try {
     if (text.length <= LONGEST_TEXT_WITH_DEFINITIONS && hasDefinition(open)) {
       const element = drawNodes(processor.parse(text).children, [], idPrefix);
-      return { text, blocks: [], openBlocks: [{ start: 0, element }], cited: [], idPrefix };
+      return { text, blocks: [], openBlocks: [{ start: 0, element, isWhole: true }], cited: [], idPrefix };
     }
     const read = readBlocks(open, from, begun);
     return read

@@ -195,6 +195,19 @@ test('an answer that grows ends up as if it had come at once, and keeps its fini
   expect(container.firstElementChild).toBe(first);
 });
 
+test('only the columns of the table that is being written are held still', () => {
+  const table = '| a | b |\n|-|-|\n| 1 | 2 |\n\n';
+  const isHeld = (text: string) => {
+    show(text);
+    return container.querySelector('.prose-table')?.classList.contains('is-growing');
+  };
+  expect(isHeld('')).toBeUndefined();
+  expect(isHeld(table)).toBe(true);
+  expect(isHeld(`${table}Note[^1]`)).toBe(false);
+  // The definition may change all that stands before it.
+  expect(isHeld(`${table}Note[^1]\n\n[^1]: The lease.`)).toBe(false);
+});
+
 test('oddly written answers end up the same, however they are cut into pieces', async () => {
   const answers = [
     'text\n***bold***\n\nTitle\n==\n\n#\n#no title\n# title #',

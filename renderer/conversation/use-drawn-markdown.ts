@@ -63,7 +63,7 @@ const finishedParts = new WeakMap<DrawnBlock, ReactElement>();
 function inParts({ drawn, isGrowing }: Drawing): ReactNode[] {
   const blocks = [...drawn.blocks, ...drawn.openBlocks];
   const elementOf = (block: DrawnBlock) =>
-    isGrowing && block === blocks.at(-1) ? blockElement(block, true) : finishedBlock(block);
+    isGrowing && block === blocks.at(-1) && !block.isWhole ? blockElement(block, true) : finishedBlock(block);
   const elements: ReactNode[] = [];
   let start = 0;
   const endPart = (end: number) => {
