@@ -54,6 +54,9 @@ async function refuseForeign(repository: Repository): Promise<void> {
   const isOwn = [gitFolder, commonFolder].every((folder) => isInside(top, folder));
   if (!isOwn && !(await isKnownThere(repository))) throw new Error('Path escapes workspace');
   for (const folder of new Set([gitFolder, commonFolder])) await refuseLinksOut(folder, [top, gitFolder, commonFolder]);
+  // It may also name another repository's store as a part of its own.
+  const stores = await readRegularFile(join(commonFolder, 'objects', 'info', 'alternates')).catch(() => '');
+  if (stores.toString().trim() !== '') throw new Error('Path escapes workspace');
 }
 
 /** A repository that lies elsewhere knows its checkouts: a folder can name it, but can't make it agree. */

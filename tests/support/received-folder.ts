@@ -142,6 +142,12 @@ export const closingAttacks = {
     await unlink(join(folder, '.git', 'index'));
     await symlink(join(own, '.git', 'index'), join(folder, '.git', 'index'));
   },
+  async 'the store of somebody else’s files'({ folder, own }) {
+    await writeFile(join(folder, '.git', 'objects', 'info', 'alternates'), `${join(own, '.git', 'objects')}\n`);
+    const secret = git(own, 'rev-parse', 'HEAD:key.txt').trim();
+    git(folder, 'update-index', '--add', '--cacheinfo', `100644,${secret},stolen.md`);
+    await writeFile(join(folder, 'stolen.md'), 'other words\n');
+  },
   async 'files kept with somebody else’s'({ folder, own }) {
     await writeFile(join(folder, '.git', 'commondir'), join(own, '.git'));
   },
