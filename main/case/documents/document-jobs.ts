@@ -12,6 +12,7 @@ export interface DocumentJobs {
   /** The passages come first, in parts: a large table would hold up the whole program in one piece. */
   read(input: { file: string }, tell: (blocks: Block[]) => void): Promise<Omit<ReadBlocks, 'blocks'>>;
   hash(input: { file: string }): string;
+  docxBeginning(input: { file: string }): Promise<string | undefined>;
   drawPage(input: { file: string; page: number }): Promise<PagePicture>;
   patchDocx(input: {
     bytes: Uint8Array;
@@ -47,6 +48,7 @@ export const documentJobs = {
   },
   /** The SHA-256 of a file. */
   hash: (file: string) => importing.run('hash', { file }),
+  docxBeginning: (file: string) => importing.run('docxBeginning', { file }),
   drawPage: (file: string, page: number) => attending.run('drawPage', { file, page }),
   patchDocx: (bytes: Uint8Array, changes: readonly TextChange[], leftOut?: LeftOut) =>
     attending.run('patchDocx', { bytes, changes, leftOut }),

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { limitMemory } from '../../../base/limit-memory.ts';
 import { serveRequests } from '../../../base/serve-requests.ts';
 import type { DocumentJobs } from './document-jobs.ts';
@@ -22,6 +23,7 @@ const jobs: DocumentJobs = {
     return rest;
   },
   hash: ({ file }) => hashFile(file),
+  docxBeginning: async ({ file }) => (await import('./docx-package.ts')).readDocxBeginning(await readFile(file)),
   drawPage: async ({ file, page }) => (await import('./pdf.ts')).drawPdfPage(file, page),
   patchDocx: async ({ bytes, changes, leftOut }) =>
     (await import('./patch-docx.ts')).patchDocx(bytes, changes, leftOut),

@@ -22,6 +22,20 @@ export async function readDocxBody(bytes: Uint8Array): Promise<string> {
   return withEntries(bytes, async (entries) => readText(await findBody(entries)));
 }
 
+/**
+ * What office programs keep of a document however often it is changed, renamed and saved: who began it, when, and its
+ * title. Some keep the time to the minute only.
+ */
+export async function readDocxBeginning(bytes: Uint8Array): Promise<string | undefined> {
+  return withEntries(bytes, async (entries) => {
+    const properties = find(entries, 'docProps/core.xml');
+    const xml = properties ? await readText(properties) : '';
+    const valueOf = (name: string) => new RegExp(`<${name}(?: [^>]*)?>([^<]*)<`).exec(xml)?.[1];
+    const created = valueOf('dcterms:created')?.slice(0, 'yyyy-mm-ddThh:mm'.length);
+    return created && [created, valueOf('dc:creator'), valueOf('dc:title')].join(' · ');
+  });
+}
+
 /** The text of a document and what belongs to it. */
 export interface DocxParts {
   body: string;

@@ -20,6 +20,7 @@ import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
 import { copySampleCase } from '../../../tests/support/sample-case.ts';
 import { buildDocx } from '../documents/build-docx.ts';
 import { readDocxBody } from '../documents/docx-package.ts';
+import { patchDocx } from '../documents/patch-docx.ts';
 import { paragraphs } from '../documents/docx-text.ts';
 import { ScanNotice } from './scan-folder.ts';
 import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
@@ -239,6 +240,28 @@ test('Papers keep their identity when they are moved while nobody looks', async 
   expect(placesOf(after)).toMatchObject(Object.fromEntries(moved));
   expect(after.files!.slice(before.files!.length)).toMatchObject([{ name: '备份.txt', role: 'material' }]);
   expect((await store.get(id)).files!.find(({ name }) => name === '诉状.txt')!.versions).toHaveLength(2);
+});
+
+test('A draft that was corrected and renamed in an office program goes on as the same document', async () => {
+  const { id, files, folder, store, file } = await openCase();
+  const text = { kind: 'draft', body: '请付款五千元。', status: 'draft', createdAt: '', basedOnRevision: 0 } as const;
+  await store.mutate(id, ({ artifacts }) => {
+    for (const title of ['催款函', '起诉状']) artifacts.push({ ...text, id: title, title });
+  });
+  await files.sync(id);
+  const draft = await file('文书/催款函.docx');
+  const corrected = await patchDocx(await readFile(join(folder, '文书/催款函.docx')), [
+    { quote: '五千', replacement: '六千' },
+  ]);
+  await rm(join(folder, '文书/催款函.docx'));
+  await writeFile(join(folder, '文书/催款函 定稿.docx'), corrected);
+  await writeFile(
+    join(folder, '文书/对方来函.docx'),
+    await buildDocx({ title: '复函', subtitle: '', body: '不付', platform: 'linux' }),
+  );
+  await files.sync(id);
+  expect(await file('文书/催款函 定稿.docx')).toMatchObject({ id: draft.id, role: 'document', versions: [{}, {}] });
+  expect(await file('文书/对方来函.docx')).toMatchObject({ role: 'material' });
 });
 
 test('What a scan can only complain of keeps nobody from working with the case', async () => {

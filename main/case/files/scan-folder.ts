@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { Stats } from 'node:fs';
 import { lstat, stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
-import { type CaseFile, type Matter, ordersOf } from '../../../common/case.ts';
+import { type CaseFile, currentVersion, type Matter, ordersOf } from '../../../common/case.ts';
 import { garbledNames, isGarbled } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
@@ -163,6 +163,11 @@ async function registerChanged(
     matter,
     gone: filesNotIn(matter, present),
     folders: new Set(Array.from(present, (path) => posix.dirname(path))),
+    originalOf(file) {
+      const document = matter.documents.find(({ id }) => id === currentVersion(file)?.documentId);
+      return document && files.store.originalPath(matter.id, document);
+    },
+    beginnings: new Map(),
     room: maxMaterials - materials,
     leftOut: 0,
     isAgents: (entry) => files.agentFiles.has(matter.id, entry),
@@ -284,6 +289,10 @@ interface Intake {
   readonly gone: CaseFile[];
   /** Where papers lie now. */
   readonly folders: ReadonlySet<string>;
+  /** Where the last version of a file is kept. */
+  readonly originalOf: (file: CaseFile) => string | undefined;
+  /** What Word documents say of their beginning, by their paths: those that are gone are asked for again and again. */
+  readonly beginnings: Map<string, Promise<string | undefined>>;
   /** How many new materials may still come in. */
   room: number;
   leftOut: number;
@@ -306,7 +315,7 @@ async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): Asy
       intake.failed(entry, error);
       continue;
     }
-    const known = registered ?? takeMoved(intake, entry, hash);
+    const known = registered ?? takeMoved(intake, entry, hash) ?? (await takeRenamed(intake, entry, path));
     if (!known && --intake.room < 0) {
       intake.leftOut++;
       continue;
@@ -352,6 +361,29 @@ function takeMoved({ matter, gone, folders }: Intake, entry: string, hash: strin
   if (!file || others.length > 0) return undefined;
   gone.splice(gone.indexOf(file), 1);
   return file;
+}
+
+/**
+ * The document that was given another name and another text since the folder was last looked at. Only what office programs
+ * keep of its beginning tells that.
+ */
+async function takeRenamed(intake: Intake, entry: string, path: string): Promise<CaseFile | undefined> {
+  const { gone, originalOf } = intake;
+  const documents = gone.filter(({ role, name }) => role !== 'material' && formatOf(name) === 'docx');
+  if (documents.length === 0 || formatOf(entry) !== 'docx') return undefined;
+  const begun = await beginningOf(intake, path);
+  if (begun === undefined) return undefined;
+  const beginnings = await Promise.all(documents.map((file) => beginningOf(intake, originalOf(file))));
+  const [file, ...others] = documents.filter((_, index) => beginnings[index] === begun);
+  if (!file || others.length > 0) return undefined;
+  gone.splice(gone.indexOf(file), 1);
+  return file;
+}
+
+function beginningOf({ beginnings }: Intake, path = ''): Promise<string | undefined> {
+  const known = beginnings.get(path) ?? documentJobs.docxBeginning(path).catch(() => undefined);
+  beginnings.set(path, known);
+  return known;
 }
 
 /** How many names two paths have in common at their ends. */
