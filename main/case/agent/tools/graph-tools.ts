@@ -149,6 +149,7 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
   label: '修改获授权案件节点',
   description: [
     '在宿主执行策略内修改办理图，一批修改要么全部生效，要么都不生效。',
+    '协作模式下，一批修改只能在一个阶段之内：先提交当前阶段的，其他阶段的逐个另行提交，每进入一个阶段都要律师放行。',
     'expectedCaseCommit 填 case_graph_read 读到的 commit；提示案件已在其他操作中更新时，重新读取后再提交。grantId 可不填，填写则必须有效。',
     '可以起草内容、调整流程和关系，每次修改都生成新版本；不得改动原件、历史和授权，也不得冒充律师复核或交付。',
   ].join('\n'),
