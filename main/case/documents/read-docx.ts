@@ -26,10 +26,13 @@ export async function readDocx(bytes: Uint8Array): Promise<{ blocks: Block[]; pi
   });
 }
 
-/** Screenshots of a chat are often put into a Word file, and nobody has read them. Older programs draw them another way. */
+/**
+ * Screenshots of a chat are often put into a Word file, and charts of who owns whom are diagrams: nobody has read them. Older
+ * programs draw them another way.
+ */
 function picturesIn(root: XmlElement): number {
   const names = Array.from(descendants(root), ({ name }) => name);
-  return Math.max(...['blip', 'imagedata'].map((kind) => names.filter((name) => name === kind).length));
+  return Math.max(...[/^(blip|relIds)$/, /^imagedata$/].map((kind) => names.filter((name) => kind.test(name)).length));
 }
 
 /** Where the paragraph of each passage of the text begins in the source, the first passage first. */

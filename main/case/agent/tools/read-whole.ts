@@ -14,7 +14,7 @@ const recognition =
   '用命令把各页转成 PNG（放在临时文件夹），用 read 看。看不了或要引用原文的，请律师在窗口中打开此文件，按“重试”（Retry），识别后再读。';
 
 const lookAtPictures =
-  '文中还有这么多张图片，其中的文字不在 text 里：可能与问题有关时，用命令从文件的 word/media 中取到临时文件夹，再用 read 逐张查看。';
+  '文中还有这么多张图片或图示，其中的文字不在 text 里：可能与问题有关时，用命令从文件的 word/media（图示在 word/diagrams）中取到临时文件夹，再用 read 逐张查看。';
 
 interface Paper {
   matter: Matter;
