@@ -1,6 +1,7 @@
 import type { Nodes } from 'mdast';
 import { expect, test } from 'vitest';
 import { readMarkdown } from './read-markdown.ts';
+import { textOf } from './text-of.ts';
 
 /** A short form of the tree, in which only signs that mean something are left. */
 function shortForm(node: Nodes): string {
@@ -43,4 +44,13 @@ test.each([
   ['https:// www. a@b', 'https:// www. a@b'],
 ])('%j', (text, expected) => {
   expect(shortForm(readMarkdown(text))).toBe(expected);
+});
+
+test.each([
+  ['4. 付款\n7. 违约金\n8. 仲裁', '4. 付款\n7. 违约金\n8. 仲裁'],
+  ['> 2) a\n>\n> 12) b', '2. a\n12. b'],
+  ['1. a\n1. b\n1. c', '1. a\n2. b\n3. c'],
+  ['3. a\n   1. b\n   5. c\n9. d', '3. a\n1. b\n5. c\n9. d'],
+])('Items keep the numbers that they were given: %j', (text, expected) => {
+  expect(textOf(readMarkdown(text))).toBe(expected);
 });

@@ -4,6 +4,7 @@ import { unified } from 'unified';
 import { remarkBareLinks } from './bare-links.ts';
 import { REMARK_PLUGINS } from './citations.ts';
 import { remarkEmphasis } from './emphasis.ts';
+import { remarkKeepItemNumbers } from './item-numbers.ts';
 import { remarkKeepLineBreaks } from './line-breaks.ts';
 import { remarkOnlyAddresses } from './only-addresses.ts';
 import { remarkKeepPlainSigns } from './plain-signs.ts';
@@ -17,6 +18,7 @@ import { remarkShowUnusedDefinitions } from './unused-definitions.ts';
 export const markdown = unified()
   .use(remarkParse)
   .use(remarkKeepPlainSigns)
+  .use(remarkKeepItemNumbers)
   .use(remarkEmphasis)
   .use(remarkShowUnusedDefinitions)
   .use(REMARK_PLUGINS)

@@ -1,4 +1,5 @@
 import type { Nodes } from 'mdast';
+import { itemNumbers } from './item-numbers.ts';
 
 const holdsBlocks: ReadonlySet<string> = new Set(
   'root list listItem blockquote table tableRow footnoteDefinition'.split(' '),
@@ -8,7 +9,8 @@ const holdsBlocks: ReadonlySet<string> = new Set(
 export function textOf(node: Nodes): string {
   if (node.type === 'break') return '\n';
   if (node.type === 'list' && node.ordered) {
-    return node.children.map((item, index) => `${(node.start ?? 1) + index}. ${textOf(item)}`).join('\n');
+    const numbers = itemNumbers(node);
+    return node.children.map((item, index) => `${numbers[index]}. ${textOf(item)}`).join('\n');
   }
   if ('children' in node) return node.children.map(textOf).join(holdsBlocks.has(node.type) ? '\n' : '');
   return 'value' in node ? node.value : 'alt' in node ? (node.alt ?? '') : '';

@@ -47,6 +47,7 @@ function cleaned(parent: Element): Node[] {
     // Word processors draw a table without lines otherwise, and its columns can't be told apart.
     if (name === 'table') kept.setAttribute('border', '1');
     if (name === 'ol' && node.hasAttribute('start')) kept.setAttribute('start', node.getAttribute('start')!);
+    if (name === 'li' && node.hasAttribute('value')) kept.setAttribute('value', node.getAttribute('value')!);
     kept.append(...content);
     return [kept];
   });
@@ -61,8 +62,15 @@ function plainText(copied: HTMLElement): string {
   const shown = copied.cloneNode(true) as HTMLElement;
   for (const item of shown.querySelectorAll('li')) {
     const list = item.parentElement;
-    const isNumbered = list instanceof HTMLOListElement;
-    item.prepend(isNumbered ? `${list.start + [...list.children].indexOf(item)}. ` : '• ');
+    if (!(list instanceof HTMLOListElement)) {
+      item.prepend('• ');
+      continue;
+    }
+    // An item may have a number of its own, from which those behind it go on.
+    const items = [...list.children].slice(0, [...list.children].indexOf(item) + 1) as HTMLLIElement[];
+    const last = items.findLastIndex((one) => one.hasAttribute('value'));
+    const number = last < 0 ? list.start + items.length - 1 : items[last]!.value + items.length - 1 - last;
+    item.prepend(`${number}. `);
   }
   shown.style.cssText = 'position: fixed; left: -9999px';
   document.body.append(shown);

@@ -166,7 +166,7 @@ test('a copied answer is a document: no styles, no words of buttons', () => {
   flushSync(() =>
     root.render(
       <div className="dark" style={{ color: 'white' }}>
-        <MessageText text={`One [[${A}-1]].\nTwo **bold**\n\n1. a\n2. b\n\n| x | y |\n|-|-|\n| 1 | 2 |`} />
+        <MessageText text={`One [[${A}-1]].\nTwo **bold**\n\n1. a\n5. b\n\n| x | y |\n|-|-|\n| 1 | 2 |`} />
         <button type="button">Fork</button>
       </div>,
     ),
@@ -175,9 +175,11 @@ test('a copied answer is a document: no styles, no words of buttons', () => {
   const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true });
   copyWithoutStyles(event);
   const html = event.clipboardData!.getData('text/html').replaceAll('\n', '');
-  expect(html).toMatch(/^<p>One \[1\]\.<br>Two <strong>bold<\/strong><\/p><ol><li>a<\/li>.*<table border="1">/);
+  expect(html).toMatch(
+    /^<p>One \[1\]\.<br>Two <strong>bold<\/strong><\/p><ol><li>a<\/li><li value="5">b<\/li>.*<table border="1">/,
+  );
   expect(html).not.toMatch(/style|class|Fork/);
-  expect(event.clipboardData!.getData('text/plain').trim()).toBe('One [1].\nTwo bold\n\n1. a\n2. b\nx\ty\n1\t2');
+  expect(event.clipboardData!.getData('text/plain').trim()).toBe('One [1].\nTwo bold\n\n1. a\n5. b\nx\ty\n1\t2');
 });
 
 test('an answer that grows ends up as if it had come at once, and keeps its finished parts', async () => {

@@ -11,6 +11,7 @@ import {
   WidthType,
 } from 'docx';
 import type { List, ListItem, PhrasingContent, RootContent, Table as TableNode } from 'mdast';
+import { itemNumbers } from '../../../common/markdown/item-numbers.ts';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { isGroupRow } from './column-widths.ts';
 import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
@@ -97,11 +98,13 @@ function blocksOf(node: RootContent, looks: ParagraphLooks): (Paragraph | Table)
   }
 }
 
-function itemsOf({ ordered, start, children }: List, looks: ParagraphLooks): (Paragraph | Table)[] {
+function itemsOf(list: List, looks: ParagraphLooks): (Paragraph | Table)[] {
+  const { ordered, children } = list;
+  const numbers = itemNumbers(list);
   const { isFollowed = false, ...others } = looks;
   return children.flatMap((item, index) => {
     const isLast = index === children.length - 1;
-    return itemOf(item, ordered ? `${(start ?? 1) + index}.` : '•', isLast && isFollowed ? looks : others);
+    return itemOf(item, ordered ? `${numbers[index]}.` : '•', isLast && isFollowed ? looks : others);
   });
 }
 

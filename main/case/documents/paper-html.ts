@@ -1,4 +1,5 @@
 import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
+import { itemNumbers } from '../../../common/markdown/item-numbers.ts';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
 import { letteredItem } from './lettered-item.ts';
@@ -30,7 +31,11 @@ function blockHtml(node: RootContent, kinds: readonly (string | false)[] = []): 
       return `<blockquote>\n${node.children.map((inner) => blockHtml(inner)).join('')}</blockquote>\n`;
     case 'list': {
       const [name, start] = node.ordered ? ['ol', node.start ?? 1] : ['ul', 1];
-      const items = node.children.map((item) => itemHtml(item, Boolean(node.spread)));
+      const numbers = itemNumbers(node);
+      const items = node.children.map((item, index) => {
+        const isNext = !node.ordered || index === 0 || numbers[index] === numbers[index - 1]! + 1;
+        return `<li${isNext ? '' : ` value="${numbers[index]}"`}>${itemHtml(item, Boolean(node.spread))}</li>\n`;
+      });
       return `<${name}${classOf(kinds)}${start === 1 ? '' : ` start="${start}"`}>\n${items.join('')}</${name}>\n`;
     }
     case 'table':
@@ -68,7 +73,7 @@ function itemHtml({ checked, children }: ListItem, isLoose: boolean): string {
   const content = children.map((node) =>
     node.type === 'paragraph' && !isLoose ? inlineHtml(node.children) : blockHtml(node),
   );
-  return `<li>${box}${content.join('\n')}</li>\n`;
+  return box + content.join('\n');
 }
 
 function tableHtml({ align, children }: Table): string {
