@@ -4,6 +4,7 @@ import { passageId } from '../../../common/links.ts';
 const forms = [
   String.raw`(?<code>(?:^|\n) *(?<fence>\`{3,}|~{3,})[^]*?(?:\n *\k<fence>|$))`,
   String.raw`\[(?<label>[^\][\n]*)\]\(<?(?:#corvelane-source-|\[\[)?(?<target>${passageId})(?:\]\])?>?\)`,
+  String.raw`\[\[(?<linked>${passageId})\]\]\((?:https?:|#?corvelane)[^()\s]*\)`,
   String.raw`\`(?<span>[^\`\n]*)\``,
   String.raw`(?:\\?[[［【]){1,2}(?<inside>[^\][［］【】\n]*?)(?:\\?[\]］】]){1,2}`,
   // Never closed, it may have lost the end of its number: "-4" was "-42".
@@ -22,8 +23,9 @@ const onlyCitation = new RegExp(String.raw`^[[\]\s]*${passageId}[[\]\s]*$`, 'i')
 export function replaceCitations(text: string, write: (id: string) => string): string {
   const writeAll = (cited: readonly string[]) => cited.map((id) => write(id.toLowerCase())).join('');
   return text.replace(written, (whole: string, ...rest: unknown[]) => {
-    const { label, target, span, inside, open, bare } = rest.at(-1) as Record<string, string | undefined>;
+    const { label, target, linked, span, inside, open, bare } = rest.at(-1) as Record<string, string | undefined>;
     if (target !== undefined) return (/\p{L}/u.test(label!) ? label : '') + writeAll([target]);
+    if (linked !== undefined) return writeAll([linked]);
     if (open !== undefined) return '';
     if (bare !== undefined) return writeAll([bare]);
     if (span !== undefined && !onlyCitation.test(span)) return whole;
