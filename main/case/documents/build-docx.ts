@@ -1,5 +1,6 @@
 import { AlignmentType, Document, Footer, type IRunOptions, Packer, PageNumber, Paragraph, TextRun } from 'docx';
 import { docxBlocks, titleOf } from './docx-blocks.ts';
+import { writtenBy } from './docx-package.ts';
 import { hasOwnTitle } from './read-paper.ts';
 
 export interface DocxContent {
@@ -29,8 +30,8 @@ export async function buildDocx({ title, subtitle, body, platform }: DocxContent
     children: [new TextRun({ children: [PageNumber.CURRENT], size: 20 })],
   });
   const document = new Document({
-    creator: 'Corvelane',
-    lastModifiedBy: 'Corvelane',
+    creator: writtenBy,
+    lastModifiedBy: writtenBy,
     title,
     styles: {
       default: {

@@ -14,6 +14,9 @@ import { descendants, type XmlElement } from './xml.ts';
 
 configure({ useWebWorkers: false });
 
+/** Who made the documents that this program writes, as they say it themselves. */
+export const writtenBy = 'Corvelane';
+
 /** The text of the longest documents takes a few megabytes; a small file that unpacks to more than this is a trap. */
 const maxBodyBytes = 64 * 1024 * 1024;
 
@@ -23,8 +26,9 @@ export async function readDocxBody(bytes: Uint8Array): Promise<string> {
 }
 
 /**
- * What office programs keep of a document however often it is changed, renamed and saved: who began it, when, and its
- * title. Some keep the time to the minute only.
+ * When a document of this program was begun, with its title: office programs keep both however often it is changed, renamed
+ * and saved, some the time to the minute only. Of others it says nothing: all letters of a firm may have been made from one,
+ * and what the other side sends back from the lawyer's own.
  */
 export async function readDocxBeginning(bytes: Uint8Array): Promise<string | undefined> {
   return withEntries(bytes, async (entries) => {
@@ -32,7 +36,7 @@ export async function readDocxBeginning(bytes: Uint8Array): Promise<string | und
     const xml = properties ? await readText(properties) : '';
     const valueOf = (name: string) => new RegExp(`<${name}(?: [^>]*)?>([^<]*)<`).exec(xml)?.[1];
     const created = valueOf('dcterms:created')?.slice(0, 'yyyy-mm-ddThh:mm'.length);
-    return created && [created, valueOf('dc:creator'), valueOf('dc:title')].join(' · ');
+    return created && valueOf('dc:creator') === writtenBy ? `${created} ${valueOf('dc:title')}` : undefined;
   });
 }
 
