@@ -1,3 +1,4 @@
+import { mkdirSync, renameSync } from 'node:fs';
 import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -53,6 +54,13 @@ test('What is left out says nothing, and a folder that goes away says so once', 
   expect(await isTold(() => writeFile(at('.git', 'index'), 'x'))).toBe(false);
   expect(onEnd).not.toHaveBeenCalled();
   await rename(root, join(parent, 'elsewhere'));
+  await vi.waitFor(() => expect(onEnd).toHaveBeenCalledTimes(1));
+});
+
+test('A folder that is replaced by another one is told as gone', async () => {
+  const { parent, root, onEnd } = await watch();
+  renameSync(root, join(parent, 'elsewhere'));
+  mkdirSync(root);
   await vi.waitFor(() => expect(onEnd).toHaveBeenCalledTimes(1));
 });
 

@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 
 export interface FolderWatcher {
@@ -75,8 +75,9 @@ function watchEachFolder(root: string, { ignored, isPassing, onChange, onEnd }: 
 
   /** A name has come or gone. The listing begins after the watch, so nothing made in between is lost. */
   async function follow(parent: string, name: string | null): Promise<void> {
-    // A folder that goes says so under its own name.
-    if (parent === root && (name === null || name === basename(root)) && !(await isFolder(root))) return end();
+    // A folder that goes says so under its own name. There may be another one in its place already.
+    const isOwn = parent === root && (name === null || name === basename(root));
+    if (isOwn && (await identityOf(root)) !== (await watched)) return end();
     if (name === null || ignored?.has(name)) return;
     const path = join(parent, name);
     const isThere = await isFolder(path);
@@ -107,8 +108,15 @@ function watchEachFolder(root: string, { ignored, isPassing, onChange, onEnd }: 
   }
 
   add(root);
+  const watched = identityOf(root);
   includeFoldersOf(root).catch(end);
   return { close };
+}
+
+/** Nothing when no folder is there. */
+async function identityOf(folder: string): Promise<string | undefined> {
+  const stats = await stat(folder, { bigint: true }).catch(() => undefined);
+  return stats?.isDirectory() ? `${stats.dev}:${stats.ino}` : undefined;
 }
 
 /** Links don't count: what they lead to lies elsewhere. */
