@@ -231,7 +231,7 @@ const sloppy: [name: string, form: WireForm, body: string, said: string[]][] = [
   [
     'fields of the wrong kind',
     'chat',
-    event({ delta: { role: 'model', content: 'He paid.', tool_calls: {} } }).replace(
+    event({ index: 1, delta: { role: 'model', content: 'He paid.', tool_calls: {} } }).replace(
       '{',
       '{"error":null,"created":"2026","usage":[],',
     ) + end('stop'),

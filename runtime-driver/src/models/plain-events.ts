@@ -29,7 +29,7 @@ class ChatEvents implements Tidier {
     const error = choices.length > 0 || isSaying(event['error']) ? event['error'] : errorIn(event);
     if (isSaying(error)) return [{ error: plainError(error) }];
     // Only one answer was asked for.
-    const choice = choices.find(({ index }) => !index) ?? {};
+    const choice = choices.find(({ index }) => !index) ?? choices[0] ?? {};
     const usage = countsIn(event['usage'] ?? choice['usage']);
     if (usage) this.counts++;
     const delta = this.deltaOf(choice);
@@ -166,8 +166,9 @@ class ResponsesEvents implements Tidier {
     const id = this.ids.get(place) ?? (typeof found === 'string' ? found : randomUUID());
     this.ids.set(place, id);
     if (!item) return [{ ...event, item_id: id }];
-    const missing = item['type'] === 'function_call' ? { arguments: '', status: 'completed' } : {};
-    return [{ ...event, item: { ...missing, ...item, id } }];
+    const { arguments: input, status } = item;
+    const call = item['type'] === 'function_call' && { arguments: input ?? '', status: status ?? 'completed' };
+    return [{ ...event, item: { ...item, ...call, id } }];
   }
 
   end(): object[] {
