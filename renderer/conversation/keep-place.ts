@@ -67,12 +67,20 @@ export function anchorAt(pane: HTMLElement, element: Element): TimelineViewportA
   return { messageId, viewportY: distanceFromPaneTop(pane, row), block };
 }
 
+/** What holds lines that may be set anew at another width, while the one that is read has to stay. */
+const holdsLines = '.message-part, .prose-table, table, tbody, ul, ol';
+
 function firstBlockBelow(row: Element, y: number): Element | undefined {
-  const blocks = row.querySelector('.message')?.children ?? [];
-  const find = (elements: ArrayLike<Element>) =>
-    elements[firstIndex(elements.length, (index) => elements[index]!.getBoundingClientRect().bottom > y)];
-  const found = find(blocks);
-  return found?.matches('.message-part') ? find(found.children) : found;
+  let found: Element | undefined;
+  let around = row.querySelector('.message');
+  while (around) {
+    const { children } = around;
+    const next = children[firstIndex(children.length, (index) => children[index]!.getBoundingClientRect().bottom > y)];
+    if (!next) break;
+    found = next;
+    around = next.matches(holdsLines) ? next : null;
+  }
+  return found;
 }
 
 /** False when the row is not on the page. */

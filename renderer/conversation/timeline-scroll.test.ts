@@ -152,6 +152,20 @@ test('the row that is being read stays where it is when the pane gets another wi
 });
 
 test.each([
+  ['list', (at: number) => `${at}. ${'The tenant paid on that day. '.repeat(5)}`, 'li'],
+  ['table', (at: number) => `${at ? '' : '| a |\n|-|\n'}| ${'The tenant paid on that day. '.repeat(5)} |`, 'tr'],
+])('in a %s of many lines the one that is read stays when the pane gets another width', async (_, line, element) => {
+  await open([message('long', 'assistant', Array.from({ length: 90 }, (_one, at) => line(at)).join('\n'))]);
+  await readAt(2500);
+  const { top } = shown.pane.getBoundingClientRect();
+  const read = [...shown.pane.querySelectorAll(element)].find((one) => one.getBoundingClientRect().bottom > top)!;
+  const before = read.getBoundingClientRect().top;
+  shown.show({ width: 380 });
+  await frames(10);
+  expect(Math.abs(read.getBoundingClientRect().top - before)).toBeLessThanOrEqual(1);
+});
+
+test.each([
   ['drawn whole', [message('long', 'user', 'word '.repeat(500)), ...messages(300)]],
   ['virtualised', messages(300)],
 ])('after a change of width nothing jumps while the reader goes on upwards in a list %s', async (form, transcript) => {
