@@ -106,6 +106,10 @@ export class AgentExecutionPolicyService {
     if (!policy.activeStage) throw new Error('协作模式须先调用 case_stage_enter 声明本轮办案阶段。');
   }
 
+  async isCollaborative(caseId: string): Promise<boolean> {
+    return (await this.policyOf(caseId)).mode === 'collaborative';
+  }
+
   /** Moves the agent's work into a stage, or asks the lawyer for it. */
   async enterStage(caseId: string, runId: string, stageId: string, title: string): Promise<ExecutionPolicy> {
     if (!isName(stageId, 160) || !isName(title, 300)) throw new Error('阶段标识或名称无效');

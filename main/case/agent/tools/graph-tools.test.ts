@@ -125,11 +125,17 @@ test('A change enters the stage of what it touches; a second stage waits for the
   await apply([added, { op: 'createRelation', kind: 'dependsOn', from: 'more', to: 'evidence-task' }]);
 
   const { commit } = await ask<Read>('case_graph_read', {});
-  const paused = await apply([rename('evidence-task'), rename('drafting-task')]);
+  // The release of one would close the other again.
+  await expect(apply([rename('evidence-task'), rename('drafting-task')])).rejects.toThrow('请按阶段分开提交');
+  const paused = await apply([rename('drafting-task')]);
   expect(paused).toMatchObject({ details: { stagePaused: true }, terminate: true });
   expect((await ask<Read>('case_graph_read', {})).commit).toBe(commit);
   await policy.approveStage(id, 'drafting');
-  await apply([rename('drafting-task')]);
+  await apply([
+    rename('drafting-task'),
+    { op: 'createRelation', kind: 'basedOn', from: 'drafting-task', to: 'evidence-task' },
+  ]);
+  expect((await ask<Read>('case_graph_read', {})).commit).toBe(commit + 1);
 });
 
 test('A stage of the graph with a long title can be worked in', async () => {

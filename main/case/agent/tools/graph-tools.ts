@@ -1,4 +1,4 @@
-import type { CaseGraphChange, CaseGraphQuery } from '../../../../common/graph-records.ts';
+import { type CaseGraphChange, type CaseGraphQuery, provenanceKinds } from '../../../../common/graph-records.ts';
 import type { CaseGraphOperations } from '../../record/case-graph.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
@@ -209,7 +209,8 @@ function touchedBy(change: CaseGraphChange): string[] {
     case 'createNode':
       return change.parentId ? [change.parentId] : [];
     case 'createRelation':
-      return [change.from, change.to];
+      // A node may rest on something of another stage.
+      return provenanceKinds.has(change.kind) ? [change.from] : [change.from, change.to];
     case 'updateRelation':
     case 'archiveRelation':
       return [];

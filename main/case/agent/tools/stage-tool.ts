@@ -39,13 +39,23 @@ const titleLimit = 300;
 
 /** Moves the agent's work into the stages that these nodes of the graph lie in, one after the other. */
 export async function enterStagesOf(call: CaseToolCall, nodeIds: readonly string[]): Promise<void> {
-  let entered: string | undefined;
+  const { caseId, context, policy } = call;
+  const stages = new Map<string, string>();
   for (const nodeId of nodeIds) {
-    const stage = await call.context.graph?.stageForNode(call.caseId, nodeId);
-    // Each entry saves the case, and most changes of a batch lie in one stage.
-    if (!stage || stage.id === entered) continue;
-    const title = stage.title.length > titleLimit ? `${stage.title.slice(0, titleLimit - 1)}…` : stage.title;
-    await call.policy.enterStage(call.caseId, requesterOf(call), stage.id, title);
-    entered = stage.id;
+    const stage = await context.graph?.stageForNode(caseId, nodeId);
+    if (!stage) continue;
+    // The work ends in the stage of the last change.
+    stages.delete(stage.id);
+    stages.set(stage.id, stage.title);
+  }
+  // The release of one stage closes the other, so that the call would wait for both in turn for ever.
+  if (stages.size > 1 && (await policy.isCollaborative(caseId))) {
+    throw new Error(
+      '协作模式下，一次只能修改一个阶段的节点。请按阶段分开提交，先提交当前阶段的，其他阶段由律师放行。两个阶段之间的先后关系，请律师在界面中修改。',
+    );
+  }
+  for (const [id, title] of stages) {
+    const name = title.length > titleLimit ? `${title.slice(0, titleLimit - 1)}…` : title;
+    await policy.enterStage(caseId, requesterOf(call), id, name);
   }
 }
