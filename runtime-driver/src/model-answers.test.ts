@@ -279,6 +279,17 @@ test('a result larger than the window is given in part, and costs no earlier mes
   expect(result?.text.length).toBeLessThan(11_000);
 });
 
+test('thoughts that a service forgets after each answer take no room of the conversation', async () => {
+  const { driver, server, startThread } = await startDriver({ window: 8000 });
+  server.respond(() => ({
+    pieces: [{ reasoning: 'thought '.repeat(1500) }, 'Yes.'],
+    usage: { input: 1000, output: 1600 },
+  }));
+  const { ref, events } = await startThread();
+  for (let question = 0; question < 7; question++) await driver.sendUserMessage(ref, { text: 'Is it valid?' });
+  expect(story(events).filter((line) => line.startsWith('notice'))).toEqual([]);
+});
+
 test.each([
   ['', 3500, 300],
   [', also where the service counts only what is new to it', 5, 500],

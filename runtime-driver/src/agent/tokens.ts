@@ -54,11 +54,21 @@ export function contextTokens(branch: readonly SessionEntry[], fixed: string, co
   const compaction = branch.findLastIndex((entry) => entry.type === 'compaction');
   const answer = branch.findLastIndex((entry) => usageOf(entry) !== undefined);
   const counted = answer > compaction ? usageOf(branch[answer]) : undefined;
-  const estimate = estimateRequest(branch, fixed, contextWindow);
-  if (!counted) return estimate;
+  if (!counted) return estimateRequest(branch, fixed, contextWindow);
   const known = counted.input + counted.output + sizeOf(branch.slice(answer + 1), contextWindow);
+  const words = estimateTokens(fixed) + sizeOf(contextOf(branch).map(wordsOf), contextWindow);
   // Some servers count only what they hadn't read before.
-  return known < estimate / 2 ? estimate : known;
+  return known < words / 2 ? estimateRequest(branch, fixed, contextWindow) : known;
+}
+
+/** Without what many services count for little or nothing: the thoughts behind earlier answers, and pictures. */
+function wordsOf(entry: SessionEntry): SessionEntry {
+  if (entry.type !== 'message') return entry;
+  const { message } = entry;
+  if (message.role === 'user') return { ...entry, message: { ...message, attachments: [] } };
+  if (message.role === 'toolResult') return { ...entry, message: { ...message, pictures: [] } };
+  const content = message.content.filter(({ type }) => type !== 'reasoning');
+  return { ...entry, message: { ...message, content } };
 }
 
 /** The same without anybody's count. */
