@@ -2,6 +2,7 @@ import {
   AlignmentType,
   HeadingLevel,
   type IParagraphOptions,
+  LineRuleType,
   Paragraph,
   ShadingType,
   Table,
@@ -217,7 +218,13 @@ function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Parag
       ...others,
       ...(keepNext && { keepNext }),
       ...((left > 0 || out > 0) && { indent: { left, hanging: out } }),
-      spacing: { ...(index === 0 && before > 0 && { before }), after: isLast ? spaceBetween : 0, line: 360 },
+      spacing: {
+        ...(index === 0 && before > 0 && { before }),
+        after: isLast ? spaceBetween : 0,
+        // One and a half lines. Without the rule, which Word takes for granted, others read it as a height in points.
+        line: 360,
+        lineRule: LineRuleType.AUTO,
+      },
       children: line.map(runOf),
     });
   });
