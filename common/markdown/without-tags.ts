@@ -5,7 +5,19 @@
 export function withoutTags(text: string): string {
   if (!text.includes('<')) return text;
   return text
-    .replace(/(?<!\\)<!--[^]*?-->/g, '')
+    .split(codeOrComment)
+    .map((part, index) => {
+      if (index % 2 === 0) return plain(part);
+      return part.startsWith('<!--') ? '' : part;
+    })
+    .join('');
+}
+
+/** Code is quoted as it is: whose page was copied is shown by its tags. */
+const codeOrComment = /((?<![^\n]) *(?:`{3}|~{3})[^]*?(?:\n *(?:`{3}|~{3})|$)|`[^`\n]+`|(?<!\\)<!--[^]*?-->)/;
+
+function plain(text: string): string {
+  return text
     .replace(/(?<!\\)<u>((?:\s|_|&(?:nbsp|ensp|emsp);)*)<\/u>/gi, (_, blank: string) =>
       '_'.repeat(Math.max(8, blank.replace(/&\w+;/g, ' ').length)),
     )

@@ -38,6 +38,7 @@ test.each([
   ['<center>律师函</center>致：沐泽', '律师函 致：沐泽'],
   ['面积 120m<sup>2</sup>，<u>三日</u>内。签字：<u>&emsp;&emsp;</u>', '面积 120m²，三日内。签字：________'],
   ['付款。<!-- 底线 80 万 -->', '付款。'],
+  ['被告网页写有 `<u>原创</u>` <!-- 见 `a` -->', '被告网页写有 &lt;u&gt;原创&lt;/u&gt;'],
   ['<甲方>应付款；a<b 且 b>c；\\<u>', '&lt;甲方&gt;应付款；a&lt;b 且 b&gt;c；&lt;u&gt;'],
 ])('What a model writes as HTML is printed as it was meant: %s', (body, expected) => {
   const html = exportHtml(matter, { ...result(body), kind: 'draft', title: '函' });

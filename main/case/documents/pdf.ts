@@ -125,7 +125,7 @@ const mostLines = 2;
 
 /**
  * Pages that say the same but for a number, such as "Exhibit AB1, page 12 of 86": a scan may lie below. The places of those
- * that belong together.
+ * that belong together. Some follow each other, unlike the sheets that part a bundle, with a firm's sign above "Exhibit 3".
  */
 function alikePages(pages: readonly PageText[]): readonly number[][] {
   const alike = new Map<string, number[]>();
@@ -134,7 +134,7 @@ function alikePages(pages: readonly PageText[]): readonly number[][] {
     if (isPartial || words === '' || words.length > longestStamp || text.split('\n').length > mostLines) continue;
     alike.set(words, [...(alike.get(words) ?? []), index]);
   }
-  return [...alike.values()].filter(({ length }) => length > 1);
+  return [...alike.values()].filter((places) => places.some((place, index) => place + 1 === places[index + 1]));
 }
 
 /** What the pages of a file draw, told without unpacking a single picture. */

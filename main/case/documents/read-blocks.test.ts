@@ -59,6 +59,15 @@ test('A scanned page is missing though a number was stamped on it, as on the pag
   expect((await blocks).missingPages).toEqual([1, 2, 3]);
 });
 
+test("The sheets that part a bundle are none of its scans, though they show a firm's sign", async () => {
+  const parting = (number: number) => ({
+    drawing: write(`Exhibit JS${number} to the statement of J Smith`, 50, 400) + outline,
+  });
+  const letter = { drawing: write('Dear Sir, the rent of May has not been paid.', 50, 780) };
+  const { blocks } = await readFile('a.pdf', makePdf([parting(1), letter, parting(2), letter]));
+  expect((await blocks).missingPages).toEqual([]);
+});
+
 test.each([
   [
     'neighbouring columns',
