@@ -69,7 +69,7 @@ export async function executeGitCommand(
     const repository = await repositoryOf(folder, options);
     const others =
       options.alsoIn !== undefined && existsSync(options.alsoIn) ? [await repositoryOf(options.alsoIn, options)] : [];
-    const guards = options.trusted ? {} : await nothingOf([repository, ...others]);
+    const guards = options.trusted ? {} : await nothingOf([repository, ...others], command === 'add');
     return await unlessSilent(repository, () => start(run, { ...placeOf(repository), ...guards }, options));
   } catch (error) {
     return { error: error instanceof Error ? error : new Error(String(error)), stdout: '' };
@@ -92,11 +92,15 @@ function placeOf({ top, gitFolder }: Repository): NodeJS.ProcessEnv {
  * every program that converts files, also the user's own ones: such a program may obey the folder's settings itself, as
  * the one for large files does, which comes with git for Windows. These are passed in the environment, because a name may
  * hold "=", where an option would end too soon.
+ *
+ * What is to be stored can't do without a program that it requires: git refuses it then, where it would otherwise store
+ * a large file itself instead of the note about it.
  */
-async function nothingOf(repositories: readonly Repository[]): Promise<NodeJS.ProcessEnv> {
+async function nothingOf(repositories: readonly Repository[], isStored: boolean): Promise<NodeJS.ProcessEnv> {
   const env: NodeJS.ProcessEnv = { GIT_ALLOW_PROTOCOL: '', GIT_NO_LAZY_FETCH: '1' };
   let count = Number(process.env['GIT_CONFIG_COUNT']) || 0;
   for (const name of (await Promise.all(repositories.map(programsOf))).flat()) {
+    if (isStored && name.endsWith('.required')) continue;
     env[`GIT_CONFIG_KEY_${count}`] = name;
     env[`GIT_CONFIG_VALUE_${count}`] = '';
     count++;

@@ -190,7 +190,7 @@ test('no program that a received folder names is run, except by staging in a tru
   expect(await changes()).toEqual({ 'a.md': 'modified', 'c.md': 'untracked' });
   expect(await getFileDiff(folder, 'a.md')).toContain('+two');
   expect(await getFileDiff(folder, 'c.md')).toContain('+new');
-  await stageFile(folder, 'a.md');
+  await expect(stageFile(folder, 'a.md')).rejects.toThrow('Trust this project');
   expect(await readdir(proof)).toEqual([]);
   git(top, 'config', '--unset', 'filter.x=y.process');
   await stageFile(folder, 'c.md', undefined, { trusted: true });

@@ -58,7 +58,9 @@ test('a converter of the user’s own, which may obey settings of the folder, do
 
   const result = await getChangedFiles(folder);
   expect(result).toMatchObject({ files: [{ path: 'letter.md' }] });
-  await stageFile(folder, 'letter.md');
+  // Without the converter the file itself would be stored instead of what stands for it.
+  await expect(stageFile(folder, 'letter.md')).rejects.toThrow('Trust this project');
+  expect(await getChangedFiles(folder)).toMatchObject({ files: [{ path: 'letter.md', staged: false }] });
   expect(await received.ran()).toEqual([]);
   await appendFile(join(folder, 'reply.md'), 'A line more.\n');
   await stageFile(folder, 'reply.md', undefined, { trusted: true });
