@@ -720,3 +720,29 @@ test.each([
   await expect.element(page.getByText('Use Open with to inspect the original file.')).toBeVisible();
   if (reason) await expect.element(page.getByRole('alert')).toHaveTextContent(reason);
 });
+
+test('The words that are read in a text stay where they are when its pane gets another width', async () => {
+  const text = Array.from({ length: 120 }, (_, at) => `${at}. ${'He said that he would not pay. '.repeat(9)}`).join(
+    '\n',
+  );
+  showFile('txt', new TextEncoder().encode(text).toBase64(), { position: 4000 });
+  const scroller = await vi.waitFor(() => {
+    const found = document.querySelector<HTMLElement>('.sheet-scroll')!;
+    expect(found.scrollTop).toBe(4000);
+    return found;
+  });
+  const words = document.createRange();
+  const place = () => words.getBoundingClientRect().top;
+  const { left } = document.querySelector('pre')!.getBoundingClientRect();
+  const { offsetNode, offset } = document.caretPositionFromPoint(left + 1, scroller.getBoundingClientRect().top + 1)!;
+  words.setStart(offsetNode, offset);
+  words.setEnd(offsetNode, offset + 1);
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  const before = place();
+  const pane = document.querySelector<HTMLElement>('.reader')!;
+  for (const width of [420, 700]) {
+    pane.style.width = `${width}px`;
+    await expect.poll(() => Math.abs(place() - before)).toBeLessThanOrEqual(1);
+  }
+  expect(scroller.scrollTop).toBe(4000);
+});

@@ -1,6 +1,7 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
+import { keepLine } from './keep-line.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
 import type { ViewProps } from './previewed-file.ts';
 import { findLine, readableText } from './text-lines.ts';
@@ -33,9 +34,11 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
     const box = area.current;
     if (!box) return;
     const stopPlace = keepPlace({ box, scroller: box, begin, onPosition });
+    const stopLine = keepLine(box);
     const stopSelection = followSelection(box, (selection) => onSelection(markedText(selection), 'Selected text'));
     return () => {
       stopPlace();
+      stopLine();
       stopSelection();
     };
   }, [begin, onPosition, onSelection]);
