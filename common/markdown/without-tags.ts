@@ -31,7 +31,7 @@ function plain(text: string): string {
 
 const attributes = String.raw`(?:\s+[\w-]+\s*=\s*(?:"[^"]*"|'[^']*'|[\w#%.-]+))*\s*`;
 /** What stands behind it begins a new paragraph. */
-const blockEnd = /<\/(?:center|div|p)>(?=[^\S\n]*\S)/gi;
+const blockEnd = /(?<!\\)<\/(?:center|div|p)>(?=[^\S\n]*\S)/gi;
 const tag = new RegExp(
   String.raw`(?<!\\)</?(?:b|big|center|div|em|font|i|ins|mark|p|small|span|strong|sub|sup|u)${attributes}>`,
   'gi',

@@ -64,12 +64,13 @@ test('A document written in English carries no Chinese of ours, unless it cites 
 });
 
 test('A cited passage is quoted as it stands, whatever its signs mean elsewhere', () => {
-  const text = '5. 付款：- 5,000*2*3 元\n\n7. 见 [附件](a:b) ~~无~~\n# 号\n> 以上\n----';
+  const text = '5. 付款：- 5,000*2*3 元\n\n7. 见 [附件](a:b) ~~无~~\n# 号\n> 以上\n<p>甲</p>乙\n----';
   const quoted = { ...matter, documents: [{ ...matter.documents[0]!, anchors: [{ ...anchor(1), text }] }] };
   const html = exportHtml(quoted, result('甲[[d-1]]'));
   const lines = html
     .slice(html.indexOf('0123456789）'))
     .replaceAll(/<\/?p>|<\/(body|html)>/g, '')
+    .replaceAll('&lt;', '<')
     .replaceAll('&gt;', '>');
   expect(lines.split('\n').filter(Boolean).slice(1)).toEqual(text.split('\n').filter(Boolean));
 });

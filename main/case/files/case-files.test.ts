@@ -78,21 +78,26 @@ test('The register follows what people do in the folder, and the history tells i
   expect(log.trim().split('\n')).toHaveLength(3);
 });
 
-test('Papers that an earlier reader has read get the numbers of their clauses, unless citations would move', async () => {
+test('Papers that an earlier reader has read get what it left out, unless citations would move', async () => {
   const { id, files, folder, store, file } = await openCase();
   const agreement = '01 Tenancy agreement 1 Sept 2023.docx';
   const sample = join(await copySampleCase('en', await temporaryFolder()), agreement);
   for (const name of ['same.docx', 'other.docx']) await copyFile(sample, join(folder, name));
-  await files.sync(id);
+  const read = await files.sync(id);
   const { documentId: other } = (await file('other.docx')).versions[0]!;
   await store.mutate(id, (matter) => {
-    delete matter.reader;
+    matter.reader = 2;
     for (const document of matter.documents) {
-      const anchors = document.anchors.map((anchor) => ({ ...anchor, label: `第 ${anchor.ordinal} 段` }));
-      document.anchors = document.id === other ? anchors.slice(1) : anchors;
+      const anchors = document.anchors.map((anchor) => ({
+        ...anchor,
+        label: `第 ${anchor.ordinal} 段`,
+        text: anchor.text.replace('£', ''),
+      }));
+      document.anchors = document.id === other ? anchors.slice(1) : anchors.slice(0, -1);
     }
   });
   const { documents } = await files.sync(id);
+  expect(documents[1]).toEqual(read.documents[1]);
   const labels = documents.map(({ anchors }) => anchors.find(({ text }) => text.startsWith('The deposit'))?.label);
   expect(labels).toEqual(['第 19 段', '第 19 段 · 2']);
 });

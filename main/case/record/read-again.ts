@@ -6,9 +6,7 @@ import { parseDocument } from '../documents/parse-document.ts';
 import { isNothingReadable } from '../documents/recognised-text.ts';
 
 /** To be raised when papers are read better than before: then those that it concerns are read again, once in every case. */
-export const reader = 2;
-/** Since then Word files tell the numbers of their clauses. */
-const tellsNumbers = 1;
+export const reader = 3;
 
 /** Once in every run: a paper may itself be what ends the process. */
 const triedAgain = new Set<string>();
@@ -45,11 +43,11 @@ export async function readAgain(store: CaseRecords, id: string): Promise<void> {
   const read = async (document: DocumentRecord) => {
     if (document.status !== 'ready') return;
     const isRefused = isOnlyRefusal(document);
-    if (!isRefused && (document.format !== 'docx' || before >= tellsNumbers)) return;
+    if (!isRefused && document.format !== 'docx') return;
     const { anchors, ...rest } = await parseOutcome(() => parseDocument(store.originalPath(id, document), document.id));
     // What was cited of a refusal keeps its place: there the text will stand.
     if (isRefused) fresh.set(document.id, rest);
-    else if (hasSameTexts(anchors, document.anchors)) fresh.set(document.id, { anchors });
+    else if (keepsPlaces(anchors, document.anchors)) fresh.set(document.id, { ...rest, anchors });
   };
   await Promise.all(matter.documents.map(read));
   await store.mutate(id, (matter) => {
@@ -63,7 +61,20 @@ function isOnlyRefusal({ anchors }: DocumentRecord): boolean {
   return anchors.length > 0 && anchors.every(({ label, text }) => label.includes('OCR') && isNothingReadable(text));
 }
 
-/** A file of whose text this reader makes other passages stays as it is: every citation would open another place. */
-function hasSameTexts(fresh: readonly Anchor[], known: readonly Anchor[]): boolean {
-  return fresh.length === known.length && fresh.every(({ text }, index) => text === known[index]?.text);
+/**
+ * A file of whose text this reader makes other passages stays as it is: every citation would open another place. Behind
+ * those that are known there may be more, and within one signs may have come or gone: 1/365 was 1365.
+ */
+function keepsPlaces(fresh: readonly Anchor[], known: readonly Anchor[]): boolean {
+  return known.every(({ text }, index) => {
+    const now = fresh[index]?.text;
+    return now !== undefined && (text === now || hasAllOf(now, text) || hasAllOf(text, now));
+  });
+}
+
+/** Whether a text has the signs of another one in their order, and some besides. */
+function hasAllOf(text: string, other: string): boolean {
+  let found = 0;
+  for (const sign of text) if (other.startsWith(sign, found)) found += sign.length;
+  return found === other.length;
 }
