@@ -210,6 +210,10 @@ test('only the columns of the table that is being written are held still', () =>
   expect(isHeld(`${table}Note[^1]\n\n[^1]: The lease.`)).toBe(false);
 });
 
+/** What is drawn, whichever came first, a box to be ticked or the item's number. */
+const drawn = ({ innerHTML }: Element) =>
+  innerHTML.replaceAll(/message-\d+-/g, '').replaceAll(/<li( value="\d+")( class="[^"]*")/g, '<li$2$1');
+
 test('oddly written answers end up the same, however they are cut into pieces', async () => {
   const answers = [
     'text\n***bold***\n\nTitle\n==\n\n#\n#no title\n# title #',
@@ -238,7 +242,7 @@ test('oddly written answers end up the same, however they are cut into pieces', 
     draw(pieces.flatMap((length) => answers.map((answer) => answer.slice(0, step * length))));
   }
   draw([...pieces.flatMap(() => answers), ...answers]);
-  const shown = () => [...container.children].map(({ innerHTML }) => innerHTML.replaceAll(/message-\d+-/g, ''));
+  const shown = () => [...container.children].map(drawn);
   await vi.waitFor(() => {
     const whole = shown().slice(-answers.length);
     expect(shown()).toEqual([...pieces.flatMap(() => whole), ...whole]);
@@ -278,7 +282,7 @@ test.each([
   draw(15);
   const before = firsts();
   for (let step = 16; step <= answer.length / 97 + 1; step++) draw(step);
-  const shown = () => [...container.children].map(({ innerHTML }) => innerHTML);
+  const shown = () => [...container.children].map(drawn);
   await vi.waitFor(() => expect(new Set(shown()).size).toBe(1), 15_000);
   expect(firsts()).toEqual(before);
   expect(container.textContent).not.toContain('**');
