@@ -11,6 +11,7 @@ const printStyle = `
   h1 { font-size: 21pt; text-align: center; }
   h2 { font-size: 14pt; break-after: avoid; }
   p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
+  pre { margin: 0 0 8pt; font: inherit; white-space: pre-wrap; } /* Who sets a signature to the right with blanks means no code. */
   .headline { break-after: avoid; }
   .item { display: block; padding-left: 1.4em; text-indent: -1.4em; }
   .to-sign { margin-top: 36pt; }
