@@ -14,6 +14,13 @@ test.each([
   expect(withoutOpenCitation(text)).toBe(shown);
 });
 
+test('what is shown of an answer only grows while it is written', () => {
+  const answer = `付款 [[${document}-7]] [[${document}-42]]。 \n\n| 1 | [合同](a.md) [[${document}-4]] |\n\n[[${document}-7]]`;
+  const shown = Array.from(answer, (_, end) => withoutOpenCitation(answer.slice(0, end + 1)));
+  expect(shown.filter((text, index) => !text.startsWith(shown[index - 1] ?? ''))).toEqual([]);
+  expect(shown.at(-1)).toBe(answer);
+});
+
 test('a link names one version of a file, and a text its passages in their order', () => {
   expect(linkedFile(`corvelane-file:a-1:${document}`)).toEqual({ fileId: 'a-1', versionId: document });
   expect(linkedFile('corvelane-file:a-1')).toBeUndefined();

@@ -47,12 +47,13 @@ export function isCaseSourceId(value: unknown): value is string {
 
 /**
  * An answer that was cut off, or whose next words are still to come, may end inside of a citation: "[[…-4" could have
- * become passage 4 or 42, so it cites nothing.
+ * become passage 4 or 42, so it cites nothing. The blanks and the "[" that may begin one wait with it: what is shown of an
+ * answer only grows, or all of it would be drawn anew.
  */
 export function withoutOpenCitation(text: string): string {
   // It is asked for every word of an answer, which may be long.
   const end = text.slice(-100);
-  const open = /[ \t]*\[\[[\da-f]{0,8}(?:-[\da-z-]*)?\]?…?\s*$/i.exec(end);
+  const open = /[ \t]*(?:\[(?:\[[\da-f]{0,8}(?:-[\da-z-]*)?\]?)?…?)?\s*$/i.exec(end);
   return open ? text.slice(0, text.length - end.length + open.index) : text;
 }
 
