@@ -4,12 +4,12 @@ import { markLanguages } from './mark-languages.ts';
 
 test('what is in another language than the text around it says so, also when it changes', async () => {
   document.documentElement.lang = 'en';
-  const draw = (name: string) => (
+  const draw = (name: string, note = 'Version 2') => (
     <main>
       <h1>Case files</h1>
       <button type="button">
         <span>{name}</span>
-        <small>Version 2</small>
+        <small>{note}</small>
       </button>
       <p>
         合同自双方签字之日起生效。<em>force majeure</em>
@@ -29,5 +29,7 @@ test('what is in another language than the text around it says so, also when it 
   expect(marked()).toEqual(['zh-CN: 租赁合同及附件.docxVersion 2', 'en: Version 2', ...rest]);
   next(draw('Lease.docx'));
   await expect.poll(marked).toEqual(rest);
+  next(draw('Lease.docx of 1 September', '版本 2'));
+  await expect.poll(marked).toEqual(['zh-CN: 版本 2', ...rest]);
   stop();
 });

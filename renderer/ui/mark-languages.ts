@@ -26,7 +26,8 @@ export function markLanguages(root: HTMLElement): () => void {
     for (const { target, type, addedNodes } of changes) {
       const element = target instanceof Element ? target : target.parentElement;
       if (!element?.isConnected || element.closest(LEFT_ALONE)) continue;
-      changed.add(element.closest(WHOLES) ?? element);
+      // What stands in a whole may have a language of its own.
+      changed.add(element.closest(WHOLES) ?? element).add(element);
       if (type === 'childList')
         for (const node of addedNodes) if (node instanceof Element && node.isConnected) mark(node, true);
     }
