@@ -38,6 +38,11 @@ const OPTIONS: Readonly<Record<string, readonly string[]>> = {
  */
 const NO_STATE_OF_INNER = ['-c', 'status.showUntrackedFiles=refused'];
 
+/** These write whole files, into the repository or out of it. */
+const WRITING: ReadonlySet<string> = new Set(['add', 'reset']);
+const NEEDS_PROGRAM =
+  'Git keeps files here by way of another program, which only runs in a trusted project. Trust this project in the settings first.';
+
 /**
  * Paths are names, not patterns. Reading takes no lock: an agent works in the same repository, and its commits would
  * fail.
@@ -69,11 +74,17 @@ export async function executeGitCommand(
     const repository = await repositoryOf(folder, options);
     const others =
       options.alsoIn !== undefined && existsSync(options.alsoIn) ? [await repositoryOf(options.alsoIn, options)] : [];
-    const guards = options.trusted ? {} : await nothingOf([repository, ...others], command === 'add');
-    return await unlessSilent(repository, () => start(run, { ...placeOf(repository), ...guards }, options));
+    const guards = options.trusted ? {} : await nothingOf([repository, ...others], WRITING.has(command));
+    const answer = await unlessSilent(repository, () => start(run, { ...placeOf(repository), ...guards }, options));
+    return needsProgram(answer) && !options.trusted ? { ...answer, error: new Error(NEEDS_PROGRAM) } : answer;
   } catch (error) {
     return { error: error instanceof Error ? error : new Error(String(error)), stdout: '' };
   }
+}
+
+/** Git may say it in the user's language. */
+function needsProgram({ error }: GitAnswer): boolean {
+  return error !== undefined && /\b(clean|smudge) (filter|过滤器) /.test(error.message);
 }
 
 async function repositoryOf(folder: string, { trusted = false }: GitOptions): Promise<Repository> {
@@ -93,14 +104,14 @@ function placeOf({ top, gitFolder }: Repository): NodeJS.ProcessEnv {
  * the one for large files does, which comes with git for Windows. These are passed in the environment, because a name may
  * hold "=", where an option would end too soon.
  *
- * What is to be stored can't do without a program that it requires: git refuses it then, where it would otherwise store
- * a large file itself instead of the note about it.
+ * What is written can't do without a program that it requires: git refuses it then. Otherwise a large file would be stored
+ * itself instead of the note about it, and a new checkout would hold the notes instead of the papers.
  */
-async function nothingOf(repositories: readonly Repository[], isStored: boolean): Promise<NodeJS.ProcessEnv> {
+async function nothingOf(repositories: readonly Repository[], isWriting: boolean): Promise<NodeJS.ProcessEnv> {
   const env: NodeJS.ProcessEnv = { GIT_ALLOW_PROTOCOL: '', GIT_NO_LAZY_FETCH: '1' };
   let count = Number(process.env['GIT_CONFIG_COUNT']) || 0;
   for (const name of (await Promise.all(repositories.map(programsOf))).flat()) {
-    if (isStored && name.endsWith('.required')) continue;
+    if (isWriting && name.endsWith('.required')) continue;
     env[`GIT_CONFIG_KEY_${count}`] = name;
     env[`GIT_CONFIG_VALUE_${count}`] = '';
     count++;

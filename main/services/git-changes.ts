@@ -111,9 +111,6 @@ async function isTracked(folder: string, filePath: string, trust: Trust): Promis
   return (await executeGitCommand(folder, ['ls-files', '-z', '--', filePath], trust)).stdout !== '';
 }
 
-const NEEDS_PROGRAM =
-  'Git keeps this file by way of another program, which only runs in a trusted project. Trust this project in the settings first.';
-
 export async function stageFile(
   folder: string,
   filePath: string,
@@ -122,8 +119,5 @@ export async function stageFile(
 ): Promise<void> {
   const paths = sourcePath === undefined ? [filePath] : [filePath, sourcePath];
   for (const path of paths) await assertPlaceInWorkspace(folder, path);
-  const { error } = await executeGitCommand(folder, ['add', '--', ...paths], { trusted });
-  // Git may say it in the user's language.
-  if (!trusted && error && /clean \S+ '.*'/.test(error.message)) throw new Error(NEEDS_PROGRAM);
-  if (error) throw error;
+  await runGit(folder, ['add', '--', ...paths], { trusted });
 }

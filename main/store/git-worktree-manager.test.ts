@@ -185,6 +185,25 @@ test('a received folder runs no program that its git settings name, until it is 
   expect((await readFile(ran, 'utf8')).trim().split('\n')).toEqual(Array(2).fill(program));
 });
 
+test('no copy holds what stands for a large file where the file itself belongs', async () => {
+  await writeFile(join(project.path, '.gitattributes'), '*.pdf filter=large\n');
+  await writeFile(join(project.path, '合同.pdf'), 'The note about it');
+  git(project.path, 'add', '.');
+  commit(project.path, 'files');
+  for (const [name, value] of [
+    ['smudge', 'echo The file'],
+    ['required', 'true'],
+  ] as const)
+    git(project.path, 'config', `filter.large.${name}`, value);
+
+  const copy = nameWorktree(worktreeRoot, project.path, 'copy');
+  await expect(manager.createWorktree(project, copy)).rejects.toThrow('Trust this project in the settings first.');
+  expect(await exists(copy.path)).toBe(false);
+  const trusting = new GitWorktreeManager(memoryCatalog(), { isTrusted: () => true });
+  await trusting.createWorktree(project, copy);
+  expect(await readFile(join(copy.path, '合同.pdf'), 'utf8')).toBe('The file\n');
+});
+
 test('a received folder can’t make a copy of its own out of another project', async () => {
   const other = join(home, 'other');
   await mkdir(other);
