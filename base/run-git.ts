@@ -132,6 +132,8 @@ async function programsOf(repository: Repository): Promise<string[]> {
 /** Repositories in which git didn't come to an end: when they may be tried again, and how long that takes. */
 const silent = new Map<string, { until: number; pauseMs: number }>();
 const FIRST_PAUSE_MS = 60_000;
+/** A network that was slow for an hour is well again without anybody telling it here. */
+const LONGEST_PAUSE_MS = 10 * 60_000;
 const FORGOTTEN_AFTER_MS = 60 * 60_000;
 
 /**
@@ -144,7 +146,7 @@ async function unlessSilent({ gitFolder }: Repository, run: () => Promise<GitAns
   const answer = await run();
   if (answer.tookTooLong) {
     const isAgain = last !== undefined && Date.now() < last.until + FORGOTTEN_AFTER_MS;
-    const pauseMs = isAgain ? last.pauseMs * 2 : FIRST_PAUSE_MS;
+    const pauseMs = isAgain ? Math.min(last.pauseMs * 2, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS;
     silent.set(gitFolder, { until: Date.now() + pauseMs, pauseMs });
   }
   return answer;
