@@ -482,12 +482,17 @@ test('A style that names one font leaves the other as it was', async () => {
   expect(fonts[1]).toMatch(/^Georgia, "Times New Roman",.* 黑体, SimHei/);
 });
 
-test('A paragraph without a style looks as the usual one, and its text begins where its further lines do', async () => {
+test.each([
+  ['the usual style', 'style'],
+  ['the whole document', 'document'],
+])('A paragraph without a style, and its number, look as %s says; its lines begin alike', async (_, says) => {
   const font = (name: string, size: number) =>
     `<w:rPr><w:rFonts w:ascii="${name}" w:hAnsi="${name}"/><w:sz w:val="${size}"/></w:rPr>`;
+  const usual = font('Arial', 28);
+  const [whole, normal] = says === 'style' ? [font('Cambria', 22), usual] : [usual, ''];
   const styles =
-    `<w:styles><w:docDefaults><w:rPrDefault>${font('Cambria', 22)}</w:rPrDefault></w:docDefaults>` +
-    `<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/>${font('Arial', 28)}</w:style>` +
+    `<w:styles><w:docDefaults><w:rPrDefault>${whole}</w:rPrDefault></w:docDefaults>` +
+    `<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/>${normal}</w:style>` +
     `<w:style w:type="paragraph" w:styleId="Small"><w:basedOn w:val="Normal"/>${font('Georgia', 16)}</w:style></w:styles>`;
   const numbering =
     '<w:numbering><w:abstractNum w:abstractNumId="1"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/>' +

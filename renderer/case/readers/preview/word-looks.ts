@@ -29,11 +29,12 @@ export function takeLooks({ style }: HTMLElement, looks: Readonly<Record<string,
 const hangingOf = (indent: string) => (indent.startsWith('-') ? indent.slice(1) : 'initial');
 
 /**
- * How the words of a paragraph look holds for its number, too. The renderer tells only the words, and nothing at all to the
- * paragraphs that name no style, which look as the usual one.
+ * How the words of a paragraph look holds for its number, too. The renderer tells only the words, also what holds for the
+ * whole document, and nothing at all to the paragraphs that name no style, which look as the usual one.
  */
 function styledParagraphs(css: string): string {
-  return css.replace(/^(\.docx p, )?(p\.\S+) span \{/gm, (_, usual: string | undefined, name: string) => {
+  const whole = css.replace(/^\.docx span \{$/gm, '.docx :where(p), .docx span {');
+  return whole.replace(/^(\.docx p, )?(p\.\S+) span \{/gm, (_, usual: string | undefined, name: string) => {
     const every = usual ? '.docx :where(p), .docx :where(p) span, ' : '';
     return `${every}${name}, ${name} span {`;
   });
