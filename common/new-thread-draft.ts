@@ -59,6 +59,12 @@ export function wordsSentWith(
   words: HalfWritten,
 ): HalfWritten {
   const names = (sent.attachments ?? []).map(({ id }) => FILE + id).filter((name) => name in words);
-  if (words['prompt'] !== undefined && words['prompt'] === sent.prompt) names.push('prompt');
-  return Object.fromEntries(names.map((name) => [name, null]));
+  const { prompt } = newThreadDraftIn(words);
+  return {
+    ...Object.fromEntries(names.map((name) => [name, null])),
+    // Whoever typed on while the thread began goes on behind the question.
+    ...(sent.prompt && prompt.startsWith(sent.prompt)
+      ? wordsOfNewThread({ prompt: prompt.slice(sent.prompt.length).trimStart() })
+      : {}),
+  };
 }
