@@ -269,6 +269,18 @@ test('A draft that was corrected and renamed in an office program goes on as the
   expect(await file('文书/对方来函.docx')).toMatchObject({ role: 'material' });
 });
 
+test('A paper of the other side is evidence, though a draft of its name was deleted some time ago', async () => {
+  const { id, files, folder, write, file } = await openCase();
+  await write('文书/答辩状.txt', '我方的初稿');
+  await files.sync(id);
+  await files.update(id, (await file('文书/答辩状.txt')).id, { role: 'document' });
+  await rm(join(folder, '文书'), { recursive: true });
+  await files.sync(id);
+  await write('对方/答辩状.txt', '不同意原告的请求');
+  await files.sync(id);
+  expect(await file('对方/答辩状.txt')).toMatchObject({ role: 'material', versions: [{}] });
+});
+
 test('What a scan can only complain of keeps nobody from working with the case', async () => {
   const { id, files, folder, write, published } = await openCase();
   await write('0 大.pdf', '');

@@ -347,12 +347,16 @@ function likeliestFirst(looks: readonly ChangedLook[], gone: readonly CaseFile[]
 /**
  * The file that was moved here: the only one that is gone from its old place and had these contents. Where a folder that
  * was renamed holds the same paper twice, each goes on under its own name. So does a document that was also changed since
- * the folder was last looked at, which would pass for evidence otherwise.
+ * the folder was last looked at, which would pass for evidence otherwise. One that was gone before was deleted: what has its
+ * name now may be the other side's.
  */
 function takeMoved({ matter, gone, folders }: Intake, entry: string, hash: string | undefined): CaseFile | undefined {
   const equal = gone.filter((file) => isAsLeft(matter, file, hash));
-  const wentAlong = ({ role, relativePath }: CaseFile) =>
-    role !== 'material' && !folders.has(posix.dirname(relativePath!)) && sharedNames(entry, relativePath!) > 0;
+  const wentAlong = ({ role, relativePath, missing }: CaseFile) =>
+    role !== 'material' &&
+    !missing &&
+    !folders.has(posix.dirname(relativePath!)) &&
+    sharedNames(entry, relativePath!) > 0;
   const candidates = equal.length > 0 ? equal : gone.filter(wentAlong);
   const shared = candidates.map(({ relativePath }) => sharedNames(entry, relativePath!));
   const most = Math.max(...shared);
@@ -369,7 +373,9 @@ function takeMoved({ matter, gone, folders }: Intake, entry: string, hash: strin
  */
 async function takeRenamed(intake: Intake, entry: string, path: string): Promise<CaseFile | undefined> {
   const { gone, originalOf } = intake;
-  const documents = gone.filter(({ role, name }) => role !== 'material' && formatOf(name) === 'docx');
+  const documents = gone.filter(
+    ({ role, name, missing }) => role !== 'material' && !missing && formatOf(name) === 'docx',
+  );
   if (documents.length === 0 || formatOf(entry) !== 'docx') return undefined;
   const begun = await beginningOf(intake, path);
   if (begun === undefined) return undefined;
