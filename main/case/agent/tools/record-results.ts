@@ -87,11 +87,13 @@ function isCitable(matter: Matter, id: string): boolean {
   return findPassage(matter, id)?.document.status === 'ready';
 }
 
-/** Named as a whole, a paper that was read would be harder to check than it has to be. */
+/**
+ * Named as a whole, a paper that was read would be harder to check than it has to be. Of two with the same name one may be a
+ * scan, and what a picture in a Word file shows has no passage.
+ */
 function hasPassages(matter: Matter, paper: string): boolean {
-  return currentDocuments(matter).some(
-    ({ document, name }) => document.anchors.length > 0 && (paper.startsWith(name) || paper.includes(`/${name}`)),
-  );
+  const meant = currentDocuments(matter).filter(({ name }) => paper.startsWith(name) || paper.includes(`/${name}`));
+  return meant.length > 0 && meant.every(({ document }) => document.anchors.length > 0 && !document.pictures);
 }
 
 /** Laws, templates and what the agent wrote itself may be cited, but prove nothing that happened. */

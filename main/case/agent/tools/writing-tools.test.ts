@@ -194,6 +194,15 @@ test('An edited material stays as it came: the change goes into a copy', async (
   expect([await read('合同.txt'), await read('文书/合同-工作稿.txt')]).toEqual(['月租金五千元', '月租金六千元']);
 });
 
+test('A paper that nobody could read is named, though another one of its name was read', async () => {
+  const { ask, id, files, write } = await openWithSources();
+  await write('1月/回单.txt', '收到五千元');
+  await write('2月/回单.txt', '\0');
+  await files.sync(id);
+  const saved = await ask<Saved>('save_result', draft('二月付款五千元[[2月/回单.txt，印章]]。'));
+  expect(saved.outputs).toHaveLength(1);
+});
+
 test('A paper for others is corrected in one go, shows no source, and still rests on each', async () => {
   const { ask, id, store, files, contract, write } = await openWithSources();
   const table = `| 月份 | 租金 |\n|---|---|\n| 3月 | 5,000 |\n| 4月 | 5,000 [[${contract}]] |`;
