@@ -39,8 +39,8 @@ export const ThreadSessionRow = memo(function ThreadSessionRow(props: ThreadSess
   const { t } = useI18n();
   const pinned = Boolean(session.pinnedAt);
   const title = threadTitle(session.title, t);
-  // Of a run without an answer it is the program's own sentence.
-  const preview = plainPreview(t(session.preview));
+  // Of a run without an answer it is the program's own sentence, and before the first message the title.
+  const preview = threadTitle(plainPreview(t(session.preview)), t);
   const context = showContext ? ` in ${contextLabel}` : '';
   const menu = props.overlay ? undefined : props.threadMenu;
 
