@@ -517,6 +517,19 @@ test.each([
   for (const { left } of further) expect(left).toBeCloseTo(first!.left, 0);
 });
 
+test('A table has the lines of which only the kind is named', async () => {
+  const sides = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'];
+  const borders = `<w:tblBorders>${sides.map((side) => `<w:${side} w:val="single"/>`).join('')}</w:tblBorders>`;
+  const cell = `<w:tc><w:p>${run('租金')}</w:p></w:tc>`;
+  showFile('docx', await wordFile(`<w:tbl><w:tblPr>${borders}</w:tblPr><w:tr>${cell}${cell}</w:tr></w:tbl>${a4}`));
+  const shown = await sheets();
+  const looks = [...shown.querySelectorAll('td')].map((one) => shown.defaultView!.getComputedStyle(one));
+  expect(looks.map(({ borderLeftStyle, borderTopStyle }) => [borderLeftStyle, borderTopStyle])).toEqual([
+    ['solid', 'solid'],
+    ['solid', 'solid'],
+  ]);
+});
+
 test('Lines are as far from each other as Word sets them, with letters of any size', async () => {
   const spaced = (line: number, rule: string, size: number) =>
     `<w:p><w:pPr><w:spacing w:line="${line}" w:lineRule="${rule}"/></w:pPr>${run('A term.', `<w:sz w:val="${size}"/>`)}</w:p>`;

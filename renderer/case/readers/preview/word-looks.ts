@@ -9,7 +9,8 @@ export function styledLooks(css: string): string {
       const lines = linesOf(height);
       return `line-height: ${lines.height}; --least: ${lines.least};`;
     })
-    .replace(/text-indent: ([^;]+);/g, (rule, indent: string) => `${rule} --hanging: ${hangingOf(indent)};`);
+    .replace(/text-indent: ([^;]+);/g, (rule, indent: string) => `${rule} --hanging: ${hangingOf(indent)};`)
+    .replace(/(border[\w-]*: )([^;]+);/g, (_, name: string, border: string) => `${name}${wholeBorder(border)};`);
 }
 
 /** What one part of the text says of itself. */
@@ -23,7 +24,13 @@ export function takeLooks({ style }: HTMLElement, looks: Readonly<Record<string,
     style.setProperty('--least', lines.least);
   }
   if (indent) style.setProperty('--hanging', hangingOf(indent));
+  for (const [name, look] of Object.entries(looks)) {
+    if (name.startsWith('border')) style.setProperty(name, wholeBorder(look));
+  }
 }
+
+/** Many programs name neither the width nor the colour of a table's lines, and the renderer writes "null" for them. */
+const wholeBorder = (border: string) => border.replace(/^null /, '0.5pt ').replace(/ null$/, '');
 
 /** How far the first line of a paragraph stands out, which is the room for its number. */
 const hangingOf = (indent: string) => (indent.startsWith('-') ? indent.slice(1) : 'initial');
