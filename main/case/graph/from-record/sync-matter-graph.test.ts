@@ -148,6 +148,14 @@ describe("a lawyer's confirmation", () => {
     expect(isConfirmed(byAgent, 'rent-is-5000')).toBe(false);
   });
 
+  test('stays when a newer reader tells more of the paper', () => {
+    const [contract] = matter.documents;
+    const anchors = [...contract!.anchors, { ...contract!.anchors[0]!, id: 'contract-v1-3', text: '合同编号 7' }];
+    const next = save(file.state, file.record, { documents: [{ ...contract!, anchors }] }, importer);
+    expect(headOf(next.state, 'contract').review).toMatchObject(headOf(file.state, 'contract').review);
+    expect(headOf(next.state, 'contract-v1-3').data.body).toBe('合同编号 7');
+  });
+
   test.each([
     ['moves', { name: '合同.txt', relativePath: '合同/合同.txt' }],
     ["can't be reached", { missing: true }],
