@@ -197,17 +197,19 @@ test('an answer that grows ends up as if it had come at once, and keeps its fini
   expect(container.firstElementChild).toBe(first);
 });
 
-test('only the columns of the table that is being written are held still', () => {
+test('only the columns of the table that is being written are held still', async () => {
   const table = '| a | b |\n|-|-|\n| 1 | 2 |\n\n';
-  const isHeld = (text: string) => {
+  /** A message that took long to draw goes on a moment later. */
+  const expectHeld = (text: string, isHeld: boolean | undefined) => {
     show(text);
-    return container.querySelector('.prose-table')?.classList.contains('is-growing');
+    const held = () => container.querySelector('.prose-table')?.classList.contains('is-growing');
+    return expect.poll(held).toBe(isHeld);
   };
-  expect(isHeld('')).toBeUndefined();
-  expect(isHeld(table)).toBe(true);
-  expect(isHeld(`${table}Note[^1]`)).toBe(false);
+  await expectHeld('', undefined);
+  await expectHeld(table, true);
+  await expectHeld(`${table}Note[^1]`, false);
   // The definition may change all that stands before it.
-  expect(isHeld(`${table}Note[^1]\n\n[^1]: The lease.`)).toBe(false);
+  await expectHeld(`${table}Note[^1]\n\n[^1]: The lease.`, false);
 });
 
 /** What is drawn, whichever came first, a box to be ticked or the item's number. */
