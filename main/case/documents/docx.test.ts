@@ -157,6 +157,12 @@ test('A letter has its title where it puts it, and any other paper on top', asyn
   ]);
 });
 
+test('A paper of thousands of short lines becomes a Word document', async () => {
+  const body = Array.from({ length: 10_000 }, (_, row) => `第 ${row} 笔`).join('\n\n');
+  const bytes = await buildDocx({ title: '流水', subtitle: '', body, platform: 'linux' });
+  expect(paragraphs(await readDocxBody(bytes))).toHaveLength(10_001);
+});
+
 test('Of several changes, the one that cannot be made is named', async () => {
   const bytes = await buildDocx({ title: '甲', subtitle: '', body: '一\n\n二\n\n二', platform: 'linux' });
   const changes = [

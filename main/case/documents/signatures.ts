@@ -1,16 +1,23 @@
 import type { RootContent } from 'mdast';
 import { textOf } from '../../../common/markdown/text-of.ts';
 
+/** A name, a farewell, a place, a date. */
+const mostLinesBetween = 6;
+
 /**
  * Whether somebody signs below this part of a text, with nothing between but a few words such as "Yours faithfully,". Whoever
  * finds a signature alone on a page doesn't know what was signed.
  */
 export function isSignedBelow(nodes: readonly RootContent[], index: number): boolean {
-  const next = nodes[index + 1];
-  const here = nodes[index]?.type;
-  if ((here !== 'paragraph' && here !== 'list') || next?.type !== 'paragraph') return false;
-  const text = textOf(next);
-  return signature.test(text) || isNameBelow(nodes, index + 1) || (text.length < 40 && isSignedBelow(nodes, index + 1));
+  for (let at = index; at <= index + mostLinesBetween; at++) {
+    const next = nodes[at + 1];
+    const here = nodes[at]?.type;
+    if ((here !== 'paragraph' && here !== 'list') || next?.type !== 'paragraph') return false;
+    const text = textOf(next);
+    if (signature.test(text) || isNameBelow(nodes, at + 1)) return true;
+    if (text.length >= 40) return false;
+  }
+  return false;
 }
 
 const signature =
