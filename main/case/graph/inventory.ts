@@ -11,8 +11,8 @@ export type InventoryEntry =
   | { path: string; kind: 'directory' }
   | { path: string; kind: 'symlink'; target: string };
 
-/** They change while a migration runs. */
-const ownRecords: readonly string[] = ['graph-activation.json', 'graph-activation.json.bak'];
+/** It changes while a migration runs, and so do its copy and what a killed write of it leaves behind. */
+const ownRecord = 'graph-activation.json';
 
 /** Everything that lies in a folder, to tell later whether anybody changed anything. Links are not followed. */
 export async function inventory(folder: string): Promise<InventoryEntry[]> {
@@ -21,7 +21,7 @@ export async function inventory(folder: string): Promise<InventoryEntry[]> {
     const found = await readdir(join(folder, parent), { withFileTypes: true });
     for (const entry of found.sort((one, other) => compareTexts(one.name, other.name))) {
       const path = parent ? `${parent}/${entry.name}` : entry.name;
-      if (ownRecords.includes(path)) continue;
+      if (path.startsWith(ownRecord)) continue;
       const place = join(folder, path);
       if (entry.isSymbolicLink()) entries.push({ path, kind: 'symlink', target: await readlink(place) });
       else if (entry.isFile()) entries.push({ path, kind: 'file', hash: (await actualHash(place)) ?? '' });
