@@ -31,7 +31,7 @@ function workLikeAnAgent(server: ModelServer): void {
     }
     if (results.length === 0) return { pieces: [{ tool: 'case_search', arguments: { query: '正在卸' } }] };
     if (results.length > 1) return '意见已保存。';
-    const id = /"id":"([\da-f]{8}-[a-z]+)"/.exec(results[0]!.text)![1]!;
+    const id = /"id":"([\da-f]{8}(?:-[\da-f]{4})?-[a-z]+)"/.exec(results[0]!.text)![1]!;
     const artifacts = [{ kind: 'analysis', title: '到货日期意见', body: `两台设备于 4 月 18 日到货[[${id}]]。` }];
     return { pieces: [{ tool: 'save_result', arguments: { facts: [], artifacts } }] };
   });

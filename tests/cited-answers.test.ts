@@ -29,7 +29,7 @@ function workLikeAnAgent(server: ModelServer): void {
     const results = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
     const found = results.find(({ role }) => role === 'tool');
     if (!found) return { pieces: [{ tool: 'case_search', arguments: { query: '租金' } }] };
-    const ids = [...found.text.matchAll(/"id":"([\da-f]{8}-[a-z]+)"/g)].map((match) => match[1]!);
+    const ids = [...found.text.matchAll(/"id":"([\da-f]{8}(?:-[\da-f]{4})?-[a-z]+)"/g)].map((match) => match[1]!);
     if (results.filter(({ role }) => role === 'tool').length === 1) {
       return { pieces: ids.map((sourceId) => ({ tool: 'read_source', arguments: { sourceId } })) };
     }

@@ -14,7 +14,7 @@ test.each([
   [`\\[\\[${one.toUpperCase()}\\]\\]（${two}）`, '①（②）'],
   [`\`[[${one}]]\``, '①'],
   [`[合同](${one})，[7](#corvelane-source-${two})`, '合同①，②'],
-  [`[[${document}]]、[[3]]、[[6ff932f2-gg]]`, '?、?、?'],
+  [`[[${document}]]、[[3]]、[[6ff932f2-gg]]、[[20250315-4080-ghj]]`, '?、?、?、?'],
   // Cut off, "-1" may have been the beginning of "-12".
   [`付款[[${one}]][[${document}-1`, '付款①'],
   [`付款[[${document.slice(0, 11)}`, '付款'],

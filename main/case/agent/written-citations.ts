@@ -32,7 +32,7 @@ export function replaceCitations(text: string, write: (id: string) => string): s
     const cited = (span ?? inside)?.match(ids);
     if (cited) return writeAll(cited);
     // A number, a piece of an id or a short one that nobody knows: the model made up what it cites, or has half forgotten it.
-    return /^\[\[(?:[\da-f-]*\d[\da-f-]*|[\da-f]{8}-[a-z]+)\]\]$/i.test(whole) ? write(inside!) : whole;
+    return /^\[\[(?:[\da-f-]*\d[\da-f-]*|[\da-f]{8}(?:-[\da-f]{4})?-[a-z]+)\]\]$/i.test(whole) ? write(inside!) : whole;
   });
 }
 
