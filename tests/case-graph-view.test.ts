@@ -92,6 +92,8 @@ test('a case becomes a flow: drawn by the agent, corrected, worked on, reviewed,
   await select(page, '核对到货日期');
   await press(page, '交给 Agent');
   await page.locator('.composer ::-p-text(请办理这个事项: 核对到货日期)').wait();
+  // It takes the focus a frame after the words.
+  await page.waitForSelector('.composer textarea:focus');
   await page.keyboard.press('Enter');
   await vi.waitFor(async () => {
     const { answers, running, error } = await readConversation(page);

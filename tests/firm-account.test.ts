@@ -64,7 +64,8 @@ async function filesWith(tokens: readonly string[], folders: readonly string[]):
 test('A lawyer signs in with the browser and asks; the firm’s model answers and the run is paid for once', async () => {
   const { service, page, browser, app } = await start();
   await signIn(page);
-  expect(await browser.page()).toContain('授权已收到，请返回 Corvelane。');
+  // The browser writes down what it shows when it ends.
+  await vi.waitFor(async () => expect(await browser.page()).toContain('授权已收到，请返回 Corvelane。'), patience);
   expect(await account(page)).toMatchObject({ user: { name: '林律师', firmName: '恒信律师事务所', used: 0 } });
   await newThread(page);
   service.models.script('货款为五万元。');
