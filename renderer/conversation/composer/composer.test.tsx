@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { caseContextBlock } from '../../ui/case-context.ts';
 import type { FakeBridges } from '../../testing/fake-bridges.ts';
@@ -25,6 +25,9 @@ function fill(bridges: FakeBridges, composerDraft: string) {
 
 test('sends, queues, steers and stops; a held Enter does not stop the run that it has started', async () => {
   const bridges = await showComposer();
+  // From key to key a busy machine may need longer than whoever presses twice.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
+  onTestFinished(() => clock.mockRestore());
   await userEvent.keyboard('{Enter}');
   await userEvent.keyboard('first line{Shift>}{Enter}{/Shift}second');
   await userEvent.keyboard('{Enter>5/}');
@@ -49,7 +52,7 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
     ['at once', { thread, deliverAs: 'steer' }],
   ]);
   expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([]);
-  await new Promise((resolve) => setTimeout(resolve, 1100));
+  clock.mockReturnValue(performance.now() + 1100);
   await userEvent.keyboard('{Enter}');
   expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([[]]);
 });
