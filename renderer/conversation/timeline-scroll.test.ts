@@ -242,8 +242,9 @@ test.each([
   const citation = shown.pane.querySelector<HTMLElement>('.citation')!;
   const height = () => citation.getBoundingClientRect().top;
   const before = height();
+  // As a citation does that opens the workbench: later, the new width would be another's doing.
+  citation.addEventListener('click', () => shown.show({ width: 380 }), { once: true });
   await userEvent.click(citation);
-  shown.show({ width: 380 });
   await settle();
   expect(Math.abs(height() - before)).toBeLessThanOrEqual(2);
   // Nor does what comes below take it away.
