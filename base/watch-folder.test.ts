@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from 'node:fs';
+import { chmodSync, mkdirSync, renameSync } from 'node:fs';
 import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ async function watch() {
   await writeFile(join(root, 'a', 'b', 'letter.txt'), '1');
   const onChange = vi.fn();
   const onEnd = vi.fn();
-  const watcher = watchFolder(root, { ignored: new Set(['.git']), onChange, onEnd });
+  const watcher = watchFolder(root, { isIgnored: (name) => name === '.git', onChange, onEnd });
   onTestFinished(async () => {
     watcher.close();
     await rm(parent, { recursive: true, force: true });
@@ -55,6 +55,16 @@ test('What is left out says nothing, and a folder that goes away says so once', 
   expect(onEnd).not.toHaveBeenCalled();
   await rename(root, join(parent, 'elsewhere'));
   await vi.waitFor(() => expect(onEnd).toHaveBeenCalledTimes(1));
+});
+
+// Nothing is closed to root.
+test.skipIf(process.getuid?.() === 0)('A folder that nobody may look into ends no watch', async () => {
+  const { at, isTold, onEnd } = await watch();
+  await mkdir(at('closed'));
+  chmodSync(at('closed'), 0);
+  await mkdir(at('open'));
+  expect(await isTold(() => writeFile(at('open', 'note.txt'), 'text'))).toBe(true);
+  expect(onEnd).not.toHaveBeenCalled();
 });
 
 test('A folder that is replaced by another one is told as gone', async () => {

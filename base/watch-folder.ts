@@ -1,14 +1,15 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
+import { hasCode } from './has-code.ts';
 
 export interface FolderWatcher {
   close(): void;
 }
 
 interface FolderListener {
-  /** Folders of these names are left out, with all that lies in them. */
-  ignored?: ReadonlySet<string>;
+  /** Says of the name of a folder that it is left out, with all that lies in it. */
+  isIgnored?: (name: string) => boolean;
   /** Says of the name of a file that its coming and going is no change. */
   isPassing?: (name: string) => boolean;
   /** Something changed, wherever it was: look at the whole folder soon. */
@@ -27,9 +28,9 @@ export function watchFolder(root: string, listener: FolderListener): FolderWatch
   return process.platform === 'linux' ? watchEachFolder(root, listener) : watchTree(root, listener);
 }
 
-function watchTree(root: string, { ignored, isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
+function watchTree(root: string, { isIgnored, isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
   const watcher = watch(root, { recursive: true, persistent: false }, (_, name) => {
-    if (name !== null && (isPassing?.(basename(name)) || name.split(sep).some((part) => ignored?.has(part)))) return;
+    if (name !== null && (isPassing?.(basename(name)) || name.split(sep).some((part) => isIgnored?.(part)))) return;
     onChange();
   });
   watcher.once('error', (error) => {
@@ -39,7 +40,7 @@ function watchTree(root: string, { ignored, isPassing, onChange, onEnd }: Folder
   return watcher;
 }
 
-function watchEachFolder(root: string, { ignored, isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
+function watchEachFolder(root: string, { isIgnored, isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
   const watchers = new Map<string, FSWatcher>();
   let isClosed = false;
 
@@ -78,7 +79,7 @@ function watchEachFolder(root: string, { ignored, isPassing, onChange, onEnd }: 
     // A folder that goes says so under its own name. There may be another one in its place already.
     const isOwn = parent === root && (name === null || name === basename(root));
     if (isOwn && (await identityOf(root)) !== (await watched)) return end();
-    if (name === null || ignored?.has(name)) return;
+    if (name === null || isIgnored?.(name)) return;
     const path = join(parent, name);
     const isThere = await isFolder(path);
     if (isClosed) return;
@@ -91,9 +92,9 @@ function watchEachFolder(root: string, { ignored, isPassing, onChange, onEnd }: 
     try {
       add(folder);
     } catch (error) {
-      // It may be gone again, or closed to this user; then nobody reads it either.
-      if (await isFolder(folder)) throw error;
-      return;
+      // It may be closed to this user, or gone again; then nobody reads it either.
+      if (hasCode(error, 'EACCES', 'EPERM') || !(await isFolder(folder))) return;
+      throw error;
     }
     await includeFoldersOf(folder);
   }
@@ -102,7 +103,7 @@ function watchEachFolder(root: string, { ignored, isPassing, onChange, onEnd }: 
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       if (isClosed) return;
-      if (entry.isDirectory() && !ignored?.has(entry.name)) await include(join(folder, entry.name));
+      if (entry.isDirectory() && !isIgnored?.(entry.name)) await include(join(folder, entry.name));
     }
     if (entries.length > 0) onChange();
   }

@@ -1,4 +1,5 @@
 import type { Matter } from '../../../common/case.ts';
+import { holdsNoPapers } from '../../../common/unread-papers.ts';
 import { type FolderWatcher, watchFolder } from '../../../base/watch-folder.ts';
 import { folderProblem } from '../files/available-path.ts';
 import type { CaseFiles } from '../files/case-files.ts';
@@ -9,8 +10,6 @@ const QUIET_MS = 1200;
 
 /** How long a folder waits for what it couldn't be given, and until it is watched again, once it can. */
 const RETRY_MS = 20_000;
-
-const ignored = new Set(['.git', 'node_modules']);
 
 /**
  * Reads a case's folder again soon after something in it changed, and writes there what couldn't be written before: a drive
@@ -37,7 +36,7 @@ export class FolderWatchers {
     if (projectPath === undefined || this.watchers.has(key)) return;
     try {
       const watcher = watchFolder(projectPath, {
-        ignored,
+        isIgnored: holdsNoPapers,
         isPassing: isHiddenName,
         onChange: () => this.scanSoon(key, id, files),
         onEnd: () => {
