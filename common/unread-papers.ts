@@ -19,11 +19,6 @@ const materials = Object.keys(fileFormats).filter(isMaterial);
 /** A paper whose text has no passages, with the place in it: "流水.xlsx，第 3 行". */
 export const unreadPaperPattern = String.raw`[^\][\n]+\.(?:${[...endings, ...materials].join('|')})(?![\w.])[^\][\n]*`;
 
-/** The project's own settings and skills, whatever their format: none of its papers. */
-export function isProjectSetting(path: string): boolean {
-  return path.startsWith('.corvelane/');
-}
-
 /**
  * What programs put beside a document: locks of office programs, notes of a Mac and of Windows, files of ours on their way.
  */
@@ -31,7 +26,10 @@ export function isLeftBeside(path: string): boolean {
   return /(^|\/)((~\$|\.~|\._|\.corvelane-)[^/]*|thumbs\.db|desktop\.ini)$/i.test(path);
 }
 
-/** Folders of what programs make, and of what a system keeps on each drive: deleted papers, for instance. */
+/**
+ * Folders of what programs make, such as our own settings and skills, and of what a system keeps on each drive: deleted
+ * papers, for instance.
+ */
 export function holdsNoPapers(folderName: string): boolean {
   return /^(\..*|node_modules|\$recycle\.bin|system volume information|lost\+found)$/i.test(folderName);
 }
@@ -46,7 +44,8 @@ export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matt
   // Whoever added one by hand finds it among the materials, with the reason beside it.
   const listed = new Set(files.map(({ relativePath }) => relativePath));
   const isUnread = (path: string) => {
-    if (isProjectSetting(path) || isLeftBeside(path)) return false;
+    // Git lists what lies in such folders, too.
+    if (path.split('/').slice(0, -1).some(holdsNoPapers)) return false;
     // A name from another system's packed folder may hold letters that nobody can write, nor open the file by them.
     return (endings.has(formatOf(path)) || path.includes('\ufffd')) && !listed.has(path);
   };

@@ -76,7 +76,8 @@ test('what cannot be shown as text says so', async () => {
 test('the file list follows the ignore rules of a repository, but for papers, and walks any other folder', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-list-'));
   try {
-    for (const path of ['.note', '文书/起诉状.docx', '.cache/x', 'node_modules/y', 'ignored.log']) {
+    const beside = ['文书/~$起诉状.docx', '.~lock.合同.docx#', 'Thumbs.db'];
+    for (const path of [...beside, '.note', '文书/起诉状.docx', '.cache/x', 'node_modules/y', 'ignored.log']) {
       await mkdir(dirname(join(folder, path)), { recursive: true });
       await writeFile(join(folder, path), '');
     }

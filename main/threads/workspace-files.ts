@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatOf, isDrawn } from '../../common/file-formats.ts';
-import { holdsNoPapers, isPaper } from '../../common/unread-papers.ts';
+import { holdsNoPapers, isLeftBeside, isPaper } from '../../common/unread-papers.ts';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
 import { isGarbled } from '../../base/file-names.ts';
 import { hasCode } from '../../base/has-code.ts';
@@ -88,7 +88,8 @@ function keep<Value>(cache: Map<string, Value>, workspacePath: string, value: Va
 }
 
 /**
- * Every file of the workspace, sorted. In a repository its ignore rules leave out what programs make, but no paper: a
+ * Every file of the workspace, sorted, but for what programs put beside them: who names a letter that is open in Word means
+ * the letter, and not its lock. In a repository its ignore rules leave out what programs make, but no paper: a
  * folder that was received would decide what its reader gets to see.
  */
 export async function listWorkspaceFiles(
@@ -111,7 +112,7 @@ async function listWithGit(workspacePath: string): Promise<string[]> {
   const output = await runGit(workspacePath, args, { maxBytes: MAX_GIT_OUTPUT_BYTES });
   // A repository inside the folder is listed as one name that ends with a slash, and a file that is being merged under
   // the same name several times.
-  return [...new Set(output.split('\0'))].filter((path) => path !== '' && !path.endsWith('/'));
+  return [...new Set(output.split('\0'))].filter((path) => path !== '' && !path.endsWith('/') && !isLeftBeside(path));
 }
 
 interface WalkedFolder {
@@ -158,8 +159,9 @@ async function walk(workspacePath: string): Promise<WalkedFolder> {
       for (const entry of listings[index]!) {
         if (++seen > MAX_WALKED_ENTRIES) return { files: files.sort(), closed, isCut: true };
         const path = folder ? `${folder}/${entry.name}` : entry.name;
-        if (entry.isFile()) files.push(path);
-        else if (entry.isDirectory() && !holdsNoPapers(entry.name)) folders.push(path);
+        if (entry.isFile()) {
+          if (!isLeftBeside(path)) files.push(path);
+        } else if (entry.isDirectory() && !holdsNoPapers(entry.name)) folders.push(path);
       }
     }
   }

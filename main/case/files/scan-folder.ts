@@ -6,7 +6,6 @@ import { type CaseFile, currentVersion, type Matter, ordersOf } from '../../../c
 import { garbledNames, isGarbled } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
-import { isLeftBeside, isProjectSetting } from '../../../common/unread-papers.ts';
 import { listCaseFolderFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderProblem } from './available-path.ts';
@@ -208,9 +207,8 @@ async function listCaseFolder(
   registered: readonly CaseFile[],
 ): Promise<{ listing: string[]; closed: string[]; isCut: boolean }> {
   const { files: paths, closed, isCut } = await listCaseFolderFiles(root, { force: true });
-  const isPaper = (path: string) => !isProjectSetting(path) && !isLeftBeside(path);
   const mayHoldPapers = (path: string) => isGarbled(path) && posix.extname(path) === '';
-  const listing = new Set(paths.filter((path) => isPaper(path) && (isMaterial(formatOf(path)) || mayHoldPapers(path))));
+  const listing = new Set(paths.filter((path) => isMaterial(formatOf(path)) || mayHoldPapers(path)));
   const realRoot = await findInside(root, '.');
   for (const { relativePath } of registered) {
     if (realRoot === undefined || relativePath === undefined || listing.has(relativePath)) continue;
