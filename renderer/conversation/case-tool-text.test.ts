@@ -11,6 +11,8 @@ test.each<[string, object, string]>([
     '合同.pdf · Page 2\n月租金五千元',
   ],
   ['read_source', { ...passage, label: '第 5 行', name: 'a.txt' }, 'a.txt · Passage 4\n月租金五千元'],
+  ['read_case_file', { name: 'a.txt', text: ['月租金五千元 [[d-4]]', '押金 [[d-5]]'] }, '月租金五千元\n押金'],
+  // As conversations of earlier versions have it.
   ['read_case_file', { name: 'a.txt', text: '月租金五千元 [[d-4]]\n押金 [[d-5]]' }, '月租金五千元\n押金'],
   [
     'read_case_file',

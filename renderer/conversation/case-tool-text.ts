@@ -17,7 +17,8 @@ const readers: Readonly<Partial<Record<CaseToolName, (answer: Answer, t: Transla
   read_case_file: ({ anchors, text, files, error }, t) => {
     if (Array.isArray(files)) return places(files);
     // A whole document has the id of each passage at its line's end.
-    const read = typeof text === 'string' ? withoutCitations(text) : passages(anchors, t);
+    const whole = Array.isArray(text) ? text.join('\n') : text;
+    const read = typeof whole === 'string' ? withoutCitations(whole) : passages(anchors, t);
     return [read, typeof error === 'string' && t(error)].filter(Boolean).join('\n\n');
   },
   organize_case_files: ({ changes }, t) => moves(changes, t),

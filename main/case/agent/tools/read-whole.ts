@@ -26,6 +26,7 @@ interface Paper {
 /**
  * A document in one piece, from behind the passage with this number. A passage's id stands at the end of its line, as it is
  * written when it is cited: before the line it would lie beside the document's own numbers, and be taken for one of them.
+ * Each line is a text of its own: run together, an id lies between two passages, and is taken for the next one's.
  */
 export async function readWhole(paper: Paper, offset: number): Promise<object> {
   const { file, version, document } = paper;
@@ -52,7 +53,7 @@ export async function readWhole(paper: Paper, offset: number): Promise<object> {
     error: document.status === 'failed' ? document.error : undefined,
     pictures: document.pictures,
     advice: adviceOn(document),
-    text: parts.join('\n'),
+    text: parts,
     next: isCut ? last : undefined,
     changes: isOwn && offset === 0 ? changesOf(paper) : undefined,
     outdated: isOwn && offset === 0 ? await outdatedSentences(paper) : undefined,

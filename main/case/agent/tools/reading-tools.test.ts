@@ -93,24 +93,27 @@ test('Long texts are read in windows, and files page by page', async () => {
 const docx = (body: string) => buildDocx({ title: '甲', subtitle: '', body, platform: 'linux' });
 
 test('A document is read as a whole, with its tables by rows', async () => {
-  const { ask, write, files, id, file, store } = await openTools();
+  const { ask, call, write, files, id, file, store } = await openTools();
   const long = Array.from({ length: 50 }, (_, n) => `${n} ${'租'.repeat(999)}`).join('\n\n');
   await write('合同.docx', await docx(`| 日期 | 已付 | 欠付 |\n|---|---|---|\n| 3月1日 | | 5,000 |\n\n${long}`));
   await files.sync(id);
   const { id: fileId, currentVersionId: versionId } = await file('合同.docx');
-  const first = await ask<{ text: string; next: number }>('read_case_file', { fileId, whole: true });
-  const lines = first.text.split('\n');
+  const first = await ask<{ text: string[]; next: number }>('read_case_file', { fileId, whole: true });
+  const lines = first.text;
   expect(lines.slice(0, 3)).toEqual([
     `甲 [[${versionId}-1]]`,
     `日期 | 已付 | 欠付 [[${versionId}-2]]`,
     `3月1日 |  | 5,000 [[${versionId}-5]]`,
   ]);
-  const rest = await ask<{ text: string; next?: number }>('read_case_file', {
+  // An id beside the next passage would be taken for that one's.
+  const { content } = await call('read_case_file', { fileId, whole: true });
+  expect(content[0].text.split('\n')).toContain(`"${lines[1]}",`);
+  const rest = await ask<{ text: string[]; next?: number }>('read_case_file', {
     fileId,
     whole: true,
     offset: first.next,
   });
-  const all = [...lines, ...rest.text.split('\n')];
+  const all = [...lines, ...rest.text];
   expect([all.length, new Set(all).size, all.at(-1)!.slice(0, 3), rest.next]).toEqual([53, 53, '49 ', undefined]);
 
   const { matches } = await ask<Found>('case_search', { query: '3月1日 5,000' });

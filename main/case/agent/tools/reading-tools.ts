@@ -9,7 +9,7 @@ import { currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
 import { linesOf, paperLines, searchableTexts } from './passage-lines.ts';
 import { readWhole } from './read-whole.ts';
-import { type CaseToolResult, jsonResult } from './tool-context.ts';
+import { type CaseToolResult, jsonResult, textResult } from './tool-context.ts';
 
 /** The tools that read a case and change nothing. */
 
@@ -154,7 +154,7 @@ export const readCaseFileTool: CaseTool<FileToRead> = {
   label: '读取案件文件',
   description: [
     '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。案件信息 documents 中已有各文件的 fileId，不必先列。',
-    '给出 fileId 和 whole：true：一次读完一份文件，每次约 40000 个字符，通常一次就够。text 中每行一段，末尾的 [[来源标识]] 就是引用这一段时照抄的；表格一行作为一段，各格以 | 隔开。有 next 时还没有读完，把它填作 offset 接着读：附表和补充条款往往在最后，会改变前面的期限和金额。',
+    '给出 fileId 和 whole：true：一次读完一份文件，每次约 40000 个字符，通常一次就够。text 中每行一段，行末的 [[来源标识]] 就是引用这一段时照抄的；表格一行作为一段，各格以 | 隔开。有 next 时还没有读完，把它填作 offset 接着读：附表和补充条款往往在最后，会改变前面的期限和金额。',
     '只给 fileId：每页 30 段，带 totalCharacters 的段落只给了开头，用 read_source 读完。不给 versionId 则读当前版本。',
     'changes 是律师对你写的上一版所作的修改，earlierVersions 是已被替换的版本，outdated 是文书中依据已有新版本的语句：用 read_source 看新版本怎么写，再决定是否要改。修改文件前必须先读过要修改的那个版本。',
   ].join('\n'),
@@ -191,7 +191,8 @@ async function readFile(
   // Models fill in blanks for what they leave out.
   const ref = { fileId, ...(versionId && { versionId }) };
   const located = await files.locate(caseId, ref);
-  if (whole) return jsonResult(await readWhole(located, offset));
+  // With every passage on its own line: quotation marks within a passage are escaped, so this stays JSON.
+  if (whole) return textResult(JSON.stringify(await readWhole(located, offset)).replaceAll(']]","', ']]",\n"'));
   const { file, version, document } = located;
   const { status, error } = document;
   // A text without line ends is one passage, however long: the rest of it is for read_source.

@@ -246,9 +246,9 @@ test('A workpaper is edited by the words that the agent reads, and keeps its pri
   const body = `应付租金[[${law}]]。月租金五千元[[${contract}]]。`;
   const saved = await ask<Saved>('save_result', { facts: [], artifacts: [{ kind: 'analysis', body }] });
   const { fileId, versionId } = saved.outputs[0]!;
-  const { text } = await ask<{ text: string }>('read_case_file', { fileId, whole: true });
+  const { text } = await ask<{ text: string[] }>('read_case_file', { fileId, whole: true });
   const quote = `月租金五千元[[${contract}]]。`;
-  expect(text).toContain(quote);
+  expect(text.join('\n')).toContain(quote);
   const replacement = `月租金五千元整[[${contract}]]。`;
   const edited = await ask<EditFileResult>('edit_case_file', { fileId, versionId, quote, replacement });
   const { document, version } = await files.locate(id, edited);
