@@ -3,7 +3,7 @@ import type { LegalBridge } from '../case/legal-bridge.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 
 /** With a new folder of many papers the answer is a while in coming. */
-const READING = 'Reading the papers of this folder. Your question will be answered when that is done.';
+const READING = 'First the papers of this folder are read, then your question is answered.';
 const TOLD_AFTER_MS = 3000;
 
 /** Runs before each prompt of an agent. Whatever fails here refuses the prompt. */

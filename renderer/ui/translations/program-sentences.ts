@@ -125,8 +125,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Summing up the earlier part of the conversation to make room.': '正在概括较早的对话，以腾出空间。',
 
   // Threads
-  'Reading the papers of this folder. Your question will be answered when that is done.':
-    '正在读取此文件夹中的材料，读完后将回答您的问题。',
+  'First the papers of this folder are read, then your question is answered.':
+    '先读取此文件夹中的材料，再回答您的问题。',
   Stopped: '已停止',
   Completed: '已完成',
   'Worked for {duration}': '用时 {duration}',
