@@ -98,11 +98,13 @@ function endSaveProblem(store: DesktopAppStore): void {
 
 function uiStatePayload(store: DesktopAppStore): UiStatePayload {
   const { state, sessions } = store;
+  const selected = store.selectedSessionRef();
+  const composerDraft = selected ? sessions.of(selected).contentsAfterEdit().draft : state.composerDraft;
   return present({
     selectedWorkspaceId: state.selectedWorkspaceId || undefined,
     selectedSessionId: state.selectedSessionId || undefined,
     activeView: state.activeView,
-    composerDraft: state.composerDraft || undefined,
+    composerDraft: composerDraft || undefined,
     composerDraftsBySession: savedDrafts(sessions),
     extensionCommandCompatibilityByWorkspace: serializeCompatibilityByWorkspace(
       store.extensionCommandCompatibilityByWorkspace,
@@ -118,7 +120,7 @@ function uiStatePayload(store: DesktopAppStore): UiStatePayload {
 
 /** The drafts by session, each with what was sent before it and may still be lost. */
 function savedDrafts(sessions: SessionMemories): Record<string, string> {
-  const drafts = sessions.collect((memory) => memory.draft || undefined);
+  const drafts = sessions.collect((memory) => memory.contentsAfterEdit().draft || undefined);
   for (const { key, text } of [...sessions.unacceptedMessages].reverse()) {
     const draft = drafts[key];
     // Until the request is answered, the composer itself still holds the text.

@@ -135,6 +135,21 @@ export class SessionMemory {
     this.transcript = this.transcript.filter(({ id }) => !over.has(id));
   }
 
+  /**
+   * What the composer holds when the queued message that is being edited stays as it waits: what stood there before, and
+   * the words that were changed.
+   */
+  contentsAfterEdit(): Pick<SessionMemory, 'draft' | 'attachments'> {
+    const { draft, attachments, live } = this;
+    const edit = live.queuedEdit;
+    if (!edit) return { draft, attachments };
+    const changed = draft.trim() === edit.text.trim() ? '' : draft;
+    return {
+      draft: [edit.restoreDraft, changed].filter(Boolean).join('\n\n'),
+      attachments: edit.restoreAttachments,
+    };
+  }
+
   /** The driver has closed the session. */
   endLive(): void {
     this.live.end();
@@ -198,7 +213,9 @@ export class SessionMemories {
 
   /** The session has left the list, with its project or for a moment: what the user gave it waits for its return. */
   rest(key: string): void {
-    const { draft, lastViewedAt, pinnedAt, live } = this.at(key);
+    const memory = this.at(key);
+    const { lastViewedAt, pinnedAt, live } = memory;
+    const { draft } = memory.contentsAfterEdit();
     live.end();
     this.memories.set(key, Object.assign(new SessionMemory(), { draft, lastViewedAt, pinnedAt, isResting: true }));
   }

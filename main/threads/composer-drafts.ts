@@ -62,7 +62,8 @@ export function setComposerContents(
 }
 
 export function saveAttachments(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  return persistComposerAttachments(store, sessionKey(session), composerContentsOf(store, session).attachments);
+  const { attachments = [] } = store.sessions.of(session).contentsAfterEdit();
+  return persistComposerAttachments(store, sessionKey(session), attachments);
 }
 
 /** What was sent is saved as a draft until the driver has taken it: a crash meanwhile costs no message. */

@@ -8,7 +8,7 @@ import {
 import type { QueuedComposerEditState } from '../store/session-memory.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { appendQueuedUserMessage } from '../store/timeline.ts';
-import { type ComposerContents, composerContentsOf, replaceComposerContents } from './composer-drafts.ts';
+import { type ComposerContents, replaceComposerContents } from './composer-drafts.ts';
 import { withSessionError } from '../store/errors.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { publishSelectedTranscriptFor } from '../store/publishing.ts';
@@ -103,19 +103,23 @@ export function removeOptimisticQueuedUserMessage(
  * was changed since stays below, so that Enter doesn't say the same twice.
  */
 export async function endEditOfSentMessage(store: DesktopAppStore, session: SessionRef): Promise<void> {
-  const { live } = store.sessions.of(session);
-  const edit = live.queuedEdit;
-  if (!edit || live.queue.some((message) => message.id === edit.messageId)) return;
-  live.queuedEdit = undefined;
+  const { queue, queuedEdit: edit } = store.sessions.of(session).live;
+  if (!edit || queue.some((message) => message.id === edit.messageId)) return;
+  await leaveEdit(store, session);
   await store.driver.holdQueuedMessages(session);
-  const { draft } = composerContentsOf(store, session);
-  const changed = draft.trim() === edit.text.trim() ? '' : draft;
-  const contents = {
-    draft: [edit.restoreDraft, changed].filter(Boolean).join('\n\n'),
-    attachments: edit.restoreAttachments,
-  };
+}
+
+/** Its message waits in the thread's file. */
+export async function endEditOfClosedSession(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  if (store.sessions.of(session).live.queuedEdit) await leaveEdit(store, session);
+}
+
+async function leaveEdit(store: DesktopAppStore, session: SessionRef): Promise<void> {
+  const memory = store.sessions.of(session);
+  const { draft, attachments = [] } = memory.contentsAfterEdit();
+  memory.live.queuedEdit = undefined;
   // Like another window's words, they are merged with what is being typed.
-  await replaceComposerContents(store, session, contents, 'remote-persist');
+  await replaceComposerContents(store, session, { draft, attachments }, 'remote-persist');
 }
 
 /** The edit ends with the work, whatever the driver reports meanwhile, and the queue goes on. A failure changes neither. */
@@ -149,12 +153,15 @@ export async function editQueuedComposerMessage(
   if (!session || !message) return store.emit();
   await store.driver.holdQueuedMessages(session, messageId);
   await ensureComposerAttachmentsLoaded(store, session);
-  const before = composerContentsOf(store, session);
-  store.sessions.of(session).live.queuedEdit = {
+  const memory = store.sessions.of(session);
+  if (currentDraft) memory.draft = currentDraft;
+  // Another message may have been in the composer until now.
+  const { draft, attachments = [] } = memory.contentsAfterEdit();
+  memory.live.queuedEdit = {
     messageId,
     text: message.text,
-    restoreDraft: currentDraft || before.draft,
-    restoreAttachments: cloneComposerAttachments(before.attachments),
+    restoreDraft: draft,
+    restoreAttachments: cloneComposerAttachments(attachments),
   };
   return showInComposer(store, session, { draft: message.text, attachments: message.attachments });
 }

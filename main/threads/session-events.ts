@@ -1,7 +1,7 @@
 import { updateQueuedComposerMessages } from '../store/composer-projections.ts';
 import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { SessionEvent } from '../../runtime-driver/src/types.ts';
-import { endEditOfSentMessage } from './queued-messages.ts';
+import { endEditOfClosedSession, endEditOfSentMessage } from './queued-messages.ts';
 import { reloadTranscriptFromDriver } from '../store/session-loading.ts';
 import { handleOrchestrationThreadToolResult } from './thread-tool-rows.ts';
 import { hasOrchestrationChildSession, hasOrchestrationParentSession } from '../store/child-threads/child-records.ts';
@@ -119,6 +119,7 @@ async function applyByType(store: DesktopAppStore, event: SessionEvent): Promise
       break;
     case 'sessionClosed':
       memory.error = undefined;
+      await endEditOfClosedSession(store, session);
       memory.endLive();
       break;
     case 'hostUiRequest':

@@ -275,6 +275,30 @@ test('a queued message can be edited, and what was in the composer before comes 
   expect(messagesOf(store, session)).toEqual(['user: first', 'user: two, but now']);
 });
 
+test('what stood in the composer outlasts the edit of one queued message after another, and the end of the program', async () => {
+  const { store, session } = await openStore();
+  await submitComposer(store, session, 'first');
+  await submitComposer(store, session, 'one');
+  await submitComposer(store, session, 'two');
+  const [one, two] = store.state.queuedComposerMessages.map(({ id }) => id);
+  const kept = async () => {
+    await persistUiState(store);
+    const { composerDraft, composerDraftsBySession } = await readPersistedUiState(store.uiStateFilePath);
+    expect(composerDraftsBySession).toEqual({ [sessionKey(session)]: composerDraft });
+    return [composerDraft, await store.attachmentStore.read(sessionKey(session))];
+  };
+  await addComposerAttachments(store, session, [contract]);
+  await editQueuedComposerMessage(store, session, one!, 'unsent thought');
+  expect(await kept()).toEqual(['unsent thought', [contract]]);
+  await updateComposerDraft(store, session, 'one, but better');
+  await editQueuedComposerMessage(store, session, two!, 'one, but better');
+  expect(await kept()).toEqual(['unsent thought\n\none, but better', [contract]]);
+  expect(await cancelQueuedComposerEdit(store, session)).toMatchObject({
+    composerDraft: 'unsent thought\n\none, but better',
+    composerAttachments: [contract],
+  });
+});
+
 test('a message that was sent while it was being edited gives the composer back, and is not said twice', async () => {
   const { store, driver, session } = await openStore();
   await submitComposer(store, session, 'first');
