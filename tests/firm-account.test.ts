@@ -149,6 +149,8 @@ test('The service goes away in the middle of an answer: the answer comes when it
   }, patience);
   expect(await page.evaluate(async () => (await legalApp.list()).length)).toBe(1);
   service.models.script('货款为五万元。', '已付三万元。');
+  // The computer may have slept meanwhile, longer than a token lasts.
+  service.endAccess();
   await service.comeBack();
   await vi.waitFor(async () => {
     expect(await readConversation(page)).toMatchObject({ running: 0, answers: ['货款为五万元。'] });

@@ -437,6 +437,11 @@ export interface ProviderModelConfig {
 export interface ProviderConfig {
   baseUrl: string;
   apiKey?: string;
+  /**
+   * A key that ends while a session works: gives another for one that was refused. A failure with a code is final; after
+   * any other the question is asked again.
+   */
+  renewApiKey?: (refused: string) => Promise<string>;
   headers?: Record<string, string>;
   /** The wire form: a text that names the messages, responses or chat-completions form. */
   api: string;

@@ -79,7 +79,6 @@ export class AccountClient implements AccountState {
   readonly modelRuns = new Map<string, string>();
   /** All runs that the service has accepted and not seen the end of. */
   readonly openRuns = new Set<string>();
-  renewal: NodeJS.Timeout | undefined;
 
   constructor({ root, address, credentialStore, openExternal }: AccountClientOptions) {
     this.serviceUrl = serviceKeyOf(address);

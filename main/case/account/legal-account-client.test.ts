@@ -178,7 +178,7 @@ test('An account file of an earlier program is told and left alone, and signs no
 });
 
 test('A run is reserved and reported once, and its key follows the token', async () => {
-  const { service, restart } = await openFirm({ accessSeconds: 61 });
+  const { service, restart } = await openFirm();
   const client = restart();
   await signIn(client);
   const config = await client.beginModelRun('thread');
@@ -187,8 +187,10 @@ test('A run is reserved and reported once, and its key follows the token', async
     headers: { 'x-corvelane-run-id': service.runs[0]!.id },
     models: [{ input: ['text', 'image'], contextWindow: 200_000, reasoning: false }],
   });
-  const first = config.apiKey;
-  await vi.waitFor(() => expect(config.apiKey).not.toBe(first));
+  const first = config.apiKey!;
+  const second = await config.renewApiKey!(first);
+  expect([config.apiKey, await config.renewApiKey!(first)]).toEqual([second, second]);
+  expect(second).not.toBe(first);
   // Its end was never reported.
   await client.beginModelRun('thread');
   await client.endModelRun('thread', 'completed');

@@ -5,7 +5,7 @@ import type { ManagedModelConfig, ModelOptions, ModelWork } from './case-account
 import { refreshAccount } from './account-actions.ts';
 import type { AccountClient } from './account-client.ts';
 import { reloadAtBoundary } from './reload-credentials.ts';
-import { authorized, refresh, RENEWED_BEFORE_MS } from './tokens.ts';
+import { authorized, renewedToken } from './tokens.ts';
 
 /** The model for one prompt of a thread, reserved and paid for by the firm. */
 export async function beginModelRun(client: AccountClient, sessionId: string): Promise<ManagedModelConfig> {
@@ -29,7 +29,6 @@ export async function reserve(client: AccountClient, id: string, kind: ModelWork
   if (!client.configured) return;
   await authorized(client, '/api/runs/reserve', { id, kind });
   client.openRuns.add(id);
-  keepTokenFresh(client);
   try {
     await refreshAccount(client);
   } catch (error) {
@@ -42,7 +41,6 @@ export async function reserve(client: AccountClient, id: string, kind: ModelWork
 export async function finish(client: AccountClient, id: string, status: RunStatus): Promise<void> {
   if (!client.configured) return;
   client.openRuns.delete(id);
-  keepTokenFresh(client);
   await authorized(client, '/api/runs/finish', { id, status });
 }
 
@@ -56,6 +54,7 @@ export async function modelConfig(client: AccountClient, runId?: string): Promis
     get apiKey() {
       return client.find(activeId ?? '')?.credentials?.accessToken ?? '';
     },
+    renewApiKey: (refused) => renewedToken(client, activeId ?? '', refused),
     ...(runId !== undefined && { headers: { 'x-corvelane-run-id': runId } }),
     api: String(reply['api']),
     models: [
@@ -86,24 +85,3 @@ export async function modelOptions(client: AccountClient, runId?: string): Promi
     ...(config.thinkingLevel && { thinkingLevel: config.thinkingLevel }),
   };
 }
-
-/** While a run is open, its token is replaced before it ends. */
-function keepTokenFresh(client: AccountClient): void {
-  clearTimeout(client.renewal);
-  const { activeId } = client;
-  const expiresAt = client.credentials?.expiresAt;
-  if (client.openRuns.size === 0 || activeId === null || expiresAt === undefined) return;
-  const left = expiresAt - Date.now();
-  const wait = left > RENEWED_BEFORE_MS ? left - RENEWED_BEFORE_MS : Math.max(left / 2, 1000);
-  client.renewal = setTimeout(
-    () => {
-      // What fails here is tried again until the token has ended; the run's own error tells the rest.
-      const goOn = () => keepTokenFresh(client);
-      refresh(client, activeId).then(goOn, goOn);
-    },
-    Math.min(wait, LONGEST_TIMER_MS),
-  );
-  client.renewal.unref();
-}
-
-const LONGEST_TIMER_MS = 2 ** 31 - 1;

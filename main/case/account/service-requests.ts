@@ -79,6 +79,7 @@ export async function oauthRequest(
     body: new URLSearchParams({ client_id: desktopOAuth.clientId, ...values }).toString(),
   });
   if (ok) return body ?? {};
+  if (status >= 500) throw new ServiceRefusal('账号服务暂时不可用', status);
   const { error } = Object(body) as { error?: unknown };
   throw new ServiceRefusal('登录授权已失效，请通过浏览器重新登录', status, error);
 }

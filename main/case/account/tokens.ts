@@ -8,7 +8,7 @@ import { SIGN_IN_REQUIRED } from '../../../common/sign-in-required.ts';
 import { desktopOAuth, oauthRequest, parseTokens, requestService, ServiceRefusal } from './service-requests.ts';
 
 /** A token that ends sooner than this is replaced first. */
-export const RENEWED_BEFORE_MS = 60_000;
+const RENEWED_BEFORE_MS = 60_000;
 
 const SIGN_IN_AGAIN = '请通过浏览器重新登录';
 
@@ -23,30 +23,35 @@ export async function authorized(client: AccountClient, path: string, payload?: 
 
 /** Asks the service as one of the saved accounts. A refused token is replaced once. */
 export async function requestFor(client: AccountClient, id: string, path: string, payload?: unknown): Promise<unknown> {
-  const credentialsOrFail = (message: string) => {
-    const credentials = client.find(id)?.credentials;
-    if (!credentials) throw new CodedError(SIGN_IN_REQUIRED, message);
-    return credentials;
-  };
-  const send = ({ accessToken: token }: AccountCredential) =>
-    requestService(client.serviceUrl, path, { payload, token });
+  const send = (token: string) => requestService(client.serviceUrl, path, { payload, token });
 
-  const { expiresAt } = credentialsOrFail(SIGN_IN_AGAIN);
+  const { expiresAt } = credentialsOf(client, id, SIGN_IN_AGAIN);
   if (expiresAt === undefined || expiresAt <= Date.now() + RENEWED_BEFORE_MS) await refresh(client, id);
-  const used = credentialsOrFail('账号已退出，请重新登录');
+  const { accessToken: used } = credentialsOf(client, id, '账号已退出，请重新登录');
   try {
     return await send(used);
   } catch (error) {
     if (!isUnauthorized(error)) throw error;
   }
-  if (client.find(id)?.credentials === used) await refresh(client, id);
-  const renewed = credentialsOrFail(SIGN_IN_AGAIN);
+  const renewed = await renewedToken(client, id, used);
   try {
     return await send(renewed);
   } catch (error) {
-    if (isUnauthorized(error) && client.find(id)?.credentials === renewed) expire(client, id);
+    if (isUnauthorized(error) && client.find(id)?.credentials?.accessToken === renewed) expire(client, id);
     throw error;
   }
+}
+
+/** The token to go on with after one was refused. */
+export async function renewedToken(client: AccountClient, id: string, refused: string): Promise<string> {
+  if (client.find(id)?.credentials?.accessToken === refused) await refresh(client, id);
+  return credentialsOf(client, id, SIGN_IN_AGAIN).accessToken;
+}
+
+function credentialsOf(client: AccountClient, id: string, message: string): AccountCredential {
+  const credentials = client.find(id)?.credentials;
+  if (!credentials) throw new CodedError(SIGN_IN_REQUIRED, message);
+  return credentials;
 }
 
 /** Replaces an account's tokens; all who need it at the same time share one request. */
@@ -59,8 +64,7 @@ export function refresh(client: AccountClient, id: string): Promise<void> {
 }
 
 async function refreshNow(client: AccountClient, id: string): Promise<void> {
-  const replaced = client.find(id)?.credentials;
-  if (!replaced) throw new CodedError(SIGN_IN_REQUIRED, SIGN_IN_AGAIN);
+  const replaced = credentialsOf(client, id, SIGN_IN_AGAIN);
   const isStillHeld = () => client.find(id)?.credentials === replaced;
   let issued: AccountCredential;
   try {

@@ -8,7 +8,8 @@ import type {
   LanguageModelV3ToolResultPart,
   SharedV3ProviderOptions,
 } from '@ai-sdk/provider';
-import type { ModelRequest } from '../internal.ts';
+import { codeOf, messageOf } from '../caught-errors.ts';
+import { ModelError, type ModelRequest } from '../internal.ts';
 import {
   isCutOff,
   isOwnFault,
@@ -16,6 +17,7 @@ import {
   lostConnectionError,
   nonsenseError,
   ownFault,
+  refusesKey,
   stoppedError,
   toModelError,
 } from './model-errors.ts';
@@ -74,10 +76,22 @@ export async function* streamAnswer(
     signal.throwIfAborted();
     const eased = failed.hasAnswered ? undefined : easedAfter(error, model, request, limit);
     if (eased) return yield* streamAnswer(provider, ...eased);
+    if (provider.renewKey && refusesKey(error)) {
+      const { renewKey, ...rest } = provider;
+      return yield* streamAnswer({ ...rest, key: await newKey(renewKey, provider.key) }, model, request);
+    }
     throw isOwnFault(error) ? ownFault(error, provider) : toModelError(error, failed);
   }
   signal.throwIfAborted();
   throw failed.hasAnswered ? lostConnectionError(provider) : nonsenseError(provider);
+}
+
+async function newKey(renewKey: NonNullable<Provider['renewKey']>, refused = ''): Promise<string> {
+  try {
+    return await renewKey(refused);
+  } catch (error) {
+    throw codeOf(error) === undefined ? new ModelError('temporary', messageOf(error)) : error;
+  }
 }
 
 type Finish = Extract<LanguageModelV3StreamPart, { type: 'finish' }>;

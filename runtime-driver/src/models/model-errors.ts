@@ -103,6 +103,10 @@ export function isUnreadable(error: unknown): boolean {
   );
 }
 
+export function refusesKey(error: unknown): boolean {
+  return factsOf(error).status === 401;
+}
+
 export function refusesSize(error: unknown): boolean {
   return factsOf(error).status === 413;
 }

@@ -209,6 +209,7 @@ export function fromRegistration(id: string, config: ProviderConfig): Provider {
     connected: true,
     keySource: 'external',
     ...(config.apiKey === undefined ? {} : { key: config.apiKey }),
+    ...(config.renewApiKey === undefined ? {} : { renewKey: config.renewApiKey }),
     ...(config.headers === undefined ? {} : { headers: config.headers }),
     models: config.models.map((model) => ({
       id: model.id,

@@ -17,6 +17,8 @@ export interface Provider {
   connected: boolean;
   keySource: 'oauth' | 'auth_file' | 'env' | 'external' | 'none';
   key?: string;
+  /** Gives another key for one that was refused. */
+  renewKey?: (refused: string) => Promise<string>;
   headers?: Readonly<Record<string, string>>;
 }
 

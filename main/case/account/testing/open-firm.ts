@@ -32,10 +32,7 @@ export async function openFirm(options: Parameters<typeof startManagedService>[0
     credentialStore,
     restart() {
       const client = new LegalAccountClient({ root, address: service.url, credentialStore, openExternal });
-      onTestFinished(() => {
-        clearTimeout(client.renewal);
-        client.stop();
-      });
+      onTestFinished(() => client.stop());
       client.initialize();
       return client;
     },
