@@ -32,6 +32,8 @@ export interface Anchor {
   page?: number;
   /** Where it stands in a table. Rows are numbered through the whole document. */
   cell?: { row: number; column: number };
+  /** Of a Word document: the tracked changes in it that nobody has accepted, in words. The text has them already. */
+  redline?: string;
 }
 
 export type MaterialCategory = 'evidence' | 'reference' | 'template';

@@ -7,4 +7,5 @@ export interface Block {
   label: string;
   page?: number;
   cell?: NonNullable<Anchor['cell']>;
+  redline?: string;
 }

@@ -2,6 +2,7 @@ import type { Anchor } from '../../../common/case.ts';
 import { fieldCodes } from '../../../common/field-codes.ts';
 import { fraction, power, root as rootOf } from '../../../common/linear-formula.ts';
 import { readableSigns, signOfSymbol } from '../../../common/symbol-fonts.ts';
+import { redlineOf } from './redline.ts';
 import { descendants, parseXml, type XmlElement } from './xml.ts';
 
 /** The namespace of a Word document's own elements, in the form everyone writes and in the strict one. */
@@ -28,6 +29,7 @@ export interface DocxParagraph {
   /** The number that Word puts before it. */
   number?: string | undefined;
   cell?: Anchor['cell'];
+  redline?: string | undefined;
   /** Where the paragraph's contents begin in the source. */
   place?: number;
 }
@@ -63,6 +65,11 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
     let continued: DocxParagraph | undefined;
     for (const child of shownChildren(element)) {
       if (child.name === 'altChunk') found.push(...context.inserted(child));
+      if (isDeletedRow(child)) {
+        const redline = redlineOf(child);
+        if (redline !== undefined) found.push({ text: '', redline });
+        continue;
+      }
       if (isWord(child, 'tr')) {
         readBlocks(child, { number: ++rows, width: columnsOf(child, 'trPr', 'gridBefore') ?? 0 });
         continue;
@@ -77,7 +84,7 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
         continue;
       }
       const textBoxes: XmlElement[] = [];
-      const paragraph = continued ?? {
+      const paragraph: DocxParagraph = continued ?? {
         text: '',
         number: context.numberOf(child),
         place: child.tagEnd,
@@ -85,6 +92,7 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
       };
       if (!continued) found.push(paragraph);
       paragraph.text += textOf(child, child, { ...context, codes }, textBoxes);
+      paragraph.redline = [paragraph.redline, redlineOf(child)].filter(Boolean).join('；') || undefined;
       continued = hasDeletedMark(child) ? paragraph : undefined;
       textBoxes.forEach((box) => readBlocks(box));
     }
@@ -188,7 +196,7 @@ function shownChildren(element: XmlElement): XmlElement[] {
   const elements = element.children.filter((child) => typeof child !== 'string');
   // The same content for programs of different ages.
   if (element.name === 'AlternateContent') return elements.filter(({ name }) => name === 'Choice').slice(0, 1);
-  return elements.filter((child) => !unread.has(child.name) && !isDeletedRow(child));
+  return elements.filter((child) => !unread.has(child.name));
 }
 
 /** An element's own part of that name. */

@@ -63,6 +63,27 @@ test('What somebody remarked in the margin is a passage, with who did and beside
   ]);
 });
 
+test('What is offered in tracked changes stands beside the passage that has it', async () => {
+  const change = (name: string, by: string, ...texts: string[]) => {
+    const runs = texts.map((text) => (name === 'del' ? run(text).replaceAll('w:t>', 'w:delText>') : run(text)));
+    return `<w:${name} w:author="${by}" w:date="2022-05-30T09:12:00Z">${runs.join('')}</w:${name}>`;
+  };
+  const marked = (text: string) => `<w:p><w:pPr><w:rPr><w:del/></w:rPr></w:pPr>${change('del', '乙方', text)}</w:p>`;
+  const body =
+    `<w:p>${run('年终奖')}${change('del', '汤敏', '由甲方', '决定')}${change('ins', '汤敏', '为回款的0.8%')}${run('。')}${change('ins', '乙方', '可协商。')}</w:p>` +
+    `${marked('责任以一百万元为限。')}${p('争议由法院管辖。')}<w:p>${change('del', '', '保密五年。')}</w:p>` +
+    `<w:tbl><w:tr><w:tc>${p('首期')}</w:tc></w:tr><w:tr><w:trPr><w:del/></w:trPr><w:tc>${marked('末期')}</w:tc></w:tr></w:tbl>`;
+  const { blocks } = await readDocx(await wordFile(body));
+  expect(blocks.map(({ text, redline }) => [text, redline])).toEqual([
+    [
+      '年终奖为回款的0.8%。可协商。',
+      '汤敏 2022-05-30 删去“由甲方决定”，加入“为回款的0.8%”，乙方 2022-05-30 加入“可协商。”',
+    ],
+    ['争议由法院管辖。', '乙方 2022-05-30 删去“责任以一百万元为限。”；其后2022-05-30 删去“保密五年。”'],
+    ['首期', '其后乙方 2022-05-30 删去“末期”'],
+  ]);
+});
+
 test('What stands above and below the pages is read once, where it says more than their numbers', async () => {
   const parts = {
     'first.xml': `<w:hdr ${w}>${p('草案')}</w:hdr>`,

@@ -188,14 +188,20 @@ function partsOf({ text }: DocxParagraph): string[] {
 }
 
 export function paragraphBlocks(paragraphs: readonly DocxParagraph[]): Block[] {
-  return paragraphs
-    .flatMap((paragraph) => {
-      const { number, cell } = paragraph;
-      return partsOf(paragraph).map((part, index) => ({ part, number: index === 0 ? number : undefined, cell }));
-    })
-    .map(({ part, number, cell }, index) => ({
-      text: part,
-      label: `第 ${index + 1} 段${number === undefined ? '' : ` · ${number}`}`,
-      ...(cell && { cell }),
-    }));
+  const blocks: Block[] = [];
+  for (const paragraph of paragraphs) {
+    const { number, cell, redline } = paragraph;
+    const parts = partsOf(paragraph);
+    for (const [index, text] of parts.entries()) {
+      const place = `第 ${blocks.length + 1} 段`;
+      const label = number === undefined || index > 0 ? place : `${place} · ${number}`;
+      blocks.push({ text, label, ...(cell && { cell }), ...(redline && index === 0 && { redline }) });
+    }
+    // Of a paragraph that was taken out as a whole nothing is left but this.
+    const before = blocks.at(-1);
+    if (redline && parts.length === 0 && before) {
+      before.redline = [before.redline, `其后${redline}`].filter(Boolean).join('；');
+    }
+  }
+  return blocks;
 }

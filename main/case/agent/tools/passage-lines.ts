@@ -10,6 +10,7 @@ export interface PassageLine {
   /** The ordinal of the last passage in it. */
   last: number;
   text: string;
+  redline?: string;
 }
 
 const known = new WeakMap<readonly Anchor[], readonly PassageLine[]>();
@@ -22,20 +23,25 @@ export function linesOf(anchors: readonly Anchor[]): readonly PassageLine[] {
     for (let index = 0; index < anchors.length;) {
       const row = rowOf(anchors, index);
       index += row.length;
-      made.push({ anchor: row[0]!, last: row.at(-1)!.ordinal, text: rowText(row) });
+      const redline = redlineOf(row);
+      made.push({ anchor: row[0]!, last: row.at(-1)!.ordinal, text: rowText(row), ...(redline && { redline }) });
     }
     known.set(anchors, (lines = made));
   }
   return lines;
 }
 
+export function redlineOf(row: readonly Anchor[]): string | undefined {
+  return row.flatMap(({ redline }) => redline ?? []).join('；') || undefined;
+}
+
 const prepared = new WeakMap<readonly PassageLine[], { name: string; texts: readonly string[] }>();
 
-/** Each line with its document's name behind it, ready to be searched. */
+/** Each line with what was taken out of it and its document's name behind it, ready to be searched. */
 export function searchableTexts(lines: readonly PassageLine[], name: string): readonly string[] {
   let known = prepared.get(lines);
   if (known?.name !== name) {
-    known = { name, texts: lines.map(({ text }) => searchForm(text + name)) };
+    known = { name, texts: lines.map(({ text, redline = '' }) => searchForm(text + redline + name)) };
     prepared.set(lines, known);
   }
   return known.texts;

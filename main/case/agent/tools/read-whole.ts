@@ -35,9 +35,10 @@ export async function readWhole(paper: Paper, offset: number): Promise<object> {
   const parts: string[] = [];
   let length = 0;
   let last = offset;
-  for (const { anchor, last: end, text } of lines) {
+  for (const { anchor, last: end, text, redline } of lines) {
     if (end <= offset) continue;
-    const whole = text.length > longestLine ? `${text.slice(0, longestLine)}…（用 read_source 读完）` : text;
+    const shown = text.length > longestLine ? `${text.slice(0, longestLine)}…（用 read_source 读完）` : text;
+    const whole = redline === undefined ? shown : `${shown}〔尚未接受的修订：${redline}〕`;
     if (parts.length > 0 && length + whole.length > partLength) break;
     parts.push(`${placeOf(anchor)}${whole} [[${anchor.id}]]`);
     length += whole.length;

@@ -34,6 +34,22 @@ test('A search finds words in any order, small or large, and those that a line e
   });
 });
 
+test('What is only offered in tracked changes is told apart from what was agreed, and what they take out is found', async () => {
+  const { ask, store, id, file } = await openTools({ '合同.txt': '年终奖为回款的0.8%' });
+  const redline = '汤敏 删去“由甲方决定”，加入“为回款的0.8%”';
+  await store.mutate(id, ({ documents }) => {
+    for (const document of documents) document.anchors = document.anchors.map((anchor) => ({ ...anchor, redline }));
+  });
+  const { text } = await ask<{ text: string[] }>('read_case_file', {
+    fileId: (await file('合同.txt')).id,
+    whole: true,
+  });
+  expect(text[0]).toContain(`年终奖为回款的0.8%〔尚未接受的修订：${redline}〕 [[`);
+  const { matches } = await ask<Found>('case_search', { query: '甲方决定' });
+  expect(matches).toMatchObject([{ text: '年终奖为回款的0.8%', redline }]);
+  expect(await ask('read_source', { sourceId: matches[0]!.id })).toMatchObject({ redline });
+});
+
 test('A search shows 30 passages at a time and counts all of them', async () => {
   const { ask } = await openTools({
     'a.txt': Array.from({ length: 70 }, (_, n) => `第${n}条 ${'租'.repeat(1600)}`).join('\n'),

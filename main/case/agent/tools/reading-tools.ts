@@ -7,7 +7,7 @@ import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts'
 import { replacementOf } from './replaced-papers.ts';
 import { currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { linesOf, paperLines, searchableTexts } from './passage-lines.ts';
+import { linesOf, paperLines, redlineOf, searchableTexts } from './passage-lines.ts';
 import { readWhole } from './read-whole.ts';
 import { type CaseToolResult, jsonResult, textResult } from './tool-context.ts';
 
@@ -32,14 +32,14 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
     '逐段查找当前案件的材料，返回每段的来源标识 id、文件名 name、位置 label 和用途 category。表格的一行作为一段，各格以 | 隔开。',
     'query 用材料所用的语言写几个短词，以空格隔开，每个词都须在同一段（或其文件名）中出现：“逾期付款违约金”往往查不到，应写“逾期 违约金”。',
     '没有查到时换说法再查，如“解除”“终止”“退租”，查过几种说法才能说材料里没有。要读完一份文件，用 read_case_file 的 whole，不要逐词去查。',
-    '每页 30 段，total 是总数，用 offset 翻页。每段只给前 1500 个字符；带 totalCharacters 的，引用前先用 read_source 读完整段。',
+    '每页 30 段，total 是总数，用 offset 翻页。每段只给前 1500 个字符；带 totalCharacters 的，引用前先用 read_source 读完整段。redline 是 text 中尚未接受的修订，不能当作已经约定。',
     '只查各文件的当前版本；内容完全相同的文件只查一份，其余名称在 copies 中，不能当作两份证据。needs-ocr（待识别）和 failed（读取失败）的材料查不到，可能与问题有关时须告诉律师。',
     'category 为 document 或 workpaper 的是本案写成的文书和工作底稿，排在最后，查到多少次也不能证明任何事实；要沿着其中的引用回到材料原文。',
     'scope 为 facts 时查找已记录的案件事实，包括律师更正过的。',
   ].join('\n'),
   promptGuidelines: [
     '案件材料用 case_search、read_source、read_case_file 阅读：只有它们返回来源标识。read 和 grep 读到的文字没有来源标识，不能引用。',
-    '每句关于案件事实的话后面紧跟所依据的来源标识，写作 [[来源标识]]，聊天回复和文书都一样；有几处依据就写几个。界面把它显示为编号，点开就是那一段原文，因此不必再写文件名和页码。来源标识只能照抄工具返回的，不得自编。',
+    '每句关于案件事实的话后面紧跟所依据的来源标识，写作 [[来源标识]]，聊天回复和文书都一样；有几处依据就写几个。界面把它显示为编号，点开就是那一段原文，因此不必再写文件名和页码。来源标识只能照抄工具返回的，不得自编。供律师复制后发给别人的文字（微信、短信、邮件）中不写，依据列在它后面。',
   ],
   parameters: {
     type: 'object',
@@ -72,11 +72,12 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
         const isOnPage = total >= offset && matches.length < pageLength;
         total++;
         if (!isOnPage) continue;
-        const { anchor, text: whole } = lines[index]!;
+        const { anchor, text: whole, redline } = lines[index]!;
         matches.push({
           id: anchor.id,
           text: whole.slice(0, excerptLength),
           ...(whole.length > excerptLength && { totalCharacters: whole.length }),
+          redline,
           label: anchor.label,
           name,
           category,
@@ -108,7 +109,8 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
     const { document, anchor } = passage;
     const { id, label, ordinal } = anchor;
     // Not its number, which lies too near to the numbers of clauses.
-    const shown = { id, label, text: rowText(rowOf(document.anchors, ordinal - 1)) };
+    const row = rowOf(document.anchors, ordinal - 1);
+    const shown = { id, label, text: rowText(row), redline: redlineOf(row) };
     return jsonResult({
       ...withWindow(shown, 'text', offset),
       name: document.name,

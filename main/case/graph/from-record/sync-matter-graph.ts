@@ -161,12 +161,12 @@ function changedItems(state: CaseGraphState, matter: Matter, previous: Matter | 
   return items.filter(({ key, cited }) => changed.has(key) || (passages.size > 0 && cited().some(isNew)));
 }
 
-/** Where a passage stands, in words and in its table. A newer reader may tell more of that; the passage is the same. */
-const placesOfPassages = ['label', 'cell'];
+/** What stands beside a passage's text. A newer reader may tell more of that; the passage is the same. */
+const besidePassages = ['label', 'cell', 'redline'];
 
 /** Only what the record says is compared: tags, conditions and progress that were set in the graph are its own. */
 function hasNews(state: CaseGraphState, { id, kind, current }: NodeSeed): boolean {
-  const ignored = kind === 'case' ? ['revision'] : placesOfPassages;
+  const ignored = kind === 'case' ? ['revision'] : besidePassages;
   return !sameValue(headOf(state, id)!.data.legacyData ?? {}, current.data.legacyData ?? {}, ignored);
 }
 
@@ -183,7 +183,7 @@ function writeNode({ state, draft, context }: Citing, { id, kind, revisions, cur
   for (const revision of revisions) {
     if (!isSeen(state, revision)) draft.nodeRevisions.push(seededRevision(draft, revision, context));
   }
-  const isAsJudged = sameValue(judged(old.data), judged(current.data), placesOfPassages);
+  const isAsJudged = sameValue(judged(old.data), judged(current.data), besidePassages);
   const known = isAsJudged ? old.review : reviewOfVersion(state, current);
   const review = known ? keptReview(known, context) : reviewFor(current.review, old, context);
   appendNodeRevision(draft, id, mergedData(node.kind, old.data, current.data), context, { review });
