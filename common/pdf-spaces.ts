@@ -35,7 +35,7 @@ export async function readPageText<Content extends TextContent>(
 ): Promise<Content & { items: TextPiece[] }> {
   const content = await page.getTextContent();
   const pieces = drawnOnce(content.items.filter((item) => 'str' in item));
-  if (!isDoubtful(pieces, content.styles)) return { ...content, items: partedPieces(pieces) };
+  if (!isDoubtful(pieces, content.styles) && !goesBack(pieces)) return { ...content, items: partedPieces(pieces) };
   const drawing = await page.getOperatorList({ annotationMode: 0 });
   const unitOf = (font: string) => (page.commonObjs.get(font) as { fontMatrix?: number[] }).fontMatrix?.[0] ?? 0.001;
   return { ...content, items: withSpaces(pieces, drawnSigns(drawing, steps, unitOf)) };
@@ -48,9 +48,9 @@ function drawnOnce(pieces: readonly TextPiece[]): TextPiece[] {
     const before = drawn.get(piece.str);
     if (piece.str.trim() === '') return [piece];
     drawn.set(piece.str, piece);
-    const [, , c = 0, d = 0, x = 0, y = 0] = piece.transform;
+    const [, , , , x = 0, y = 0] = piece.transform;
     const way = before && Math.hypot(x - before.transform[4]!, y - before.transform[5]!);
-    if (way === undefined || way > 0.12 * Math.hypot(c, d)) return [piece];
+    if (way === undefined || way > 0.12 * heightOf(piece)) return [piece];
     return piece.hasEOL ? [{ ...piece, str: '', width: 0 }] : [];
   });
 }
@@ -73,6 +73,17 @@ function isDoubtful(pieces: readonly TextPiece[], styles: TextContent['styles'])
   });
 }
 
+/** True when something on a line is drawn before what stands to its left. */
+function goesBack(pieces: readonly TextPiece[]): boolean {
+  let last: TextPiece | undefined;
+  return pieces.some((piece) => {
+    const isBack = piece.str.trim() !== '' && last?.dir === 'ltr' && gapBetween(last, piece) < -1;
+    if (piece.hasEOL) last = undefined;
+    else if (piece.str.trim() !== '') last = piece;
+    return isBack;
+  });
+}
+
 /** In a table, a number and the one in the next column would else become a third one. */
 function partedPieces(pieces: readonly TextPiece[]): TextPiece[] {
   const parted: TextPiece[] = [];
@@ -88,12 +99,19 @@ function partedPieces(pieces: readonly TextPiece[]): TextPiece[] {
 
 function isApart(last: TextPiece, next: TextPiece): boolean {
   if (/\s$/.test(last.str) || /^\s/.test(next.str) || last.dir !== 'ltr' || next.dir !== 'ltr') return false;
-  const [a = 0, b = 0, c = 0, d = 0, x = 0, y = 0] = last.transform;
-  const along = Math.hypot(a, b) || 1;
-  const way = ((next.transform[4]! - x) * a + (next.transform[5]! - y) * b) / along;
-  const gap = (way - last.width) / (Math.hypot(c, d) || 1);
+  const gap = gapBetween(last, next);
   return gap < -1 || gap > 0.3;
 }
+
+/** In heights of the type. */
+function gapBetween(last: TextPiece, next: TextPiece): number {
+  const [a = 0, b = 0, , , x = 0, y = 0] = last.transform;
+  const along = Math.hypot(a, b) || 1;
+  const way = ((next.transform[4]! - x) * a + (next.transform[5]! - y) * b) / along;
+  return (way - last.width) / heightOf(last);
+}
+
+const heightOf = ({ transform: [, , c = 0, d = 0] }: TextPiece) => Math.hypot(c, d) || 1;
 
 function blankBehind(piece: TextPiece, width = 0): TextPiece {
   const [a = 0, b = 0, c = 0, d = 0, x = 0, y = 0] = piece.transform;
@@ -109,16 +127,22 @@ function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): 
   let usual = 0;
   for (let start = 0; start < pieces.length;) {
     const end = pieces.findIndex(({ hasEOL }, index) => index >= start && hasEOL) + 1 || pieces.length;
-    const line = pieces.slice(start, end);
+    let line = pieces.slice(start, end);
     start = end;
-    const read = lettersOf(line.flatMap(({ str }) => Array.from(str)));
+    let read = lettersOf(line.flatMap(({ str }) => Array.from(str)));
     const at = read.text === '' ? -1 : drawn.text.indexOf(read.text, from);
     if (at < 0) {
       spaced.push(...partedPieces(line));
       continue;
     }
     from = at + read.text.length;
-    const owners = drawn.owners.slice(at, from);
+    let owners = drawn.owners.slice(at, from);
+    const order = orderOnPage(line, owners, signs);
+    if (order) {
+      line = reordered(line, order, read.owners, owners, signs);
+      read = lettersOf(line.flatMap(({ str }) => Array.from(str)));
+      owners = order.map((letter) => owners[letter]!);
+    }
     const distances = distancesOf([...new Set(owners)], signs);
     // The last line of a paragraph may be too short to tell.
     usual = usualDistance(distances) ?? usual;
@@ -131,6 +155,66 @@ function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): 
     spaced.push(...spacedLine(line, begins));
   }
   return spaced;
+}
+
+/**
+ * A sign that the font of a line lacks, such as a quotation mark or a rare letter of a name, is drawn before the line, which
+ * leaves a gap for it. Answers the letters as they stand on the page, or nothing where they were drawn so, or overlap.
+ */
+function orderOnPage(
+  line: readonly TextPiece[],
+  owners: readonly number[],
+  signs: readonly DrawnSign[],
+): number[] | undefined {
+  const [first] = owners.map((owner) => signs[owner]!);
+  if (!first || line.some(({ dir }) => dir !== 'ltr')) return undefined;
+  const [a, b] = first.way;
+  const placeOf = (letter: number) => signs[owners[letter]!]!.x * a + signs[owners[letter]!]!.y * b;
+  const heightOn = (letter: number) => signs[owners[letter]!]!.y * a - signs[owners[letter]!]!.x * b;
+  const letters = [...owners.keys()];
+  const isBack = (letter: number) => letter > 0 && placeOf(letter) < placeOf(letter - 1) - 0.3 * first.size;
+  if (!letters.some(isBack)) return undefined;
+  const order = letters.toSorted((one, other) => placeOf(one) - placeOf(other));
+  const isApartFromLast = (letter: number, index: number) => {
+    if (Math.abs(heightOn(letter) - heightOn(0)) > 0.7 * first.size) return false;
+    const last = order[index - 1];
+    if (last === undefined || owners[last] === owners[letter]) return true;
+    const { way, width, isVertical } = signs[owners[last]!]!;
+    return !isVertical && way[0] * a + way[1] * b > 0.99 && placeOf(letter) > placeOf(last) + width - 0.25 * first.size;
+  };
+  return order.every(isApartFromLast) ? order : undefined;
+}
+
+/** The pieces of a line, cut where something else stands between their letters. */
+function reordered(
+  line: readonly TextPiece[],
+  order: readonly number[],
+  places: readonly number[],
+  owners: readonly number[],
+  signs: readonly DrawnSign[],
+): TextPiece[] {
+  const written = line.flatMap((piece) => Array.from(piece.str, (text) => ({ text, piece })));
+  const parts: (TextPiece & { from: TextPiece })[] = [];
+  for (const [index, letter] of order.entries()) {
+    const place = places[letter]!;
+    const before = order[index - 1];
+    // One sign may be several letters.
+    if (before !== undefined && places[before] === place) continue;
+    const { text, piece } = written[place]!;
+    const { x, y, width } = signs[owners[letter]!]!;
+    const part = parts.at(-1);
+    if (part && part.from === piece && before === letter - 1) {
+      part.str += text;
+      part.width = Math.hypot(x - part.transform[4]!, y - part.transform[5]!) + width;
+    } else {
+      const transform = [...piece.transform.slice(0, 4), x, y];
+      parts.push({ ...piece, str: text, transform, width, hasEOL: false, from: piece });
+    }
+  }
+  return parts.map(({ from: _from, ...part }, index) => ({
+    ...part,
+    hasEOL: index === parts.length - 1 && line.at(-1)!.hasEOL,
+  }));
 }
 
 /** What is written without its blanks, and to which of the parts each letter belongs. */
@@ -163,9 +247,9 @@ function spacedLine(line: readonly TextPiece[], begins: ReadonlySet<number>): Te
       index++;
     }
     if (last && str.startsWith(' ')) {
-      const blank = blankBehind(last);
-      const [, , , , x = 0, y = 0] = blank.transform;
-      spaced.push({ ...blank, width: Math.hypot(piece.transform[4]! - x, piece.transform[5]! - y) });
+      // What lies over the end of the last piece has no gap before it.
+      const width = Math.max(0, gapBetween(last, piece)) * heightOf(last);
+      spaced.push(blankBehind(last, width));
     }
     if (str !== '' || piece.hasEOL) spaced.push({ ...piece, str: str.trimStart() });
     if (index > first && str !== '') last = piece;
@@ -193,10 +277,11 @@ function distancesOf(line: readonly number[], signs: readonly DrawnSign[]): Dist
     const before = line[place]!;
     const [sign, next] = [signs[before]!, signs[index]!];
     const [x, y] = sign.way;
+    const between = signs.slice(before + 1, index).map(({ text }) => text);
     return {
       sign: before,
       distance: ((next.x - sign.x) * x + (next.y - sign.y) * y - sign.width) / letter,
-      hasBlank: signs.slice(before + 1, index).some(({ text }) => text !== '' && text.trim() === ''),
+      hasBlank: between.every((text) => text.trim() === '') && between.some((text) => text !== ''),
       isBetweenWide: isWide(sign) && isWide(next),
     };
   });

@@ -25,13 +25,13 @@ function joinPieces(pieces: readonly PagePiece[]): string {
   let isNewLine = true;
   /** How many letters stand on the line so far. */
   let column = 0;
-  for (const piece of pieces) {
+  for (const [index, piece] of pieces.entries()) {
     if (piece.str !== '') {
       if (last && isNewLine) text += isBelow(last, piece) ? '' : '\n';
       else if ((last?.isTyped || piece.isTyped) && !/\s$/.test(text) && !/^\s/.test(piece.str)) text += ' ';
       if (isNewLine) column = 0;
       const isWide = piece.str.trim() === '' && piece.width > 2 * sizeOf(piece);
-      const next = isWide ? columnAt(piece) : undefined;
+      const next = isWide ? columnAt(piece, pieces[index + 1]) : undefined;
       const str = next === undefined ? piece.str : ' '.repeat(Math.min(Math.max(next - column, 3), 200));
       column += lettersIn(str);
       text += str;
@@ -45,9 +45,10 @@ function joinPieces(pieces: readonly PagePiece[]): string {
 
 /**
  * A sum stands under "Debit" or under "Credit", and only its place says which. So cells keep their distance, counted in
- * letters of the page's usual width from its edge. Answers where a gap ends; nothing where the text runs another way.
+ * letters of the page's usual width from its edge. Answers where a gap ends, which is where the next piece begins: the gap's
+ * own width is that of a page which isn't drawn smaller. Answers nothing where the text runs another way.
  */
-function columns(pieces: readonly PagePiece[]): (gap: PagePiece) => number | undefined {
+function columns(pieces: readonly PagePiece[]): (gap: PagePiece, next?: PagePiece) => number | undefined {
   const written = pieces.filter(({ str, isTyped }) => str.trim() !== '' && !isTyped);
   const [longest] = written.toSorted((one, other) => other.width - one.width);
   // Pages that were printed broadside are turned as a whole.
@@ -60,7 +61,11 @@ function columns(pieces: readonly PagePiece[]): (gap: PagePiece) => number | und
   const edge = lines.reduce((least, piece) => Math.min(least, placeOf(piece)), Infinity);
   const letters = lines.map(({ str, width }) => width / lettersIn(str)).toSorted((one, other) => one - other);
   const letter = letters[letters.length >> 1] || 1;
-  return (gap) => (runsAlong(gap) ? Math.round((placeOf(gap) + gap.width - edge) / letter) : undefined);
+  return (gap, next) => {
+    if (!runsAlong(gap)) return undefined;
+    const end = next && next.str !== '' && !next.isTyped ? placeOf(next) : placeOf(gap) + gap.width;
+    return Math.round((end - edge) / letter);
+  };
 }
 
 /** Chinese signs are as wide as two others. */

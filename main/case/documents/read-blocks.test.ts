@@ -68,29 +68,28 @@ test("The sheets that part a bundle are none of its scans, though they show a fi
   expect((await blocks).missingPages).toEqual([]);
 });
 
+const account = [
+  'Date      Debit     Credit    Balance',
+  '3 May               500.00    612.30',
+  '4 May     186.00              426.30',
+].join('\n');
+const drawnAccount = [
+  ['Date', 'Debit', 'Credit', 'Balance'],
+  ['3 May', '', '500.00', '612.30'],
+  ['4 May', '186.00', '', '426.30'],
+]
+  .flatMap((row, line) => row.map((cell, column) => cell && write(cell, 50 + column * 120, 780 - line * 20)))
+  .join('');
+
 test.each([
   [
     'neighbouring columns',
     'HT-2024-001 6222020200112233',
     { drawing: write('HT-2024-001', 50, 780) + write('6222020200112233', 90, 780) },
   ],
-  [
-    'sums below the heads of their columns',
-    [
-      'Date      Debit     Credit    Balance',
-      '3 May               500.00    612.30',
-      '4 May     186.00              426.30',
-    ].join('\n'),
-    {
-      drawing: [
-        ['Date', 'Debit', 'Credit', 'Balance'],
-        ['3 May', '', '500.00', '612.30'],
-        ['4 May', '186.00', '', '426.30'],
-      ]
-        .flatMap((row, line) => row.map((cell, column) => cell && write(cell, 50 + column * 120, 780 - line * 20)))
-        .join(''),
-    },
-  ],
+  ['sums below the heads of their columns', account, { drawing: drawnAccount }],
+  // So do browsers print.
+  ['the columns of a page that is drawn smaller', account, { drawing: `0.75 0 0 0.75 0 0 cm ${drawnAccount}` }],
   [
     'what was filled in, but not what is hidden',
     '姓名 张三 ☑                        已婚\n住址 No. 8',
@@ -149,6 +148,15 @@ test.each([
     'a spaced name before a column',
     '原告张三      甲方',
     latin(`3 Tc ${pdfText('原告张三')} Tj 100 0 Td ${pdfText('甲方')} Tj`, '/F 12'),
+  ],
+  [
+    'signs that the font lacks, drawn before their line',
+    '借款人王喆称“已还清”',
+    latin(
+      `48 0 Td ${pdfText('喆')} Tj 24 0 Td ${pdfText('“')} Tj 48 0 Td ${pdfText('”')} Tj -120 0 Td ` +
+        `[${pdfText('借款人王')}-1000${pdfText('称')}-1000${pdfText('已还清')}] TJ`,
+      '/F 12',
+    ),
   ],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],
 ])('The words of a PDF stand apart as people see them: %s', async (_, expected, page) => {
