@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { promptForSkill } from './joined-prompts.ts';
+import { caseContextBlock, splitCaseContext } from '../ui/case-context.ts';
+import { promptForSkill, promptToGoOnWith } from './joined-prompts.ts';
 
 test.each([
   ['', '/skill:timeline ', '/skill:timeline '],
@@ -9,4 +10,13 @@ test.each([
   ['从一月开始', 'Create a new skill.', '从一月开始\n\nCreate a new skill.'],
 ])('"%s" with %s', (written, skill, prompt) => {
   expect(promptForSkill(written, skill)).toBe(prompt);
+});
+
+test.each([
+  ['Revise the selected passage.', 'Revise the selected passage. '],
+  ['修改选中内容。', '修改选中内容。'],
+])('What is typed behind "%s" stands apart from it', (instruction, shown) => {
+  const context = caseContextBlock({ files: [{ fileId: 'f', versionId: 'v', name: 'Lease.docx' }] });
+  const prompt = promptToGoOnWith(instruction + context);
+  expect(splitCaseContext(prompt)).toMatchObject({ text: shown, contexts: [{ files: [{ fileId: 'f' }] }] });
 });

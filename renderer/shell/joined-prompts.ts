@@ -1,5 +1,13 @@
+import { replaceCaseContextText, splitCaseContext } from '../ui/case-context.ts';
+
 export function joinPrompts(before: string, added: string): string {
   return [before, added].filter(Boolean).join('\n\n');
+}
+
+/** A prompt that others wrote is often gone on with, and behind an English sentence a blank is expected. */
+export function promptToGoOnWith(prompt: string): string {
+  const { text } = splitCaseContext(prompt);
+  return text.endsWith('.') ? replaceCaseContextText(prompt, `${text} `) : prompt;
 }
 
 /**

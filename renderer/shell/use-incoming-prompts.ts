@@ -5,7 +5,7 @@ import { replaceCaseContextText, splitCaseContext } from '../ui/case-context.ts'
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, useRequests } from '../ui/app-state.tsx';
-import { joinPrompts, promptForSkill } from './joined-prompts.ts';
+import { joinPrompts, promptForSkill, promptToGoOnWith } from './joined-prompts.ts';
 import type { Conversation } from './use-conversation.ts';
 
 interface IncomingPromptsOptions {
@@ -43,7 +43,8 @@ export function useIncomingPrompts(options: IncomingPromptsOptions) {
       newThread.openSurface(workspaceId).catch(reportRequest);
       newThread.extendPrompt((prompt) => promptForSkill(prompt, text));
     },
-    receiveCasePrompt: (text: string) => {
+    receiveCasePrompt: (prompt: string) => {
+      const text = promptToGoOnWith(prompt);
       if (view === 'threads' && hasThread) {
         draft.setComposerDraft((current) => joinPrompts(current, text));
         focusComposer();
