@@ -4,6 +4,9 @@ const KEPT =
     ' ',
   );
 
+/** Marked points or rows have lost their numbers or columns without what is around them. */
+const FRAMES = 'ol, ul, table, thead, tbody, tr';
+
 /** Buttons that are words of the answer; all others are the window's own. */
 const WORDS = '.file-link, .file-in-sentence, .citation, .file-card > button';
 
@@ -14,13 +17,23 @@ const WORDS = '.file-link, .file-in-sentence, .citation, .file-card > button';
 export function copyWithoutStyles(event: ClipboardEvent): void {
   const selection = getSelection();
   if (!event.clipboardData || !selection || selection.isCollapsed || selection.rangeCount === 0) return;
-  const marked = document.createElement('div');
-  marked.append(selection.getRangeAt(0).cloneContents());
   const copied = document.createElement('div');
-  copied.append(...cleaned(marked));
+  copied.append(...cleaned(markedPart(selection.getRangeAt(0))));
   event.clipboardData.setData('text/html', copied.innerHTML);
   event.clipboardData.setData('text/plain', plainText(copied));
   event.preventDefault();
+}
+
+function markedPart(range: Range): Element {
+  const marked = document.createElement('div');
+  marked.append(range.cloneContents());
+  let around: Node | null = range.commonAncestorContainer;
+  for (; around instanceof Element && around.matches(FRAMES); around = around.parentNode) {
+    const frame = around.cloneNode() as Element;
+    frame.append(...marked.childNodes);
+    marked.append(frame);
+  }
+  return marked;
 }
 
 function cleaned(parent: Element): Node[] {
@@ -31,7 +44,12 @@ function cleaned(parent: Element): Node[] {
       return withLineBreaks(node.nextSibling ? node.data : node.data.replace(/\n$/, ''));
     }
     if (!(node instanceof Element)) return [];
-    if (node.matches(`[aria-hidden="true"], svg, img, input, select, .visually-hidden, button:not(${WORDS})`))
+    if (node.matches('li input[type=checkbox]')) return new Text(node.matches('[checked]') ? '☑' : '☐');
+    if (
+      node.matches(
+        `[aria-hidden="true"], [data-footnote-backref], svg, img, input, select, .visually-hidden, button:not(${WORDS})`,
+      )
+    )
       return [];
     const content = cleaned(node);
     if (node.matches('.citation'))
@@ -62,15 +80,18 @@ function plainText(copied: HTMLElement): string {
   const shown = copied.cloneNode(true) as HTMLElement;
   for (const item of shown.querySelectorAll('li')) {
     const list = item.parentElement;
+    const [first] = item.children;
+    const isInParagraphs = first?.localName === 'p' && !first.previousSibling?.textContent?.trim();
+    const beginning = isInParagraphs ? first : item;
     if (!(list instanceof HTMLOListElement)) {
-      item.prepend('• ');
+      beginning.prepend('• ');
       continue;
     }
     // An item may have a number of its own, from which those behind it go on.
     const items = [...list.children].slice(0, [...list.children].indexOf(item) + 1) as HTMLLIElement[];
     const last = items.findLastIndex((one) => one.hasAttribute('value'));
     const number = last < 0 ? list.start + items.length - 1 : items[last]!.value + items.length - 1 - last;
-    item.prepend(`${number}. `);
+    beginning.prepend(`${number}. `);
   }
   shown.style.cssText = 'position: fixed; left: -9999px';
   document.body.append(shown);

@@ -182,6 +182,31 @@ test('a copied answer is a document: no styles, no words of buttons', () => {
   expect(event.clipboardData!.getData('text/plain').trim()).toBe('One [1].\nTwo bold\n\n1. a\n5. b\nx\ty\n1\t2');
 });
 
+test('points and rows of an answer are copied with their numbers, ticks and columns', () => {
+  show(
+    '1. a\n2. b\n\n   more\n3. c[^1]\n4. d\n\n- [x] served\n- [ ] filed\n\n| x | y |\n|-|-|\n| 1 | 2 |\n| 3 | 4 |\n\n[^1]: Note',
+  );
+  const copied = (first: Node, last: Node) => {
+    getSelection()!.setBaseAndExtent(first, 0, last, last.childNodes.length);
+    const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true });
+    copyWithoutStyles(event);
+    const [html, text] = ['text/html', 'text/plain'].map((type) => event.clipboardData!.getData(type));
+    return [html!.replaceAll('\n', ''), text!.trim().replaceAll(/\n+/g, '\n')];
+  };
+  const items = container.querySelectorAll('li');
+  expect(copied(items[1]!, items[2]!)).toEqual([
+    '<ol><li value="2"><p>b</p><p>more</p></li><li value="3"><p>c<sup><a>1</a></sup></p></li></ol>',
+    '2. b\nmore\n3. c1',
+  ]);
+  expect(copied(items[4]!, items[5]!)[1]).toBe('• ☑ served\n• ☐ filed');
+  expect(copied(items[6]!, items[6]!)[1]).toBe('Note');
+  const rows = container.querySelectorAll('tr');
+  expect(copied(rows[1]!, rows[2]!)).toEqual([
+    '<table border="1"><tbody><tr><td>1</td><td>2</td></tr><tr><td>3</td><td>4</td></tr></tbody></table>',
+    '1\t2\n3\t4',
+  ]);
+});
+
 test('an answer that grows ends up as if it had come at once, and keeps its finished parts', async () => {
   const answer = `# Title\ntext\n***\n\n1. one\n2. two\n\n   more [[${A}-1]]\n\n> quote\nlazy\n\n\`\`\`\ncode\n\n# no title\n\`\`\`\n\nlast [[${B}-2]] [[${A}-1]]\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\nend`;
   show(answer);
