@@ -60,9 +60,13 @@ export async function sendMessageToSession(
   store.clearSessionError(session);
   const rowId = showUserMessage(store, session, message);
   try {
-    await options.whenShown?.();
     const attachments = toSessionAttachments(message.attachments);
-    const run = await store.driver.beginUserMessage(session, { text: message.text, attachments });
+    // What is said next must not overtake it while the disk is busy, nor wait until the agent has taken it.
+    const { begun } = await store.queuedMessageChanges.run(sessionKey(session), async () => {
+      await options.whenShown?.();
+      return { begun: store.driver.beginUserMessage(session, { text: message.text, attachments }) };
+    });
+    const run = await begun;
     if (isRunning) {
       // Only what the agent says from here on is an answer to this message.
       await store.sessionEventQueues.settled(sessionKey(session));

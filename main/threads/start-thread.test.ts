@@ -42,6 +42,22 @@ test('a new thread shows its first message and takes a title from it', async () 
   warn.mockRestore();
 });
 
+test('what is added to a first question at once comes behind it, however slow the disk is', async () => {
+  const opened = await openStore();
+  const { store, driver, project } = opened;
+  let goOn = () => {};
+  const disk = new Promise<void>((resolve) => (goOn = resolve));
+  const draft = newThreadPlace(project.workspaceId);
+  vi.spyOn(store.halfWritten, 'save').mockImplementation(async (place) => (place === draft ? disk : undefined));
+  await startThread(store, { rootWorkspaceId: project.workspaceId, environment: 'local', prompt: 'Draft a letter' });
+  const session = selectedSession(opened);
+  await vi.waitFor(() => expect(messagesOf(store, session)).toHaveLength(1));
+  await submitComposer(store, session, 'In English, please');
+  goOn();
+  await vi.waitFor(() => expect(driver.session(session).queue).toMatchObject([{ text: 'In English, please' }]));
+  expect(driver.session(session).transcript).toMatchObject([{ text: 'Draft a letter' }]);
+});
+
 test('a picture that a draft only names is shown in the new thread', async () => {
   const opened = await openStore();
   const { store, driver, project } = opened;
