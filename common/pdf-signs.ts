@@ -23,7 +23,11 @@ export type StepNumbers = Readonly<
     | 'setTextMatrix'
     | 'moveText'
     | 'nextLine'
-    | 'showText',
+    | 'showText'
+    | 'setTextRenderingMode'
+    | 'constructPath'
+    | 'beginAnnotation'
+    | 'endAnnotation',
     number
   >
 >;
@@ -38,6 +42,26 @@ export interface DrawnSign {
   way: readonly [number, number];
   size: number;
   isVertical: boolean;
+  /** Neither filled nor outlined, as the words are that a scanner's program puts on a picture of them. */
+  isInvisible: boolean;
+  /** The stamp, note or field that it belongs to. */
+  annotation: string | undefined;
+}
+
+/** A thin line along the page, such as one through or below words. */
+export interface DrawnRule {
+  left: number;
+  right: number;
+  y: number;
+  /** Somebody drew it on the finished page. */
+  isAdded: boolean;
+}
+
+export interface DrawnPage {
+  signs: DrawnSign[];
+  rules: DrawnRule[];
+  /** How much of the page is left to pictures that aren't among its steps. */
+  pictureArea: number;
 }
 
 interface Glyph {
@@ -55,14 +79,62 @@ function times([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix {
   return [a * g + c * h, b * g + d * h, a * i + c * j, b * i + d * j, a * k + c * l + e, b * k + d * l + f];
 }
 
+/** Drawings have longer ones; the lines of a table may come in one. */
+const longestPath = 20_000;
+
+/** As thick as a line through the largest usual letters. */
+const thickestRule = 2.5;
+
+/** The lines among the shapes of a path, of which each begins with a step to its first corner. */
+function rulesOf(path: ArrayLike<number>, page: Matrix, isAdded: boolean): DrawnRule[] {
+  const rules: DrawnRule[] = [];
+  let corners: (readonly [number, number])[] = [];
+  const end = () => {
+    const [across, up] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
+    const [left, right, lower, upper] = [Math.min(...across), Math.max(...across), Math.min(...up), Math.max(...up)];
+    if (upper - lower < thickestRule && right - left > thickestRule)
+      rules.push({ left, right, y: (lower + upper) / 2, isAdded });
+    corners = [];
+  };
+  // The numbers of steps are those of moving, lines, curves of two kinds, and of closing.
+  const numbersOf = [2, 2, 6, 4, 0];
+  for (let index = 0; index < path.length;) {
+    const step = path[index]!;
+    const count = numbersOf[step];
+    // Curves are no rules, and nothing else is known.
+    if (count === undefined || count > 2) return rules;
+    if (step === 0) end();
+    const [, , , , x, y] = times(page, [1, 0, 0, 1, path[index + 1]!, path[index + 2]!]);
+    if (count > 0) corners.push([x, y]);
+    index += 1 + count;
+  }
+  end();
+  return rules;
+}
+
 /** `unitOf` tells in which unit a font gives the widths of its signs. */
-export function drawnSigns(
+export function readDrawing(
   { fnArray, argsArray }: Drawing,
   steps: StepNumbers,
   unitOf: (font: string) => number,
-): DrawnSign[] {
+): DrawnPage {
   const signs: DrawnSign[] = [];
-  let state = { page: plain, size: 1, unit: 0.001, letterSpacing: 0, wordSpacing: 0, stretch: 1, leading: 0 };
+  const rules: DrawnRule[] = [];
+  let annotation: string | undefined;
+  let state = {
+    page: plain,
+    size: 1,
+    unit: 0.001,
+    letterSpacing: 0,
+    wordSpacing: 0,
+    stretch: 1,
+    leading: 0,
+    isInvisible: false,
+    /** What had been drawn when this state began. */
+    drawnBefore: 0,
+  };
+  let drawn = 0;
+  let pictureArea = 0;
   const saved: (typeof state)[] = [];
   let line = plain;
   let place = plain;
@@ -78,7 +150,9 @@ export function drawnSigns(
     const width = isVertical ? 0 : glyph.width * unit * size * stretch;
     const height = Math.abs(size) * (Math.hypot(c, d) || 1);
     const way = [a / along, b / along] as const;
-    signs.push({ text: glyph.unicode, x, y, width: width * along, way, size: height, isVertical });
+    const { isInvisible } = state;
+    const looks = { way, size: height, isVertical, isInvisible, annotation };
+    signs.push({ text: glyph.unicode, x, y, width: width * along, ...looks });
     const spacing = (letterSpacing + (glyph.isSpace ? wordSpacing : 0)) * stretch;
     if (!isVertical) place = times(place, [1, 0, 0, 1, width + spacing, 0]);
   };
@@ -89,8 +163,17 @@ export function drawnSigns(
     switch (step) {
       case steps.save:
         saved.push({ ...state });
+        state.drawnBefore = drawn;
         break;
       case steps.restore:
+        // A place was made ready on the page, and nothing put there.
+        if (state.drawnBefore === drawn) {
+          const [a, b, c, d] = state.page;
+          pictureArea += Math.abs(a * d - b * c);
+          drawn++;
+        }
+        state = saved.pop() ?? state;
+        break;
       case steps.paintFormXObjectEnd:
         state = saved.pop() ?? state;
         break;
@@ -100,6 +183,26 @@ export function drawnSigns(
       case steps.paintFormXObjectBegin:
         saved.push({ ...state });
         if (values[0]) state.page = times(state.page, values[0]);
+        break;
+      case steps.beginAnnotation:
+        saved.push({ ...state });
+        annotation = values[0] as unknown as string;
+        // Each begins with the page as it is.
+        state.page = times(values[2]! as Matrix, (values[3] ?? plain) as Matrix);
+        state.isInvisible = false;
+        break;
+      case steps.endAnnotation:
+        annotation = undefined;
+        state = saved.pop() ?? state;
+        break;
+      case steps.constructPath: {
+        drawn++;
+        const [path] = (values[1] ?? []) as readonly (ArrayLike<number> | null)[];
+        if (path && path.length < longestPath) rules.push(...rulesOf(path, state.page, annotation !== undefined));
+        break;
+      }
+      case steps.setTextRenderingMode:
+        state.isInvisible = first === 3;
         break;
       case steps.beginText:
         line = place = plain;
@@ -133,6 +236,7 @@ export function drawnSigns(
         move(0, -state.leading);
         break;
       case steps.showText:
+        drawn++;
         for (const shown of values[0]! as readonly (Glyph | number | null)[]) {
           if (typeof shown === 'number')
             place = times(place, [1, 0, 0, 1, (-shown / 1000) * state.size * state.stretch, 0]);
@@ -142,5 +246,5 @@ export function drawnSigns(
       default:
     }
   }
-  return signs;
+  return { signs, rules, pictureArea };
 }

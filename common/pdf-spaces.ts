@@ -1,4 +1,5 @@
-import { type Drawing, type DrawnSign, drawnSigns, type StepNumbers } from './pdf-signs.ts';
+import { raiseNumbers } from './raised-numbers.ts';
+import { type Drawing, type DrawnSign, readDrawing, type StepNumbers } from './pdf-signs.ts';
 
 /**
  * Many PDFs hold no blanks: only the distance of the letters shows where a word ends. What is read of a page and what is
@@ -35,10 +36,36 @@ export async function readPageText<Content extends TextContent>(
 ): Promise<Content & { items: TextPiece[] }> {
   const content = await page.getTextContent();
   const pieces = drawnOnce(content.items.filter((item) => 'str' in item));
-  if (!isDoubtful(pieces, content.styles) && !goesBack(pieces)) return { ...content, items: partedPieces(pieces) };
+  if (!isDoubtful(pieces, content.styles) && !goesBack(pieces))
+    return { ...content, items: withRaisedNumbers(partedPieces(pieces)) };
   const drawing = await page.getOperatorList({ annotationMode: 0 });
-  const unitOf = (font: string) => (page.commonObjs.get(font) as { fontMatrix?: number[] }).fontMatrix?.[0] ?? 0.001;
-  return { ...content, items: withSpaces(pieces, drawnSigns(drawing, steps, unitOf)) };
+  const { signs } = readDrawing(drawing, steps, unitsOf(page));
+  return { ...content, items: withRaisedNumbers(withSpaces(pieces, signs)) };
+}
+
+/** In which unit each font gives the widths of its signs, once a page's steps are known. */
+export function unitsOf({ commonObjs }: Pick<ReadablePage<unknown>, 'commonObjs'>): (font: string) => number {
+  return (font) => (commonObjs.get(font) as { fontMatrix?: number[] }).fontMatrix?.[0] ?? 0.001;
+}
+
+/** Signs of notes, and powers, stand smaller and higher than the words that they touch. */
+function withRaisedNumbers(pieces: TextPiece[]): TextPiece[] {
+  return pieces.map((piece, index) => {
+    const str = raiseNumbers(piece.str);
+    if (str === piece.str) return piece;
+    const before = pieces[index - 1];
+    const isRaised =
+      (before && !before.hasEOL && stands(piece, before)) || (!piece.hasEOL && stands(piece, pieces[index + 1]));
+    return isRaised ? { ...piece, str } : piece;
+  });
+}
+
+function stands(piece: TextPiece, beside: TextPiece | undefined): boolean {
+  if (!beside || beside.str.trim() === '') return false;
+  const [, , c = 0, d = 0, x = 0, y = 0] = beside.transform;
+  const [size, own] = [heightOf(beside), heightOf(piece)];
+  const height = ((piece.transform[4]! - x) * c + (piece.transform[5]! - y) * d) / size / size;
+  return own < 0.9 * size && height > 0.15 && height < 0.8;
 }
 
 /** Some programs make words bold by drawing them again, a hair further on. A sum must not stand there twice. */
@@ -224,7 +251,7 @@ interface Letters {
 }
 
 /** One sign may be several letters, such as "ﬁ", and the reader takes it apart. */
-function lettersOf(parts: readonly string[]): Letters {
+export function lettersOf(parts: readonly string[]): Letters {
   const owners: number[] = [];
   const texts = parts.map((part, index) => {
     const text = part.normalize('NFKC').replace(/\s+/g, '');

@@ -1,11 +1,10 @@
-import { child, isOn, parseBody, valueOf } from './docx-text.ts';
+import { child, isOn, type Look, parseBody, valueOf } from './docx-text.ts';
 import type { XmlElement } from './xml.ts';
 
 /** What the styles of a Word document say of its paragraphs and runs, as far as the text depends on it. */
 
-interface Style {
+interface Style extends Partial<Record<Look, boolean | undefined>> {
   basedOn?: string | undefined;
-  isHidden?: boolean | undefined;
   list?: string | undefined;
   level?: string | undefined;
 }
@@ -21,7 +20,7 @@ export class DocxStyles {
       const numbering = child(child(element, 'pPr'), 'numPr');
       this.styles.set(id, {
         basedOn: valueOf(child(element, 'basedOn')),
-        isHidden: isOn(child(child(element, 'rPr'), 'vanish')),
+        ...looksOf(child(element, 'rPr')),
         list: valueOf(child(numbering, 'numId')),
         level: valueOf(child(numbering, 'ilvl')),
       });
@@ -39,14 +38,24 @@ export class DocxStyles {
     return undefined;
   }
 
-  /** Text that no reader sees, so that nobody must be told what it says. */
-  isHidden(run: XmlElement, paragraph: XmlElement): boolean {
-    const looks = child(run, 'rPr');
+  /** What a run's own looks say, or its style, or that of its paragraph. */
+  has(run: XmlElement, paragraph: XmlElement, look: Look): boolean {
+    const own = child(run, 'rPr');
     return (
-      isOn(child(looks, 'vanish')) ??
-      this.find(valueOf(child(looks, 'rStyle')), 'isHidden') ??
-      this.find(valueOf(child(child(paragraph, 'pPr'), 'pStyle')), 'isHidden') ??
+      looksOf(own)[look] ??
+      this.find(valueOf(child(own, 'rStyle')), look) ??
+      this.find(valueOf(child(child(paragraph, 'pPr'), 'pStyle')), look) ??
       false
     );
   }
+}
+
+function looksOf(properties: XmlElement | undefined): Pick<Style, Look> {
+  const place = valueOf(child(properties, 'vertAlign'));
+  const height = valueOf(child(properties, 'position'));
+  return {
+    isHidden: isOn(child(properties, 'vanish')),
+    isStruck: isOn(child(properties, 'dstrike')) || isOn(child(properties, 'strike')),
+    isRaised: place ? place === 'superscript' : height ? Number(height) > 2 : undefined,
+  };
 }

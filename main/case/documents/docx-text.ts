@@ -1,7 +1,9 @@
 import type { Anchor } from '../../../common/case.ts';
-import { fieldCodes } from '../../../common/field-codes.ts';
+import { drawnFields, fieldCodes } from '../../../common/field-codes.ts';
 import { fraction, power, root as rootOf } from '../../../common/linear-formula.ts';
+import { raiseNumbers } from '../../../common/raised-numbers.ts';
 import { readableSigns, signOfSymbol } from '../../../common/symbol-fonts.ts';
+import { joinStruck, struck } from './marked-words.ts';
 import { redlineOf } from './redline.ts';
 import { descendants, parseXml, type XmlElement } from './xml.ts';
 
@@ -34,9 +36,12 @@ export interface DocxParagraph {
   place?: number;
 }
 
+/** Hidden text is seen by no reader, so that nobody must be told what it says. */
+export type Look = 'isHidden' | 'isStruck' | 'isRaised';
+
 /** What the text itself doesn't tell. */
 export interface DocxContext {
-  isHidden(run: XmlElement, paragraph: XmlElement): boolean;
+  styles: { has(run: XmlElement, paragraph: XmlElement, look: Look): boolean };
   /** Asked for each paragraph in turn. */
   numberOf(paragraph: XmlElement): string | undefined;
   /** The paragraphs of another file that is put in here whole. */
@@ -48,7 +53,7 @@ export interface DocxContext {
 /** The paragraphs of a text alone. */
 export function paragraphs(xml: string): string[] {
   const nothing = () => undefined;
-  const context = { isHidden: () => false, numberOf: nothing, inserted: () => [], noted: nothing };
+  const context = { styles: { has: () => false }, numberOf: nothing, inserted: () => [], noted: nothing };
   return readParagraphs(parseBody(xml), context).map(({ text }) => text);
 }
 
@@ -58,7 +63,11 @@ export function paragraphs(xml: string): string[] {
  */
 export function readParagraphs(root: XmlElement, context: DocxContext): DocxParagraph[] {
   const found: DocxParagraph[] = [];
-  const codes = fieldCodes(partsOfText(root), (part) => part.attributes['w:fldCharType']);
+  const markOf = (part: XmlElement) => part.attributes['w:fldCharType'];
+  const codes = fieldCodes(partsOfText(root), markOf);
+  const signs = drawnFields(partsOfText(root), markOf, ({ name, children }) =>
+    name === 'instrText' ? wordsOf(children) : '',
+  );
   let rows = 0;
   const readBlocks = (element: XmlElement, row?: { number: number; width: number }, cell?: Anchor['cell']) => {
     /** The paragraph that the next one continues, because somebody deleted the mark between them. */
@@ -91,7 +100,7 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
         ...(cell && { cell }),
       };
       if (!continued) found.push(paragraph);
-      paragraph.text += textOf(child, child, { ...context, codes }, textBoxes);
+      paragraph.text = joinStruck(paragraph.text + textOf(child, child, { ...context, codes, signs }, textBoxes));
       paragraph.redline = [paragraph.redline, redlineOf(child)].filter(Boolean).join('；') || undefined;
       continued = hasDeletedMark(child) ? paragraph : undefined;
       textBoxes.forEach((box) => readBlocks(box));
@@ -109,7 +118,8 @@ function columnsOf(element: XmlElement, properties: string, name: string): numbe
 
 /** What stands for characters, and the marks of fields between it. */
 function* partsOfText(root: XmlElement): Generator<XmlElement> {
-  for (const element of descendants(root)) if (textSigns.has(element.name) || element.name === 'fldChar') yield element;
+  for (const element of descendants(root))
+    if (textSigns.has(element.name) || /^(fldChar|instrText)$/.test(element.name)) yield element;
 }
 
 const noteSigns = new Set(['footnoteReference', 'endnoteReference', 'commentReference']);
@@ -117,28 +127,35 @@ const noteSigns = new Set(['footnoteReference', 'endnoteReference', 'commentRefe
 interface TextContext extends DocxContext {
   /** What fields are made from. */
   codes: ReadonlySet<XmlElement>;
+  /** What fields without a result show, by their ends. */
+  signs: ReadonlyMap<XmlElement, string>;
 }
 
 function textOf(element: XmlElement, paragraph: XmlElement, context: TextContext, textBoxes: XmlElement[]): string {
   const inner = (part: XmlElement | undefined) => (part ? textOf(part, paragraph, context, textBoxes) : '');
   let text = '';
   for (const child of shownChildren(element)) {
-    if (child.name === 'r' && context.isHidden(child, paragraph)) continue;
+    const has = (look: Look) => child.name === 'r' && context.styles.has(child, paragraph, look);
+    if (has('isHidden')) continue;
     if (noteSigns.has(child.name)) context.noted(child);
     if (child.name === 'txbxContent') textBoxes.push(child);
-    else if (!context.codes.has(child)) text += ownText(child, element) ?? formulaText(child, inner) ?? inner(child);
+    else if (!context.codes.has(child)) {
+      const words = context.signs.get(child) ?? ownText(child, element) ?? formulaText(child, inner) ?? inner(child);
+      text += has('isStruck') ? struck(words) : has('isRaised') ? raiseNumbers(words) : words;
+    }
   }
   return text;
 }
 
 const textSigns = new Set(['t', 'tab', 'ptab', 'br', 'cr', 'noBreakHyphen', 'sym']);
 
+const wordsOf = (children: XmlElement['children']) => children.filter((child) => typeof child === 'string').join('');
+
 /** What stands for characters; nothing for elements that only hold others. */
 function ownText(element: XmlElement, run: XmlElement): string | undefined {
   switch (element.name) {
     case 't': {
-      const text = element.children.filter((child) => typeof child === 'string').join('');
-      return readableSigns(text, child(child(run, 'rPr'), 'rFonts')?.attributes['w:ascii']);
+      return readableSigns(wordsOf(element.children), child(child(run, 'rPr'), 'rFonts')?.attributes['w:ascii']);
     }
     case 'tab':
     case 'ptab':
@@ -148,6 +165,9 @@ function ownText(element: XmlElement, run: XmlElement): string | undefined {
       return '\n';
     case 'noBreakHyphen':
       return '-';
+    // Letters drawn as a figure, such as "DRAFT" across the page.
+    case 'textpath':
+      return element.attributes['string'];
     case 'sym':
       return (
         signOfSymbol(element.attributes['w:font'] ?? '', Number.parseInt(element.attributes['w:char'] ?? '', 16)) ?? ''

@@ -1,5 +1,5 @@
 import { OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import { type Drawing, type DrawnSign, drawnSigns } from '../../../common/pdf-signs.ts';
+import type { Drawing, DrawnPage, DrawnSign } from '../../../common/pdf-signs.ts';
 
 /** What a PDF page draws, told from the list of its drawing steps. */
 
@@ -22,9 +22,12 @@ export function hasOutlines({ fnArray, argsArray }: Drawing): boolean {
  * The signs of a page with vertical text, in the order in which they are drawn, a line for each column. Nothing for other
  * pages. The usual way of reading takes many of these signs for such as lie outside of the page.
  */
-export function verticalText(drawing: Drawing): string | undefined {
-  const signs = drawnSigns(drawing, OPS, () => 0.001);
-  if (!signs.some(({ isVertical }) => isVertical)) return undefined;
+export function verticalText({ signs }: DrawnPage): string | undefined {
+  const own = signs.filter(({ annotation }) => annotation === undefined);
+  return own.some(({ isVertical }) => isVertical) ? linesOf(own) : undefined;
+}
+
+function linesOf(signs: readonly DrawnSign[]): string {
   let text = '';
   let last: DrawnSign | undefined;
   for (const sign of signs) {
@@ -33,9 +36,28 @@ export function verticalText(drawing: Drawing): string | undefined {
       const [a, b] = sign.way;
       const aside = Math.abs(sign.isVertical ? x * a + y * b : y * a - x * b);
       if (aside > sign.size / 2) text += '\n';
+      else if (!sign.isVertical && x * a + y * b - last.width > 0.2 * sign.size && !/\s$/.test(text)) text += ' ';
     }
     text += sign.text;
     last = sign;
   }
   return text;
+}
+
+/** What stamps, signatures and notes show, by their ids: their words may stand nowhere else. */
+export function shownTexts({ signs }: DrawnPage): ReadonlyMap<string, string> {
+  const parts = new Map<string, DrawnSign[]>();
+  for (const sign of signs) {
+    if (sign.annotation === undefined) continue;
+    const part = parts.get(sign.annotation);
+    if (part) part.push(sign);
+    else parts.set(sign.annotation, [sign]);
+  }
+  return new Map(Array.from(parts, ([id, part]) => [id, linesOf(part).trim()]));
+}
+
+/** A scanner's program read the page and put its words invisibly on the picture. What it misread nobody sees there. */
+export function isReadByScanner({ signs }: DrawnPage): boolean {
+  const own = signs.filter(({ annotation, text }) => annotation === undefined && text.trim() !== '');
+  return own.filter(({ isInvisible }) => isInvisible).length > own.length / 2;
 }

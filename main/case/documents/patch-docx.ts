@@ -1,3 +1,4 @@
+import { lowerNumbers } from '../../../common/raised-numbers.ts';
 import { child, isWord, named, parseBody } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
 import { replaceDocxBody } from './docx-package.ts';
@@ -117,8 +118,11 @@ export function replaceQuote(
 
 const tooComplex = '选区包含修订、批注、域或复杂结构，请使用 Word/WPS 修改；原文件已保留';
 
-/** Tabs and line breaks are marked as blanks of another kind than the file has. Each stays one character. */
-const evenBlanks = (text: string) => text.replace(/\s/g, ' ');
+/**
+ * Tabs and line breaks are marked as blanks of another kind than the file has, and raised numbers are read as signs of their
+ * own. Each stays one character.
+ */
+const evenBlanks = (text: string) => lowerNumbers(text).replace(/\s/g, ' ');
 
 interface Edit {
   element: XmlElement;

@@ -3,11 +3,14 @@ import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
 import { getDocument, OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import type { Drawing } from '../../../common/pdf-signs.ts';
-import { readPageText } from '../../../common/pdf-spaces.ts';
+import { type Drawing, type DrawnPage, readDrawing } from '../../../common/pdf-signs.ts';
+import { readPageText, type TextPiece, unitsOf } from '../../../common/pdf-spaces.ts';
 import { repairRadicals } from '../../../common/pdf-text.ts';
-import { hasOutlines, verticalText } from './page-drawing.ts';
+import { isGarbled } from './garbled-text.ts';
+import { joinStruck } from './marked-words.ts';
+import { hasOutlines, isReadByScanner, verticalText } from './page-drawing.ts';
 import { pageText } from './page-text.ts';
+import { markStruck } from './struck-words.ts';
 import { addedTexts } from './typed-texts.ts';
 
 /** Reading PDF files. It keeps a processor busy and needs much memory, so it happens in a thread of its own. */
@@ -73,10 +76,18 @@ export interface PageText {
   text: string;
   /** The page shows more than this text: a picture, or letters drawn as outlines. */
   isPartial: boolean;
+  /** A scanner's program has read it from the picture. */
+  isRecognised?: boolean;
+}
+
+export interface PdfText {
+  pages: PageText[];
+  /** The names of other files that somebody put into this one. */
+  attached: string[];
 }
 
 /** The text of every page, as far as the file holds any. */
-export async function readPdfPages(file: string): Promise<PageText[]> {
+export async function readPdf(file: string): Promise<PdfText> {
   const bytes = await readFile(file);
   // No text needs a picture, and to unpack them takes long.
   const { document, close } = await openPdf(bytes, { maxImageSize: 0 });
@@ -84,25 +95,39 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
   try {
     if (document.numPages > maxPages) throw new Error('首版每份 PDF 支持至多 250 页，请拆分后导入');
     const pages: PageText[] = [];
+    const attached = Array.from((await document.getAttachments())?.values() ?? [], ({ filename }) => filename);
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
       const { items: pieces, styles } = await readPageText(page, OPS);
-      const { typed, remarks } = await addedTexts(page);
-      page.cleanup();
       const own = pageText(pieces).trim();
       // Scans have nothing but pictures. A page that is blank after all is found out when it is drawn to be recognised.
       if (own === '' && pages.some(({ isPartial }) => isPartial)) {
+        page.cleanup();
         pages.push({ text: '', isPartial: true });
         continue;
       }
+      const drawn = readDrawing(await drawings.of(number), OPS, unitsOf(page));
+      const { typed, remarks, files } = await addedTexts(page, drawn);
+      page.cleanup();
+      attached.push(...files);
       const isVertical = Object.values(styles).some(({ vertical }) => vertical);
       const isShort = own.replace(/\s+/g, ' ').length < minPageCharacters;
-      const vertical = isVertical || isShort ? verticalText(await drawings.of(number)) : undefined;
+      const vertical = isVertical || isShort ? verticalText(drawn) : undefined;
       const text =
-        vertical === undefined ? pageText(pieces, typed) : [vertical, ...typed.map(({ text }) => text)].join('\n');
-      // What was typed onto a scanned form doesn't tell what the form says.
-      const isPartial = isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number));
-      pages.push({ text: [repairRadicals(text).trim(), ...remarks].filter(Boolean).join('\n'), isPartial });
+        vertical === undefined
+          ? joinStruck(pageText(markStruck(pieces, drawn), typed))
+          : [vertical, ...typed.map(({ text }) => text)].join('\n');
+      // What was typed onto a scanned form doesn't tell what the form says, nor what was stamped on its edge.
+      const isPartial =
+        isGarbled(vertical ?? own) ||
+        (isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number))) ||
+        (isStamp(own) &&
+          isOnEdge(pieces, page.view) &&
+          isPicture(drawn, page.view) &&
+          (await drawings.showMore(number)));
+      const isRecognised = isReadByScanner(drawn);
+      const whole = [repairRadicals(text).trim(), ...remarks].filter(Boolean).join('\n');
+      pages.push({ text: whole, isPartial, ...(isRecognised && { isRecognised }) });
     }
     for (const stamped of alikePages(pages)) {
       // One tells for all: whether another one is blank is found out when it is drawn to be recognised.
@@ -112,7 +137,7 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
         break;
       }
     }
-    return pages;
+    return { pages, attached };
   } finally {
     await drawings.close();
     await close();
@@ -122,6 +147,30 @@ export async function readPdfPages(file: string): Promise<PageText[]> {
 /** What is stamped on the pages of a bundle is no longer, while receipts that are alike have more lines. */
 const longestStamp = 100;
 const mostLines = 2;
+
+const isStamp = (text: string) => text.length <= longestStamp && text.split('\n').length <= mostLines;
+
+/** How much of a page its upper and its lower edge take. */
+const edge = 0.12;
+
+/** Programs that scan with a telephone put their name there. */
+function isOnEdge(
+  pieces: readonly TextPiece[],
+  [left = 0, lower = 0, right = 0, upper = 0]: readonly number[],
+): boolean {
+  return pieces.every(({ str, transform: [, , c = 0, d = 0, x = 0, y = 0] }) => {
+    const place = Math.abs(d) > Math.abs(c) ? (y - lower) / (upper - lower) : (x - left) / (right - left);
+    return str.trim() === '' || place < edge || place > 1 - edge;
+  });
+}
+
+/** True when pictures take most of the page. */
+function isPicture(
+  { pictureArea }: DrawnPage,
+  [left = 0, lower = 0, right = 0, upper = 0]: readonly number[],
+): boolean {
+  return pictureArea > ((right - left) * (upper - lower)) / 2;
+}
 
 /**
  * Pages that say the same but for a number, such as "Exhibit AB1, page 12 of 86": a scan may lie below. The places of those

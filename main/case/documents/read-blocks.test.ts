@@ -6,7 +6,7 @@ import { makePdf, pdfText } from '../testing/make-pdf.ts';
 import { temporaryFolder } from '../testing/open-case.ts';
 import { parseDocument } from './parse-document.ts';
 import { isNothingReadable } from './recognised-text.ts';
-import { drawPdfPage, readPdfPages } from './pdf.ts';
+import { drawPdfPage, readPdf } from './pdf.ts';
 import { paragraphBlocks } from './read-docx.ts';
 import { lineBlocks, readBlocks } from './read-blocks.ts';
 
@@ -59,6 +59,28 @@ test('A scanned page is missing though a number was stamped on it, as on the pag
   expect((await blocks).missingPages).toEqual([1, 2, 3]);
 });
 
+test('A single page that a telephone scanned is missing, though the program put its name on it', async () => {
+  const picture = (height: number) => `q 595 0 0 ${height} 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q `;
+  const name = 'Scanned with a telephone by somebody';
+  const pages = [
+    { drawing: picture(842) + write(name, 50, 30) },
+    { drawing: picture(842) + write(name.replace('Scanned', 'Photograph taken'), 50, 400) },
+    { drawing: picture(90) + write(name.replace('Scanned', 'Letter written'), 50, 30) },
+  ];
+  expect((await (await readFile('a.pdf', makePdf(pages))).blocks).missingPages).toEqual([1]);
+});
+
+test('A page is missing whose text is none, and to be checked where a scanner has read it', async () => {
+  const codes = Array.from({ length: 20 }, (_, index) => String.fromCharCode(index + 1)).join('');
+  const pages = [codes, '~ ^ % 7 ] [ fi _ , : i | ; . -- = * ( ? l', '目录 ................................ 3'];
+  const scanned = { drawing: `BT 3 Tr /F 12 Tf 50 780 Td ${pdfText('被告应支付货款一万二千元整。')} Tj ET` };
+  const file = await readFile('a.pdf', makePdf([...pages.map((text) => [text]), scanned]));
+  expect(await file.blocks).toMatchObject({
+    blocks: [{ label: '第 3 页' }, { label: '第 4 页 · OCR 待核对' }],
+    missingPages: [1, 2],
+  });
+});
+
 test("The sheets that part a bundle are none of its scans, though they show a firm's sign", async () => {
   const parting = (number: number) => ({
     drawing: write(`Exhibit JS${number} to the statement of J Smith`, 50, 400) + outline,
@@ -105,7 +127,7 @@ test.each([
   ],
   [
     'what somebody remarked on it, behind its own text',
-    '租金每月五千元，逾期付违约金\n✎ Lee: Not agreed.',
+    '租金每月五千元，逾期付违约金\n✎ Lee · “租金每月”: Not agreed.',
     {
       drawing: write('租金每月五千元，逾期付违约金', 50, 780),
       annotations: [
@@ -121,7 +143,9 @@ test.each([
     { drawing: `0.1 0 0 0.1 0 0 cm ${write('租金每月五千元，逾期付违约金', 5000, 1500, '/V 500')}` },
   ],
 ])('The text of a PDF holds %s', async (_, expected, page) => {
-  const [read] = await readPdfPages((await readFile('a.pdf', makePdf([page]))).path);
+  const {
+    pages: [read],
+  } = await readPdf((await readFile('a.pdf', makePdf([page]))).path);
   expect(read?.text).toBe(expected);
 });
 
@@ -158,9 +182,21 @@ test.each([
       '/F 12',
     ),
   ],
+  [
+    'a raised number behind a sum',
+    'rent 1,850² due',
+    latin('(rent 1,850) Tj /L 7 Tf 4 Ts (2) Tj /L 12 Tf 0 Ts ( due) Tj'),
+  ],
+  [
+    'words with a line through them, and a line of the table above',
+    'within [-30-] 60 days',
+    { drawing: `${latin('(within 30 60 days) Tj').drawing} 83 703.5 13 0.6 re f 40 703 400 0.6 re f` },
+  ],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],
 ])('The words of a PDF stand apart as people see them: %s', async (_, expected, page) => {
-  const [read] = await readPdfPages((await readFile('a.pdf', makePdf([page]))).path);
+  const {
+    pages: [read],
+  } = await readPdf((await readFile('a.pdf', makePdf([page]))).path);
   expect(read?.text).toBe(expected);
 });
 

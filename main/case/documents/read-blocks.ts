@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { formatOf } from '../../../common/file-formats.ts';
-import type { PageText } from './pdf.ts';
+import { remarkSign } from '../../../common/pdf-text.ts';
+import type { PdfText } from './pdf.ts';
 import type { Block } from './block.ts';
 
 export interface ReadBlocks {
@@ -34,8 +35,8 @@ async function readFormat(file: string): Promise<ReadBlocks> {
   switch (formatOf(file)) {
     case 'pdf': {
       // The readers take a while to load and much memory, so only who needs one loads it.
-      const { readPdfPages } = await import('./pdf.ts');
-      return pageBlocks(await readPdfPages(file));
+      const { readPdf } = await import('./pdf.ts');
+      return pageBlocks(await readPdf(file));
     }
     case 'docx': {
       const { readDocx } = await import('./read-docx.ts');
@@ -52,14 +53,17 @@ async function readFormat(file: string): Promise<ReadBlocks> {
 }
 
 /** A blank page has no passage, and nothing is missing of it. */
-function pageBlocks(pages: readonly PageText[]): ReadBlocks {
+function pageBlocks({ pages, attached }: PdfText): ReadBlocks {
   const blocks: Block[] = [];
   const missingPages: number[] = [];
-  for (const [index, { text, isPartial }] of pages.entries()) {
+  for (const [index, { text, isPartial, isRecognised }] of pages.entries()) {
     const page = index + 1;
+    const label = `第 ${page} 页${isRecognised ? ' · OCR 待核对' : ''}`;
     if (isPartial) missingPages.push(page);
-    else if (text !== '') blocks.push({ text, label: `第 ${page} 页`, page });
+    else if (text !== '') blocks.push({ text, label, page });
   }
+  for (const [index, name] of attached.entries())
+    blocks.push({ text: remarkSign + name, label: `附件 ${index + 1}`, page: pages.length });
   return { blocks, missingPages };
 }
 

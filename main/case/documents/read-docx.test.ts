@@ -84,6 +84,15 @@ test('What is offered in tracked changes stands beside the passage that has it',
   ]);
 });
 
+test('Files that were put into the text are named', async () => {
+  const object = (kind: string) => `<w:object><o:OLEObject xmlns:o="o" ProgID="${kind}" r:id="sheet.xlsx"/></w:object>`;
+  const body = `<w:p>${run('利息见下表')}<w:r>${object('Excel.Sheet.12')}${object('Equation.3')}</w:r></w:p>`;
+  expect(await read(body, { 'sheet.xlsx': '' })).toEqual([
+    ['第 1 段', '利息见下表'],
+    ['附件 1', 'sheet.xlsx (Excel.Sheet.12)'],
+  ]);
+});
+
 test('What stands above and below the pages is read once, where it says more than their numbers', async () => {
   const parts = {
     'first.xml': `<w:hdr ${w}>${p('草案')}</w:hdr>`,
@@ -138,11 +147,44 @@ test.each([
     'Ms Lee, Leeds',
   ],
   [
+    'what fields draw without a result: a tick in a box, a number in a ring, a fraction',
+    mark('begin') +
+      instruction('eq \\o\\ac(□,') +
+      instruction('√)') +
+      mark('end') +
+      run('同意 ') +
+      mark('begin') +
+      instruction(' EQ \\o\\ac(○,3) ') +
+      mark('end') +
+      mark('begin') +
+      instruction('eq \\f(1,365)') +
+      mark('end'),
+    '☑同意 ③1/365',
+  ],
+  [
     'signs of symbol fonts',
     `<w:r><w:sym w:font="Symbol" w:char="F0A3"/></w:r>${run('5%')}${run('\uf0fc', '<w:rFonts w:ascii="Wingdings"/>')}`,
     '≤5%✓',
   ],
   ['a fraction', formula, '(本金×3.1%)/365'],
+  [
+    'a sum apart from the raised number of its note',
+    run('£1,850') +
+      run('2', '<w:vertAlign w:val="superscript"/>') +
+      run(' on the 1') +
+      run('st', '<w:position w:val="8"/>'),
+    '£1,850² on the 1st',
+  ],
+  [
+    'what is struck out, as such',
+    run('押金') +
+      run('五', '<w:strike/>') +
+      run('千', '<w:dstrike/>') +
+      run('六千', '<w:strike w:val="0"/>') +
+      run('元'),
+    '押金[-五千-]六千元',
+  ],
+  ['words drawn across the page', '<w:r><w:pict><v:textpath xmlns:v="v" string="DRAFT"/></w:pict></w:r>', 'DRAFT'],
 ])('Read is %s', async (_, content, expected) => {
   expect(await read(`<w:p>${content}</w:p>`)).toEqual([['第 1 段', expected]]);
 });

@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import { shortenLine } from '../../../base/shorten-line.ts';
 import { ClauseNumbers } from './clause-numbers.ts';
 import { type DocxParts, readDocxParts } from './docx-package.ts';
@@ -21,7 +22,8 @@ export async function readDocx(bytes: Uint8Array): Promise<{ blocks: Block[]; pi
       ...(await readNotes(parts, 'endnote', references)),
       ...(await readNotes(parts, 'comment', references, root)),
     ];
-    const blocks = [...paragraphBlocks(paragraphs), ...notes, ...(await readEdges(parts, root))];
+    const attached = (await attachedFiles(parts, root)).map((text, index) => ({ text, label: `附件 ${index + 1}` }));
+    const blocks = [...paragraphBlocks(paragraphs), ...notes, ...(await readEdges(parts, root)), ...attached];
     return { blocks, pictures: picturesIn(root) };
   });
 }
@@ -33,6 +35,19 @@ export async function readDocx(bytes: Uint8Array): Promise<{ blocks: Block[]; pi
 function picturesIn(root: XmlElement): number {
   const names = Array.from(descendants(root), ({ name }) => name);
   return Math.max(...[/^(blip|relIds)$/, /^imagedata$/].map((kind) => names.filter((name) => kind.test(name)).length));
+}
+
+/** The names of spreadsheets and other files that somebody put into the text, of which it shows a picture at most. */
+async function attachedFiles(parts: DocxParts, root: XmlElement): Promise<string[]> {
+  const names: string[] = [];
+  for (const { name, attributes } of descendants(root)) {
+    const kind = attributes['ProgID'] ?? '';
+    // Formulas of older programs are objects, too.
+    if (name !== 'OLEObject' || /^Equation/i.test(kind)) continue;
+    const part = await parts.linked(attributes['r:id'] ?? '');
+    if (part) names.push([posix.basename(part.name), kind && `(${kind})`].filter(Boolean).join(' '));
+  }
+  return names;
 }
 
 /** Where the paragraph of each passage of the text begins in the source, the first passage first. */
@@ -53,7 +68,7 @@ async function readText(
     if (element.name === 'altChunk') inserted.set(element, await readInserted(parts, element));
   }
   return readParagraphs(root, {
-    isHidden: (run, paragraph) => styles.isHidden(run, paragraph),
+    styles,
     numberOf: (paragraph) => numbers.next(paragraph),
     inserted: (element) => inserted.get(element) ?? [],
     noted,
@@ -114,9 +129,8 @@ async function readNotes(
 
 /** How what stands outside of the text itself is read. */
 async function besideText(parts: DocxParts): Promise<DocxContext> {
-  const styles = new DocxStyles(await parts.related('styles'));
   return {
-    isHidden: (run, paragraph) => styles.isHidden(run, paragraph),
+    styles: new DocxStyles(await parts.related('styles')),
     numberOf: () => undefined,
     inserted: () => [],
     noted: () => undefined,

@@ -46,6 +46,7 @@ const places: readonly (readonly [RegExp, string])[] = [
   [/^批注 /, 'comment '],
   [/^页眉 /, 'header '],
   [/^页脚 /, 'footer '],
+  [/^附件 /, 'attached file '],
   [/^原图/, 'image'],
   [/OCR 待核对$/, 'recognized text, to be checked'],
 ];

@@ -1,14 +1,21 @@
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { shortenLine } from '../../../base/shorten-line.ts';
+import type { DrawnPage } from '../../../common/pdf-signs.ts';
 import { remarkSign } from '../../../common/pdf-text.ts';
+import { shownTexts } from './page-drawing.ts';
 import type { TypedText } from './page-text.ts';
 
 /** What the reader of PDF files tells of a form's field or of a text that was typed onto a page. */
 interface Annotation {
+  id: string;
   subtype: string;
   annotationFlags: number;
   rect: number[];
   contentsObj?: { str: string };
   titleObj?: { str: string };
+  /** The words that are marked. */
+  overlaidText?: string;
+  file?: { filename: string };
   fieldType?: string;
   fieldValue?: string | string[] | null;
   password?: boolean;
@@ -27,32 +34,43 @@ const markings = new Set('Text Highlight Underline Squiggly StrikeOut Caret Squa
 export interface AddedTexts {
   /** Filled into the page's form and typed onto it, as far as it is shown. */
   typed: TypedText[];
-  /** What people remarked on the page, with their names. */
+  /** What people remarked on the page, with their names, and what was stamped on it. */
   remarks: string[];
+  /** The names of files that hang on the page. */
+  files: string[];
 }
 
-export async function addedTexts(page: PDFPageProxy): Promise<AddedTexts> {
+/** Of the words that a remark stands beside. */
+const longestWords = 30;
+
+export async function addedTexts(page: PDFPageProxy, drawn: DrawnPage): Promise<AddedTexts> {
   const all = (await page.getAnnotations()) as Annotation[];
   const shown = all.filter(({ annotationFlags }) => (annotationFlags & invisible) === 0);
+  const looks = shown.length > 0 ? shownTexts(drawn) : new Map<string, string>();
   const typed = shown
-    .map((annotation) => ({ text: textOf(annotation).replace(/\r\n?/g, '\n').trim(), place: annotation.rect }))
+    .map((annotation) => ({ text: textOf(annotation, looks).replace(/\r\n?/g, '\n').trim(), place: annotation.rect }))
     .filter(({ text }) => text !== '');
-  const remarks = shown
-    .filter(({ subtype, contentsObj }) => markings.has(subtype) && contentsObj?.str.trim())
-    .map(
-      ({ titleObj, contentsObj }) =>
-        `${remarkSign}${titleObj?.str ? `${titleObj.str}: ` : ''}${contentsObj!.str.trim()}`,
-    );
-  return { typed, remarks };
+  const remarks = shown.flatMap(({ id, subtype, contentsObj, titleObj, overlaidText }) => {
+    if (subtype === 'Stamp') return (looks.get(id) ?? contentsObj?.str.trim()) || [];
+    const remark = markings.has(subtype) ? contentsObj?.str.trim() : '';
+    // "Not agreed" says nothing without who wrote it, and beside which words.
+    const words = shortenLine(overlaidText?.trim() ?? '', longestWords);
+    const source = [titleObj?.str, words && `“${words}”`].filter(Boolean).join(' · ');
+    return remark ? `${source && `${source}: `}${remark}` : [];
+  });
+  const files = shown.flatMap(({ file }) => file?.filename ?? []);
+  return { typed, remarks: remarks.map((remark) => remarkSign + remark), files };
 }
 
-function textOf(annotation: Annotation): string {
-  const { subtype, fieldType, fieldValue } = annotation;
-  if (subtype === 'FreeText') return annotation.contentsObj?.str ?? '';
+function textOf(annotation: Annotation, looks: ReadonlyMap<string, string>): string {
+  const { id, subtype, fieldType, fieldValue } = annotation;
+  if (subtype === 'FreeText') return annotation.contentsObj?.str || (looks.get(id) ?? '');
   if (subtype !== 'Widget' || annotation.password) return '';
   if (annotation.checkBox) return fieldValue === annotation.exportValue ? '☑' : '☐';
   if (annotation.radioButton) return fieldValue === annotation.buttonValue ? '☑' : '☐';
-  const values = [fieldValue ?? []].flat();
+  const values = [fieldValue ?? []].flat().filter(Boolean);
+  // Signatures, and fields that only show their answer.
+  if (fieldType === 'Sig' || values.length === 0) return looks.get(id) ?? '';
   if (fieldType === 'Tx') return values.join('\n');
   if (fieldType !== 'Ch') return '';
   const shown = new Map(annotation.options?.map(({ exportValue, displayValue }) => [exportValue, displayValue]));

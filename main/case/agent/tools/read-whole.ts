@@ -16,6 +16,9 @@ const recognition =
 const lookAtPictures =
   '文中还有这么多张图片或图示，其中的文字不在 text 里：可能与问题有关时，用命令从文件的 word/media（图示在 word/diagrams）中取到临时文件夹，再用 read 逐张查看。';
 
+const lookAtAttached =
+  '末尾的〔附件〕是嵌在此文件里的其他文件，只读到了名称：可能与问题有关时，请律师把它另存到案件文件夹。';
+
 interface Paper {
   matter: Matter;
   file: CaseFile;
@@ -65,9 +68,10 @@ export async function readWhole(paper: Paper, offset: number): Promise<object> {
   };
 }
 
-function adviceOn({ status, pictures }: DocumentRecord): string | undefined {
+function adviceOn({ status, pictures, anchors }: DocumentRecord): string | undefined {
   if (status === 'needs-ocr') return recognition;
-  return pictures === undefined ? undefined : lookAtPictures;
+  const hasAttached = anchors.some(({ label }) => label.startsWith('附件 '));
+  return [pictures && lookAtPictures, hasAttached && lookAtAttached].filter(Boolean).join('\n') || undefined;
 }
 
 /** What a reader sees of a passage's place, and what its text doesn't say: a clause's number, a page, a remark's author. */

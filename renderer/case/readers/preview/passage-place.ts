@@ -1,6 +1,11 @@
-/** Texts are compared without what differs between a file and how it is drawn: white space and the signs for boxes. */
+import { lowerNumbers } from '../../../../common/raised-numbers.ts';
+
+/**
+ * Texts are compared without what differs between a file and how it is drawn: white space, the signs for boxes and for words
+ * that are struck out, and the height of numbers.
+ */
 export function comparable(text: string): string {
-  return text.replace(/[\s\u00ad\u200b\u2610-\u2612\ue000-\uf8ff]+/g, '');
+  return lowerNumbers(text).replace(/[\s\u00ad\u200b\u2610-\u2612\ue000-\uf8ff]+|\[-|-\]/g, '');
 }
 
 /** The first and the last of the drawn paragraphs that show a passage. */

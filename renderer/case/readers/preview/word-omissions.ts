@@ -1,4 +1,4 @@
-import { fieldCodes } from '../../../../common/field-codes.ts';
+import { drawnFields, fieldCodes } from '../../../../common/field-codes.ts';
 import { readableSigns } from '../../../../common/symbol-fonts.ts';
 import { drawShapes } from './word-shapes.ts';
 import { beside, partOf, valueOf } from './word-xml.ts';
@@ -12,7 +12,7 @@ const wrappings = ['fldSimple', 'customXml', 'smartTag', 'dir', 'bdo'];
 
 /** Changes the XML of a document's text where it has to, and answers whether it did. */
 export function makeDrawable(root: Element): boolean {
-  const changes = [drawShapes(root), drawFields(root), drawSigns(root)];
+  const changes = [drawShapes(root), drawFields(root), drawSigns(root), drawLooks(root)];
   const hasChanged = changes.includes(true);
   const named = (name: string) => [...root.getElementsByTagNameNS('*', name)];
   const wrapped = wrappings.flatMap(named);
@@ -47,8 +47,17 @@ export function makeDrawable(root: Element): boolean {
 function drawFields(root: Element): boolean {
   const marks = [...root.getElementsByTagNameNS('*', 'fldChar')];
   if (marks.length === 0) return false;
-  const texts = [...root.querySelectorAll('*')].filter(({ localName }) => /^(t|tab|br|sym|fldChar)$/.test(localName));
-  const codes = fieldCodes(texts, (part) => (part.localName === 'fldChar' ? valueOf(part, 'fldCharType') : undefined));
+  const texts = [...root.querySelectorAll('*')].filter(({ localName }) =>
+    /^(t|tab|br|sym|fldChar|instrText)$/.test(localName),
+  );
+  const markOf = (part: Element) => (part.localName === 'fldChar' ? valueOf(part, 'fldCharType') : undefined);
+  const signs = drawnFields(texts, markOf, (part) => (part.localName === 'instrText' ? part.textContent : ''));
+  for (const [end, sign] of signs) beside(end, 't').textContent = sign;
+  // The renderer needs the others to know what a field is.
+  const codes = fieldCodes(
+    texts.filter(({ localName }) => localName !== 'instrText'),
+    markOf,
+  );
   for (const code of codes) code.remove();
   const answers = marks.map((mark) => [mark, answerOf(partOf(mark, 'ffData'))] as const).filter(([, text]) => text);
   for (const [mark, text] of answers) beside(mark, 't').textContent = text!;
@@ -57,7 +66,7 @@ function drawFields(root: Element): boolean {
     for (const part of [...(parentElement?.children ?? [])])
       if (/^(fldChar|instrText)$/.test(part.localName)) part.remove();
   }
-  return codes.size + mixed.length > 0;
+  return codes.size + mixed.length + signs.size > 0;
 }
 
 function answerOf(form: Element | undefined): string | undefined {
@@ -70,6 +79,22 @@ function answerOf(form: Element | undefined): string | undefined {
   const list = form && partOf(form, 'ddList');
   const entries = [...(list?.children ?? [])].filter(({ localName }) => localName === 'listEntry');
   return valueOf(entries[Number(value(list, 'result') ?? value(list, 'default') ?? 0)]);
+}
+
+/** Words drawn as a figure, such as "DRAFT" across the page, and those with two lines through them. */
+function drawLooks(root: Element): boolean {
+  const figures = [...root.getElementsByTagNameNS('*', 'textpath')];
+  for (const figure of figures) {
+    const picture = figure.closest('pict');
+    if (picture) beside(picture, 't').textContent = figure.getAttribute('string');
+  }
+  const struck = [...root.getElementsByTagNameNS('*', 'dstrike')];
+  for (const line of struck) {
+    const one = beside(line, 'strike');
+    for (const { namespaceURI, name, value } of line.attributes) one.setAttributeNS(namespaceURI, name, value);
+    line.remove();
+  }
+  return figures.length + struck.length > 0;
 }
 
 /** Private characters, which only the symbol font itself can draw. */
