@@ -83,13 +83,19 @@ function neighbourhood(view: CaseGraphSnapshot, root: string): ReadonlySet<strin
   if (!findById(nodes, root)) throw new Error('节点不属于当前案件版本');
   const isDetour = ({ kind, from, to }: (typeof relations)[number]) =>
     root !== caseId && kind === 'contains' && (from === caseId || to === caseId);
-  const isBasis = ({ kind }: (typeof relations)[number]) => provenanceKinds.has(kind);
+  /** A long document has more passages than there is room for, and those of each replaced version besides. */
+  const rank = ({ kind, from, to }: (typeof relations)[number]) => {
+    if (provenanceKinds.has(kind)) return 0;
+    const passage = kind === 'contains' ? findById(nodes, to) : undefined;
+    if (passage?.kind !== 'source') return 1;
+    return passage.revision.data.file?.versionId === findById(nodes, from)?.revision.data.file?.versionId ? 2 : 3;
+  };
   const selected = new Set([root]);
   for (let round = 0; round < 2; round++) {
     const frontier = new Set(selected);
     const joined = [...frontier].flatMap((id) => [...relationsOf(view, 'from', id), ...relationsOf(view, 'to', id)]);
     const ways = [...new Set(joined)].filter((relation) => !isDetour(relation)).sort(byPlace(relations));
-    for (const { from, to } of [...ways.filter(isBasis), ...ways.filter((relation) => !isBasis(relation))]) {
+    for (const { from, to } of ways.sort((one, other) => rank(one) - rank(other))) {
       if (frontier.has(from) && selected.size < maxNodes) selected.add(to);
       if (frontier.has(to) && selected.size < maxNodes) selected.add(from);
     }

@@ -94,7 +94,8 @@ export const caseRequests = {
   graphDiff: reading<(id: string, from: number, to: number) => CaseGraphDiff>(),
   graphRestore: writing<(id: string, request: CaseGraphRestoreRequest) => CaseGraphSnapshot>(),
   graphGetLayout: reading<(id: string) => CaseGraphLayout>(),
-  graphSaveLayout: writing<(id: string, layout: CaseGraphLayout) => void>(),
+  /** With `moved`, the places of all other cards stay as they are stored. */
+  graphSaveLayout: writing<(id: string, layout: CaseGraphLayout, moved?: readonly string[]) => void>(),
   /** Those that are still in force. */
   graphGrants: reading<(id: string) => readonly Grant[]>(),
   graphGrant: writing<(id: string, request: CaseGraphGrantRequest) => Grant>(),

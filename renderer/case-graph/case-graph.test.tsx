@@ -311,6 +311,8 @@ test('typing a word asks once and saves once more; an empty result says what to 
   await expect.element(page.getByRole('heading', { name: '没有匹配结果' })).toBeVisible();
   expect(queries().slice(asked)).toEqual([{ search: '没有这个' }]);
   expect(requests(bridges, 'graphSaveLayout').length - saved).toBe(2);
+  // No card was moved: another window may have moved some.
+  expect(requests(bridges, 'graphSaveLayout').at(-1)!.args[2]).toEqual([]);
   expect(bridges.legal.graphGetLayout!('case')).toMatchObject({ filters: { search: '没有这个' } });
 
   setActive(false);

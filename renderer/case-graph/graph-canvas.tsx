@@ -1,6 +1,7 @@
 import '@xyflow/react/dist/style.css';
 import { type Connection, type NodeChangeset, type NodeTypes, ReactFlow, type Viewport } from '@xyflow/react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useState } from 'react';
+import { withPositions } from '../../common/case-graph/with-positions.ts';
 import { onSecondClick } from '../case/on-second-click.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { useChange } from '../ui/use-change.ts';
@@ -10,7 +11,7 @@ import { cardsOf, keepCards, keepLines, linesOf, markCard, markLines } from './c
 import { CanvasView } from './canvas-view.tsx';
 import { CaseFlowNode, type CardNode } from './case-flow-node.tsx';
 import { placeAmong, type Positions, rememberPositions } from './first-positions.ts';
-import { saveLayout, showLayout, toggleCollapsed, withPositions } from './layout.ts';
+import { saveLayout, showLayout, toggleCollapsed } from './layout.ts';
 import { type GraphPanel, isReadonly, type PanelState } from './panel.ts';
 import { RelationEdge, type RelationLine } from './relation-edge.tsx';
 import { selectNode } from './select-node.ts';

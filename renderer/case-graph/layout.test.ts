@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { sampleNode, sampleRelation } from '../../common/case-graph/testing/sample-graph.ts';
+import { withPositions } from '../../common/case-graph/with-positions.ts';
 import { grantCoversNode } from './agent-actions.ts';
 import { firstPositions, placeAmong } from './first-positions.ts';
-import { withPositions } from './layout.ts';
 import { blankLayout, errorMessage, isConflict } from './vocabulary.ts';
 
 test('places are kept in whole pixels, and beyond what can be saved those stored first are forgotten', () => {

@@ -24,10 +24,19 @@ function saveWaiting(panel: GraphPanel): void {
   // The agent only reads while the past is in view, not while it waits behind another tab.
   const isPast = waiting.selectedReadonly && panel.host.active;
   const layout = waiting.selectedReadonly === undefined ? waiting : { ...waiting, selectedReadonly: isPast === true };
-  legal.graphSaveLayout(matterId, layout).then(goOn, (failure: unknown) => {
-    if (isCurrent()) panel.set({ error: errorMessage(failure) });
-    goOn();
-  });
+  const { positions } = waiting;
+  // Another window of the case may have moved the other cards meanwhile.
+  const moved = Object.keys(positions).filter((id) => positions[id] !== saves.stored[id]);
+  legal.graphSaveLayout(matterId, layout, moved).then(
+    () => {
+      if (isCurrent()) saves.stored = positions;
+      goOn();
+    },
+    (failure: unknown) => {
+      if (isCurrent()) panel.set({ error: errorMessage(failure) });
+      goOn();
+    },
+  );
 }
 
 /** For what the canvas reports by itself: a hidden one has nothing to say. */
@@ -56,24 +65,4 @@ export function updateFilters(panel: GraphPanel, filters: CaseGraphFilters): voi
 
 export function toggled(ids: readonly string[], id: string): string[] {
   return ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
-}
-
-type Positions = CaseGraphLayout['positions'];
-
-/** Below what the main process takes, with room for everything else that a layout holds. */
-const maxPositionsLength = 400_000;
-
-/** Adds places of cards, in whole pixels. When they become too many, those stored first are forgotten. */
-export function withPositions(layout: CaseGraphLayout, added: Positions): CaseGraphLayout {
-  const rounded = Object.entries(added).map(([id, { x, y }]) => [id, { x: Math.round(x), y: Math.round(y) }] as const);
-  // What is stored again is the newest.
-  const entries = [...Object.entries(layout.positions).filter(([id]) => !Object.hasOwn(added, id)), ...rounded];
-  let length = 0;
-  let first = entries.length;
-  while (first > 0) {
-    length += JSON.stringify(entries[first - 1]).length;
-    if (length > maxPositionsLength) break;
-    first--;
-  }
-  return { ...layout, positions: Object.fromEntries(entries.slice(first)) };
 }

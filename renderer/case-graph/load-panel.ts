@@ -15,6 +15,7 @@ export function loadPanel(panel: GraphPanel): void {
 async function load(panel: GraphPanel, isCurrent: () => boolean): Promise<void> {
   const stored = await panel.legal.graphGetLayout(panel.matterId);
   if (!isCurrent()) return;
+  panel.saves.stored = stored.positions;
   const isPlaced = Object.keys(stored.positions).length > 0;
   const { collapseInitialized = isPlaced || stored.collapsed.length > 0 } = stored;
   showLayout(panel, { ...stored, collapseInitialized });

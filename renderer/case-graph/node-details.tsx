@@ -259,7 +259,7 @@ function RelatedNodes({ node, snapshot, exactTrace, onSelect }: NodeDetailsProps
   const { t } = useI18n();
   const { zh, l } = useLabels();
   const isBaseline = exactTrace !== undefined && node.revision.commit === 0;
-  const related = snapshot.relations.filter(
+  const joined = snapshot.relations.filter(
     ({ kind, from, to, revision }) =>
       (from === node.id || to === node.id) &&
       !revision.archived &&
@@ -267,6 +267,14 @@ function RelatedNodes({ node, snapshot, exactTrace, onSelect }: NodeDetailsProps
       // The exact sources say it better.
       !(exactTrace && basisKinds.has(kind)),
   );
+  // A document has many passages, and each replaced version had its own.
+  const passageOf = ({ kind, from, to }: (typeof joined)[number]) => {
+    const other = kind === 'contains' && from === node.id ? nodeIn(snapshot, to) : undefined;
+    return other?.kind === 'source' ? other.revision.data : undefined;
+  };
+  const passages = joined.filter(passageOf);
+  const own = passages.filter((each) => passageOf(each)?.file?.versionId === node.revision.data.file?.versionId);
+  const related = [...joined.filter((each) => !passageOf(each)), ...(own.length > 0 ? own : passages)];
   if (related.length === 0) return null;
   return (
     <details className="disclosure">

@@ -143,7 +143,12 @@ export function createPanel(legal: LegalApp, matterId: string, firstHost: PanelH
     },
     /** What `refresh` and `persistView` have under way. */
     refreshes: {} as { running?: Promise<void> | undefined; waiting?: Promise<void> | undefined },
-    saves: { isRunning: false } as { isRunning: boolean; waiting?: CaseGraphLayout | undefined },
+    saves: { isRunning: false, stored: {} } as {
+      isRunning: boolean;
+      waiting?: CaseGraphLayout | undefined;
+      /** The places of the cards as this view last read or saved them. */
+      stored: CaseGraphLayout['positions'];
+    },
   };
 }
 

@@ -27,7 +27,7 @@ import { checkMigration } from './first-save.ts';
 import { GraphWorkerClient } from './graph-worker-client.ts';
 import type { GraphContext } from './graph-context.ts';
 import { requireAgentSave, type Stage, stageInSnapshot } from './host-policy.ts';
-import { checkLayout, emptyLayout } from './layout.ts';
+import { checkLayout, emptyLayout, withMoved } from './layout.ts';
 import { inTurns } from '../../../base/turn-taker.ts';
 import { graphAt, prepareGraph } from '../../../common/case-graph/graph-at.ts';
 import { invalidateGrantsForAccount } from '../../../common/case-graph/grants.ts';
@@ -190,9 +190,10 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     return (stored as CaseGraphLayout | undefined) ?? emptyLayout;
   }
 
-  async saveLayout(id: string, layout: CaseGraphLayout): Promise<void> {
+  async saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[]): Promise<void> {
     checkLayout(layout, (await this.state(id)).graph);
-    await this.whileActive(() => this.database.call('saveLayout', [id, layout]));
+    const shown = moved ? withMoved(await this.layout(id), layout, moved) : layout;
+    await this.whileActive(() => this.database.call('saveLayout', [id, shown]));
     this.shown.add(id);
   }
 

@@ -1,5 +1,6 @@
 import type { CaseGraphLayout, CaseGraphState } from '../../../common/graph-records.ts';
 import { validateGraphFilters } from '../../../common/case-graph/query-graph.ts';
+import { withPositions } from '../../../common/case-graph/with-positions.ts';
 
 /** How a lawyer left the canvas of a case. */
 
@@ -31,4 +32,13 @@ export function checkLayout(layout: CaseGraphLayout, graph: CaseGraphState): voi
   const isOfNode = ({ id, nodeId }: CaseGraphState['nodeRevisions'][number]) =>
     id === selectedNodeRevisionId && nodeId === selectedNodeId;
   refuse(Boolean(selectedNodeRevisionId) && !graph.nodeRevisions.some(isOfNode), '选中节点版本不属于当前案件');
+}
+
+/** A window's layout with the places that other windows have given to the cards that it didn't move. */
+export function withMoved(stored: CaseGraphLayout, layout: CaseGraphLayout, moved: readonly string[]): CaseGraphLayout {
+  const places = moved.flatMap((id) => {
+    const place = layout.positions[id];
+    return place ? [[id, place] as const] : [];
+  });
+  return withPositions({ ...layout, positions: stored.positions }, Object.fromEntries(places));
 }

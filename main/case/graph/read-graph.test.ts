@@ -52,6 +52,26 @@ test('Shows a case, the surroundings of a node, and any earlier state', async ()
   expect([nodes.length, truncated, [...kinds]]).toEqual([200, true, ['case', 'fact', 'stage', 'task']]);
 });
 
+test('A long contract that was replaced shows its task and its present passages', async () => {
+  const { graph, store, id } = await openSample();
+  const clauses = (name: string) => documentOf(name, ...Array.from({ length: 150 }, (_, index) => `${name} ${index}`));
+  for (const name of ['old', 'new']) {
+    const contract = clauses(name);
+    await store.mutate(id, ({ documents, files = [] }) => {
+      documents.push(contract);
+      const file = files.find((each) => each.id === 'long');
+      const version = versionOf(contract);
+      if (file) Object.assign(file, { versions: [...file.versions, version], currentVersionId: version.id });
+      else files.push(fileOf('long', [version]));
+    });
+  }
+  const { commit } = await graph.snapshot(id);
+  const changes = [{ op: 'createRelation', kind: 'relatedTo', from: 'task', to: 'long' }] as const;
+  await graph.change(id, { expectedCaseCommit: commit, reason: '归入任务', changes }, { kind: 'human', id: 'lawyer' });
+  const shown = new Set(idsOf((await graph.snapshot(id, undefined, 'long')).nodes));
+  expect(['task', 'new-1', 'new-150'].filter((each) => !shown.has(each))).toEqual([]);
+});
+
 test('Follows what a node rests on down to the exact passages', async () => {
   const { graph, store, id } = await openSample();
   const { records, truncated } = await graph.traceSources(id, 'task');
@@ -93,4 +113,15 @@ test('Keeps the canvas as the lawyer left it, and no nonsense', async () => {
     await expect(graph.saveLayout(id, { ...layout, ...part } as CaseGraphLayout)).rejects.toThrow(message);
   }
   expect(await graph.layout(id)).toEqual(layout);
+});
+
+test('Cards stay where each of two windows has put them', async () => {
+  const { graph, id } = await openSample();
+  const opened = { ...(await graph.layout(id)), positions: { task: { x: 0, y: 0 }, fact: { x: 0, y: 0 } } };
+  await graph.saveLayout(id, opened);
+  const place = { x: 300, y: 40 };
+  await graph.saveLayout(id, { ...opened, positions: { ...opened.positions, task: place } }, ['task']);
+  await graph.saveLayout(id, { ...opened, positions: { ...opened.positions, fact: place } }, ['fact']);
+  await graph.saveLayout(id, { ...opened, collapsed: ['stage'] }, []);
+  expect(await graph.layout(id)).toMatchObject({ positions: { task: place, fact: place }, collapsed: ['stage'] });
 });

@@ -58,7 +58,7 @@ export interface CaseGraphOperations extends CaseGraph {
   history(id: string): Promise<readonly CaseCommit[]>;
   diff(id: string, from: number, to: number): Promise<CaseGraphDiff>;
   layout(id: string): Promise<CaseGraphLayout>;
-  saveLayout(id: string, layout: CaseGraphLayout): Promise<void>;
+  saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[]): Promise<void>;
   /** Whether a window has shown the graph since the program started. What an earlier run had in view says nothing. */
   wasShown(id: string): boolean;
   /** Those that are still in force. */

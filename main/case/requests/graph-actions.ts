@@ -16,7 +16,7 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
     graphHistory: (request, id) => graphOf(request).history(id),
     graphDiff: (request, ...args) => graphOf(request).diff(...args),
     graphGetLayout: (request, id) => graphOf(request).layout(id),
-    graphSaveLayout: (request, id, layout) => graphOf(request).saveLayout(id, layout),
+    graphSaveLayout: (request, ...args) => graphOf(request).saveLayout(...args),
     graphGrants: (request, id) => graphOf(request).grants(id),
     graphGrant: (request, id, grant) => telling(request, id, graphOf(request).grant(id, grant, actor())),
     graphRevokeGrant: (request, id, grantId) => telling(request, id, graphOf(request).revoke(id, grantId, actor())),
