@@ -255,6 +255,27 @@ test('two people at one node: typed text stays, the newer one stands beside it, 
   expect(requests(bridges, 'graphChange')).toEqual([]);
 });
 
+test('what a lawyer saves is not told as the newer version of somebody else', async () => {
+  const { bridges } = await showGraph();
+  await card('起草答辩状').click();
+  await button('编辑').click();
+  const title = page.getByRole('textbox', { name: '名称' });
+  await title.fill('我的标题');
+  // What is read after the save takes its time.
+  const { graphGrants } = bridges.legal;
+  const { open, opened } = gate();
+  bridges.legal.graphGrants = async (id) => {
+    await opened;
+    return graphGrants!(id);
+  };
+  await button('保存版本').click();
+  await expect.element(page.getByText('版本 25')).toBeInTheDocument();
+  await expect.poll(() => document.querySelector('.react-flow__node[aria-label*="我的标题"]')).not.toBeNull();
+  expect(document.querySelector('[role=alert]')).toBeNull();
+  open();
+  await expect.element(title).not.toBeInTheDocument();
+});
+
 test('a refused save says why in the dialog, and a change that came between is tried once more', async () => {
   const { bridges } = await showGraph();
   const save = bridges.legal.graphChange!;

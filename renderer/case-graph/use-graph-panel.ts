@@ -39,16 +39,18 @@ export function useGraphPanel(matterId: string, host: PanelHost): { panel: Graph
 
   useCanvasQuery(panel, state, host.active);
 
-  const { head, nodeEditing, layout, snapshot, pinnedNode, pinnedLoading } = state;
+  const { head, nodeEditing, layout, snapshot, pinnedNode, pinnedLoading, busy } = state;
   const { l } = host;
   useEffect(() => {
+    // The newer version may be the one that is being saved.
+    if (busy) return undefined;
     let isWanted = true;
     const isCurrent = panel.guard('scope');
     checkEditor(panel, () => isWanted && isCurrent());
     return () => {
       isWanted = false;
     };
-  }, [panel, nodeEditing, head?.commit, l]);
+  }, [panel, nodeEditing, head?.commit, busy, l]);
 
   useEffect(() => {
     if (host.active) followRevision(panel);
