@@ -493,6 +493,10 @@ test('only while the past is in view the agent reads, the composer says so, and 
   await button('回到当前版本').click();
   await expect.element(notice).not.toBeInTheDocument();
   await expect.poll(isPast).toBe(false);
+  // Another window shows the past; whoever comes back to this one asks about the present.
+  await bridges.legal.graphSaveLayout!('case', layout);
+  window.dispatchEvent(new Event('focus'));
+  await expect.poll(isPast).toBe(false);
 });
 
 test('a version that is not in the folder is named, and can be opened', async () => {

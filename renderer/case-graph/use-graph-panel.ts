@@ -28,8 +28,14 @@ export function useGraphPanel(matterId: string, host: PanelHost): { panel: Graph
         if (ownerChanged) startAnew(panel);
       }),
     ];
+    // Agents are told what the lawyer looks at, and another window may have had the last word.
+    const takeOver = () => {
+      if (panel.now().head) persistView(panel, panel.now().layout);
+    };
+    window.addEventListener('focus', takeOver);
     return () => {
       for (const end of ends) end();
+      window.removeEventListener('focus', takeOver);
       panel.setHost({ ...panel.host, active: false });
       if (panel.now().layout.selectedReadonly) persistView(panel, panel.now().layout);
       panel.raise('scope', 'request', 'historicalRequest');

@@ -31,7 +31,7 @@ export async function readGraphView({ graph, snapshot }: ProjectCaseContext): Pr
   try {
     const layout = await graph.layout(snapshot.id);
     // Only a past that is in view now is one that the lawyer talks about.
-    const isPast = layout.selectedReadonly === true && graph.wasShown(snapshot.id);
+    const isPast = layout.selectedReadonly === true && graph.isShown(snapshot.id);
     view.isReadonly = isPast;
     if (isPast && layout.selectedCaseCommit !== undefined) view.caseCommit = layout.selectedCaseCommit;
     const { selectedNodeId: nodeId, selectedNodeRevisionId: revisionId } = layout;

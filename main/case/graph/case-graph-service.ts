@@ -51,8 +51,8 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
   private readonly storage: CaseStorage;
   private readonly firstSaves = new Map<string, Promise<void>>();
   private readonly loading = new Map<string, Promise<StoredCase>>();
-  /** The cases whose graph was in view since the program started. */
-  private readonly shown = new Set<string>();
+  /** Whether the window that last told how it shows a case's graph is still there, by case. */
+  private readonly shown = new Map<string, () => boolean>();
   private isClosed = false;
   private closing: Promise<void> | undefined;
 
@@ -190,15 +190,15 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     return (stored as CaseGraphLayout | undefined) ?? emptyLayout;
   }
 
-  async saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[]): Promise<void> {
+  async saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[], isOpen = () => true): Promise<void> {
     checkLayout(layout, (await this.state(id)).graph);
     const shown = moved ? withMoved(await this.layout(id), layout, moved) : layout;
     await this.whileActive(() => this.database.call('saveLayout', [id, shown]));
-    this.shown.add(id);
+    this.shown.set(id, isOpen);
   }
 
-  wasShown(id: string): boolean {
-    return this.shown.has(id);
+  isShown(id: string): boolean {
+    return this.shown.get(id)?.() ?? false;
   }
 
   recordFileHistory(id: string, change: FileHistoryChange): Promise<number> {

@@ -115,7 +115,7 @@ test('Keeps the canvas as the lawyer left it, and no nonsense', async () => {
   expect(await graph.layout(id)).toEqual(layout);
 });
 
-test('Cards stay where each of two windows has put them', async () => {
+test('Cards stay where each of two windows has put them, and a closed window shows nothing', async () => {
   const { graph, id } = await openSample();
   const opened = { ...(await graph.layout(id)), positions: { task: { x: 0, y: 0 }, fact: { x: 0, y: 0 } } };
   await graph.saveLayout(id, opened);
@@ -124,4 +124,10 @@ test('Cards stay where each of two windows has put them', async () => {
   await graph.saveLayout(id, { ...opened, positions: { ...opened.positions, fact: place } }, ['fact']);
   await graph.saveLayout(id, { ...opened, collapsed: ['stage'] }, []);
   expect(await graph.layout(id)).toMatchObject({ positions: { task: place, fact: place }, collapsed: ['stage'] });
+
+  let isOpen = true;
+  await graph.saveLayout(id, opened, [], () => isOpen);
+  expect(graph.isShown(id)).toBe(true);
+  isOpen = false;
+  expect(graph.isShown(id)).toBe(false);
 });

@@ -58,9 +58,10 @@ export interface CaseGraphOperations extends CaseGraph {
   history(id: string): Promise<readonly CaseCommit[]>;
   diff(id: string, from: number, to: number): Promise<CaseGraphDiff>;
   layout(id: string): Promise<CaseGraphLayout>;
-  saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[]): Promise<void>;
-  /** Whether a window has shown the graph since the program started. What an earlier run had in view says nothing. */
-  wasShown(id: string): boolean;
+  /** `isOpen` tells whether the window that saves it is still there. */
+  saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[], isOpen?: () => boolean): Promise<void>;
+  /** Whether the window that saved the layout shows it still. What an earlier run had in view says nothing. */
+  isShown(id: string): boolean;
   /** Those that are still in force. */
   grants(id: string): Promise<readonly Grant[]>;
   stageForNode(id: string, nodeId: string): Promise<{ id: string; title: string } | undefined>;

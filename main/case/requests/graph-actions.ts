@@ -16,7 +16,8 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
     graphHistory: (request, id) => graphOf(request).history(id),
     graphDiff: (request, ...args) => graphOf(request).diff(...args),
     graphGetLayout: (request, id) => graphOf(request).layout(id),
-    graphSaveLayout: (request, ...args) => graphOf(request).saveLayout(...args),
+    graphSaveLayout: (request, id, layout, moved) =>
+      graphOf(request).saveLayout(id, layout, moved, () => !request.window.isDestroyed()),
     graphGrants: (request, id) => graphOf(request).grants(id),
     graphGrant: (request, id, grant) => telling(request, id, graphOf(request).grant(id, grant, actor())),
     graphRevokeGrant: (request, id, grantId) => telling(request, id, graphOf(request).revoke(id, grantId, actor())),
