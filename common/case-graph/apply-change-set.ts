@@ -23,6 +23,7 @@ import {
   withoutEmpty,
 } from './graph-draft.ts';
 import { beginChange, finishChange } from './one-change.ts';
+import { followText } from './title-of-text.ts';
 import type { TrustedContext } from './trusted-context.ts';
 import { validateData } from './validate-data.ts';
 
@@ -189,7 +190,12 @@ function changeNode({ draft, context }: ChangeWork, change: NodeChange): void {
       const isDisplayed = Object.keys(data).every((key) => displayKeys.has(key));
       requireValue(!isOriginal || isDisplayed, '原件和原文只可调整显示名称、备注及工作分类。');
       requireValue(!revision.archived, '请先恢复归档节点再编辑。');
-      appendNodeRevision(draft, nodeId, { ...revision.data, ...data }, context);
+      appendNodeRevision(
+        draft,
+        nodeId,
+        { ...revision.data, ...data, ...followText(kind, revision.data, data) },
+        context,
+      );
     }
   }
 }

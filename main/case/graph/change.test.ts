@@ -63,6 +63,28 @@ const create = (id: string, kind: CaseGraphNode['kind'], data: Partial<NodeData>
 };
 const update = (nodeId: string, data: Partial<NodeData>) => ({ op: 'updateNode', nodeId, data }) as const;
 
+test('the record says of a fact and a question what their cards say, whichever field was filled in', async () => {
+  const { id, change, store, head } = await openGraphCase();
+  // The editor sends all its fields.
+  await change([create('押金已付', 'fact', { body: '' }), create('谁签的字？', 'issue', { body: '', notes: '' })]);
+  const said = async () => {
+    const { facts, workpapers = [] } = await store.get(id);
+    return [...facts, ...workpapers].map(({ text }) => text);
+  };
+  expect(await said()).toEqual(['押金已付', '谁签的字？']);
+
+  await store.mutate(id, ({ facts }) => {
+    facts.push({ id: 'arrival', text: '4 月 28 日\n到货', kind: 'record', sources: [], history: [] });
+  });
+  await change([update('arrival', { title: '4 月 28 日到货', body: '4 月 18 日到货' })]);
+  expect((await said())[1]).toBe('4 月 18 日到货');
+  expect((await head('arrival')).data.title).toBe('4 月 18 日到货');
+  // A title of its own stays one.
+  await change([update('arrival', { title: '到货' })]);
+  await change([update('arrival', { title: '到货', body: '4 月 19 日到货' })]);
+  expect((await head('arrival')).data).toMatchObject({ title: '到货', body: '4 月 19 日到货' });
+});
+
 test('a result that is written in the graph becomes a Word file, whose passages can be cited', async () => {
   const { id, change, store, read, head, write, files, folder } = await openGraphCase();
   await write('合同.txt', '月租金五千元');

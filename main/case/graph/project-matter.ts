@@ -12,6 +12,7 @@ import {
   type CaseGraphRelation,
   type CaseGraphSnapshot,
   type CaseGraphState,
+  type NodeData,
   provenanceKinds,
 } from '../../../common/graph-records.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
@@ -119,17 +120,21 @@ async function projectNode(
   }
 }
 
+/** The editor sends an empty text where only a title was typed. */
+const textOf = ({ title, body }: NodeData) => (body?.trim() ? body : title);
+
 function projectFact({ matter, context }: Projection, { id, revision }: CaseGraphNode, sources: string[]): void {
-  const { title, body = title, origin, date, legacyId = id } = revision.data;
+  const { origin, date, legacyId = id } = revision.data;
+  const text = textOf(revision.data);
   const told = origin === undefined || origin === 'legacyUnknown' ? 'inference' : origin;
   const kind: FactKind = revision.review.status === 'confirmed' ? 'confirmed' : told;
   const fact = matter.facts.find((fact) => fact.id === legacyId);
   if (!fact) {
-    matter.facts.push({ id, text: body, kind, sources, ...(date !== undefined && { date }), history: [] });
+    matter.facts.push({ id, text, kind, sources, ...(date !== undefined && { date }), history: [] });
     return;
   }
   fact.history.push({ text: fact.text, kind: fact.kind, changedAt: context.at });
-  Object.assign(fact, { text: body, kind, sources });
+  Object.assign(fact, { text, kind, sources });
   if (date === undefined) delete fact.date;
   else fact.date = date;
   if (revision.archived) fact.archived = true;
@@ -137,7 +142,8 @@ function projectFact({ matter, context }: Projection, { id, revision }: CaseGrap
 }
 
 function projectWorkpaper({ matter, context }: Projection, { id, revision }: CaseGraphNode, sources: string[]): void {
-  const { title, body: text = title, notes = '', legacyId = id } = revision.data;
+  const { notes = '', legacyId = id } = revision.data;
+  const text = textOf(revision.data);
   const isConfirmed = revision.review.status === 'confirmed';
   const papers = (matter.workpapers ??= []);
   const paper = papers.find((paper) => paper.id === legacyId);

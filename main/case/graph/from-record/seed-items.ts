@@ -14,6 +14,7 @@ import { artifactRootIdentity } from '../../record/case-results.ts';
 import { requireValue } from '../../../../common/case-graph/errors.ts';
 import { addNode, addSeedRelation, baselineId, cite, type DeliverySeed, pending, type SeedItem } from './seeds.ts';
 import { stableId } from './stable-id.ts';
+import { titleOf } from '../../../../common/case-graph/title-of-text.ts';
 import { maxBodyLength } from '../../../../common/case-graph/validate-data.ts';
 
 const noPassages = { passages: [], cited: () => [] };
@@ -240,9 +241,6 @@ function artifactItem(matter: Matter, artifact: ArtifactRecord): SeedItem {
     },
   };
 }
-
-/** By UTF-16 units, which may split a pair: older graphs are compared with it. */
-export const titleOf = (text: string) => text.slice(0, 160);
 
 function reviewOf(at: string | undefined, isReviewed = at !== undefined): NodeReview {
   return isReviewed ? { status: 'confirmed', legacy: true, ...(at !== undefined && { at }) } : pending;

@@ -34,7 +34,8 @@ import { findById } from '../../../../common/case-graph/growing-lists.ts';
 import { finishStepwise, nextCommit } from '../../../../common/case-graph/one-change.ts';
 import { sameValue } from './same-value.ts';
 import { deliveryEvent } from './seed-from-matter.ts';
-import { seedItems, titleOf } from './seed-items.ts';
+import { titleOf } from '../../../../common/case-graph/title-of-text.ts';
+import { seedItems } from './seed-items.ts';
 import { type NodeSeed, type RevisionSeed, type SeedData, type SeedItem, writeStepwise } from './seeds.ts';
 import { trustedContext, type TrustedContext } from '../../../../common/case-graph/trusted-context.ts';
 
