@@ -7,14 +7,16 @@ const noteLabels = {
   批注: 'Comment {number}',
   页眉: 'Header {number}',
   页脚: 'Footer {number}',
+  附件: 'Attached file {number}',
 } as const;
+const noted = new RegExp(`^(${Object.keys(noteLabels).join('|')}) (\\d+)(.*)$`);
 
 /** Its text was read from a picture. A remark may stand beside words that say so, too. */
 export const isRecognised = ({ label }: Pick<Anchor, 'label'>): boolean => / · OCR 待核对$/.test(label);
 
 /** How readers of a document name one of its passages. */
 export function sourceLabel(anchor: Pick<Anchor, 'page' | 'ordinal' | 'label'>, t: Translate): string {
-  const [, note, number, more] = /^(脚注|尾注|批注|页眉|页脚) (\d+)(.*)$/.exec(anchor.label) ?? [];
+  const [, note, number, more] = noted.exec(anchor.label) ?? [];
   if (number !== undefined) return t(noteLabels[note as keyof typeof noteLabels], { number }) + more;
   const place = anchor.page
     ? t('Page {number}', { number: anchor.page })

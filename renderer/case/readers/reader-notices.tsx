@@ -35,8 +35,12 @@ function namesOf({ files = [] }: Matter, replaced: ShownVersion['replaced']): st
   return files.filter(({ versions }) => versions.some((version) => newer.has(version))).map(({ name }) => name);
 }
 
-/** Of a table, the whole row: a sum alone says nothing. */
-function quotedText({ id, ordinal, text }: Anchor, anchors: readonly Anchor[] = []): string {
+const isPage = (label: string) => /^第 \d+ 页$/.test(label);
+
+/** Of a table, the whole row: a sum alone says nothing. Of a page, which is seen below, what isn't drawn there. */
+function quotedText({ id, ordinal, text, label }: Anchor, anchors: readonly Anchor[] = []): string {
+  const remarks = isPage(label) ? text.indexOf(remarkSign) : -1;
+  if (remarks >= 0) return text.slice(remarks);
   return anchors[ordinal - 1]?.id === id ? rowText(rowOf(anchors, ordinal - 1)) : text;
 }
 
@@ -63,7 +67,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
   // The page itself is seen below: a quotation would only repeat its head, but for those who hear it.
-  const isWholePage = source !== undefined && /^第 \d+ 页$/.test(source.label) && !source.text.startsWith(remarkSign);
+  const isWholePage = source !== undefined && isPage(source.label) && !source.text.includes(remarkSign);
   const isQuoted = !isWholePage || Boolean(error);
   const id = useId();
   const recognised = isPicture ? (document?.anchors ?? []) : [];

@@ -204,6 +204,28 @@ test('A recognised page is shown without looking for its words, which the file d
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
+test('That a citation was not found is told of that one only', async () => {
+  const place = { id: 'a-2', documentId: 'a', ordinal: 2, label: '第 2 页', page: 2 };
+  const reports = { onOpen: vi.fn(), onSource: vi.fn(), onPrompt: vi.fn() };
+  function Citations() {
+    const [source, setSource] = useState({ ...place, text: 'Words of another version' });
+    return (
+      <>
+        <button type="button" onClick={() => setSource({ ...place, text: 'Schedule\n✎ Lee: Not agreed.' })}>
+          Next
+        </button>
+        <Host name="Notice 14 April.pdf" source={source} reports={reports} />
+      </>
+    );
+  }
+  showPane(<Citations />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('could not be located');
+  await button('Next').click();
+  // The page is seen, and what was remarked on it is not.
+  await expect.element(page.getByText('✎ Lee: Not agreed.', { exact: true })).toBeVisible();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
 test('While a scan is recognised its reader names the page', async () => {
   const recognising = { page: 3, left: 4 };
   showReader({

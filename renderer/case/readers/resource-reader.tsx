@@ -116,13 +116,13 @@ export function ResourceReader(props: ResourceReaderProps) {
     // The passage can't become another one under what is typed or saved for it.
     if (text !== '' && !isRunning.current && !reading.editing) onReading({ selection: { text, location } });
   });
-  const reportMissing = useStableCallback(() =>
-    setError(
-      l(
-        '无法在该准确版本中定位引用段落，引用原文保留在上方。',
-        'The cited passage could not be located in this exact version. The source text is retained above.',
-      ),
-    ),
+  /** The next citation may be found. */
+  const [missing, setMissing] = useState<typeof source>();
+  const reportMissing = useStableCallback(() => setMissing(source));
+  const isMissing = missing !== undefined && missing === source;
+  const notFound = l(
+    '无法在该准确版本中定位引用段落，引用原文保留在上方。',
+    'The cited passage could not be located in this exact version. The source text is retained above.',
   );
   // Text that was recognised on a picture isn't in the file, so only its page can be shown.
   const cited = source && !isRecognised(source) ? source.text : undefined;
@@ -159,11 +159,14 @@ export function ResourceReader(props: ResourceReaderProps) {
         matter={matter}
         resource={resource}
         shown={shown}
-        error={error}
+        error={error || (isMissing ? notFound : '')}
         notice={notice?.text}
         busy={busy}
         isSaving={busy && reading.editing === true}
-        onDismiss={() => setError('')}
+        onDismiss={() => {
+          setError('');
+          setMissing(undefined);
+        }}
         onWrite={unwritten && file && (() => save(unwritten.passage, unwritten.replacement, file.currentVersionId))}
         onReviewed={() => change(() => legal.reviewFile(matter.id, ref, 'review'))}
         onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}

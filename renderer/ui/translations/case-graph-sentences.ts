@@ -12,6 +12,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '批注 {count}': 'Comment {count}',
   '批注 {count} · {clause}': 'Comment {count} · {clause}',
   '页眉 {count}': 'Header {count}',
+  '附件 {count}': 'Attached file {count}',
   '页脚 {count}': 'Footer {count}',
 
   // The graph of a case

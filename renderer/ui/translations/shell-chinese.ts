@@ -5,6 +5,7 @@ export const shellChinese: Readonly<Record<string, string>> = {
   'Endnote {number}': '尾注 {number}',
   'Comment {number}': '批注 {number}',
   'Header {number}': '页眉 {number}',
+  'Attached file {number}': '附件 {number}',
   'Footer {number}': '页脚 {number}',
   'Set up': '启用',
   'Much output. Its lines can be read one by one.': '输出较多，可逐行阅读。',
