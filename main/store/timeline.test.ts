@@ -86,10 +86,11 @@ test.each<[string, (Given | string)[], string[]]>([
   expect(rowsAfter(...events)).toEqual(rows);
 });
 
-test('a steering message that is delivered stays one row, and handed-out lists stay as they are', () => {
+test('a steering message that is delivered stands once, behind what was said without it, and handed-out lists stay as they are', () => {
   const memory = new SessionMemory();
   const message = { id: 'm', text: 'Stop', createdAt: at(0) };
   appendQueuedUserMessage(memory, message);
+  appendAssistantDelta(memory, 'The rent is');
   const before = memory.transcript;
   applyTimelineEvent(memory, {
     type: 'queuedMessageStarted',
@@ -97,8 +98,8 @@ test('a steering message that is delivered stays one row, and handed-out lists s
     timestamp: at(1),
     message: { ...message, text: 'Stop!' },
   });
-  expect(memory.transcript).toMatchObject([{ id: 'm', text: 'Stop!' }]);
-  expect(before).toMatchObject([{ text: 'Stop' }]);
+  expect(memory.transcript).toMatchObject([{ text: 'The rent is' }, { id: 'm', text: 'Stop!' }]);
+  expect(before).toMatchObject([{ text: 'Stop' }, { text: 'The rent is' }]);
 });
 
 test('a late report with the placeholder title leaves the user’s title', () => {

@@ -80,7 +80,10 @@ export function appendUserMessage(
   return message.id;
 }
 
-/** A steering message is shown when it is sent and reported again when it is delivered: it stays one row. */
+/**
+ * A steering message is shown when it is sent. Delivered, it is the same row behind all that the agent said before it heard
+ * of it, which would be taken for the answer.
+ */
 export function appendQueuedUserMessage(
   memory: SessionMemory,
   queued: { id: string; text: string; createdAt: string; attachments?: readonly SessionAttachment[] },
@@ -93,9 +96,7 @@ export function appendQueuedUserMessage(
     text: queued.text,
   };
   const row = queued.attachments?.length ? { ...message, attachments: queued.attachments } : message;
-  const { transcript } = memory;
-  const index = transcript.findLastIndex((item) => item.kind === 'message' && item.id === queued.id);
-  memory.transcript = index < 0 ? [...transcript, row] : transcript.with(index, row);
+  memory.transcript = [...memory.transcript.filter(({ id }) => id !== queued.id), row];
 }
 
 /** Grows the row that is being streamed, or starts one. */
