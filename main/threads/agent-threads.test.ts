@@ -11,7 +11,9 @@ import { FakeSupervisor } from '../store/testing/fake-supervisor.ts';
 import { createStoreBackedOrchestrationRuntimeBridge } from './orchestration-bridge.ts';
 import { createOrchestrationRuntimeExtension } from './orchestration-tools.ts';
 import { messagesOf, timelineOf } from './testing/open-store.ts';
+import { cancelCurrentRun } from './cancel-run.ts';
 import { startThread } from './start-thread.ts';
+import { submitComposer } from './submit-composer.ts';
 import { flushPersistence } from '../store/persistence.ts';
 
 /** The store over real agents, whose model says what the test tells it to. */
@@ -130,3 +132,36 @@ test.each([
     ]);
   },
 );
+
+test('an agent that waits for its child hears at once what the lawyer says, and that the child was stopped', async () => {
+  const { store, server } = await openStoreWithAgents();
+  server.respond(({ messages, tools }) => {
+    if (tools.length === 0) return 'Waiting';
+    if (messages.find(({ role }) => role === 'user')?.text === '核对证据') return { endless: 'and ' };
+    const results = messages.filter(({ role }) => role === 'tool').map(({ text }) => text);
+    if (results.length === 0) return { pieces: [{ tool: 'create_child_thread', arguments: { prompt: '核对证据' } }] };
+    const thread_id = /childThreadId: (\S+)/.exec(results[0]!)![1]!;
+    const wait = { pieces: [{ tool: 'read_thread', arguments: { thread_id, wait: true } }] };
+    if (results.length === 1) return wait;
+    const { role, text } = messages.at(-1)!;
+    if (text === 'Wait again') return wait;
+    return role === 'user' ? `Heard: ${text}` : text;
+  });
+  const [project] = store.state.workspaces;
+  await startThread(store, { rootWorkspaceId: project!.id, environment: 'local', prompt: 'Delegate this' });
+  const parent = store.selectedSessionRef()!;
+  const isWaiting = () =>
+    store.sessions.of(parent).transcript.some((row) => row.kind === 'tool' && row.toolName === 'read_thread');
+  await vi.waitFor(() => expect(isWaiting()).toBe(true), 10_000);
+  await submitComposer(store, parent, 'Only the lease', { deliverAs: 'steer' });
+  await vi.waitFor(() => expect(messagesOf(store, parent).at(-1)).toBe('assistant: Heard: Only the lease'), 10_000);
+
+  // The lawyer stops the child: half an answer must not pass for a result.
+  await submitComposer(store, parent, 'Wait again');
+  const [child] = store.state.orchestrationChildren;
+  await cancelCurrentRun(store, { workspaceId: child!.childWorkspaceId, sessionId: child!.childSessionId });
+  await vi.waitFor(
+    () => expect(messagesOf(store, parent).at(-1)).toMatch(/Last answer:\n- child: .*\n- system: Stopped$/),
+    10_000,
+  );
+});

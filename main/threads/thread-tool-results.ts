@@ -87,7 +87,7 @@ export async function readThreadToolResult(
   if (waiting) {
     // A thread that waits for itself, or for one that waits for it, would never go on.
     if (!found.child) return failed('Only a child thread can be waited for. Read this one without wait.');
-    await waitForChild(store, sessionRef, waiting);
+    await waitForChild(store, parent, sessionRef, waiting);
     store.changeState({ orchestrationChildren: projectOrchestrationChildrenForSession(store, sessionRef) });
   }
   const { child } = resolveThreadTarget(store, parent, threadId) ?? found;
@@ -95,10 +95,8 @@ export async function readThreadToolResult(
   const all = child && isLegacyChild(child) ? child.transcript : await readMessages(store, sessionRef);
   const title = record?.title || child?.title || sessionRef.sessionId;
   const status = child?.status ?? record?.status ?? 'unknown';
-  // The answer of one that failed isn't whole.
   const answer = all.findLastIndex(({ role }) => role === 'child');
-  const reason = status === 'failed' ? all.slice(-1).filter(({ role }) => role === 'system') : [];
-  const messages = waiting ? [...all.slice(answer, answer + 1), ...reason] : all;
+  const messages = waiting ? [...all.slice(answer, answer + 1), ...whyItEnded(store, sessionRef)] : all;
   const text = [
     `Thread ${threadId}: ${title}`,
     `Status: ${status}`,
@@ -117,6 +115,16 @@ export async function readThreadToolResult(
     ...(child && { childThreadId: child.id, goal: child.goal }),
     messages,
   });
+}
+
+/** The answer of one that failed, was stopped or ended with the program isn't whole. */
+function whyItEnded(store: DesktopAppStore, session: SessionRef): ChildTranscriptMessage[] {
+  const { transcript } = store.sessions.of(session);
+  const answer = transcript.findLastIndex((row) => row.kind === 'message');
+  const reasons = transcript
+    .slice(answer + 1)
+    .filter((row) => row.kind === 'activity' && (row.tone === 'error' || row.label === 'Stopped'));
+  return toChildTranscript(reasons, 1);
 }
 
 async function readMessages(store: DesktopAppStore, session: SessionRef): Promise<ChildTranscriptMessage[]> {

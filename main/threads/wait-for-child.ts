@@ -4,8 +4,17 @@ import type { DesktopAppStore } from '../store/store.ts';
 
 const longestWaitMs = 10 * 60_000;
 
-/** Until the child has come to its end or asks the lawyer something; never longer than ten minutes. */
-export async function waitForChild(store: DesktopAppStore, child: SessionRef, signal: AbortSignal): Promise<void> {
+/**
+ * Until the child has come to its end or asks the lawyer something, or the lawyer has something to say to the one that
+ * waits; never longer than ten minutes.
+ */
+export async function waitForChild(
+  store: DesktopAppStore,
+  parent: SessionRef,
+  child: SessionRef,
+  signal: AbortSignal,
+): Promise<void> {
+  const isSteered = () => store.sessions.of(parent).live.queue.some(({ mode }) => mode === 'steer');
   const isAtWork = () => {
     const { live } = store.sessions.of(child);
     const isAsking = (live.extensionUi?.pendingDialogs.length ?? 0) > 0;
@@ -13,7 +22,7 @@ export async function waitForChild(store: DesktopAppStore, child: SessionRef, si
   };
   if (signal.aborted) return;
   await new Promise<void>((resolve) => {
-    const unsubscribe = subscribe(store, () => isAtWork() || finish());
+    const unsubscribe = subscribe(store, () => (isAtWork() && !isSteered()) || finish());
     const timer = setTimeout(finish, longestWaitMs).unref();
     signal.addEventListener('abort', finish);
     function finish() {
