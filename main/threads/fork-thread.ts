@@ -1,5 +1,6 @@
 import type { ForkThreadInput } from '../../common/composer.ts';
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
+import type { TranscriptMessage } from '../../common/transcript.ts';
 import type { ForkOptions, WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { requireWorkspace } from './workspaces.ts';
@@ -15,7 +16,8 @@ export async function forkThread(store: DesktopAppStore, input: ForkThreadInput)
     const { sourceWorkspaceId, sourceSessionId, rootWorkspaceId, environment, ...place } = input;
     const source: SessionRef = { workspaceId: sourceWorkspaceId, sessionId: sourceSessionId };
     const home = requireWorkspace(store, sourceWorkspaceId);
-    const fork: Omit<ForkOptions, 'targetWorkspace'> = place;
+    const sourceMessageId = place.sourceMessageId ?? (await idOfShownMessage(store, source, place.sourceMessageIndex));
+    const fork: Omit<ForkOptions, 'targetWorkspace'> = { ...place, ...(sourceMessageId && { sourceMessageId }) };
     // A fork that the driver refuses must not leave a worktree behind.
     await store.driver.validateForkSession(source, { ...fork, targetWorkspace: home });
 
@@ -37,6 +39,25 @@ export async function forkThread(store: DesktopAppStore, input: ForkThreadInput)
       activeView: 'threads',
     });
   });
+}
+
+/**
+ * Windows count the messages that they show, the driver those that it keeps. They differ: minutes that were written during
+ * a run are shown when the thread is read again.
+ */
+async function idOfShownMessage(
+  store: DesktopAppStore,
+  source: SessionRef,
+  index: number | undefined,
+): Promise<string | undefined> {
+  const shown = store.sessions.of(source).transcript.filter((row) => row.kind === 'message');
+  const chosen = index === undefined ? undefined : shown[index];
+  if (!chosen) return undefined;
+  const isLikeIt = ({ role, text }: Pick<TranscriptMessage, 'role' | 'text'>) =>
+    role === chosen.role && text === chosen.text;
+  const likeItBefore = shown.slice(0, index).filter(isLikeIt).length;
+  const kept = (await store.driver.getTranscript(source)).filter((row) => row.kind === 'message');
+  return kept.filter(isLikeIt)[likeItBefore]?.id;
 }
 
 function forkIntoWorktree<Fork>(

@@ -190,3 +190,17 @@ test('a question that is being sent lies in one place only, wherever the program
   });
   expect(store.state).toMatchObject({ composerDraft: '', composerAttachments: [] });
 });
+
+test('a fork begins at the message that was chosen, also when minutes were written meanwhile', async () => {
+  const { store, driver, project, session } = await openStore();
+  const row = { kind: 'message', createdAt: '2027-01-01T00:00:00.000Z' } as const;
+  const said = (id: string, text: string) => ({ ...row, id, role: 'assistant', text }) as const;
+  const minutes = { ...row, id: 'minutes', role: 'compactionSummary', text: 'The lease ends in May.' } as const;
+  driver.session(session).transcript = [said('1', 'Yes.'), minutes, said('2', 'Yes.'), said('3', 'No.')];
+  store.sessions.of(session).transcript = [said('a', 'Yes.'), said('b', 'Yes.'), said('c', 'No.')];
+  const source = { sourceWorkspaceId: session.workspaceId, sourceSessionId: session.sessionId };
+  const input = { ...source, rootWorkspaceId: project.workspaceId, environment: 'local', position: 'after' } as const;
+  await forkThread(store, { ...input, sourceMessageIndex: 1 });
+  const [, , options] = driver.calls.find(([name]) => name === 'forkSession')!;
+  expect(options).toMatchObject({ sourceMessageId: '2', position: 'after' });
+});
