@@ -1,3 +1,16 @@
+import type { Matter } from '../../../common/case.ts';
+import { passageMeantBy } from '../../../common/find-passage.ts';
+import { cite } from '../../../common/links.ts';
+import { replaceCitations } from './written-citations.ts';
+
+/**
+ * What a model wrote for a case, as it is kept there, on whichever way it comes: an id in other brackets would be printed in
+ * a letter, and its source be unknown.
+ */
+export function textForCase(matter: Matter, text: string): string {
+  return replaceCitations(writtenText(text), (id) => cite(passageMeantBy(matter, id)));
+}
+
 /** Around a whole text. */
 const fence = /^\s*(`{3,})[^\n`]*\n((?:(?!\1)[^])*?)\s*\1\s*$/;
 

@@ -5,6 +5,7 @@ import type { RunStatus } from '../../../../runtime-driver/src/types.ts';
 import { citation } from '../../../../common/links.ts';
 import { requireText } from '../../record/required.ts';
 import { LEGAL_SYSTEM } from '../policy/instructions.ts';
+import { textForCase } from '../written-text.ts';
 import type { ActiveTasks, CaseTask } from './active-tasks.ts';
 import { RunLog } from './run-records.ts';
 import { createSession, wholeAnswer } from './task-session.ts';
@@ -113,7 +114,7 @@ async function rewrite(
     selectedText,
     followingContext: body.slice(end, end + contextLength),
   });
-  const replacement = requireText(answer, '改写结果', 30_000);
+  const replacement = textForCase(await store.get(id), requireText(answer, '改写结果', 30_000));
   const isWhole = (selectedText.match(citation) ?? []).every((mark) => replacement.includes(mark));
   if (!isWhole) throw new Error('改写结果遗漏了原引用，原文未被替换，请调整要求后重试。');
   await policy.assertTool(id, 'save_result');

@@ -1,10 +1,11 @@
 import type { Matter, WorkpaperInput } from '../../../../common/case.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
-import { fileLink } from '../../../../common/links.ts';
+import { cite, fileLink } from '../../../../common/links.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import type { FileChange } from '../../files/edit-file.ts';
 import type { OrganizeOperation } from '../../files/history/organize-files.ts';
 import { replaceCitations } from '../written-citations.ts';
+import { textForCase } from '../written-text.ts';
 import type { CaseTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
 import { jsonResult, textResult } from './tool-context.ts';
@@ -156,12 +157,12 @@ function changesOf({ changes = [], quote, replacement = '' }: Edit): readonly Fi
 
 /** With its citations as they are kept; one that names no passage would be lost without a word. */
 function withSources(matter: Matter, { quote, replacement, passage }: FileChange): FileChange {
-  const written = replaceCitations(replacement, (id) => {
+  const written = replaceCitations(textForCase(matter, replacement), (id) => {
     if (!findPassage(matter, id)) throw new Error(`无效引用 ${id}，请改用工具返回的来源标识`);
-    return `[[${id}]]`;
+    return cite(id);
   });
   // Models fill in blanks for what they leave out.
-  return { quote, replacement: written, ...(passage && { passage }) };
+  return { quote, replacement: written, ...(passage && { passage: passageMeantBy(matter, passage) }) };
 }
 
 export const saveWorkpaperTool: CaseTool<Omit<WorkpaperInput, 'id' | 'status'>> = {

@@ -190,6 +190,19 @@ test('A saved result belongs to its task, with the version that was saved last',
   expect(refused).toMatchObject({ linked: false, linkError: '成果只能关联办理任务', outputs: [{}] });
 });
 
+test('A letter that is written in the graph is printed like any other', async () => {
+  const { apply, ask, store, files, id, write } = await openWithStages();
+  await write('合同.txt', '月租金五千元');
+  await files.sync(id);
+  const { matches } = await ask<{ matches: { id: string }[] }>('case_search', { query: '月租金' });
+  const source = matches[0]!.id;
+  const body = `\`\`\`markdown\n应付租金【${source}】。\n\`\`\``;
+  await apply([{ op: 'createNode', kind: 'artifact', parentId: 'drafting-task', data: { title: '催款函', body } }]);
+  const { documents, files: kept = [] } = await store.get(id);
+  expect(documents.at(-1)!.anchors.map(({ text }) => text)).toEqual(['催款函', '应付租金。']);
+  expect(kept.at(-1)!.versions).toMatchObject([{ sources: [source] }]);
+});
+
 test('A task of a stage that waits saves nothing yet', async () => {
   const { call, policy, id, store } = await openWithStages();
   await policy.update(id, { mode: 'collaborative', commandPermission: 'any' });

@@ -1,5 +1,7 @@
+import type { Matter } from '../../../../common/case.ts';
 import { type CaseGraphChange, type CaseGraphQuery, provenanceKinds } from '../../../../common/graph-records.ts';
 import type { CaseGraphOperations } from '../../record/case-graph.ts';
+import { textForCase } from '../written-text.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
 import { overviewOf } from './graph-overview.ts';
@@ -169,7 +171,9 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
     await enterStagesOf(call, existingNodes(input.changes));
     await policy.assertTool(caseId, 'case_graph_apply');
 
-    const { expectedCaseCommit, grantId, reason, changes } = input;
+    const { expectedCaseCommit, grantId, reason } = input;
+    const matter = await context.store.get(caseId);
+    const changes = input.changes.map((change) => withTextForCase(matter, change));
     const request = {
       expectedCaseCommit,
       ...(grantId && { grantId }),
@@ -197,6 +201,12 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
     });
   },
 };
+
+function withTextForCase(matter: Matter, change: CaseGraphChange): CaseGraphChange {
+  if ((change.op !== 'createNode' && change.op !== 'updateNode') || !change.data.body) return change;
+  const data = { ...change.data, body: textForCase(matter, change.data.body) };
+  return { ...change, data } as CaseGraphChange;
+}
 
 /** The nodes that the changes touch, in their order, without those that the same batch creates. */
 function existingNodes(changes: readonly CaseGraphChange[]): string[] {

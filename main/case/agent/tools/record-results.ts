@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
-import { cite, citedIds, papersIn } from '../../../../common/links.ts';
+import { citedIds, papersIn } from '../../../../common/links.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { isChinese } from '../../documents/result-words.ts';
 import { requireText } from '../../record/required.ts';
 import { currentDocuments } from '../current-documents.ts';
-import { replaceCitations } from '../written-citations.ts';
-import { writtenText } from '../written-text.ts';
+import { textForCase } from '../written-text.ts';
 
 /** What a result is called when the agent gives it no title. */
 export const artifactLabels: Readonly<Record<ArtifactKind, string>> = {
@@ -47,9 +46,7 @@ export function recordResults(
   basedOnRevision: number,
 ): ArtifactRecord[] {
   const meant = (id: string) => passageMeantBy(matter, id);
-  // An id in other brackets would stand in the Word file as it is.
-  const written = (body: string) => replaceCitations(writtenText(body), (id) => cite(meant(id)));
-  const artifacts = received.map((one) => ({ ...one, body: written(one.body) }));
+  const artifacts = received.map((one) => ({ ...one, body: textForCase(matter, one.body) }));
   const facts = told.map((fact) => ({ ...fact, sources: fact.sources.map(meant) }));
   for (const fact of facts) checkFact(matter, fact);
   for (const { body, kind } of artifacts) {

@@ -204,7 +204,7 @@ test('A paper that nobody could read is named, though another one of its name wa
 });
 
 test('A paper for others is corrected in one go, shows no source, and still rests on each', async () => {
-  const { ask, id, store, files, contract, write } = await openWithSources();
+  const { ask, id, store, files, file: find, contract, write } = await openWithSources();
   const table = `| 月份 | 租金 |\n|---|---|\n| 3月 | 5,000 |\n| 4月 | 5,000 [[${contract}]] |`;
   const body = `月租金五千元[[${contract}]]。押金另计[[${contract}]]。\n\n${table}`;
   const saved = await ask<Saved>('save_result', draft(body, { title: '函' }));
@@ -212,9 +212,10 @@ test('A paper for others is corrected in one go, shows no source, and still rest
   await files.sync(id);
   const { matches } = await ask<{ matches: Anchor[] }>('case_search', { query: '六千' });
   const { fileId, versionId } = saved.outputs[0]!;
-  const april = `${versionId}-7`;
+  // Models mix up the ids of a file and of its version.
+  const april = `${fileId}-7`;
   const changes = [
-    { quote: '五千元', replacement: `六千元【${matches[0]!.id}】` },
+    { quote: '五千元', replacement: `六千元【${(await find('补充协议.txt')).id}-1】` },
     { quote: '5,000', replacement: '6,000', passage: april },
   ];
   const twice = { fileId, versionId, changes: [{ quote: '5,000', replacement: '6,000' }] };
