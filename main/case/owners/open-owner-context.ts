@@ -46,7 +46,7 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
     side.watchers.keepWriting(files);
     const policy = new AgentExecutionPolicyService(store, publish, (id) => casesAbove(side.application, store, id));
     const { account, driver } = side;
-    const selection = (matter?: Matter) => modelOf(side.application, matter);
+    const selection = (matter: Matter) => modelOf(side.application, matter);
     const workflow = new LegalWorkflow({ store, graph, driver, account, policy, publish, selection });
     return { ownerId, store, files, policy, graph, workflow };
   } catch (error) {
@@ -90,10 +90,10 @@ async function openGraph(side: CaseSide, root: string, ownerId: string): Promise
 /** The model that the settings of the case's own project name: a firm may keep a case to a model in the house. */
 async function modelOf(
   application: DesktopAppStore,
-  matter: Matter | undefined,
+  { projectPath }: Matter,
 ): Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>> {
   const { workspaces, selectedWorkspaceId } = application.state;
-  const own = workspaces.find(({ path }) => resolve(path) === matter?.projectPath)?.id;
+  const own = workspaces.find(({ path }) => resolve(path) === projectPath)?.id;
   const options = await buildCreateSessionOptions(application, own ?? selectedWorkspaceId);
   return {
     ...(options?.initialModel && { model: options.initialModel }),

@@ -1,6 +1,6 @@
 import { listFileApplications, openFileApplication } from '../../services/file-applications.ts';
 import { parseDocument } from '../documents/parse-document.ts';
-import type { TellPage } from '../documents/recognise-pages.ts';
+import type { Recognise, TellPage } from '../documents/recognise-pages.ts';
 import type { DocumentParser } from '../record/matter-store.ts';
 import { ScanNotice } from '../files/scan-folder.ts';
 import { type CaseRequest, type CaseSide, publishing } from '../owners/case-side.ts';
@@ -55,7 +55,8 @@ export function caseActions(side: CaseSide): CaseActions {
           const documents = matter.documents.map((one) => (one.id === documentId ? { ...one, recognising } : one));
           files.publish({ ...matter, documents });
         };
-        const parse: DocumentParser = (path, document) => parseDocument(path, document, workflow.ocr, tell);
+        const read: Recognise = (image, mimeType) => workflow.ocr(id, image, mimeType);
+        const parse: DocumentParser = (path, document) => parseDocument(path, document, read, tell);
         return telling(request, id, store.retryDocument(id, documentId, parse, files.publish));
       }),
 

@@ -2,9 +2,11 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Matter } from '../../../../common/case.ts';
+import type { TaskSessionOptions } from '../../../../runtime-driver/src/task-session.ts';
 import { createTestDriver, partsFor } from '../../../../runtime-driver/src/testing/test-driver.ts';
 import { type ModelAnswer, startModelServer } from '../../../../tests/support/model-server.ts';
 import { openCaseSide } from '../../testing/open-case-side.ts';
+import { refreshState } from '../../../store/rebuild.ts';
 import { recogniseText } from './recognise-text.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 
@@ -145,6 +147,29 @@ test('A scan is read by a model that can see', async () => {
   expect(server.requests.at(-1)?.messages.at(-1)?.images).toBe(1);
 });
 
+test('Scans and passages go to the model of their own case, whatever the windows show meanwhile', async () => {
+  const asked: unknown[] = [];
+  const createTaskSession = async ({ model }: TaskSessionOptions) => {
+    asked.push(model?.modelId);
+    throw new Error('Nobody answers.');
+  };
+  const { legal, bridge, application, driver, folder } = await openCaseSide({ driver: { createTaskSession } });
+  driver.addWorkspace(join(folder, '../other'), { workspaceId: 'other' });
+  const choose = (workspaceId: string, modelId: string) =>
+    driver.runtimeSupervisor.setProjectDefaultModel({ workspaceId, path: folder }, { provider: 'firm', modelId });
+  await choose('case', 'own');
+  await choose('other', 'large');
+  await refreshState(application, { selectedWorkspaceId: 'other' });
+  await writeFile(join(folder, '收据.png'), Buffer.from('iVBORw0KGgo=', 'base64'));
+  const { id, documents } = await legal.syncFiles((await legal.project('case')).id);
+  await legal.retryDocument(id, documents[0]!.id);
+  const { store } = await bridge.forPath(folder);
+  const letter = { id: 'letter', kind: 'draft', title: '函', body: '请付款。', status: 'draft' } as const;
+  await store.mutate(id, ({ artifacts }) => artifacts.push({ ...letter, createdAt: '', basedOnRevision: 0 }));
+  await legal.rewrite(id, 'letter', 0, 2, '更简洁');
+  expect(asked).toEqual(['own', 'own']);
+});
+
 test('A model that is silent for too long is given up; one that writes slowly isn’t', async () => {
   const server = await startModelServer();
   const { driver, end, folder } = await createTestDriver(partsFor(server, 'chat'));
@@ -158,12 +183,12 @@ test('A model that is silent for too long is given up; one that writes slowly is
     modelOptions: async () => undefined,
   };
   const services = {
-    store: { root: folder },
+    store: { root: folder, get: async () => ({}) },
     account,
     driver,
     selection: async () => ({}),
   } as unknown as WorkflowServices;
-  const recognise = () => recogniseText(services, 'iVBORw0KGgo=', 'image/png', 1500);
+  const recognise = () => recogniseText(services, 'case', 'iVBORw0KGgo=', 'image/png', 1500);
   server.sideAnswer = { pieces: ['收', { wait: 900 }, '到', { wait: 900 }, '五元'] };
   expect(await recognise()).toBe('收到五元');
   server.sideAnswer = { pieces: [{ wait: new Promise(() => undefined) }] };

@@ -33,7 +33,9 @@ export class LegalWorkflow {
     return generateFlow(this.services, this.active, id, instruction, requestedBy);
   }
 
-  readonly ocr = (image: string, mimeType: string): Promise<string> => recogniseText(this.services, image, mimeType);
+  ocr(id: string, image: string, mimeType: string): Promise<string> {
+    return recogniseText(this.services, id, image, mimeType);
+  }
 
   async cancel(id: string): Promise<Matter> {
     await this.active.cancel(id);

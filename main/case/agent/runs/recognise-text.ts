@@ -20,6 +20,7 @@ const patienceMs = 5 * 60_000;
 /** Has the model read a scanned page or a photograph, in Base64. A model that gives none is named. */
 export async function recogniseText(
   services: WorkflowServices,
+  caseId: string,
   image: string,
   mimeType: string,
   patience = patienceMs,
@@ -31,9 +32,10 @@ export async function recogniseText(
   try {
     await account.reserve(id, 'ocr');
     try {
+      const matter = await store.get(caseId);
       const cwd = join(store.root, 'ocr', id);
       await mkdir(cwd, { recursive: true });
-      const { session } = await createSession(services, { runId: id, cwd, tools: [], systemPrompt });
+      const { session } = await createSession(services, { runId: id, cwd, matter, systemPrompt });
       try {
         const known = await session.model();
         model = known?.name;

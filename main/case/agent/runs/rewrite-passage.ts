@@ -129,9 +129,10 @@ async function answerOf(
   log: RunLog,
   prompt: object,
 ): Promise<string | undefined> {
-  const cwd = services.store.directory(id);
+  const { store } = services;
+  const [cwd, matter] = [store.directory(id), await store.get(id)];
   const systemPrompt = `${LEGAL_SYSTEM}\n${rules}`;
-  const { session }: { session: TaskSession } = await createSession(services, { runId, cwd, tools: [], systemPrompt });
+  const { session }: { session: TaskSession } = await createSession(services, { runId, cwd, matter, systemPrompt });
   task.session = session;
   try {
     task.assertWanted();

@@ -13,10 +13,11 @@ interface TaskOptions {
   runId: string;
   /** The working folder. */
   cwd: string;
-  tools: readonly ToolDefinition[];
+  /** The case that it is done for: a firm may keep it to a model in the house. */
+  matter: Matter;
   systemPrompt?: string;
-  /** With a case, its policy holds and the agent's own tools may be used; without one there are only `tools`. */
-  matter?: Matter;
+  /** With them it works in the case, by its policy and with the agent's own tools. Without them it only answers. */
+  tools?: readonly ToolDefinition[];
   /** Of the agent's own tools it gets those that change nothing. */
   isOnlyReading?: boolean;
 }
@@ -24,20 +25,24 @@ interface TaskOptions {
 /** One piece of work for a model. Whoever creates it disposes of it. */
 export async function createSession(
   { store, graph, driver, account, policy, selection }: WorkflowServices,
-  { runId, cwd, tools, systemPrompt = LEGAL_SYSTEM, matter, isOnlyReading = false }: TaskOptions,
+  { runId, cwd, matter, systemPrompt = LEGAL_SYSTEM, tools, isOnlyReading = false }: TaskOptions,
 ): Promise<{ session: TaskSession }> {
+  const choices = (await account.modelOptions(runId)) ?? (await selection(matter));
+  if (!tools) {
+    const workspace = { workspaceId: runId, path: cwd };
+    const sessionsFolder = join(cwd, 'sessions');
+    return driver.createTaskSession({ workspace, sessionsFolder, systemPrompt, tools: [], ...choices });
+  }
   const names = tools.map(({ name }) => name);
   const own = nativeCaseToolNames.filter((name) => !isOnlyReading || changesOfTool(name) === 'nothing');
   return driver.createTaskSession({
-    workspace: matter
-      ? { workspaceId: matter.id, displayName: matter.name, path: cwd }
-      : { workspaceId: runId, path: cwd },
-    sessionsFolder: join(matter ? store.directory(matter.id) : cwd, 'sessions'),
-    systemPrompt: matter ? withCaseRules(systemPrompt, matter, graph !== undefined) : systemPrompt,
-    extensionFactories: matter ? [policy.extension(matter.id)] : [],
+    workspace: { workspaceId: matter.id, displayName: matter.name, path: cwd },
+    sessionsFolder: join(store.directory(matter.id), 'sessions'),
+    systemPrompt: withCaseRules(systemPrompt, matter, graph !== undefined),
+    extensionFactories: [policy.extension(matter.id)],
     customTools: tools,
-    tools: matter ? [...own, ...names] : names,
-    ...((await account.modelOptions(runId)) ?? (await selection(matter))),
+    tools: [...own, ...names],
+    ...choices,
   });
 }
 

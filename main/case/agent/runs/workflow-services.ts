@@ -16,5 +16,5 @@ export interface WorkflowServices {
   policy: AgentExecutionPolicyService;
   publish: ReportMatter;
   /** The model that the application's settings give to a case. */
-  selection: (matter?: Matter) => Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>>;
+  selection: (matter: Matter) => Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>>;
 }
