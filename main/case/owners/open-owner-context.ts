@@ -92,9 +92,9 @@ async function modelOf(
   application: DesktopAppStore,
   { projectPath }: Matter,
 ): Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>> {
-  const { workspaces, selectedWorkspaceId } = application.state;
-  const own = workspaces.find(({ path }) => resolve(path) === projectPath)?.id;
-  const options = await buildCreateSessionOptions(application, own ?? selectedWorkspaceId);
+  const own = application.state.workspaces.find(({ path }) => resolve(path) === projectPath);
+  // Without a project the user's own settings count, and never those of another one.
+  const options = own && (await buildCreateSessionOptions(application, own.id));
   return {
     ...(options?.initialModel && { model: options.initialModel }),
     ...(options?.initialThinkingLevel && { thinkingLevel: options.initialThinkingLevel }),
