@@ -538,23 +538,23 @@ test('Every version of a result becomes a version of its Word file, beside what 
   const textOf = async (path: string) => paragraphs(await readDocxBody(await readFile(join(folder, path))));
   await add(result({}));
   await files.sync(id);
-  expect(await textOf('文书/最终.docx')).toContain('请求支付租金。');
+  expect(await textOf('文书/起诉状-最终.docx')).toContain('请求支付租金。');
   await add(result({ id: 'r2', parentId: 'r1', body: '请求支付租金和利息。' }));
   const saves = (await files.sync(id)).updatedAt;
   expect((await files.sync(id)).updatedAt).toBe(saves);
-  expect(await file('文书/最终.docx')).toMatchObject({
+  expect(await file('文书/起诉状-最终.docx')).toMatchObject({
     id: 'result',
     role: 'document',
     versions: [{}, { artifactId: 'r2' }],
   });
-  expect(await textOf('文书/最终.docx')).toContain('请求支付租金和利息。');
+  expect(await textOf('文书/起诉状-最终.docx')).toContain('请求支付租金和利息。');
 
   const theirs = await buildDocx({ title: '律师稿', subtitle: '', body: '律师所改', platform: 'linux' });
-  await opened.write('文书/最终.docx', theirs);
+  await opened.write('文书/起诉状-最终.docx', theirs);
   await add(result({ id: 'r3', parentId: 'r2', body: '模型所改' }));
   await files.sync(id);
-  expect(await textOf('文书/最终.docx')).toContain('律师所改');
-  const { versions, currentVersionId } = await file('文书/最终.docx');
+  expect(await textOf('文书/起诉状-最终.docx')).toContain('律师所改');
+  const { versions, currentVersionId } = await file('文书/起诉状-最终.docx');
   expect(versions.map(({ artifactId, origin, conflict = false }) => [artifactId, origin, conflict])).toEqual([
     ['r1', 'agent', false],
     ['r2', 'agent', false],
@@ -564,7 +564,7 @@ test('Every version of a result becomes a version of its Word file, beside what 
   expect(currentVersionId).toBe(versions[2]!.id);
 
   // Renamed by the lawyer before the next version came: the case must not be stuck on the old name.
-  await rename(join(folder, '文书/最终.docx'), join(folder, '文书/定稿.docx'));
+  await rename(join(folder, '文书/起诉状-最终.docx'), join(folder, '文书/定稿.docx'));
   await add(result({ id: 'r4', parentId: 'r3', body: '又改' }));
   await files.sync(id);
   expect((await file('文书/定稿.docx')).id).toBe('result');
@@ -573,7 +573,7 @@ test('Every version of a result becomes a version of its Word file, beside what 
 test('A result that was open in Word during one save gets its next versions again', async () => {
   const opened = await openCase();
   const { id, store, files, folder, write, file } = opened;
-  const place = '文书/最终.docx';
+  const place = '文书/起诉状-最终.docx';
   const textOf = async () => paragraphs(await readDocxBody(await readFile(join(folder, place)))).join('');
   const draft = async (artifactId: string, parentId?: string) => {
     const body = `第${artifactId}稿`;
@@ -588,16 +588,16 @@ test('A result that was open in Word during one save gets its next versions agai
   const written = [false, true, true];
   const keptBeside = [true, false, false];
   expect(await draft('一')).toEqual(written);
-  await write('文书/~$最终.docx', '');
+  await write('文书/~$起诉状-最终.docx', '');
   expect(await draft('二', '一')).toEqual(keptBeside);
-  await rm(join(folder, '文书/~$最终.docx'));
+  await rm(join(folder, '文书/~$起诉状-最终.docx'));
   expect(await draft('三', '二')).toEqual(written);
 
   const [first] = (await file(place)).versions;
   const { token } = await files.previewRestore(id, { fileId: 'result', versionId: first!.id });
-  await write('文书/~$最终.docx', '');
+  await write('文书/~$起诉状-最终.docx', '');
   await expect(files.applyRestore(id, token)).rejects.toThrow('请在那里保存并关闭后再恢复');
-  await rm(join(folder, '文书/~$最终.docx'));
+  await rm(join(folder, '文书/~$起诉状-最终.docx'));
   await files.applyRestore(id, token);
   await expect(files.applyRestore(id, token)).rejects.toThrow('恢复预览已过期');
   expect(await textOf()).toContain('第一稿');

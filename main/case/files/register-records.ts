@@ -5,7 +5,7 @@ import { actualHash } from '../../../base/workspace-paths.ts';
 import { citedIds } from '../../../common/links.ts';
 import { createDocx } from '../documents/create-docx.ts';
 import { artifactRootIdentity } from '../record/case-results.ts';
-import { exists, portable, safeName } from '../record/file-identity.ts';
+import { exists, nameOfTitle, portable } from '../record/file-identity.ts';
 import { availablePath, folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
 import { saveVersion } from './register-version.ts';
@@ -159,7 +159,7 @@ function fileOfArtifact(matter: Matter, artifactId: string): CaseFile | undefine
 
 async function newResultFile(files: FilesContext, matter: Matter, artifact: ArtifactRecord): Promise<CaseFile> {
   const isDraft = artifact.kind === 'draft';
-  const desired = `${isDraft ? '文书' : '工作底稿'}/${safeName(artifact.title)}.docx`;
+  const desired = `${isDraft ? '文书' : '工作底稿'}/${nameOfTitle(artifact.title)}.docx`;
   const { relativePath } = await availablePath(files.store, matter, desired);
   return {
     id: artifact.fileId ?? (files.store.graph ? artifactRootIdentity(matter, artifact) : randomUUID()),

@@ -14,7 +14,7 @@ import { writeImmutableVersion } from '../../../base/workspace-paths.ts';
 import { citedIds } from '../../../common/links.ts';
 import { artifactRootIdentity } from '../record/case-results.ts';
 import { createDocx } from '../documents/create-docx.ts';
-import { hash } from '../record/file-identity.ts';
+import { hash, nameOfTitle } from '../record/file-identity.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { storeOriginal } from '../files/register-version.ts';
 import { orderVersion } from '../files/write-owed.ts';
@@ -136,12 +136,7 @@ function addVersion(
   orderVersion(matter, file, version);
 }
 
-const maxNameBytes = 180;
-
 /** Two results may have the same title, so the name ends with something of the node's own. */
 function artifactName(title: string, nodeId: string): string {
-  // oxlint-disable-next-line no-control-regex -- an agent's title may run over two lines
-  const letters = Array.from(title.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').trim() || '文书');
-  while (Buffer.byteLength(letters.join('')) > maxNameBytes) letters.pop();
-  return `${letters.join('')}-${digest(nodeId).slice(0, 8)}.docx`;
+  return `${nameOfTitle(title)}-${digest(nodeId).slice(0, 8)}.docx`;
 }

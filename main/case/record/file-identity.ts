@@ -32,6 +32,11 @@ export function safeName(name: string): string {
   return letters.join('') + ending || 'document';
 }
 
+/** The whole title as a file name: in "Reply to the letter of 12/03/2024" no folder is named. */
+export function nameOfTitle(title: string): string {
+  return safeName(title.replace(/[/\\]/g, '-'));
+}
+
 /** The SHA-256 of bytes that may be many: whoever waits for the event loop gets his turn in between. */
 export async function hash(bytes: Uint8Array): Promise<string> {
   const digest = createHash('sha256');

@@ -8,7 +8,7 @@ import { replaceFile } from '../../../base/replace-file.ts';
 import { isInside } from '../../../base/workspace-paths.ts';
 import { withNativeDialog } from '../../services/native-dialogs.ts';
 import { createDocx } from '../documents/create-docx.ts';
-import { portable } from '../record/file-identity.ts';
+import { nameOfTitle, portable } from '../record/file-identity.ts';
 import { type CaseRequest, type CaseSide } from '../owners/case-side.ts';
 
 /** What leaves the application as a file of the lawyer's choice. Each answers the chosen path, or null when given up. */
@@ -64,7 +64,7 @@ export async function exportArtifact(
   if (!artifact) throw new Error('成果不存在');
   const path = await choosePath(side, window, matter, {
     title: inLanguage(side.application, '导出办案成果', 'Export the result'),
-    name: `${exportName(`${matter.name}-${artifact.title}`)}.${format}`,
+    name: `${nameOfTitle(`${matter.name}-${artifact.title}`)}.${format}`,
     extension: format,
   });
   if (path === undefined) return null;
@@ -102,11 +102,6 @@ function choosePath(
   { name, ...options }: { title: string; name: string; extension?: string },
 ): Promise<string | undefined> {
   return withNativeDialog(() => shell.chooseSavePath({ parent, defaultPath: join(projectPath, name), ...options }));
-}
-
-function exportName(name: string): string {
-  // oxlint-disable-next-line no-control-regex -- control characters are what must go
-  return name.replace(/[<>:/\\|?*"\0-\x1f]/g, '-').slice(0, 100);
 }
 
 /** With the reader of Markdown, for which no start should wait. */

@@ -33,17 +33,17 @@ test('A result becomes a Word file in the case folder, with its facts on record'
   const saved = await ask<Saved>('save_result', {
     facts: [{ ...fact, sources: [`[[${contract}]]`] }, fact],
     artifacts: [
-      { kind: 'draft', title: ' 民事起诉状 ', body: `被告应付租金【${contract}】。` },
+      { kind: 'draft', title: ' 答复 12/03/2024 来函 ', body: `被告应付租金【${contract}】。` },
       { kind: 'timeline', title: '', body: '```markdown\\n2024-03-01\\n签约\\n```' },
     ],
   });
   expect(saved).toMatchObject({
     saved: true,
     linked: false,
-    outputs: [{ name: '民事起诉状.docx' }, { name: '事实时间线.docx' }],
+    outputs: [{ name: '答复 12-03-2024 来函.docx' }, { name: '事实时间线.docx' }],
   });
   expect(saved.outputs[0]!.url).toBe(`corvelane-file:${saved.outputs[0]!.fileId}:${saved.outputs[0]!.versionId}`);
-  expect(await readdir(join(folder, '文书'))).toEqual(['民事起诉状.docx']);
+  expect(await readdir(join(folder, '文书'))).toEqual(['答复 12-03-2024 来函.docx']);
   expect(await readdir(join(folder, '工作底稿'))).toEqual(['事实时间线.docx']);
 
   const { facts, artifacts } = await store.get(id);
@@ -55,7 +55,7 @@ test('A result becomes a Word file in the case folder, with its facts on record'
   expect((await store.get(id)).facts.map(({ text }) => text)).toEqual(['月租金六千元']);
 
   const next = await ask<Saved>('save_result', draft('第二稿', { parentId: artifacts[0]!.id, title: '民事起诉状' }));
-  expect(next.outputs).toMatchObject([{ fileId: saved.outputs[0]!.fileId, name: '民事起诉状.docx' }]);
+  expect(next.outputs).toMatchObject([{ fileId: saved.outputs[0]!.fileId, name: '答复 12-03-2024 来函.docx' }]);
   expect(next).not.toHaveProperty('conflict');
 });
 
