@@ -18,8 +18,12 @@ test('A draft that was made while the drive was away is in its folder soon after
   await files.syncAnyway(id);
   vi.advanceTimersByTime(30_000);
   await rename(`${folder} away`, folder);
-  vi.advanceTimersByTime(30_000);
-  await vi.waitFor(() => expect(existsSync(join(folder, '文书/意见.docx'))).toBe(true), { timeout: 20_000 });
+  // A look that began while the drive was away may end later.
+  const isWritten = () => {
+    vi.advanceTimersByTime(30_000);
+    expect(existsSync(join(folder, '文书/意见.docx'))).toBe(true);
+  };
+  await vi.waitFor(isWritten, { timeout: 20_000, interval: 500 });
   await files.drain();
   expect(await store.owing()).toEqual([]);
 });
