@@ -1,6 +1,7 @@
 import type { Matter } from '../../../common/case.ts';
+import { citedIn } from '../../../common/cited-sentences.ts';
 import { passageMeantBy } from '../../../common/find-passage.ts';
-import { cite } from '../../../common/links.ts';
+import { citationMark, cite } from '../../../common/links.ts';
 import { replaceCitations } from './written-citations.ts';
 
 /**
@@ -10,6 +11,14 @@ import { replaceCitations } from './written-citations.ts';
 export function textForCase(matter: Matter, text: string): string {
   return replaceCitations(writtenText(text), (id) => cite(passageMeantBy(matter, id)));
 }
+
+/** The same for facts and other items whose sources stand beside them: the windows show their text as it is. */
+export function itemForCase(matter: Matter, written: string): { text: string; sources: string[] } {
+  const text = textForCase(matter, written);
+  return { text: text.replace(marks, ''), sources: citedIn(text) };
+}
+
+const marks = new RegExp(` *${citationMark}`, 'g');
 
 /** Around a whole text. */
 const fence = /^\s*(`{3,})[^\n`]*\n((?:(?!\1)[^])*?)\s*\1\s*$/;

@@ -5,7 +5,7 @@ import { caseFiles } from '../../files/case-files.ts';
 import type { FileChange } from '../../files/edit-file.ts';
 import type { OrganizeOperation } from '../../files/history/organize-files.ts';
 import { replaceCitations } from '../written-citations.ts';
-import { textForCase } from '../written-text.ts';
+import { itemForCase, textForCase } from '../written-text.ts';
 import type { CaseTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
 import { jsonResult, textResult } from './tool-context.ts';
@@ -187,11 +187,14 @@ export const saveWorkpaperTool: CaseTool<Omit<WorkpaperInput, 'id' | 'status'>> 
   },
   async run({ context, caseId, input, cancelled }) {
     if (cancelled()) throw new Error('任务已取消');
-    const { kind, text, notes, sources } = input;
+    const { kind } = input;
     const files = caseFiles(context.store, context.publish);
     const matter = await context.store.get(caseId);
-    const cited = sources.map((id) => passageMeantBy(matter, id));
-    context.publish(await files.saveWorkpaper(caseId, { kind, status: 'open', text, notes, sources: cited }));
+    const [item, remark] = [itemForCase(matter, input.text), itemForCase(matter, input.notes)];
+    const named = input.sources.map((id) => passageMeantBy(matter, id));
+    const sources = [...new Set([...named, ...item.sources, ...remark.sources])];
+    const workpaper = { kind, status: 'open', text: item.text, notes: remark.text, sources } as const;
+    context.publish(await files.saveWorkpaper(caseId, workpaper));
     return textResult('已保存待核实事项。');
   },
 };

@@ -31,7 +31,7 @@ test('A result becomes a Word file in the case folder, with its facts on record'
   const { ask, id, store, folder, contract } = await openWithSources();
   const fact = { text: '月租金五千元', kind: 'record', date: '2024-03-01', sources: [contract] };
   const saved = await ask<Saved>('save_result', {
-    facts: [{ ...fact, sources: [`[[${contract}]]`] }, fact],
+    facts: [{ ...fact, text: `${fact.text} [[${contract}]]`, sources: [`[[${contract}]]`] }, fact],
     artifacts: [
       { kind: 'draft', title: ' 答复 12/03/2024 来函 ', body: `被告应付租金【${contract}】。` },
       { kind: 'timeline', title: '', body: '```markdown\\n2024-03-01\\n签约\\n```' },
@@ -182,6 +182,14 @@ test('All moves of one turn are one task, and a call that is repeated moves noth
   expect(details).toEqual({ failed: false });
   expect((await files.history(id)).tasks).toMatchObject([{ id: taskId, status: 'running' }]);
   await expect(ask('organize_case_files', await move('证据/合同.txt', '../合同.txt'))).rejects.toThrow('目标');
+});
+
+test('A question bears its sources beside it, wherever the agent has written them', async () => {
+  const { call, id, store, contract, law } = await openWithSources();
+  const notes = `合同未约定[[${contract}]]，见[[流水.xlsx，第 3 行]]。`;
+  await call('save_workpaper', { kind: 'question', text: `押金多少？【${law}】`, notes, sources: [contract] });
+  const plain = { text: '押金多少？', notes: '合同未约定，见[[流水.xlsx，第 3 行]]。', sources: [contract, law] };
+  expect((await store.get(id)).workpapers).toMatchObject([plain]);
 });
 
 test('An edited material stays as it came: the change goes into a copy', async () => {
