@@ -51,12 +51,12 @@ export async function editFile(
     requireText(quote, '选中文字', 20_000);
     if (typeof replacement !== 'string' || replacement.length > 50_000) throw new Error('替换内容过长');
   }
-  const { printed, leftOut, basis } = await printedChanges(located, changes);
+  // The lawyer edits in the window, the agent with its tool.
+  const origin = files.store.actor?.kind === 'human' ? 'user' : 'agent';
+  const { printed, leftOut, basis } = await printedChanges(located, changes, origin);
   const bytes = await replaceQuotes(located.document.format, located.bytes, printed, leftOut);
   if (cancelled()) throw new Error('任务已取消，未写入文件');
 
-  // The lawyer edits in the window, the agent with its tool.
-  const origin = files.store.actor?.kind === 'human' ? 'user' : 'agent';
   const save = async (file: CaseFile, madeFrom?: string): Promise<EditFileResult> => {
     const options = { cancelled, ...(madeFrom !== undefined && { madeFrom }), ...basis };
     const { isWritten: _, ...result } = await saveVersion(files, id, file, bytes, origin, options);
@@ -107,6 +107,7 @@ async function workingDraft(files: FilesContext, { matter, file, document }: Loc
 async function printedChanges(
   located: LocatedFile,
   changes: readonly FileChange[],
+  origin: 'user' | 'agent',
 ): Promise<{
   printed: TextChange[];
   leftOut: LeftOut | undefined;
@@ -124,12 +125,18 @@ async function printedChanges(
       numbers.reduce((whole, source, index) => whole.replaceAll(`[[${source}]]`, `[${index + 1}]`), text),
     );
   const texts = anchors.map(({ text }) => text);
+  /** Agents don't see the quotations at a workpaper's end, where the same words may stand again. */
+  const ownText = (quote: string) => {
+    const own = origin === 'agent' && list >= 0 ? texts.slice(0, list) : [];
+    const isThere = own.some((text) => text.includes(quote) || text.includes(print(quote)));
+    return isThere ? own.map((_, index) => index + 1) : undefined;
+  };
   const before = sentencesOf(matter, file, version);
   let sentences = before;
   const printed = changes.map(({ quote, replacement, passage }): TextChange => {
     const named = passage === undefined ? undefined : anchors.findIndex((anchor) => anchor.id === passage);
     if (named === -1) throw new Error('要修改的段落不属于这个版本，请重新读取');
-    const row = named === undefined ? undefined : rowOf(anchors, named).map(({ ordinal }) => ordinal);
+    const row = named === undefined ? ownText(quote) : rowOf(anchors, named).map(({ ordinal }) => ordinal);
     const isThere = (words: string) => (text: string, index: number) =>
       text.includes(words) && (row?.includes(index + 1) ?? true);
     const words = texts.some(isThere(quote)) ? quote : print(quote);

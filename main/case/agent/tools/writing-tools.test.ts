@@ -259,10 +259,12 @@ test('A workpaper is edited by the words that the agent reads, and keeps its pri
   const quote = `月租金五千元[[${contract}]]。`;
   expect(text.join('\n')).toContain(quote);
   const replacement = `月租金五千元整[[${contract}]]。`;
-  const edited = await ask<EditFileResult>('edit_case_file', { fileId, versionId, quote, replacement });
+  // These words stand in the quotations at the end, too, which the agent doesn't see.
+  const changes = [{ quote: '五千元', replacement: '六千元' }];
+  const edited = await ask<EditFileResult>('edit_case_file', { fileId, versionId, quote, replacement, changes });
   const { document, version } = await files.locate(id, edited);
   const texts = document.anchors.map((anchor) => anchor.text);
-  expect(texts).toContain('应付租金[1]。月租金五千元整[2]。');
+  expect(texts).toContain('应付租金[1]。月租金六千元整[2]。');
   expect(texts.at(-1)).toContain('月租金五千元');
   expect(version.sources).toEqual([law, contract]);
 });
