@@ -295,6 +295,7 @@ interface Distance {
   distance: number;
   hasBlank: boolean;
   isBetweenWide: boolean;
+  isBetweenDigits: boolean;
 }
 
 function distancesOf(line: readonly number[], signs: readonly DrawnSign[]): Distance[] {
@@ -310,6 +311,7 @@ function distancesOf(line: readonly number[], signs: readonly DrawnSign[]): Dist
       distance: ((next.x - sign.x) * x + (next.y - sign.y) * y - sign.width) / letter,
       hasBlank: between.every((text) => text.trim() === '') && between.some((text) => text !== ''),
       isBetweenWide: isWide(sign) && isWide(next),
+      isBetweenDigits: /\d$/.test(sign.text) && /^\d/.test(next.text),
     };
   });
 }
@@ -327,9 +329,11 @@ function usualDistance(distances: readonly Distance[]): number | undefined {
 function wordEnds(distances: readonly Distance[], usual: number): Set<number> {
   const joined = distances.filter(({ hasBlank }) => !hasBlank).map(({ distance }) => distance - usual);
   const space = hasNarrowSpaces(joined) ? 0.1 : 0.22;
-  const ends = distances.filter(({ distance, hasBlank, isBetweenWide }) => {
+  const ends = distances.filter(({ distance, hasBlank, isBetweenWide, isBetweenDigits }) => {
     const more = distance - usual;
-    return more < -2 || more > (hasBlank ? -0.1 : isBetweenWide ? 0.5 : space);
+    // Digits aren't kerned: a narrow gap parts the sums of two cells, which would else become one.
+    const least = hasBlank ? -0.1 : isBetweenWide ? 0.5 : isBetweenDigits ? 0.12 : space;
+    return more < -2 || more > least;
   });
   return new Set(ends.map(({ sign }) => sign));
 }

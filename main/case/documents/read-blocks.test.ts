@@ -192,6 +192,7 @@ test.each([
     'within [-30-] 60 days',
     { drawing: `${latin('(within 30 60 days) Tj').drawing} 83 703.5 13 0.6 re f 40 703 400 0.6 re f` },
   ],
+  ['sums of cells that hardly part', '1,200 500', latin('80 Tz [(1,200)-90(500)] TJ')],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],
 ])('The words of a PDF stand apart as people see them: %s', async (_, expected, page) => {
   const {
