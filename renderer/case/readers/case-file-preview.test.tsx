@@ -161,6 +161,19 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
     2,
     [1],
   ],
+  [
+    'one with words that are struck out for good, and a sign that a field draws',
+    p('前言') +
+      p(
+        '甲方应于',
+        run('无条件', '<w:dstrike/>'),
+        `${fieldBegin}<w:r><w:instrText>eq \\o\\ac(○,2)</w:instrText></w:r>${fieldEnd}`,
+        '付款。',
+      ),
+    [{ text: '前言' }, { text: '甲方应于[-无条件-]②付款。' }],
+    2,
+    [1],
+  ],
   ['one that goes on over the page', p('甲方应于三日内', pageBreak), [{ text: '甲方应于三日内支付。' }], 1, [0, 1]],
   [
     'one that is drawn with more than was read',
@@ -283,10 +296,8 @@ test('Nothing in a Word document runs, leads away or is fetched, and its seals s
   expect(shown.querySelectorAll('script, iframe, object, embed, form, a[href], meta[http-equiv=refresh]')).toHaveLength(
     0,
   );
-  expect([...shown.querySelectorAll('image')].map((one) => one.getAttribute('href')?.slice(0, 14))).toEqual([
-    'data:image/png',
-    undefined,
-  ]);
+  const pictures = () => [...shown.querySelectorAll('image')].map((one) => one.getAttribute('href')?.slice(0, 14));
+  await expect.poll(pictures).toEqual(['data:image/png', undefined]);
   expect(shown.body.textContent).toContain('<img src=x');
   expect(Reflect.get(window, 'ran')).toBeUndefined();
   const fetched = performance.getEntriesByType('resource').slice(before);
