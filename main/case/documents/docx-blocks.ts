@@ -59,7 +59,7 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
 export function docxBlocks(text: string, title = ''): (Paragraph | Table)[] {
   const { children: nodes } = readPaper(text);
-  return nodes.flatMap((node, index) => {
+  const blocks = nodes.flatMap((node, index) => {
     if (node.type === 'heading' && node.depth === 1 && textOf(node).trim() === title.trim()) return [titleOf(title)];
     const above = nodes[index - 1]?.type;
     // A table keeps no distance by itself.
@@ -69,6 +69,10 @@ export function docxBlocks(text: string, title = ''): (Paragraph | Table)[] {
     const isFollowed = isSignedBelow(nodes, index);
     return blocksOf(node, { before, canSplit, ...(isFollowed && { isFollowed }) });
   });
+  // Word makes one table of two with nothing between them.
+  return blocks.flatMap((block, index) =>
+    block instanceof Table && blocks[index - 1] instanceof Table ? [new Paragraph({}), block] : [block],
+  );
 }
 
 export function titleOf(text: string): Paragraph {

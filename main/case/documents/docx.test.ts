@@ -144,6 +144,13 @@ test.each([
   expect(wordsOf('w:before="800"')).toEqual(signed ? [signed] : []);
 });
 
+test('Two tables that follow each other stay two', async () => {
+  const body = '| A | B |\n|-|-|\n| 1 | 2 |\n\n| Signed | Date |\n|-|-|\n| ____ | ____ |';
+  const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
+  expect(written).toMatch(/<\/w:tbl><w:p\b.*<w:tbl>/s);
+  expect(written).not.toMatch(/<\/w:tbl>\s*<w:tbl>/);
+});
+
 test('A letter has its title where it puts it, and any other paper on top', async () => {
   const words = async (body: string) =>
     (await readDocxBody(await buildDocx({ title: 'Letter before claim', subtitle: '', body, platform: 'linux' })))
