@@ -3,6 +3,7 @@ import type { Matter, OpenFileRef } from '../../common/case.ts';
 import { changed } from '../../common/changed.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import { GraphActivation } from '../settings/graph-activation.tsx';
+import { SignedOutBanner } from '../settings/managed-account-settings.tsx';
 import { useRequests } from '../ui/app-state.tsx';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
@@ -219,6 +220,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
           </button>
         )}
       </header>
+      <SignedOutBanner />
       {error && (
         <PanelBanner
           message={error}

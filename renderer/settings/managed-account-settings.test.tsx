@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { sampleUser } from '../testing/fake-account.ts';
 import { showPane } from '../testing/show.tsx';
 import { initials } from './account-card.tsx';
-import { ManagedAccountSettings } from './managed-account-settings.tsx';
+import { ManagedAccountSettings, SignedOutBanner } from './managed-account-settings.tsx';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const show = (compact = false) => showPane(<ManagedAccountSettings compact={compact} />, { managedModels: true });
@@ -67,6 +67,14 @@ test('a refusal stays until the next action, whatever is loaded meanwhile', asyn
   await expect.element(refusal).toBeVisible();
   await button('Refresh account').click();
   await expect.element(refusal).not.toBeInTheDocument();
+});
+
+test('above a case stands why the account’s own work isn’t there, until somebody is signed in', async () => {
+  const { account } = showPane(<SignedOutBanner />, { managedModels: true });
+  const reason = page.getByText('You are not signed in. Each account has its own cases');
+  await expect.element(reason).toBeVisible();
+  account.signIn(sampleUser('lin'));
+  await expect.element(reason).not.toBeInTheDocument();
 });
 
 test('at the composer there is only the sign-in, and nothing once somebody is signed in', async () => {

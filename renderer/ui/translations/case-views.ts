@@ -83,6 +83,8 @@ export const caseViewsChinese = {
   Dismiss: '关闭提示',
   Edit: '编辑',
   'Sign in with browser': '通过浏览器登录',
+  'You are not signed in. Each account has its own cases: sign in to see yours.':
+    '尚未登录。各账号的案件相互独立，登录后即可看到您的案件。',
   'Open user center': '打开用户中心',
   'Cancel login': '取消登录',
   'Waiting for browser authorization…': '等待浏览器授权…',
