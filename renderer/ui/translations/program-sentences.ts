@@ -65,6 +65,11 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '您最后一条消息超出了模型“{model}”一次能读取的长度。请改用上下文更长的模型，或把文字存为案件文件夹中的文件：文件可以分段读取。',
   'The model "{model}" reads too little at once for this work. Choose another one, or raise its context length to 32,000 or more.':
     '模型“{model}”一次能读取的内容太少，无法完成这项工作。请选择其他模型，或将其上下文长度调到 32,000 以上。',
+  'The model "{model}" can\'t use tools, so it can read no files.': '模型“{model}”不能调用工具，因此无法读取文件。',
+  'The model "{model}" can\'t use tools, so it can read no files. Choose another one.':
+    '模型“{model}”不能调用工具，因此无法读取文件。请选择其他模型。',
+  'The model "{model}" can\'t use tools, so it can read no files. Choose another one, or switch on tool calling in its server.':
+    '模型“{model}”不能调用工具，因此无法读取文件。请选择其他模型，或在其服务器上启用工具调用。',
   '{name} doesn\'t know the model "{model}". Choose another one, or check the address {address}.':
     '{name}没有模型“{model}”。请选择其他模型，或检查地址 {address}。',
   '{name} doesn\'t know the model "{model}". Choose another one.': '{name}没有模型“{model}”。请选择其他模型。',

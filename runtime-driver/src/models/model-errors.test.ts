@@ -130,6 +130,18 @@ const sentences: [name: string, status: number, body: string, expected: object][
     JSON.stringify({ error: 'model requires more system memory (41.5 GiB) than is available (14.9 GiB)' }),
     { kind: 'refused', message: 'Office has too little memory for the model "m". Choose a smaller one.' },
   ],
+  ...[
+    [400, 'registry.ollama.ai/library/gemma3:4b does not support tools'],
+    [404, 'No endpoints found that support tool use. Try disabling "read".'],
+    [400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'],
+    [500, 'tools param requires --jinja flag'],
+    [400, 'Function calling is not enabled for this model'],
+  ].map(([status, said]): (typeof sentences)[number] => [
+    `a model without tools: ${said}`,
+    status as number,
+    inError(said as string),
+    { kind: 'refused', message: expect.stringContaining("can't use tools, so it can read no files.") as string },
+  ]),
   [
     'a limit for the minute that counts tokens',
     429,

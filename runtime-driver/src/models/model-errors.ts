@@ -59,6 +59,11 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   if (status === 429) return new ModelError('temporary', `${tooMany}${detail}`, retryAfterMs ?? waitNamedIn(text));
   if (NO_MEMORY.test(text))
     return fail('refused', `${name} has too little memory for the model "${modelId}". Choose a smaller one.`);
+  if (NO_TOOLS.test(text)) {
+    const orServer = isOwnServer(provider) ? ', or switch on tool calling in its server' : '';
+    const advice = orAsk(`Choose another one${orServer}.`);
+    return fail('refused', `The model "${modelId}" can't use tools, so it can read no files. ${advice}`);
+  }
   // Who has begun to answer had nothing against the question.
   if (isServerFault(facts) || (status === undefined && request.hasAnswered)) {
     const number = status && status >= 400 ? ` (${status})` : '';
@@ -164,6 +169,8 @@ export function nonsenseError({ name, kind, baseUrl }: Provider): ModelError {
   );
 }
 
+const isOwnServer = ({ kind }: Provider) => kind === 'custom' || kind === 'local';
+
 function describeKeyProblem({ name, kind, key }: Provider): string {
   if (kind === 'registered') return `${name} doesn't accept the sign-in. Sign in again.`;
   if (!key) return `${name} asks for a key. Enter it in the settings under Providers.`;
@@ -245,6 +252,9 @@ function waitNamedIn(text: string): number | undefined {
 
 const WRONG_KEY = /api.?key.{0,12}(not valid|invalid|incorrect|expired)|(invalid|incorrect|wrong).{0,4}api.?key/i;
 const NO_MEMORY = /more (system )?memory|out of memory|(not enough|insufficient) memory/i;
+/** Small models, and servers that were started without it. */
+const NO_TOOLS =
+  /(not|no endpoints found that) support.{0,12}\b(tool|function)|\b(tool|function)s?.{0,12}\b(is|are) not (supported|enabled)|enable-auto-tool-choice|requires --jinja/i;
 const OVERLOADED =
   /overloaded|server_error|internal.{0,2}error|unavailable|rate.?limit|too many requests|try again|繁忙|限流/i;
 
