@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -52,6 +52,20 @@ test('a killed program leaves no browser behind, and a killed browser ends the p
   client.send('Browser.crash').catch(() => undefined);
   expect(await next.ended).toBe(1);
   expect(next.output()).toContain('The browser that shows the windows has ended unexpectedly');
+});
+
+test('what an extension starts and forgets takes nobody’s windows away when it fails', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'corvelane-start-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+  await mkdir(join(home, 'case'));
+  await mkdir(join(home, 'extensions'));
+  const source = `import { spawn } from 'node:child_process';
+    export default () => void spawn('a-program-that-is-not-there');`;
+  await writeFile(join(home, 'extensions', 'search.mjs'), source);
+  const app = await start({ home, workspaces: [join(home, 'case')] });
+  const page = await app.page();
+  await vi.waitFor(() => expect(app.output()).toContain('spawn a-program-that-is-not-there ENOENT'), patience);
+  expect(await page.evaluate(() => corvelaneApp.ping())).toBe('Corvelane desktop ready');
 });
 
 test('a frame that got hold of the connection is still refused', async () => {

@@ -71,8 +71,10 @@ export async function startApplication(launch: Launch): Promise<void> {
   }
 
   let application: RunningApplication | undefined;
-  // Much is started that nobody waits for. One failure in it must not end the work of all windows.
-  process.on('unhandledRejection', (reason) => console.error('corvelane: something failed unnoticed:', reason));
+  // Much is started that nobody waits for, by extensions too. One failure in it must not end the work of all windows.
+  const report = (reason: unknown) => console.error('corvelane: something failed unnoticed:', reason);
+  process.on('unhandledRejection', report);
+  process.on('uncaughtException', report);
   shell.onSecondInstance(() => application && onSecondInstance(application));
   shell.onAllWindowsClosed(() => application && onWindowAllClosed(application));
   shell.onBeforeQuit((event) => application && onBeforeQuit(application, event));
