@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
-import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { useI18n } from '../ui/i18n.tsx';
+import { TrustMeaning } from './trust-meaning.tsx';
 import type { ReadConfiguration } from './use-configuration.ts';
 
 interface ConfigurationLayerProps extends Omit<ReadConfiguration, 'refresh'> {
@@ -20,7 +21,6 @@ interface ConfigurationLayerProps extends Omit<ReadConfiguration, 'refresh'> {
 export function ConfigurationLayer(props: ConfigurationLayerProps) {
   const { configuration, isOfWorkspace, scope, hasWorkspace, isSaving } = props;
   const { t } = useI18n();
-  const { l } = useLabels();
   const trusted = configuration?.projectTrusted ?? false;
   return (
     <details className="disclosure settings-scope">
@@ -54,11 +54,7 @@ export function ConfigurationLayer(props: ConfigurationLayerProps) {
       {configuration && hasWorkspace && (
         <div>
           <span className="hint">
-            {t(trusted ? 'This project is trusted.' : 'This project is not trusted.')}{' '}
-            {l(
-              '信任后，此文件夹中的设置、说明（AGENTS.md）、技能、提示词和扩展会影响 Agent 的工作，扩展可在本机运行程序。请只信任来源可靠的文件夹。',
-              'Once trusted, the settings, instructions (AGENTS.md), skills, prompts and extensions in this folder change how the agent works, and extensions can run programs on this computer. Trust only folders whose origin you know.',
-            )}
+            {t(trusted ? 'This project is trusted.' : 'This project is not trusted.')} <TrustMeaning />
           </span>
           <button
             type="button"

@@ -1,4 +1,5 @@
 import { useI18n } from '../ui/i18n.tsx';
+import { TrustMeaning } from './trust-meaning.tsx';
 
 interface SettingsFeedbackProps {
   isSaving: boolean;
@@ -13,6 +14,7 @@ const asksForTrust = 'Trust this project before changing its settings.';
 /** Whether changes are being saved, and why the last one was not. It stays in view while the page scrolls. */
 export function SettingsFeedback({ isSaving, error, onTrust }: SettingsFeedbackProps) {
   const { t } = useI18n();
+  const mayTrust = error === asksForTrust && onTrust !== undefined;
   return (
     <div className="settings-feedback" aria-live="polite">
       {isSaving && (
@@ -22,8 +24,10 @@ export function SettingsFeedback({ isSaving, error, onTrust }: SettingsFeedbackP
       )}
       {error && (
         <p className="banner tone-error" role="alert">
-          {t(error)}
-          {error === asksForTrust && onTrust && (
+          <span>
+            {t(error)} {mayTrust && <TrustMeaning />}
+          </span>
+          {mayTrust && (
             <button type="button" className="button is-small" disabled={isSaving} onClick={onTrust}>
               {t('Trust project configuration')}
             </button>

@@ -127,6 +127,7 @@ test('a refused change says why and leaves the setting as it was', async () => {
   desktop.updateConfiguration = () => change({ lastError: 'Trust this project before changing its settings.' });
   await checkbox('Enable skill slash commands').click();
   const refusal = page.getByRole('alert').filter({ hasText: 'Trust this project before' });
+  await expect.element(refusal).toHaveTextContent('extensions can run programs on this computer');
   await refusal.getByRole('button', { name: 'Trust project configuration' }).click();
   await expect.element(refusal).not.toBeInTheDocument();
 
