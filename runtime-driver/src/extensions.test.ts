@@ -103,6 +103,32 @@ test('extensions: the order of their moments, and what their answers do', async 
   expect(story(events).at(-1)).toBe('sessionClosed');
 });
 
+test('tools that no service would take are offered so that all do, and are told apart', async () => {
+  const registry: ExtensionFactory = (api) => {
+    for (const name of ['land registry.search', '查册', '查档']) {
+      const execute = () => Promise.resolve({ content: [{ type: 'text' as const, text: `Answer of ${name}` }] });
+      api.registerTool({ name, label: name, description: name, execute } as unknown as ToolDefinition);
+    }
+    api.on('session_start', () => api.setActiveTools(['land registry.search', '查册', '查档']));
+  };
+  const { driver, server, startThread } = await startDriver({ resources: { extensions: [extension(registry)] } });
+  const names = ['land_registry_search', '__', '___2'];
+  server.script({ pieces: names.map((tool) => ({ tool, arguments: {} })) });
+  const { ref } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'Who owns it?' });
+  const [first, second] = [server.requests[0]!, server.requests[1]!];
+  expect(first.tools).toEqual(names);
+  const schemas = (first.body['tools'] as { function: { parameters: object } }[]).map(
+    (tool) => tool.function.parameters,
+  );
+  expect(schemas).toEqual(names.map(() => ({ type: 'object', properties: {} })));
+  expect(second.messages.slice(-3).map(({ text }) => text)).toEqual([
+    'Answer of land registry.search',
+    'Answer of 查册',
+    'Answer of 查档',
+  ]);
+});
+
 test('a gate knows an extension that took the name of a tool of the application', async () => {
   const told: string[] = [];
   const listFiles: ToolDefinition = {

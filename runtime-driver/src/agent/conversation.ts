@@ -7,6 +7,7 @@ import type {
   ToolResultMessage,
   UserMessage,
 } from '../sessions/entries.ts';
+import { plainName } from '../plain-name.ts';
 import type { ShownPictures, StoredPicture } from '../sessions/pictures.ts';
 import { readArguments, UNFINISHED_CALL } from '../sessions/transcript.ts';
 
@@ -140,6 +141,7 @@ function assistantContent(message: AssistantMessage, model: ModelInfo): Assistan
         {
           type: 'tool-call',
           toolCallId: part.id,
+          // A model may call what doesn't exist.
           toolName: plainName(part.name),
           input: argumentsObject(part.arguments),
           ...providerOptions,
@@ -155,11 +157,6 @@ function assistantContent(message: AssistantMessage, model: ModelInfo): Assistan
 function argumentsObject(text: string): unknown {
   const value = readArguments(text);
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : { arguments: value };
-}
-
-/** A model may call what doesn't exist. For a name that no tool can have, services refuse every later question. */
-function plainName(name: string): string {
-  return name.replace(/[^\w-]/g, '_').slice(0, 64) || '_';
 }
 
 function resultPart(

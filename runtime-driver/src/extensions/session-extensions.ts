@@ -12,6 +12,7 @@ import type {
 } from '../types.ts';
 import { createExtensionUi } from './dialogs.ts';
 import type { Dialogs } from './dialogs.ts';
+import { offeredTool } from './offered-tool.ts';
 import { withinTime } from './within-time.ts';
 
 /** What a session lends to its extensions. */
@@ -141,7 +142,12 @@ export class SessionExtensions {
     const tools: ToolDefinition[] = [];
     const commands: ExtensionCommand[] = [];
     let started = false;
-    const registerTool = (tool: ToolDefinition) => {
+    /** By the names that the extension knows. */
+    const names = new Map<string, string>();
+    const registerTool = (given: ToolDefinition) => {
+      const isOwn = (name: string) => names.get(given.name) === name;
+      const tool = offeredTool(given, (name) => this.tools.has(name) && !isOwn(name));
+      names.set(given.name, tool.name);
       this.tools.set(tool.name, tool);
       this.owners.set(tool.name, { resource, context });
       host.activateTool(tool.name);
@@ -158,7 +164,7 @@ export class SessionExtensions {
         else commands.push(entry);
       },
       getActiveTools: () => host.getActiveTools(),
-      setActiveTools: (names) => host.setActiveTools(names),
+      setActiveTools: (active) => host.setActiveTools(active.map((name) => names.get(name) ?? name)),
       registerProvider: (name, config) => host.registerProvider(name, config),
       setModel: (model) => host.setModel(model),
       setThinkingLevel: (level) => host.setThinkingLevel(level),
