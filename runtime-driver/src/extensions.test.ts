@@ -313,6 +313,7 @@ test('skills, prompt templates and standing instructions', async () => {
   ]);
   const sent = ['/skill:review the lease', '/compare "old lease" new', '/unknown thing'];
   for (const text of sent) await driver.sendUserMessage(ref, { text });
+  await expect(driver.sendUserMessage(ref, { text: '/skill:billing for May' })).rejects.toThrow('no longer there');
   const { system = '', messages = [] } = server.requests.at(-1) ?? {};
   expect(system).toContain(`- review: Reviews leases. (${filePath})`);
   expect(system).not.toContain('secret');

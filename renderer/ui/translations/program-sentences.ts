@@ -411,6 +411,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The extension "{name}" can\'t be started: {reason}': '扩展“{name}”无法启动：{reason}',
   'The extension "{name}" uses "{capability}", which only a terminal offers.':
     '扩展“{name}”使用了“{capability}”，只有终端才提供此功能。',
+  'The skill "{name}" is switched off or no longer there. See Skills.': '技能“{name}”已停用或已不存在。请查看“技能”。',
   'The skill "{name}" can\'t be read: {reason}': '技能“{name}”无法读取：{reason}',
 
   // What the agent's tools did. The first that fits counts, so the general ones stand last.

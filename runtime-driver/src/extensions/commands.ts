@@ -43,10 +43,11 @@ export async function expandCommand(text: string, resources: SessionResources): 
   if (!command) return undefined;
   const prompt = resources.prompts.find((resource) => resource.name === command.name);
   if (prompt) return fillTemplate(prompt.text, command.args);
-  const skill = resources.enableSkillCommands
-    ? resources.skills.find((resource) => `skill:${resource.name}` === command.name)
-    : undefined;
-  if (!skill) return undefined;
+  const skillName = resources.enableSkillCommands ? /^skill:(.+)$/.exec(command.name)?.[1] : undefined;
+  if (skillName === undefined) return undefined;
+  const skill = resources.skills.find(({ name }) => name === skillName);
+  // As an ordinary message it would be answered without the rules that the lawyer counts on.
+  if (!skill) throw new Error(`The skill "${skillName}" is switched off or no longer there. See Skills.`);
   const instructions = await readText(skill.filePath).catch((error: unknown) => {
     throw new Error(`The skill "${skill.name}" can't be read: ${String(error)}`);
   });
