@@ -180,7 +180,7 @@ function TimelineFailure({ item, onOpenProviders }: TimelineActivityItemProps) {
           {t('Open provider settings')}
         </button>
       )}
-      {item.detail === SIGN_IN_REQUIRED && <ManagedAccountSettings compact />}
+      {item.detail === SIGN_IN_REQUIRED && <ManagedAccountSettings compact told={item.label} />}
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { initials } from './account-card.tsx';
 import { ManagedAccountSettings, SignedOutBanner } from './managed-account-settings.tsx';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const show = (compact = false) => showPane(<ManagedAccountSettings compact={compact} />, { managedModels: true });
+const show = () => showPane(<ManagedAccountSettings />, { managedModels: true });
 
 test('a sign-in is followed from the button to the name, and can be given up', async () => {
   const { account } = show();
@@ -78,8 +78,14 @@ test('above a case stands why the account’s own work isn’t there, until some
 });
 
 test('at the composer there is only the sign-in, and nothing once somebody is signed in', async () => {
-  const { account } = show(true);
+  const told = 'Your login has expired. Sign in again with your browser.';
+  const { account } = showPane(<ManagedAccountSettings compact told={told} />, { managedModels: true });
   await expect.element(button('Sign in with browser')).toBeVisible();
+  account.change({ authorization: { status: 'error', message: '账号资料无效' } });
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  // It stands above the button already.
+  account.change({ authorization: { status: 'error', message: told } });
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   account.signIn(sampleUser('lin'));
   await expect.element(button('Sign in with browser')).not.toBeInTheDocument();
 });

@@ -5,10 +5,10 @@ import { SignInButton, SignInError, SignInProgress } from './sign-in.tsx';
 import { useFirmAccount } from './use-firm-account.ts';
 
 /** The account of the firm's service; nothing where the users connect their models themselves. */
-export function ManagedAccountSettings({ compact = false }: { compact?: boolean }) {
+export function ManagedAccountSettings({ compact = false, told }: { compact?: boolean; told?: string }) {
   const { app } = useRequests();
   if (!app.managedModels) return null;
-  return compact ? <AccountSignIn /> : <FirmAccountPanel />;
+  return compact ? <AccountSignIn {...(told !== undefined && { told })} /> : <FirmAccountPanel />;
 }
 
 /**
@@ -25,7 +25,7 @@ export function SignedOutBanner() {
 }
 
 /** The sign-in, where work has stopped for want of it. Nothing once somebody is signed in. */
-function AccountSignIn({ reason }: { reason?: string }) {
+function AccountSignIn({ reason, told }: { reason?: string; told?: string }) {
   const { t } = useI18n();
   const firm = useFirmAccount();
   if (!firm.account || firm.account.user) return null;
@@ -33,7 +33,7 @@ function AccountSignIn({ reason }: { reason?: string }) {
     <div className="account-sign-in">
       <SignInButton {...firm} isSmall />
       <SignInProgress {...firm} isSmall />
-      <SignInError {...firm} />
+      <SignInError {...firm} {...(told !== undefined && { told })} />
     </div>
   );
   if (reason === undefined) return signIn;

@@ -59,11 +59,12 @@ export function SignInProgress({ account, busy, perform, isSmall = false }: Sign
   );
 }
 
-export function SignInError({ account, error }: FirmAccount) {
+/** `told` stands above it already. */
+export function SignInError({ account, error, told = '' }: FirmAccount & { told?: string }) {
   const { t } = useI18n();
   const { status, message } = account?.authorization ?? {};
   const failure = error || (status === 'error' ? message || 'Login failed. Please try again.' : '');
-  if (!failure) return null;
+  if (!failure || t(failure) === t(told)) return null;
   return (
     <p className="error-text" role="alert">
       {t(failure)}

@@ -106,7 +106,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       {lastError && (
         <div className="banner tone-error composer-error" role="alert">
           <p>{t(lastError)}</p>
-          <ManagedAccountSettings compact />
+          <ManagedAccountSettings compact told={lastError} />
         </div>
       )}
       <div className="composer-editor">
