@@ -110,11 +110,14 @@ test('tools that no service would take are offered so that all do, and are told 
       api.registerTool({ name, label: name, description: name, execute } as unknown as ToolDefinition);
     }
     api.on('session_start', () => api.setActiveTools(['land registry.search', '查册', '查档']));
+    api.registerCommand('/land registry', { handler() {} });
   };
   const { driver, server, startThread } = await startDriver({ resources: { extensions: [extension(registry)] } });
   const names = ['land_registry_search', '__', '___2'];
   server.script({ pieces: names.map((tool) => ({ tool, arguments: {} })) });
   const { ref } = await startThread();
+  expect((await driver.getSessionCommands(ref)).map(({ name }) => name)).toEqual(['land-registry']);
+  await driver.sendUserMessage(ref, { text: '/land-registry' });
   await driver.sendUserMessage(ref, { text: 'Who owns it?' });
   const [first, second] = [server.requests[0]!, server.requests[1]!];
   expect(first.tools).toEqual(names);

@@ -1,4 +1,5 @@
 import { messageOf } from '../caught-errors.ts';
+import { commandName } from '../plain-name.ts';
 import type { ExtensionFactory } from '../types.ts';
 
 /** What an extension would add to a session, found by letting it register with nothing behind it. */
@@ -11,7 +12,7 @@ export async function describeExtension(
     await factory({
       on() {},
       registerTool: (tool) => void tools.push(tool.name),
-      registerCommand: (name) => void commands.push(name.replace(/^\/+/, '')),
+      registerCommand: (name) => void commands.push(commandName(name)),
       getActiveTools: () => [],
       setActiveTools() {},
       registerProvider() {},

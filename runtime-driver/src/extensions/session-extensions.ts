@@ -1,5 +1,6 @@
 import { messageOf } from '../caught-errors.ts';
 import type { ExtensionResource } from '../internal.ts';
+import { commandName } from '../plain-name.ts';
 import type {
   AgentMessage,
   ExtensionApi,
@@ -212,7 +213,7 @@ function createCommand(
   context: ExtensionContext,
 ): ExtensionCommand {
   return {
-    name: name.replace(/^\/+/, ''),
+    name: commandName(name),
     ...(command.description === undefined ? {} : { description: command.description }),
     resource,
     run: async (args) => command.handler(args, context),

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { PromptResource } from '../internal.ts';
+import { commandName } from '../plain-name.ts';
 import { readText } from '../text-encoding.ts';
 import { readFrontMatter } from './front-matter.ts';
 
@@ -15,7 +16,7 @@ export async function findPrompts(folder: string, within?: string): Promise<Prom
       if (text === undefined) return undefined;
       const { fields, body } = readFrontMatter(text);
       return {
-        name: basename(name, '.md').replaceAll(/\s+/g, '-'),
+        name: commandName(basename(name, '.md')),
         ...(fields['description'] ? { description: fields['description'] } : {}),
         filePath,
         text: body.trim(),

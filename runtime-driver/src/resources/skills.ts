@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { SkillResource } from '../internal.ts';
+import { commandName } from '../plain-name.ts';
 import { liesIn } from '../regular-file.ts';
 import { readText } from '../text-encoding.ts';
 import type { BuiltinSkill, ConfigurationTable, RuntimeSkill } from '../types.ts';
@@ -43,8 +44,7 @@ function describe(baseDir: string, text: string, kind: 'project' | 'user'): Foun
   const { fields, body } = readFrontMatter(text);
   const { name = '', description, version, jurisdiction } = fields;
   return {
-    // Also the name of its command, which ends at the first space.
-    name: /^[^\s/]+$/.test(name) ? name : basename(baseDir).replaceAll(/\s+/g, '-'),
+    name: /^[^\s/]+$/.test(name) ? name : commandName(basename(baseDir)),
     ...(fields['display-name'] ? { displayName: fields['display-name'] } : {}),
     description:
       description || (body.split('\n').find((line) => line.trim() !== '') ?? '').replace(/^#+\s*/, '').trim(),
