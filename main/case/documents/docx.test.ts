@@ -197,6 +197,21 @@ test('New lines of an edit are paragraphs like the one they stand in', async () 
   expect(looks(1)).not.toBe(looks(4));
 });
 
+test('A clause that is taken out takes its number along, where its place can do without a paragraph', async () => {
+  const cell = (...paragraphs: string[]) => `<w:tbl><w:tr><w:tc>${paragraphs.join('')}</w:tc></w:tr></w:tbl>`;
+  const clause = (text: string) => p('<w:pPr><w:numPr/></w:pPr>', run(text, bold), run(' '));
+  const page = p('<w:pPr><w:sectPr/></w:pPr>', run('五'));
+  const content = clause('一') + clause('二') + cell(p(run('三')), p(run('四'))) + page + p(run('六'));
+  const writer = new ZipWriter(new Uint8ArrayWriter());
+  await writer.add('word/document.xml', new TextReader(body(content)));
+  const changes = [...'二三四五'].map((quote) => ({ quote, replacement: '' }));
+  const patched = await readDocxBody(await patchDocx(await writer.close(), changes));
+  const empty = p(run(''));
+  expect(patched.replaceAll(' xml:space="preserve"', '')).toBe(
+    body(clause('一') + cell(empty) + page.replace('五', '') + p(run('六'))),
+  );
+});
+
 test.each([
   ['twice in a paragraph', p(run('甲方甲方')), '选区跨段落、重复或已变化'],
   ['in two paragraphs', p(run('甲方')) + p(run('甲方')), '选区跨段落、重复或已变化'],

@@ -32,8 +32,34 @@ export async function patchDocx(
       replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
     );
     const bare = leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited;
-    return splitParagraphs(refitTables(xml, bare));
+    return splitParagraphs(refitTables(xml, withoutGone(bare)));
   });
+}
+
+/** Stands for the text of a paragraph that is to be taken out. Like the next sign, no office program writes it. */
+const gone = '\u2028';
+
+/** A clause that was deleted would leave its number behind. */
+function withoutGone(xml: string): string {
+  if (!xml.includes(gone)) return xml;
+  return [...descendants(parseBody(xml))]
+    .filter((element) => isWord(element, 'p') && isGone(element))
+    .reduceRight((source, element) => source.slice(0, startOf(source, element)) + source.slice(element.end), xml);
+}
+
+const isGone = (paragraph: XmlElement) => [...descendants(paragraph)].map(textOf).join('') === gone;
+
+/** A cell needs a paragraph, as two tables do between them; a page's looks end with theirs, and a mark may end elsewhere. */
+function canBeTakenOut(root: XmlElement, paragraph: XmlElement): boolean {
+  const parent = [...descendants(root)].find(({ children }) => children.includes(paragraph));
+  const siblings = parent?.children.filter((one) => typeof one === 'object') ?? [];
+  const place = siblings.indexOf(paragraph);
+  const count = (name: string) => named(paragraph, name).length;
+  return (
+    [siblings[place - 1], siblings[place + 1]].some((other) => other && isWord(other, 'p') && !isGone(other)) &&
+    !child(child(paragraph, 'pPr'), 'sectPr') &&
+    count('bookmarkStart') === count('bookmarkEnd')
+  );
 }
 
 /** Where the new words of an edit begin a paragraph of their own. Unicode has this sign for it, and no office program writes it. */
@@ -94,7 +120,8 @@ export function replaceQuote(
   meant?: ReadonlySet<number | undefined>,
 ): string {
   const wanted = evenBlanks(quote);
-  const places = [...descendants(parseBody(xml))]
+  const root = parseBody(xml);
+  const places = [...descendants(root)]
     .filter((element) => isWord(element, 'p'))
     .filter((_, index) => meant?.has(index) ?? true)
     .map((paragraph) => {
@@ -110,8 +137,13 @@ export function replaceQuote(
   if ([...descendants(place.paragraph)].some((element) => fragile.has(element.name) && isWord(element, element.name))) {
     throw new Error(tooComplex);
   }
-  const lineEnd = canBeSplit(place.paragraph, place.texts) ? newParagraph : '\n';
-  const edits = editsOf(place.texts, place.start, quote.length, replacement, lineEnd);
+  const { paragraph, texts, whole, start } = place;
+  const text = texts.map(textOf).join('');
+  const isEmptied = replacement === '' && /^ *$/.test(text.slice(0, start) + text.slice(start + quote.length));
+  const edits =
+    isEmptied && canBeTakenOut(root, paragraph)
+      ? editsOf(texts, 0, whole.length, gone, gone)
+      : editsOf(texts, start, quote.length, replacement, canBeSplit(paragraph, texts) ? newParagraph : '\n');
   // From the end on, so that the places of the earlier elements stay true.
   return edits.reduceRight((source, { element, text }) => writeText(source, element, text), xml);
 }

@@ -462,6 +462,17 @@ test('An edit goes into the working file only while that is what was edited', as
   expect((await stat(copy)).mode & 0o222, 'a copy that another program would save to, and nobody would read').toBe(0);
 });
 
+test('Words that are taken out leave no blank too many', async () => {
+  const opened = await openCase();
+  const { id, files, read } = opened;
+  const text = 'First. We sue without notice.\nThe whole rent (in part) is due\n约定 不明确 的';
+  let { id: fileId, currentVersionId: versionId } = await withDocument(opened, '文书/a.txt', text);
+  for (const words of ['First.', 'without notice', 'whole', '(in part)', '明确']) {
+    ({ fileId, versionId } = await files.edit(id, { fileId, versionId }, words, ''));
+  }
+  expect(await read('文书/a.txt')).toBe('We sue.\nThe rent is due\n约定 不 的');
+});
+
 test('An edit follows a file that was renamed, and stays beside one that an office program has open', async () => {
   const opened = await openCase();
   const { id, files, folder, read, write, file } = opened;

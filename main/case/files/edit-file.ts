@@ -133,18 +133,20 @@ async function printedChanges(
   };
   const before = sentencesOf(matter, file, version);
   let sentences = before;
-  const printed = changes.map(({ quote, replacement, passage }): TextChange => {
-    const named = passage === undefined ? undefined : anchors.findIndex((anchor) => anchor.id === passage);
+  const printed = changes.map(({ quote, replacement, passage: id }): TextChange => {
+    const named = id === undefined ? undefined : anchors.findIndex((anchor) => anchor.id === id);
     if (named === -1) throw new Error('要修改的段落不属于这个版本，请重新读取');
     const row = named === undefined ? ownText(quote) : rowOf(anchors, named).map(({ ordinal }) => ordinal);
     const isThere = (words: string) => (text: string, index: number) =>
       text.includes(words) && (row?.includes(index + 1) ?? true);
     const words = texts.some(isThere(quote)) ? quote : print(quote);
     const place = texts.findIndex(isThere(words));
-    const edit = { passage: texts[place] ?? words, quote: words, replacement };
-    sentences = sentencesAfter(matter, sentences, edit);
-    const change = { quote: words, replacement: print(replacement), ...(row && { passages: row }) };
-    if (place >= 0) texts[place] = texts[place]!.replace(words, () => change.replacement);
+    const passage = texts[place] ?? words;
+    const isOnce = texts.filter(isThere(words)).length === 1;
+    const whole = replacement === '' && isOnce ? withItsBlank(passage, words) : words;
+    sentences = sentencesAfter(matter, sentences, { passage, quote: whole, replacement });
+    const change = { quote: whole, replacement: print(replacement), ...(row && { passages: row }) };
+    if (place >= 0) texts[place] = passage.replace(whole, () => change.replacement);
     return change;
   });
   if (sentences === before) return { printed, leftOut, basis: version.sources ? { sources: version.sources } : {} };
@@ -153,6 +155,15 @@ async function printedChanges(
   // What no sentence is known to rest on stays: nobody can tell whether the paper still does.
   const kept = (version.sources ?? []).filter((source) => now!.has(source) || !known!.has(source));
   return { printed, leftOut, basis: { sources: [...new Set([...kept, ...now!])], sentences } };
+}
+
+/** Words that are taken out leave no blank before a full stop, nor two between others. */
+function withItsBlank(passage: string, words: string): string {
+  const start = passage.indexOf(words);
+  const end = start + words.length;
+  if (start !== passage.lastIndexOf(words)) return words;
+  if (passage[start - 1] === ' ') return /^[\s.,;:!?)\]]|^$/.test(passage.slice(end)) ? ` ${words}` : words;
+  return start === 0 && passage[end] === ' ' ? `${words} ` : words;
 }
 
 /**
