@@ -221,7 +221,10 @@ test('Notes are counted through the document, and boxes are what they look like 
 });
 
 test('A passage is quoted as it reads now, and placed where the agent finds it', async () => {
-  const body = p('') + p('前言') + p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。');
+  const body =
+    p('') +
+    p('前言') +
+    p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。', run('Vat', '<w:caps/>'));
   const { onSelection, onActivate } = showFile('docx', await wordFile(body, footnotes));
   const page = await sheets();
   await expect.poll(() => page.body.dataset['fitted']).toBe('true');
@@ -232,7 +235,7 @@ test('A passage is quoted as it reads now, and placed where the agent finds it',
     mark(paragraph, (selection) => selection.selectAllChildren(paragraph));
     return onSelection.mock.lastCall;
   };
-  await expect.poll(marking).toEqual(['甲方应于三日内付款。', 'Paragraph 2']);
+  await expect.poll(marking).toEqual(['甲方应于三日内付款。Vat', 'Paragraph 2']);
 });
 
 test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {

@@ -60,5 +60,16 @@ const maxCharacters = 20_000;
 
 /** Without the line breaks that three clicks mark behind a paragraph: no passage holds them. */
 export function markedText(selection: Selection): string {
-  return selection.toString().trim().slice(0, maxCharacters);
+  return writtenText(selection).trim().slice(0, maxCharacters);
+}
+
+/** Many headings are only drawn in capitals, and an edit looks for the letters that the file has. */
+function writtenText(selection: Selection): string {
+  const text = selection.toString();
+  const page = selection.anchorNode?.ownerDocument?.documentElement;
+  if (!page || !/\p{Lu}{2}/u.test(text)) return text;
+  page.classList.add('as-written');
+  const written = selection.toString();
+  page.classList.remove('as-written');
+  return written;
 }
