@@ -60,7 +60,9 @@ const writing = <Ask>(most?: number): CaseRequest<Ask> => ({ ...reply(most), acc
 
 /** Every request a page can make about cases. The first argument is the case's id unless it says otherwise. */
 export const caseRequests = {
-  editFile: writing<(id: string, ref: OpenFileRef, quote: string, replacement: string) => EditFileResult>(),
+  /** `passage` is the id of the one in which the quotation was marked: its words may stand in others, too. */
+  editFile:
+    writing<(id: string, ref: OpenFileRef, quote: string, replacement: string, passage?: string) => EditFileResult>(),
   fileHistory: reading<(id: string, filter?: { fileId?: string; sessionId?: string }) => FileHistory>(),
   previewFileRestore: writing<(id: string, ref: FileRef) => RestorePreview>(),
   previewOrganizationUndo: writing<(id: string, taskId: string) => RestorePreview>(),

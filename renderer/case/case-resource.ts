@@ -41,7 +41,7 @@ export interface ReadingState {
   /** Of a PDF, from 1. */
   readonly page?: number;
   /** An empty text means that nothing is selected. */
-  readonly selection?: { readonly text: string; readonly location: string };
+  readonly selection?: { readonly text: string; readonly location: string; readonly ordinal?: number };
   /** A passage is being replaced: the tab can't be closed, and no other file takes its place. */
   readonly editing?: boolean;
   readonly replacement?: string;

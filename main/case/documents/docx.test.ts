@@ -204,7 +204,7 @@ test('A clause that is taken out takes its number along, where its place can do 
   const content = clause('一') + clause('二') + cell(p(run('三')), p(run('四'))) + page + p(run('六'));
   const writer = new ZipWriter(new Uint8ArrayWriter());
   await writer.add('word/document.xml', new TextReader(body(content)));
-  const changes = [...'二三四五'].map((quote) => ({ quote, replacement: '' }));
+  const changes = ['二', '三', '四', '五'].map((quote) => ({ quote, replacement: '' }));
   const patched = await readDocxBody(await patchDocx(await writer.close(), changes));
   const empty = p(run(''));
   expect(patched.replaceAll(' xml:space="preserve"', '')).toBe(

@@ -46,6 +46,12 @@ test.each([
   expect(text.replaceAll(/\s+/g, ' ').trim()).toBe(expected);
 });
 
+test('Only the title is printed as one, wherever it stands', () => {
+  const headings = (body: string) => exportHtml(matter, { ...result(body), title: 'A & B' }).match(/<h\d>.*<\/h\d>/g);
+  expect(headings('# Facts\n\n## Claim')).toEqual(['<h1>A &amp; B</h1>', '<h2>Facts</h2>', '<h2>Claim</h2>']);
+  expect(headings('To him\n\n# A & B\n\n# Facts')).toEqual(['<h1>A &amp; B</h1>', '<h2>Facts</h2>']);
+});
+
 test('A document written in English carries no Chinese of ours, unless it cites what is Chinese', () => {
   const labels = ['第 2 页', '第 19 段 · 6.1', '第 4 行', '脚注 3', '第 3 页 · OCR 待核对', '原图 · OCR 待核对'];
   const anchors = labels.map((label, index) => ({ ...anchor(index + 1), text: 'As agreed.', label }));

@@ -29,6 +29,10 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
   const title = escapeHtml(artifact.title);
   const text = readableBody(matter, artifact);
   const { language, subtitle } = resultWords(artifact);
+  // As in the Word file, a part of the paper isn't set as its title is.
+  const paper = paperHtml(readPaper(text)).replace(/<h1>(.*)<\/h1>/g, (heading, words: string) =>
+    words.trim() === title.trim() ? heading : `<h2>${words}</h2>`,
+  );
   const meta = isForOthers(artifact) ? '' : `\n<p class="meta">${escapeHtml(subtitle(matter))}</p>`;
   return `<!doctype html>
 <html lang="${language}">
@@ -40,7 +44,7 @@ export function exportHtml(matter: Matter, artifact: ArtifactRecord): string {
 </head>
 <body>
 ${hasOwnTitle(text, artifact.title) ? '' : `<h1>${title}</h1>`}${meta}
-${paperHtml(readPaper(text))}
+${paper}
 </body>
 </html>
 `;

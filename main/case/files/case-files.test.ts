@@ -15,6 +15,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
+import { Document, Header, Packer, Paragraph } from 'docx';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
 import { copySampleCase } from '../../../tests/support/sample-case.ts';
@@ -500,6 +501,16 @@ test('An edit follows a file that was renamed, and stays beside one that an offi
   await rename(`${folder} away`, folder);
   await files.sync(id);
   expect(await read(place)).toBe('租金八千');
+});
+
+test('A header is no text that an edit could look for', async () => {
+  const { id, files, write, file } = await openCase();
+  const headers = { default: new Header({ children: [new Paragraph('草案三')] }) };
+  const contract = new Document({ sections: [{ headers, children: [new Paragraph('租金五千元。')] }] });
+  await write('合同.docx', await Packer.toBuffer(contract));
+  await files.sync(id);
+  const { id: fileId, currentVersionId: versionId } = await file('合同.docx');
+  await expect(files.edit(id, { fileId, versionId }, '草案三', '草案四')).rejects.toThrow('页眉和页脚请使用 Word');
 });
 
 test('A material is never edited itself, and bytes that are no text are left alone', async () => {

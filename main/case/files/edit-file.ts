@@ -141,6 +141,9 @@ async function printedChanges(
       text.includes(words) && (row?.includes(index + 1) ?? true);
     const words = texts.some(isThere(quote)) ? quote : print(quote);
     const place = texts.findIndex(isThere(words));
+    if (besideText.test(anchors[place]?.label ?? '')) {
+      throw new Error('脚注、批注、页眉和页脚请使用 Word/WPS 修改；原文件已保留');
+    }
     const passage = texts[place] ?? words;
     const isOnce = texts.filter(isThere(words)).length === 1;
     const whole = replacement === '' && isOnce ? withItsBlank(passage, words) : words;
@@ -156,6 +159,9 @@ async function printedChanges(
   const kept = (version.sources ?? []).filter((source) => now!.has(source) || !known!.has(source));
   return { printed, leftOut, basis: { sources: [...new Set([...kept, ...now!])], sentences } };
 }
+
+/** These passages come behind those of the text, so that one of them is found only when the text doesn't say the same. */
+const besideText = /^(脚注|尾注|批注|页眉|页脚) /;
 
 /** Words that are taken out leave no blank before a full stop, nor two between others. */
 function withItsBlank(passage: string, words: string): string {

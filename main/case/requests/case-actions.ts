@@ -71,8 +71,12 @@ export function caseActions(side: CaseSide): CaseActions {
     applyFileRestore: (request, id, token, fileIds) =>
       telling(request, id, request.owner.files.applyRestore(id, token, fileIds)),
 
-    editFile: (request, id, ref, quote, replacement) =>
-      telling(request, id, request.owner.files.edit(id, ref, quote, replacement)),
+    editFile: (request, id, ref, quote, replacement, passage) =>
+      telling(
+        request,
+        id,
+        request.owner.files.editAll(id, ref, [{ quote, replacement, ...(passage !== undefined && { passage }) }]),
+      ),
     updateFile: (request, id, fileId, details) => telling(request, id, request.owner.files.update(id, fileId, details)),
     reviewFile: (request, id, ref, action) => telling(request, id, request.owner.files.review(id, ref, action)),
     saveWorkpaper: (request, id, input) => telling(request, id, request.owner.files.saveWorkpaper(id, input)),

@@ -225,7 +225,8 @@ test('A passage is quoted as it reads now, and placed where the agent finds it',
     p('') +
     p('前言') +
     p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。', run('Vat', '<w:caps/>'));
-  const { onSelection, onActivate } = showFile('docx', await wordFile(body, footnotes));
+  const anchors = ['前言', '甲方应于三日内付款。Vat'].map((text) => ({ text }));
+  const { onSelection, onActivate } = showFile('docx', await wordFile(body, footnotes), {}, anchors);
   const page = await sheets();
   await expect.poll(() => page.body.dataset['fitted']).toBe('true');
   document.querySelector('iframe')!.focus();
@@ -235,7 +236,7 @@ test('A passage is quoted as it reads now, and placed where the agent finds it',
     mark(paragraph, (selection) => selection.selectAllChildren(paragraph));
     return onSelection.mock.lastCall;
   };
-  await expect.poll(marking).toEqual(['甲方应于三日内付款。Vat', 'Paragraph 2']);
+  await expect.poll(marking).toEqual(['甲方应于三日内付款。Vat', 'Paragraph 2', 2]);
 });
 
 test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {

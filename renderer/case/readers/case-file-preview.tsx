@@ -19,7 +19,7 @@ export interface CaseFilePreviewProps {
   /** Another object asks for the passage again, when somebody has read on and presses its number once more. */
   anchorRequest?: object | undefined;
   onPosition: (position: number) => void;
-  onSelection: (text: string, location: string) => void;
+  onSelection: (text: string, location: string, ordinal?: number) => void;
   onPageChange?: ((page: number) => void) | undefined;
   onActivate?: (() => void) | undefined;
   onAnchorMissing?: (() => void) | undefined;

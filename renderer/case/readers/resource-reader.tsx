@@ -90,7 +90,9 @@ export function ResourceReader(props: ResourceReaderProps) {
     // It told of the last attempt. The words that a file still lacks are kept, until they are in it.
     if (!unwritten) setSaved({ versionId: ref.versionId, notice: undefined });
     run(async () => {
-      const edit = await legal.editFile(matter.id, { ...ref, versionId }, passage, replacement);
+      const marked = versionId === ref.versionId && document?.anchors[(reading.selection?.ordinal ?? 0) - 1];
+      const place = marked ? [marked.id] : [];
+      const edit = await legal.editFile(matter.id, { ...ref, versionId }, passage, replacement, ...place);
       // The words are saved by now. If only the case can't be read, it comes with its next change.
       const fresh = await legal.get(matter.id).catch(() => undefined);
       return { edit, fresh };
@@ -112,9 +114,10 @@ export function ResourceReader(props: ResourceReaderProps) {
     setMenu(({ request }) => ({ request: request + 1, x: event.clientX, y: event.clientY }));
   };
 
-  const select = useStableCallback((text: string, location: string) => {
+  const select = useStableCallback((text: string, location: string, ordinal?: number) => {
     // The passage can't become another one under what is typed or saved for it.
-    if (text !== '' && !isRunning.current && !reading.editing) onReading({ selection: { text, location } });
+    if (text !== '' && !isRunning.current && !reading.editing)
+      onReading({ selection: { text, location, ...(ordinal !== undefined && { ordinal }) } });
   });
   /** The next citation may be found. */
   const [missing, setMissing] = useState<typeof source>();

@@ -141,6 +141,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '选中文字不唯一或已经变化，请重新选择': 'The selected text has changed, or occurs more than once. Select it again.',
   '选区跨段落、重复或已变化，请选择唯一段落内的文字':
     'The selection has changed, occurs more than once, or crosses a paragraph. Select text within one paragraph.',
+  '脚注、批注、页眉和页脚请使用 Word/WPS 修改；原文件已保留':
+    'Change footnotes, remarks, headers and footers in Word or WPS; the file is as it was.',
   '选区包含修订、批注、域或复杂结构，请使用 Word/WPS 修改；原文件已保留':
     'The passage holds tracked changes, comments or fields. Change it in Word or WPS; the file is as it was.',
   '此格式不能直接修改，请根据材料起草文书': "This format can't be edited. Draft a document from it instead.",

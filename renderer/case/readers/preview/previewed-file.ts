@@ -24,7 +24,8 @@ export interface ViewProps {
   position: number;
   passage: CitedPassage | undefined;
   onPosition: (position: number) => void;
-  onSelection: (text: string, location: string) => void;
+  /** With the number of the passage in which it begins, where that reads as it is drawn. */
+  onSelection: (text: string, location: string, ordinal?: number) => void;
   onAnchorMissing: () => void;
   onFailure: (failure: unknown) => void;
 }

@@ -34,7 +34,9 @@ export function WordPreview({ preview, position, passage, onActivate, sourceCoun
   const frame = useRef<HTMLIFrameElement>(null);
   const onFailure = useStableCallback(host.onFailure);
   const onPosition = useStableCallback(host.onPosition);
-  const onSelection = useStableCallback(host.onSelection);
+  const tellMarked = useStableCallback((selection: Selection, paragraphs: readonly DrawnParagraph[]) =>
+    host.onSelection(markedText(selection), ...placeOf(selection, paragraphs, preview)),
+  );
   const activate = useStableCallback(onActivate);
   const onSource = useStableCallback(host.onSource);
 
@@ -125,15 +127,13 @@ export function WordPreview({ preview, position, passage, onActivate, sourceCoun
         begin(shown, events.signal);
       },
     });
-    const stopSelection = followSelection(shown.page, (selection) =>
-      onSelection(markedText(selection), locationOf(selection, shown.paragraphs())),
-    );
+    const stopSelection = followSelection(shown.page, (selection) => tellMarked(selection, shown.paragraphs()));
     return () => {
       events.abort();
       stopPlace();
       stopSelection();
     };
-  }, [shown, begin, onPosition, onSelection, activate]);
+  }, [shown, begin, onPosition, tellMarked, activate]);
 
   const asked = useRef(passage);
   useEffect(() => {
@@ -190,9 +190,16 @@ function kindOf(label: string): PassageKind {
 }
 
 /** In English in both languages, since it is said to the agent; and numbered as the agent's own passages are. */
-function locationOf(selection: Selection, paragraphs: readonly DrawnParagraph[]): string {
+function placeOf(
+  selection: Selection,
+  paragraphs: readonly DrawnParagraph[],
+  { document: { anchors } }: PreviewedFile,
+): [location: string, ordinal?: number] {
   const start = selection.rangeCount > 0 ? selection.getRangeAt(0).startContainer : null;
   const written = paragraphs.filter(({ text, kind }) => text !== '' && kind === 'text');
   const index = written.findLastIndex(({ element }) => element.contains(start));
-  return index < 0 ? 'Selected text' : `Paragraph ${index + 1}`;
+  if (index < 0) return ['Selected text'];
+  const location = `Paragraph ${index + 1}`;
+  // An edit relies on it, so it must be beyond doubt.
+  return comparable(anchors?.[index]?.text ?? '') === written[index]!.text ? [location, index + 1] : [location];
 }
