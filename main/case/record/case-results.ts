@@ -25,10 +25,28 @@ export async function updateFact(
     const isConfirmedAnew = kind === 'confirmed' && fact.kind === 'confirmed' && text !== fact.text;
     const before = fact.history.findLast((one) => one.kind !== 'confirmed')?.kind ?? 'inference';
     fact.history.push({ text: fact.text, kind: fact.kind, changedAt: now() });
-    fact.text = requireText(text, '事实', 10_000);
+    const words = requireText(text, '事实', 10_000);
+    // Nobody sees it beside the text, and the agent would be told both.
+    if (fact.date !== undefined && isLeft(fact.date, fact.text, words)) delete fact.date;
+    fact.text = words;
     fact.kind = isConfirmedAnew ? before : kind;
     matter.revision++;
   });
+}
+
+const months = Array.from({ length: 12 }, (_, month) => new Date(2000, month).toLocaleString('en', { month: 'long' }));
+
+/** Whether a text named a year, month or day of the date that its correction no longer names. */
+function isLeft(date: string, before: string, after: string): boolean {
+  const numbersIn = (text: string) =>
+    new Set(
+      text.match(/\d+|[a-z]+/gi)?.map((word) => {
+        const month = months.findIndex((name) => name === word || name.slice(0, 3) === word);
+        return month < 0 ? Number(word) : month + 1;
+      }),
+    );
+  const [named, stillNamed] = [numbersIn(before), numbersIn(after)];
+  return date.split('-').some((part) => named.has(Number(part)) && !stillNamed.has(Number(part)));
 }
 
 /** Stores the text as a new version; the one it was made from stays. */

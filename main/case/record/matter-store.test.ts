@@ -28,6 +28,21 @@ const parser: DocumentParser = async (path, documentId) => {
   return { status: 'ready', anchors: [anchor] };
 };
 
+test.each([
+  ['押金于2023年9月1日支付。', '押金1,673元于2023年9月1日支付。', true],
+  ['押金于2023年9月1日支付。', '押金于2023年9月2日支付。', false],
+  ['Paid on 1 September 2023.', 'Paid on 1 October 2023.', false],
+  ['押金已付。', '押金1,673元已付。', true],
+])('A fact keeps its date while its text names no other: %s → %s', async (text, corrected, isKept) => {
+  const { store } = await openStore();
+  const { id } = await store.create(input);
+  await store.mutate(id, (matter) => {
+    matter.facts.push({ id: 'f', text, kind: 'record', date: '2023-09-01', sources: [], history: [] });
+  });
+  const { facts } = await store.updateFact(id, 'f', corrected, 'confirmed');
+  expect(facts[0]!.date).toBe(isKept ? '2023-09-01' : undefined);
+});
+
 test('A case survives a restart as compact JSON, and its backup stands in for a damaged record', async () => {
   const { store } = await openStore();
   const created = await store.create(input);
