@@ -201,14 +201,15 @@ test('A clause that is taken out takes its number along, where its place can do 
   const cell = (...paragraphs: string[]) => `<w:tbl><w:tr><w:tc>${paragraphs.join('')}</w:tc></w:tr></w:tbl>`;
   const clause = (text: string) => p('<w:pPr><w:numPr/></w:pPr>', run(text, bold), run(' '));
   const page = p('<w:pPr><w:sectPr/></w:pPr>', run('五'));
-  const content = clause('一') + clause('二') + cell(p(run('三')), p(run('四'))) + page + p(run('六'));
+  const noted = p(run('七'), '<w:r><w:footnoteReference/></w:r>');
+  const content = clause('一') + clause('二') + noted + cell(p(run('三')), p(run('四'))) + page + p(run('六'));
   const writer = new ZipWriter(new Uint8ArrayWriter());
   await writer.add('word/document.xml', new TextReader(body(content)));
-  const changes = ['二', '三', '四', '五'].map((quote) => ({ quote, replacement: '' }));
+  const changes = ['二', '三', '四', '五', '七'].map((quote) => ({ quote, replacement: '' }));
   const patched = await readDocxBody(await patchDocx(await writer.close(), changes));
   const empty = p(run(''));
   expect(patched.replaceAll(' xml:space="preserve"', '')).toBe(
-    body(clause('一') + cell(empty) + page.replace('五', '') + p(run('六'))),
+    body(clause('一') + noted.replace('七', '') + cell(empty) + page.replace('五', '') + p(run('六'))),
   );
 });
 

@@ -49,13 +49,18 @@ function withoutGone(xml: string): string {
 
 const isGone = (paragraph: XmlElement) => [...descendants(paragraph)].map(textOf).join('') === gone;
 
+/** What a paragraph may hold besides its words. Notes, pictures and formulas aren't taken out with them. */
+const plainParts = new Set('pPr r rPr t tab br cr bookmarkStart bookmarkEnd proofErr lastRenderedPageBreak'.split(' '));
+
 /** A cell needs a paragraph, as two tables do between them; a page's looks end with theirs, and a mark may end elsewhere. */
 function canBeTakenOut(root: XmlElement, paragraph: XmlElement): boolean {
   const parent = [...descendants(root)].find(({ children }) => children.includes(paragraph));
   const siblings = parent?.children.filter((one) => typeof one === 'object') ?? [];
   const place = siblings.indexOf(paragraph);
   const count = (name: string) => named(paragraph, name).length;
+  const parts = [paragraph, ...named(paragraph, 'r')].flatMap(({ children }) => children);
   return (
+    parts.every((part) => typeof part === 'string' || plainParts.has(part.name)) &&
     [siblings[place - 1], siblings[place + 1]].some((other) => other && isWord(other, 'p') && !isGone(other)) &&
     !child(child(paragraph, 'pPr'), 'sectPr') &&
     count('bookmarkStart') === count('bookmarkEnd')
