@@ -338,18 +338,23 @@ test.each([
 });
 
 test('What is marked is reported, though the pointer is let go elsewhere', async () => {
-  const { onSelection } = showFile('txt', bytes('甲方应于三日内付款。\n乙方确认。'));
+  const anchors = ['甲方应于三日内付款。', '乙方确认。', '乙方确认。'].map((text) => ({ text }));
+  const { onSelection } = showFile('txt', bytes('甲方应于三日内付款。\n乙方确认。\n\n乙方确认。'), {}, anchors);
   const text = document.querySelector('pre')!;
   const marking = () => {
     mark(text, (selection) => selection.setBaseAndExtent(text.firstChild!, 0, text.firstChild!, 4));
     return onSelection.mock.lastCall;
   };
-  await expect.poll(marking).toEqual(['甲方应于', 'Selected text']);
+  await expect.poll(marking).toEqual(['甲方应于', 'Selected text', 1]);
   await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}');
-  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三', 'Selected text']);
+  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三', 'Selected text', 1]);
   // Three clicks mark the break behind the line too, which no passage holds.
   await userEvent.tripleClick(text, { position: { x: 20, y: 10 } });
-  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三日内付款。', 'Selected text']);
+  await expect.poll(() => onSelection.mock.lastCall).toEqual(['甲方应于三日内付款。', 'Selected text', 1]);
+  // The same words stand further up.
+  const last = text.textContent.lastIndexOf('乙方');
+  mark(text, (selection) => selection.setBaseAndExtent(text.firstChild!, last + 2, text.firstChild!, last));
+  await expect.poll(() => onSelection.mock.lastCall).toEqual(['乙方', 'Selected text', 3]);
 });
 
 test('Passages are marked without a mouse, and a document in a frame keeps no key that means the window', async () => {

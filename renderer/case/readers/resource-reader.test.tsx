@@ -90,7 +90,8 @@ test('What is typed for one passage is never offered for another, and is saved f
     throw new Error('The drive was pulled out');
   };
   await button('Save revision').click();
-  await expect.poll(() => asked('editFile')[0]?.args.slice(2)).toEqual(['Dear Sirs,', 'Dear Madam,']);
+  const place = expect.stringMatching(/-\d+$/) as string;
+  await expect.poll(() => asked('editFile')[0]?.args.slice(2)).toEqual(['Dear Sirs,', 'Dear Madam,', place]);
   await expect
     .poll(() => onOpen.mock.lastCall)
     .toEqual([

@@ -18,7 +18,12 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
     [lines, passage],
   );
   const onPosition = useStableCallback(host.onPosition);
-  const onSelection = useStableCallback(host.onSelection);
+  const tellMarked = useStableCallback((selection: Selection, sheet: Node) => {
+    const text = markedText(selection);
+    const ordinal = text === '' ? 0 : ordinalOf(selection, sheet);
+    const isThere = preview.document.anchors?.[ordinal - 1]?.text.includes(text);
+    host.onSelection(text, 'Selected text', ...(isThere ? [ordinal] : []));
+  });
 
   const showPassage = useStableCallback(() => {
     const mark = area.current?.querySelector('mark');
@@ -35,13 +40,13 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
     if (!box) return;
     const stopPlace = keepPlace({ box, scroller: box, begin, onPosition });
     const stopLine = keepLine(box);
-    const stopSelection = followSelection(box, (selection) => onSelection(markedText(selection), 'Selected text'));
+    const stopSelection = followSelection(box, (selection) => tellMarked(selection, box));
     return () => {
       stopPlace();
       stopLine();
       stopSelection();
     };
-  }, [begin, onPosition, onSelection]);
+  }, [begin, onPosition, tellMarked]);
 
   const asked = useRef(passage);
   useEffect(() => {
@@ -64,6 +69,16 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
       </div>
     </div>
   );
+}
+
+/** In which passage the marked words begin: each line that isn't blank is one. */
+function ordinalOf(selection: Selection, sheet: Node): number {
+  const before = document.createRange();
+  before.setStart(sheet, 0);
+  const { startContainer, startOffset } = selection.getRangeAt(0);
+  before.setEnd(startContainer, startOffset);
+  const lines = before.toString().split('\n');
+  return lines.slice(0, -1).filter((line) => line.trim() !== '').length + 1;
 }
 
 interface TextPartProps {
