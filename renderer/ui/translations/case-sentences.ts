@@ -34,6 +34,7 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The last run was interrupted. What it had finished is kept, and it can be run again.',
 
   '已保存待核实事项。': 'Noted for you to check.',
+  '已有相同事项，未重复保存。': 'Already noted, so it was not added again.',
 
   // Bringing a case up to date
   '已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：{names}。原因：{message}':

@@ -1,4 +1,4 @@
-import type { Matter, WorkpaperInput } from '../../../../common/case.ts';
+import type { Matter, WorkpaperInput, WorkpaperRecord } from '../../../../common/case.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { cite, fileLink } from '../../../../common/links.ts';
 import { caseFiles } from '../../files/case-files.ts';
@@ -191,6 +191,10 @@ export const saveWorkpaperTool: CaseTool<Omit<WorkpaperInput, 'id' | 'status'>> 
     const files = caseFiles(context.store, context.publish);
     const matter = await context.store.get(caseId);
     const [item, remark] = [itemForCase(matter, input.text), itemForCase(matter, input.notes)];
+    const isSame = (one: WorkpaperRecord) => [one, ...one.history].some(({ text }) => text.trim() === item.text.trim());
+    const known = matter.workpapers?.find((one) => one.kind === kind && isSame(one));
+    // Asked a second time, an agent notes the same again, though the lawyer may have settled it.
+    if (known) return jsonResult({ message: '已有相同事项，未重复保存。', status: known.status, notes: known.notes });
     const named = input.sources.map((id) => passageMeantBy(matter, id));
     const sources = [...new Set([...named, ...item.sources, ...remark.sources])];
     const workpaper = { kind, status: 'open', text: item.text, notes: remark.text, sources } as const;

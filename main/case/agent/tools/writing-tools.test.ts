@@ -1,7 +1,7 @@
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { Anchor, EditFileResult, FileRef, OrganizationTask } from '../../../../common/case.ts';
+import type { Anchor, EditFileResult, FileRef, OrganizationTask, WorkpaperInput } from '../../../../common/case.ts';
 import { buildDocx } from '../../documents/build-docx.ts';
 import { type OpenTools, openTools } from '../../testing/open-tools.ts';
 
@@ -248,6 +248,17 @@ test('A paper for others is corrected in one go, shows no source, and still rest
   const [artifact] = (await store.get(id)).artifacts;
   const next = await ask<Saved>('save_result', draft('第二稿', { parentId: artifact!.id }));
   expect(next).not.toHaveProperty('conflict');
+});
+
+test('A question that is on record is not noted again, and the agent learns what the lawyer wrote', async () => {
+  const { ask, call, id, files, store } = await openTools(materials);
+  const question: WorkpaperInput = { kind: 'question', status: 'open', text: '验收报告在哪？', notes: '', sources: [] };
+  const { status: _, ...asked } = question;
+  await call('save_workpaper', asked);
+  const [{ id: itemId } = { id: '' }] = (await store.get(id)).workpapers!;
+  await files.saveWorkpaper(id, { ...question, id: itemId, text: '报告在哪？', notes: '在客户处', status: 'received' });
+  expect(await ask('save_workpaper', asked)).toMatchObject({ status: 'received', notes: '在客户处' });
+  expect((await store.get(id)).workpapers).toHaveLength(1);
 });
 
 test('A workpaper is edited by the words that the agent reads, and keeps its printed numbers', async () => {
