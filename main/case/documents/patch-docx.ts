@@ -36,8 +36,8 @@ export async function patchDocx(
   });
 }
 
-/** Stands for the text of a paragraph that is to be taken out. Like the next sign, no office program writes it. */
-const gone = '\u2028';
+/** Stands for the text of a paragraph that is to be taken out. Either sign alone may have been pasted into a document. */
+const gone = '\u2029\u2028';
 
 /** A clause that was deleted would leave its number behind. */
 function withoutGone(xml: string): string {
