@@ -3,7 +3,9 @@
  * radical ⽅, which no search for a quotation would find. The case's passages and the page's text layer both need this.
  */
 export function repairRadicals(text: string): string {
-  return text.replace(/[\u2e81-\u2ef3\u2f00-\u2fd5\u3b35\ufe10-\ufe19\ufe30-\ufe44]/g, (character) => {
+  return text.replace(/[\u0080-\u009f\u2e81-\u2ef3\u2f00-\u2fd5\u3b35\ufe10-\ufe19\ufe30-\ufe44]/g, (character) => {
+    // Windows' own numbers for quotation marks and dashes: without them "£500–600" is £500600.
+    if (character < '\u00a0') return windows[character.charCodeAt(0) - 0x80]!;
     if (character === '\u2f3e') return '户';
     if (character === '\u3b35') return '胶';
     const upright = uprightSigns[character];
@@ -13,6 +15,8 @@ export function repairRadicals(text: string): string {
     return supplement[character.charCodeAt(0) - 0x2e81] ?? character;
   });
 }
+
+const windows = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 
 /** Stands before what somebody remarked on a page. Remarks come after the page's own text, and are drawn in no line. */
 export const remarkSign = '✎ ';

@@ -15,6 +15,7 @@ test.each([
   ['出租人（甲方）：张某', '(甲方)', true],
   ['案号 （2025） 苏 01 民初 12 号', '(2025)苏01民初12号', true],
   ['the Landlord (Roe), of 5 High St', 'landlord（roe）， of', true],
+  ['an area of 85 m²', '85 m2', true],
   ['合同编号：ＨＴ２０２４，共２份', 'HT2024', true],
 ])('%j holds %j: %s', (text, words, isFound) => {
   expect(searchForm(text).includes(searchForm(words))).toBe(isFound);

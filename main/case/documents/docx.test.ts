@@ -217,10 +217,16 @@ test.each([
   ['twice in a paragraph', p(run('甲方甲方')), '选区跨段落、重复或已变化'],
   ['in two paragraphs', p(run('甲方')) + p(run('甲方')), '选区跨段落、重复或已变化'],
   ['across paragraphs', p(run('甲')) + p(run('方')), '选区跨段落、重复或已变化'],
+  [
+    'with the marks of struck words',
+    p(run('乙', '<w:rPr><w:strike/></w:rPr>'), run('甲方')),
+    '已划掉的文字',
+    '[-乙-]甲方',
+  ],
   ['beside a tracked change', p(run('甲方'), `<w:ins>${run('丙')}</w:ins>`), '选区包含修订'],
   ['over the end of a page', p(run('甲'), '<w:r><w:br w:type="page"/></w:r>', run('方')), '选区跨段落'],
-])('A quotation %s is not replaced', (_, xml, message) => {
-  expect(() => replaceQuote(body(xml), '甲方', '乙方')).toThrow(message);
+])('A quotation %s is not replaced', (_, xml, message, quote = '甲方') => {
+  expect(() => replaceQuote(body(xml), quote, '乙方')).toThrow(message);
 });
 
 test('A result becomes a Word document whose text can be read, edited and read again', async () => {

@@ -8,7 +8,7 @@ const fewestSigns = 12;
  */
 export function isGarbled(text: string): boolean {
   // oxlint-disable-next-line no-control-regex -- these are what such numbers become
-  const codes = new Set(text.match(/[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g));
+  const codes = new Set(text.match(/[\0-\x08\x0b\x0c\x0e-\x1f]/g));
   if (codes.size >= fewestCodes) return true;
   // Lines to write on and those that lead to a page's number say nothing either way.
   const signs = text.replace(/\s+/g, '').replace(/([^\p{L}\p{N}])\1+/gu, '');

@@ -136,6 +136,10 @@ export function replaceQuote(
     })
     .filter(({ start }) => start >= 0);
   const [place] = places;
+  // Only agents quote them: windows draw the line.
+  if (!place && /\[-|-\]/.test(quote)) {
+    throw new Error('[-…-] 标出文件中已划掉的文字，文件里没有这个记号：只引用它前面或后面的文字');
+  }
   if (!place || places.length > 1 || place.whole.includes(wanted, place.start + 1)) {
     throw new Error('选区跨段落、重复或已变化，请选择唯一段落内的文字');
   }

@@ -73,10 +73,12 @@ test('A single page that a telephone scanned is missing, though the program put 
 test('A page is missing whose text is none, and to be checked where a scanner has read it', async () => {
   const codes = Array.from({ length: 20 }, (_, index) => String.fromCharCode(index + 1)).join('');
   const pages = [codes, '~ ^ % 7 ] [ fi _ , : i | ; . -- = * ( ? l', '目录 ................................ 3'];
+  // Windows' own numbers for quotation marks and dashes are none of them.
+  pages.push('\x93the tenant\x92s rent\x94 \x96 not \x91paid\x92');
   const scanned = { drawing: `BT 3 Tr /F 12 Tf 50 780 Td ${pdfText('被告应支付货款一万二千元整。')} Tj ET` };
   const file = await readFile('a.pdf', makePdf([...pages.map((text) => [text]), scanned]));
   expect(await file.blocks).toMatchObject({
-    blocks: [{ label: '第 3 页' }, { label: '第 4 页 · OCR 待核对' }],
+    blocks: [{ label: '第 3 页' }, { text: '“the tenant’s rent” – not ‘paid’' }, { label: '第 5 页 · OCR 待核对' }],
     missingPages: [1, 2],
   });
 });

@@ -20,7 +20,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
 import { copySampleCase } from '../../../tests/support/sample-case.ts';
 import { buildDocx } from '../documents/build-docx.ts';
-import { readDocxBody } from '../documents/docx-package.ts';
+import { readDocxBody, replaceDocxBody } from '../documents/docx-package.ts';
 import { patchDocx } from '../documents/patch-docx.ts';
 import { paragraphs } from '../documents/docx-text.ts';
 import { ScanNotice } from './scan-folder.ts';
@@ -83,7 +83,9 @@ test('Papers that an earlier reader has read get what it left out, unless citati
   const { id, files, folder, store, file } = await openCase();
   const agreement = '01 Tenancy agreement 1 Sept 2023.docx';
   const sample = join(await copySampleCase('en', await temporaryFolder()), agreement);
-  for (const name of ['same.docx', 'other.docx']) await copyFile(sample, join(folder, name));
+  const raised = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r></w:p>';
+  const bytes = await replaceDocxBody(await readFile(sample), (xml) => xml.replace('</w:p>', raised));
+  for (const name of ['same.docx', 'other.docx']) await writeFile(join(folder, name), bytes);
   const read = await files.sync(id);
   const { documentId: other } = (await file('other.docx')).versions[0]!;
   await store.mutate(id, (matter) => {
@@ -92,7 +94,7 @@ test('Papers that an earlier reader has read get what it left out, unless citati
       const anchors = document.anchors.map((anchor) => ({
         ...anchor,
         label: `第 ${anchor.ordinal} 段`,
-        text: anchor.text.replace('£', ''),
+        text: anchor.text.replace('£', '').replace('²', '2'),
       }));
       document.anchors = document.id === other ? anchors.slice(1) : anchors.slice(0, -1);
     }

@@ -1,4 +1,5 @@
 import type { Anchor, DocumentRecord } from '../../../common/case.ts';
+import { lowerNumbers } from '../../../common/raised-numbers.ts';
 import { applyOutcome, type ParseOutcome, parseOutcome } from './case-documents.ts';
 import type { CaseRecords } from './case-records.ts';
 import { readingWasEnded } from '../documents/document-jobs.ts';
@@ -66,9 +67,9 @@ function isOnlyRefusal({ anchors }: DocumentRecord): boolean {
  * those that are known there may be more, and within one signs may have come or gone: 1/365 was 1365.
  */
 function keepsPlaces(fresh: readonly Anchor[], known: readonly Anchor[]): boolean {
-  return known.every(({ text }, index) => {
-    const now = fresh[index]?.text;
-    return now !== undefined && (text === now || hasAllOf(now, text) || hasAllOf(text, now));
+  return known.every((passage, index) => {
+    const [text, now] = [passage, fresh[index]].map((one) => one && lowerNumbers(one.text));
+    return now !== undefined && (text === now || hasAllOf(now, text!) || hasAllOf(text!, now));
   });
 }
 

@@ -144,6 +144,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The selection has changed, occurs more than once, or crosses a paragraph. Select text within one paragraph.',
   '脚注、批注、页眉和页脚请使用 Word/WPS 修改；原文件已保留':
     'Change footnotes, remarks, headers and footers in Word or WPS; the file is as it was.',
+  '[-…-] 标出文件中已划掉的文字，文件里没有这个记号：只引用它前面或后面的文字':
+    'The marks [-…-] stand for words that are struck out, and are not in the file. Quote the words before or behind them.',
   '选区包含修订、批注、域或复杂结构，请使用 Word/WPS 修改；原文件已保留':
     'The passage holds tracked changes, comments or fields. Change it in Word or WPS; the file is as it was.',
   '此格式不能直接修改，请根据材料起草文书': "This format can't be edited. Draft a document from it instead.",
