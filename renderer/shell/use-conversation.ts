@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { sessionKey, type SessionRef } from '../../common/state.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { useSessionComposer } from '../conversation/composer/use-session-composer.ts';
@@ -39,7 +40,13 @@ export function useConversation(options: ConversationOptions) {
     });
   });
 
+  const writeBefore = useStableCallback((session: SessionRef, words: string) => {
+    if (activeView !== 'threads' || sessionKey(session) !== thread.key) return false;
+    draft.setComposerDraft((now) => words + now);
+    return true;
+  });
   const newThread = useNewThreadController({
+    writeBefore,
     expandWorkspace: options.expandWorkspace,
     openSettings,
   });

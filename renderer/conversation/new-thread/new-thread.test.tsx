@@ -54,6 +54,33 @@ test('a thread starts once, with what was chosen; a refusal keeps the words, and
   await expect.element(field()).toHaveValue('And another thing');
 });
 
+test('whoever types on while the program takes the question goes on in the thread', async () => {
+  const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
+  const { changeHalfWritten, startThread } = bridges.desktop;
+  let proceed = () => {};
+  const waits = () => new Promise<void>((resolve) => (proceed = resolve));
+  await field().fill('What is owed?');
+  bridges.desktop.changeHalfWritten = async (...args) => {
+    await waits();
+    return changeHalfWritten!(...args);
+  };
+  await userEvent.keyboard('{Enter}And ');
+  bridges.desktop.changeHalfWritten = changeHalfWritten!;
+  bridges.desktop.startThread = async (input) => {
+    await waits();
+    return startThread!(input);
+  };
+  proceed();
+  await vi.waitFor(() => expect(started(bridges)).toMatchObject([{ prompt: 'What is owed?' }]));
+  await userEvent.keyboard('since ');
+  proceed();
+  await expect.element(page.getByRole('textbox', { name: 'Composer' })).toHaveFocus();
+  await userEvent.keyboard('when?');
+  await expect.element(page.getByRole('textbox', { name: 'Composer' })).toHaveValue('And since when?');
+  bridges.change({ activeView: 'new-thread' });
+  await expect.element(field()).toHaveValue('');
+});
+
 test('from an empty start the notice leads to what is missing; then a folder becomes the project', async () => {
   const empty = workspace('new', 'New case', []);
   const bridges = await showPage({

@@ -7,7 +7,7 @@ import {
   wordsOfNewThread,
   wordsSentWith,
 } from '../../../common/new-thread-draft.ts';
-import type { DesktopAppState } from '../../../common/state.ts';
+import type { DesktopAppState, SessionRef } from '../../../common/state.ts';
 import { resolveRepoWorkspaceId } from '../../../common/workspace-family.ts';
 import { reportRequest, useAppState, useHalfWrittenWords, useRequests } from '../../ui/app-state.tsx';
 import { useWorkspaceContext } from '../../ui/use-workspace-context.ts';
@@ -28,6 +28,8 @@ import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
 
 interface NewThreadOptions {
+  /** Puts words before those in the composer of this thread; false when the page shows another one. */
+  writeBefore: (thread: SessionRef, words: string) => boolean;
   expandWorkspace: (workspaceId: string) => void;
   openSettings: (workspaceId?: string, section?: string) => void;
 }
@@ -214,6 +216,8 @@ export function useNewThreadController(options: NewThreadOptions) {
 
   const start = async () => {
     const projectId = readProject();
+    // Whoever types on means the next message, however long the program takes with this one.
+    const { prompt } = readDraft();
     await attaching.settled(projectId);
     if (app.managedModels && !(await isSignedIn())) {
       setComposerError(signInFirst);
@@ -222,8 +226,8 @@ export function useNewThreadController(options: NewThreadOptions) {
     const place = wordsOf(projectId);
     // The program throws away what it has been sent, and so has to know it.
     await place.flush().catch(reportRequest);
-    const { environment, prompt, attachments } = newThreadDraftIn(place.read());
-    const { lastError } = await change(() =>
+    const { environment, attachments } = newThreadDraftIn(place.read());
+    const { lastError, selectedWorkspaceId, selectedSessionId } = await change(() =>
       app.startThread({
         rootWorkspaceId: projectId,
         environment: workspace?.hasGit ? environment : 'local',
@@ -234,8 +238,17 @@ export function useNewThreadController(options: NewThreadOptions) {
         ...(model.thinkingLevel && { thinkingLevel: model.thinkingLevel }),
       }),
     );
-    if (lastError) setComposerError(lastError);
-    else place.change(wordsSentWith({ prompt, attachments }, place.read()));
+    if (lastError) {
+      setComposerError(lastError);
+      return;
+    }
+    const hasGoneOn = newThreadDraftIn(place.read()).prompt.startsWith(prompt);
+    place.change(wordsSentWith({ prompt, attachments }, place.read()));
+    const next = newThreadDraftIn(place.read()).prompt;
+    const thread = { workspaceId: selectedWorkspaceId, sessionId: selectedSessionId };
+    if (!prompt || !hasGoneOn || !next || !options.writeBefore(thread, next)) return;
+    place.change({ prompt: null });
+    await place.flush();
   };
 
   const startThread = async () => {
