@@ -27,13 +27,15 @@ export async function createSession(
   });
 }
 
-/** Selects a session that was just created: its timeline is known to be empty, so nothing is read for it. */
+/** Selects a session that was just created: its timeline is known, so nothing is read for it. `fill` may begin it. */
 export async function showNewSession(
   store: DesktopAppStore,
   { ref, config }: SessionSnapshot,
   options: RefreshStateOptions = {},
+  fill?: () => void,
 ): Promise<DesktopAppState> {
   rememberNewSession(store, ref);
+  fill?.();
   store.updateSessionConfig(ref, config);
   return refreshState(store, {
     selectedWorkspaceId: ref.workspaceId,

@@ -26,6 +26,7 @@ test('a new thread shows its first message and takes a title from it', async () 
   const start = { rootWorkspaceId: project.workspaceId, environment: 'local', provider: 'openai' } as const;
   await startThread(store, { ...start, prompt: ' 起草起诉状 ', thinkingLevel: 'high' });
   const session = selectedSession(opened);
+  expect(messagesOf(store, session)).toEqual(['user: 起草起诉状']);
   await vi.waitFor(() => expect(messagesOf(store, session)).toEqual(['user: 起草起诉状']));
   expect(driver.session(session).config).toEqual({ thinkingLevel: 'high' });
   answerTitle('王某借款案');

@@ -6,6 +6,8 @@ import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
 import { storedAttachments } from '../store/kept-pictures.ts';
 import { persistComposerAttachments } from '../store/persistence.ts';
 import type { DesktopAppStore } from '../store/store.ts';
+import { toSessionAttachments } from '../store/composer-conversions.ts';
+import { appendUserMessage } from '../store/timeline.ts';
 import { startAutoTitle } from './auto-title.ts';
 import {
   type ComposerContents,
@@ -48,10 +50,13 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
     const { workspace, session } = inWorktree
       ? await withNewWorktree(store, project, buildWorktreeOptions(store, project, { titleHint: prompt }), createIn)
       : await createIn(project);
-    const state = await showNewSession(store, session, { refreshWorktrees: inWorktree });
+    const first = { draft: prompt, attachments };
+    const state = await showNewSession(store, session, { refreshWorktrees: inWorktree }, () =>
+      announce(store, session.ref, first),
+    );
 
-    void sendFirstMessage(store, session.ref, { draft: prompt, attachments }, () => forgetDraft(store, input)).catch(
-      (error: unknown) => console.error('[app-store] failed to report a failed first message', error),
+    void sendFirstMessage(store, session.ref, first, () => forgetDraft(store, input)).catch((error: unknown) =>
+      console.error('[app-store] failed to report a failed first message', error),
     );
     if (prompt) {
       void startAutoTitle(store, session.ref, workspace, {
@@ -62,6 +67,13 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
     }
     return state;
   });
+}
+
+/** The thread opens with its question, however long the way to the agent is; the message itself takes this row's place. */
+function announce(store: DesktopAppStore, session: SessionRef, typed: ComposerContents): void {
+  if (isEmptyComposer(typed)) return;
+  const memory = store.sessions.of(session);
+  memory.refusedRows = [{ id: appendUserMessage(memory, typed.draft, toSessionAttachments(typed.attachments)) }];
 }
 
 /** Nobody waits for it: what can't be sent stands in the thread's composer, to be sent again. */

@@ -1,4 +1,4 @@
-import { useEffect, useState, type CSSProperties } from 'react';
+import { useEffect, useLayoutEffect, useState, type CSSProperties } from 'react';
 import type { AppView, DesktopAppState } from '../../common/state.ts';
 import { ExecutionPolicyControls } from '../case/execution-policy-controls.tsx';
 import { useComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
@@ -72,7 +72,7 @@ export function Page() {
   // The draft of the shown thread is written before the window shows something else.
   const setActiveView = useStableCallback((next: AppView) => {
     draft.flushComposerDraft();
-    send(() => app.setActiveView(next));
+    change(() => app.setActiveView(next), { activeView: next }).catch(reportRequest);
   });
   const secondary = useSecondaryViews(rootWorkspaceOptions, setActiveView);
   const { openSettings } = secondary;
@@ -85,7 +85,7 @@ export function Page() {
     expandWorkspace: wsMenu.expandWorkspace,
     openSettings,
   });
-  const { newThread, focusComposer } = conversation;
+  const { newThread, focusComposer, focusDrawnComposer } = conversation;
   const prepareGraphRestart = useGraphRestart({
     newThreadProject: (primaryView ?? lastPrimaryView) === 'new-thread' ? newThread.rootWorkspaceId : undefined,
     showNewThread: (id) => void newThread.showSurface(id).catch(reportRequest),
@@ -193,11 +193,12 @@ export function Page() {
     return () => cancelIdleCallback(idle);
   }, []);
 
-  useEffect(() => {
-    if (threadShown) focusComposer();
+  useLayoutEffect(() => {
+    // At once: until the next frame, which may take a while, keys would go nowhere.
+    if (threadShown) focusDrawnComposer();
     // Only when the view is entered: selecting a thread says itself where the focus goes.
     // oxlint-disable-next-line react/exhaustive-deps
-  }, [view, focusComposer]);
+  }, [view, focusDrawnComposer]);
   useEffect(() => {
     // A notification led here, and the composer that had the focus was that of another thread.
     if (threadShown && document.activeElement === document.body) focusComposer();

@@ -34,10 +34,11 @@ export function useConversation(options: ConversationOptions) {
   const [dismissedNotices, setDismissedNotices] = useState<readonly string[]>([]);
 
   /** An open dialog keeps the focus. */
+  const focusDrawnComposer = useStableCallback(() => {
+    if (!restoreTopmostDialogFocus()) composerRef.current?.focus();
+  });
   const focusComposer = useStableCallback(() => {
-    requestAnimationFrame(() => {
-      if (!restoreTopmostDialogFocus()) composerRef.current?.focus();
-    });
+    requestAnimationFrame(focusDrawnComposer);
   });
 
   const writeBefore = useStableCallback((session: SessionRef, words: string) => {
@@ -91,6 +92,7 @@ export function useConversation(options: ConversationOptions) {
     composerRef,
     timelinePaneRef,
     focusComposer,
+    focusDrawnComposer,
     /** Parts of the thread may be missing, and the user has not been told yet. */
     isFromNewerRuntime:
       thread.transcript?.schemaInfo?.writtenByNewerRuntime === true && !dismissedNotices.includes(thread.key),

@@ -33,7 +33,7 @@ export function useIncomingPrompts(options: IncomingPromptsOptions) {
     /** In the open thread only when that is one of the project whose skill it is: the agent works in its folder. */
     trySkill: (text: string, workspaceId: string) => {
       if (hasThread && workspaceId === projectId) {
-        change(() => app.setActiveView('threads')).then(() => {
+        change(() => app.setActiveView('threads'), { activeView: 'threads' }).then(() => {
           const written = draft.composerDraftRef.current;
           draft.setComposerDraft(replaceCaseContextText(written, ''));
           composer.fillComposerFromSlash(promptForSkill(splitCaseContext(written).text, text));

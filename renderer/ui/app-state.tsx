@@ -22,6 +22,8 @@ export type SetSnapshot = Dispatch<SetStateAction<DesktopAppState | undefined>>;
 export interface HeldState {
   get: () => DesktopAppState | undefined;
   set: SetSnapshot;
+  /** Shows this, whatever else is told meanwhile, until the function that it returns is called. */
+  expect: (expected: Partial<DesktopAppState>) => () => void;
   subscribe: (listener: () => void) => () => void;
   transcript: HeldTranscript;
 }
@@ -73,12 +75,11 @@ export function AppStateProvider({ held, app, legal, children }: AppStateProvide
         app,
         legal,
         change: async (action, expected) => {
-          const takeBack = expected && showExpected(held, expected);
+          const isAnswered = expected && held.expect(expected);
           try {
             return await updateSnapshot(app, held.set, action);
-          } catch (error) {
-            takeBack?.();
-            throw error;
+          } finally {
+            isAnswered?.();
           }
         },
       },
@@ -175,14 +176,29 @@ export function useDesktopAppState(): [DesktopAppState | undefined, HeldState, S
 function holdState(): HeldState {
   let newest: DesktopAppState | undefined;
   let shown: DesktopAppState | undefined;
+  const expectations = new Set<Partial<DesktopAppState>>();
   const listeners = new Set<() => void>();
+  const show = () => {
+    const next = newest && expectations.size > 0 ? Object.assign({}, newest, ...expectations) : newest;
+    if (next && shown && looksTheSame(next, shown)) return;
+    shown = next;
+    for (const listener of listeners) listener();
+  };
   return {
     get: () => shown,
     set: (next) => {
       newest = typeof next === 'function' ? next(newest) : next;
-      if (newest && shown && looksTheSame(newest, shown)) return;
-      shown = newest;
-      for (const listener of listeners) listener();
+      show();
+    },
+    expect: (expected) => {
+      // Another object each time: the same may be expected twice.
+      const one = { ...expected };
+      expectations.add(one);
+      show();
+      return () => {
+        expectations.delete(one);
+        show();
+      };
     },
     subscribe: (listener) => {
       listeners.add(listener);
@@ -196,19 +212,6 @@ function holdState(): HeldState {
 function looksTheSame(one: DesktopAppState, other: DesktopAppState): boolean {
   const names = Object.keys({ ...one, ...other }) as (keyof DesktopAppState)[];
   return names.every((name) => name === 'revision' || one[name] === other[name]);
-}
-
-/** Answers what takes it back: that alone, and only where nothing newer has replaced it. */
-function showExpected({ get, set }: HeldState, expected: Partial<DesktopAppState>): () => void {
-  const before = get();
-  set((held) => held && { ...held, ...expected });
-  return () =>
-    set((held) => {
-      if (!held || !before) return held;
-      const names = Object.keys(expected) as (keyof DesktopAppState)[];
-      const unanswered = names.filter((name) => held[name] === expected[name]);
-      return { ...held, ...Object.fromEntries(unanswered.map((name) => [name, before[name]])) };
-    });
 }
 
 /** Answers and pushes may overtake each other: an older state never replaces a newer one. */

@@ -1,4 +1,4 @@
-import { useEffect, type ReactNode } from 'react';
+import { useLayoutEffect, type ReactNode } from 'react';
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import {
@@ -64,7 +64,7 @@ export function NewThreadView(props: NewThreadViewProps) {
   const { composerRef, workspace, prompt, setPrompt } = controller;
   const { t } = useI18n();
 
-  useEffect(() => composerRef.current?.focus(), [composerRef]);
+  useLayoutEffect(() => composerRef.current?.focus(), [composerRef]);
 
   const addStarter = (instruction: string) => {
     const { text } = splitCaseContext(prompt);

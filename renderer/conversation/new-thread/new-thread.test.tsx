@@ -81,6 +81,23 @@ test('whoever types on while the program takes the question goes on in the threa
   await expect.element(field()).toHaveValue('');
 });
 
+test('a new conversation is there for the next key, whatever the program tells before it answers', async () => {
+  const bridges = await showPage({ desk: deskWith({ activeView: 'threads' }), pace: 60_000 });
+  const { setActiveView } = bridges.desktop;
+  let proceed = () => {};
+  bridges.desktop.setActiveView = async (view) => {
+    await new Promise<void>((resolve) => (proceed = resolve));
+    return setActiveView!(view);
+  };
+  await button('New conversation').click();
+  bridges.change({ composerDraft: 'written in another window' });
+  await userEvent.keyboard('What is owed?');
+  await expect.element(field()).toHaveValue('What is owed?');
+  proceed();
+  await vi.waitFor(() => expect(bridges.getState().activeView).toBe('new-thread'));
+  await expect.element(field()).toHaveValue('What is owed?');
+});
+
 test('from an empty start the notice leads to what is missing; then a folder becomes the project', async () => {
   const empty = workspace('new', 'New case', []);
   const bridges = await showPage({

@@ -132,7 +132,7 @@ export function useNewThreadController(options: NewThreadOptions) {
   };
   const showSurface = async (workspaceId = '') => {
     requestedWorkspaceId.current = workspaceId;
-    await change(() => app.setActiveView('new-thread'));
+    await change(() => app.setActiveView('new-thread'), { activeView: 'new-thread' });
     requestAnimationFrame(() => composerRef.current?.focus());
   };
 
