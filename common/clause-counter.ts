@@ -15,6 +15,14 @@ export interface ClauseLevel {
   style?: string | undefined;
 }
 
+export interface ClauseDefinition {
+  levels: ClauseLevel[];
+  /** The list style that these levels belong to. */
+  style: string | undefined;
+  /** The list style whose levels it takes instead of its own. */
+  linkedStyle: string | undefined;
+}
+
 export interface ClauseList {
   /** Lists of the same definition count on from each other. */
   definition: string;
@@ -29,7 +37,7 @@ type Counts = (number | undefined)[];
 
 /** Lists by their ids, and the levels of their definitions. */
 export class ClauseCounter {
-  readonly definitions = new Map<string, ClauseLevel[]>();
+  readonly definitions = new Map<string, ClauseDefinition>();
   readonly lists = new Map<string, ClauseList>();
   private readonly counts = new Map<string, Counts>();
   /** The lists that have begun to count from a number of their own. */
@@ -37,8 +45,16 @@ export class ClauseCounter {
 
   levelsOf(id: string | undefined): readonly ClauseLevel[] | undefined {
     const list = this.lists.get(id ?? '');
-    const levels = list && this.definitions.get(list.definition);
+    const levels = list && this.definedLevels(list.definition);
     return list?.levels.size ? levels?.map((level, index) => list.levels.get(index) ?? level) : levels;
+  }
+
+  private definedLevels(id: string): readonly ClauseLevel[] | undefined {
+    const definition = this.definitions.get(id);
+    const wanted = definition?.linkedStyle;
+    const linked =
+      wanted === undefined ? undefined : [...this.definitions.values()].find((one) => one.style === wanted);
+    return (linked ?? definition)?.levels;
   }
 
   /** To be asked for each paragraph in turn. Nothing for those that have a mere sign before them. */

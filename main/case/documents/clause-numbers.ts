@@ -20,7 +20,8 @@ export class ClauseNumbers {
           // Word has nine, and a list of millions would hold up the reader.
           if (index < 9) levels[index] = levelOf(level);
         }
-        definitions.set(element.attributes['w:abstractNumId']!, levels);
+        const [style, linkedStyle] = ['styleLink', 'numStyleLink'].map((name) => valueOf(child(element, name)));
+        definitions.set(element.attributes['w:abstractNumId']!, { levels, style, linkedStyle });
       } else if (element.name === 'num') {
         const starts = elementsOf(element, 'lvlOverride').flatMap((override) => {
           const start = valueOf(child(override, 'startOverride'));

@@ -210,6 +210,9 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
     <w:num w:numId="2"><w:abstractNumId w:val="7"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="20"/></w:lvlOverride></w:num>
     <w:num w:numId="3"><w:abstractNumId w:val="7"/><w:lvlOverride w:ilvl="0">${level(0, 'ordinalText', '%1 Schedule')}
       <w:startOverride w:val="2"/></w:lvlOverride></w:num>
+    <w:abstractNum w:abstractNumId="8"><w:numStyleLink w:val="Firm"/></w:abstractNum>
+    <w:abstractNum w:abstractNumId="9"><w:styleLink w:val="Firm"/>${level(0, 'upperRoman', 'Part %1')}</w:abstractNum>
+    <w:num w:numId="4"><w:abstractNumId w:val="8"/></w:num>
   </w:numbering>`;
   const styles = `<w:styles ${w}><w:style w:styleId="Clause"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>`;
   const item = (list: number, index: number) =>
@@ -228,6 +231,7 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
     p('附则', item(2, 0)),
     p('生效', item(2, 0)),
     p('附表', item(3, 0)),
+    p('保证', item(4, 0)),
   ];
   expect((await read(body.join(''), { numbering, styles })).map(([label]) => label)).toEqual([
     '第 1 段',
@@ -241,6 +245,7 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
     '第 9 段 · 第二十条',
     '第 10 段 · 第二十一条',
     '第 11 段 · Second Schedule',
+    '第 12 段 · Part I',
   ]);
 });
 

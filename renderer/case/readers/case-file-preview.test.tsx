@@ -220,6 +220,13 @@ test('Notes are counted through the document, and boxes are what they look like 
   expect(page.body.textContent).toContain('☑同意');
 });
 
+test('Hyphens that end no line stay, and rarer signs part lines and words as the usual ones do', async () => {
+  const text = '<w:r><w:t>12</w:t><w:noBreakHyphen/><w:t>3</w:t><w:cr/><w:t>45</w:t><w:ptab/><w:t>6</w:t></w:r>';
+  showFile('docx', await wordFile(p(text)));
+  const page = await sheets();
+  await expect.poll(() => page.querySelector('p')!.innerText.split(/\s+/)).toEqual(['12-3', '45', '6']);
+});
+
 test('A passage is quoted as it reads now, and placed where the agent finds it', async () => {
   const body =
     p('') +
@@ -478,14 +485,17 @@ test('Clauses have the numbers that Word gives them, also where a list goes on f
   const numbering =
     `<w:numbering><w:abstractNum w:abstractNumId="1">${level(0, '第%1条', 'chineseCountingThousand')}${level(1, '%1.%2')}</w:abstractNum>` +
     '<w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num><w:num w:numId="3"><w:abstractNumId w:val="1"/>' +
-    '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num></w:numbering>';
+    '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num>' +
+    '<w:abstractNum w:abstractNumId="2"><w:numStyleLink w:val="Firm"/></w:abstractNum>' +
+    `<w:abstractNum w:abstractNumId="3"><w:styleLink w:val="Firm"/>${level(0, 'Part %1')}</w:abstractNum>` +
+    '<w:num w:numId="4"><w:abstractNumId w:val="2"/></w:num></w:numbering>';
   const clause = (list: number, index: number) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${list}"/></w:numPr></w:pPr>${run('租金')}</w:p>`;
-  const text = clause(3, 0) + clause(1, 1) + clause(1, 0) + clause(1, 1) + clause(1, 1);
+  const text = clause(3, 0) + clause(1, 1) + clause(1, 0) + clause(1, 1) + clause(1, 1) + clause(4, 0);
   showFile('docx', await wordFile(text, { 'numbering.xml': numbering }));
   const shown = await sheets();
   const numbers = [...shown.querySelectorAll<HTMLElement>('p')].map((one) => one.dataset['number']);
-  expect(numbers).toEqual(['第一条', '一.1', '第二条', '二.1', '二.2']);
+  expect(numbers).toEqual(['第一条', '一.1', '第二条', '二.1', '二.2', 'Part 1']);
   expect(shown.defaultView!.getComputedStyle(shown.querySelector('p')!, '::before').content).toContain('第一条');
 });
 

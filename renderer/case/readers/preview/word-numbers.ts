@@ -6,7 +6,9 @@ export function readLists(root: Element | undefined): ClauseCounter {
   const counter = new ClauseCounter();
   for (const element of root?.children ?? []) {
     if (element.localName === 'abstractNum') {
-      counter.definitions.set(valueOf(element, 'abstractNumId') ?? '', partsOf(element, 'lvl').map(levelOf));
+      const levels = partsOf(element, 'lvl').map(levelOf);
+      const [style, linkedStyle] = ['styleLink', 'numStyleLink'].map((name) => valueOf(partOf(element, name)));
+      counter.definitions.set(valueOf(element, 'abstractNumId') ?? '', { levels, style, linkedStyle });
     } else if (element.localName === 'num') {
       const starts = partsOf(element, 'lvlOverride').flatMap((level) => {
         const start = valueOf(partOf(level, 'startOverride'));

@@ -97,7 +97,7 @@ function drawLooks(root: Element): boolean {
   return figures.length + struck.length > 0;
 }
 
-/** Private characters, which only the symbol font itself can draw. */
+/** Private characters, which only the symbol font itself can draw, and rarer signs for the end of a line and for tabs. */
 function drawSigns(root: Element): boolean {
   let hasSigns = false;
   for (const text of root.getElementsByTagNameNS('*', 't')) {
@@ -106,6 +106,16 @@ function drawSigns(root: Element): boolean {
     const fonts = looks && partOf(looks, 'rFonts');
     text.textContent = readableSigns(text.textContent, valueOf(fonts, 'ascii'));
     hasSigns = true;
+  }
+  for (const [rare, usual] of [
+    ['cr', 'br'],
+    ['ptab', 'tab'],
+  ] as const) {
+    for (const sign of [...root.getElementsByTagNameNS('*', rare)]) {
+      beside(sign, usual);
+      sign.remove();
+      hasSigns = true;
+    }
   }
   return hasSigns;
 }

@@ -46,8 +46,7 @@ function textOf(parent: Element): string {
     if (child.nodeType === Node.TEXT_NODE) text += child.nodeValue;
     else if (child.nodeType === Node.ELEMENT_NODE && !isUnread(child as Element)) text += textOf(child as Element);
   }
-  // A hyphen that ends no line is drawn as a place where a line may end.
-  return parent.localName === 'wbr' ? '-' : text;
+  return text;
 }
 
 function isUnread(element: Element): boolean {

@@ -27,7 +27,9 @@ export function readableModel(element: WordElement): Note[] {
       return [type];
     }
     openShape(child);
-    const sign = type === 'symbol' ? signOfSymbol(font.replace(/^'(.*)'$/, '$1'), char) : undefined;
+    const symbol = type === 'symbol' ? signOfSymbol(font.replace(/^'(.*)'$/, '$1'), char) : undefined;
+    // The renderer only marks where the line may end, and 12-3 would be read as 123.
+    const sign = type === 'noBreakHyphen' ? '-' : symbol;
     if (sign !== undefined) Object.assign(child, { type: 'text', text: sign });
     return readableModel(child);
   });
