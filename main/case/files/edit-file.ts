@@ -212,7 +212,8 @@ function replaceInText(bytes: Uint8Array, changes: readonly TextChange[]): Uint8
     // Each line that isn't blank is a passage.
     const lines =
       passages && Array.from(text.matchAll(/^.*\S.*$/gm), ({ index, 0: line }) => [index, index + line.length]);
-    const [from = 0, to = text.length] = lines?.[passages![0]! - 1] ?? [];
+    const [from = 0] = lines?.[passages![0]! - 1] ?? [];
+    const [, to = text.length] = lines?.[passages!.at(-1)! - 1] ?? [];
     const start = text.indexOf(quote, from);
     const isOnce = start >= 0 && start + quote.length <= to && !text.slice(start + 1, to).includes(quote);
     if (!isOnce) throw new Error('选中文字不唯一或已经变化，请重新选择');

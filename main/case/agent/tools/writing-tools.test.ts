@@ -193,13 +193,17 @@ test('A question bears its sources beside it, wherever the agent has written the
 });
 
 test('An edited material stays as it came: the change goes into a copy', async () => {
-  const { ask, file, read } = await openWithSources();
-  const { id: fileId, currentVersionId: versionId } = await file('合同.txt');
+  const { ask, id, files, file, read, write } = await openWithSources();
+  // Below it a list of sources, which isn't the program's.
+  const text = (rent: string) => `合同摘要\n月租金${rent}元\n\n引用材料\n[1] 合同`;
+  await write('摘要.txt', text('五千'));
+  await files.sync(id);
+  const { id: fileId, currentVersionId: versionId } = await file('摘要.txt');
   const edit = { fileId, versionId, quote: '五千', replacement: '六千' };
   const edited = await ask<EditFileResult & { url: string; name: string }>('edit_case_file', edit);
-  expect(edited).toMatchObject({ name: '合同-工作稿.txt', conflict: false });
+  expect(edited).toMatchObject({ name: '摘要-工作稿.txt', conflict: false });
   expect(edited.fileId).not.toBe(fileId);
-  expect([await read('合同.txt'), await read('文书/合同-工作稿.txt')]).toEqual(['月租金五千元', '月租金六千元']);
+  expect([await read('摘要.txt'), await read('文书/摘要-工作稿.txt')]).toEqual([text('五千'), text('六千')]);
 });
 
 test('A paper that nobody could read is named, though another one of its name was read', async () => {
