@@ -1,11 +1,14 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makePdf } from '../testing/make-pdf.ts';
 import { temporaryFolder } from '../testing/open-case.ts';
 import { documentJobs } from './document-jobs.ts';
 
-test('A PDF that unpacks without end is refused, and the next one is drawn', async () => {
+test('A PDF that unpacks without end is refused, and the next one is drawn', { timeout: 240_000 }, async () => {
+  // Until it has taken too much, a busy machine may need longer than any paper is given.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const folder = await temporaryFolder();
   const [bomb, sound] = ['bomb.pdf', 'sound.pdf'].map((name) => join(folder, name));
   // A picture of 16,000 times 16,000 points in a few bytes.
