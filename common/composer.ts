@@ -60,6 +60,8 @@ export interface SubmitComposerOptions {
   allowCommands?: boolean;
   /** Where it was written: the window may show another thread by now. */
   thread?: SessionRef;
+  /** The draft that leaves the composer with it. What other windows have typed into that stays; without it nothing does. */
+  leaving?: string;
 }
 
 export type ThreadEnvironmentKind = 'local' | 'worktree';

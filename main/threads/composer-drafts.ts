@@ -1,4 +1,5 @@
 import type { ComposerAttachment, ComposerDraftSyncSource } from '../../common/composer.ts';
+import { mergeDrafts } from '../../common/merge-drafts.ts';
 import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import { cloneComposerAttachments } from '../store/composer-conversions.ts';
 import type { DesktopAppStore } from '../store/store.ts';
@@ -105,10 +106,7 @@ export async function giveBack(
 ): Promise<void> {
   try {
     const begun = composerContentsOf(store, session);
-    const contents = {
-      draft: [typed.draft, begun.draft].filter(Boolean).join('\n\n'),
-      attachments: [...typed.attachments, ...begun.attachments],
-    };
+    const contents = joinContents(typed, begun);
     // Like another window's words, they are merged with what is being typed.
     await replaceComposerContents(store, session, contents, isEmptyComposer(begun) ? 'state' : 'remote-persist');
     await withSessionError(store, session, error);
@@ -117,22 +115,34 @@ export async function giveBack(
   }
 }
 
+export function joinContents(first: ComposerContents, second: ComposerContents): ComposerContents {
+  return {
+    draft: [first.draft, second.draft].filter(Boolean).join('\n\n'),
+    attachments: [...first.attachments, ...second.attachments],
+  };
+}
+
+/** What other windows have typed into a draft that its own window sends. */
+export function typedByOthers(store: DesktopAppStore, session: SessionRef, leaving: string): ComposerContents {
+  return { ...EMPTY_COMPOSER, draft: mergeDrafts(leaving, '', composerContentsOf(store, session).draft) };
+}
+
 /**
- * Without a thread the draft is only shown. Words that another window has typed since `madeFrom` are not written over: the
- * answer tells of them.
+ * Without a thread the draft is only shown. Several windows may type into one draft, and none hears of the others at once:
+ * what this one has changed since `madeFrom` is brought together with what the others have, and the answer tells the result.
  */
 export async function updateComposerDraft(
   store: DesktopAppStore,
   session: SessionRef | undefined,
-  draft: string,
+  typed: string,
   madeFrom?: string,
 ): Promise<DesktopAppState> {
   await store.initialize();
   const before = session ? composerContentsOf(store, session).draft : store.state.composerDraft;
+  let draft = typed;
   if (session) {
     const memory = store.sessions.of(session);
-    const isTypedElsewhere = before !== madeFrom && before === memory.typedDraft;
-    if (madeFrom !== undefined && isTypedElsewhere) return store.emit();
+    if (madeFrom !== undefined && before === memory.typedDraft) draft = mergeDrafts(madeFrom, typed, before);
     memory.typedDraft = draft;
     resolveComposerDraft(store, session.workspaceId, session.sessionId, draft);
   }

@@ -44,6 +44,27 @@ test('a message is shown and sent, and the composer is empty afterwards', async 
   expect(await store.attachmentStore.read(sessionKey(session))).toEqual([]);
 });
 
+test('words that another window typed into a draft stay when it is sent, and what was sent does not come back', async () => {
+  const { store, driver, session } = await openStore();
+  const type = async (text: string, madeFrom: string) =>
+    (await updateComposerDraft(store, session, text, madeFrom)).composerDraft;
+  await type('请审查合同', '');
+  // Before and after the first window has pressed Enter, which has heard of neither.
+  await type('请审查合同，并列出', '请审查合同');
+  expect(await submitComposer(store, session, '请审查合同', { leaving: '请审查合同' })).toMatchObject({
+    composerDraft: '，并列出',
+  });
+  expect(await type('请审查合同，并列出期限', '请审查合同，并列出')).toBe('，并列出期限');
+  expect(messagesOf(store, session)).toEqual(['user: 请审查合同']);
+
+  driver.endRun(session);
+  driver.beginUserMessage = async () => {
+    throw new Error('no model');
+  };
+  const refused = await submitComposer(store, session, '，并列出', { leaving: '，并列出' });
+  expect(refused.composerDraft).toBe('，并列出\n\n期限');
+});
+
 test('what could not be sent comes back as it was typed', async () => {
   const { store, driver, session } = await openStore();
   await addComposerAttachments(store, session, [contract]);
@@ -319,9 +340,9 @@ test('a message that was sent while it was being edited gives the composer back,
   await updateComposerDraft(store, session, 'two, but better');
   await sendNext();
   await vi.waitFor(() => expect(store.state.composerDraft).toBe('unsent thought\n\ntwo, but better'));
-  // A window that typed on meanwhile learns of it before it writes.
+  // A window that typed on meanwhile writes over nothing of it.
   const late = await updateComposerDraft(store, session, 'two, but better still', 'two, but better');
-  expect(late.composerDraft).toBe('unsent thought\n\ntwo, but better');
+  expect(late.composerDraft).toBe('unsent thought\n\ntwo, but better still');
 });
 
 test('what a stopped run never heard waits in the queue, where it can be seen and removed', async () => {

@@ -10,10 +10,12 @@ import {
   EMPTY_COMPOSER,
   fillEmptyComposer,
   giveBack,
+  joinContents,
   replaceComposerContents,
   saveAttachments,
   saveUntilAccepted,
   setComposerContents,
+  typedByOthers,
 } from './composer-drafts.ts';
 import {
   buildQueuedComposerMessage,
@@ -69,12 +71,13 @@ async function submitComposerToSession(
   if (options.allowCommands !== false) {
     const isCommand = text.startsWith('/');
     const command = isCommand ? await findRuntimeSlashCommand(store, session, text) : undefined;
-    if (command) return submitRuntimeCommand(store, session, typed, command);
+    if (command) return submitRuntimeCommand(store, session, typed, command, options.leaving);
     const answer = isCommand ? await runComposerCommand(store, session, text) : undefined;
     if (answer) return answer;
   }
   const mode = options.deliverAs ?? 'followUp';
-  return submitWith(store, session, typed, () => deliverMessage(store, session, { text, attachments, mode }));
+  const message = { text, attachments, mode };
+  return submitWith(store, session, typed, options.leaving, () => deliverMessage(store, session, message));
 }
 
 /** Hands the text over and then shows what the composer holds next. */
@@ -82,8 +85,10 @@ async function submitWith(
   store: DesktopAppStore,
   session: SessionRef,
   typed: ComposerContents,
+  leaving: string | undefined,
   deliver: () => Promise<ComposerContents>,
 ): Promise<DesktopAppState> {
+  const others = leaving === undefined ? EMPTY_COMPOSER : typedByOthers(store, session, leaving);
   // Before, not afterwards: a run may fail as soon as it has begun.
   store.clearSessionError(session);
   const delivery = saveUntilAccepted(store, session, typed.draft, deliver);
@@ -91,17 +96,18 @@ async function submitWith(
   try {
     next = await Promise.race([delivery, delay(LONGEST_HOLD_MS, undefined, { ref: false })]);
   } catch (error) {
-    await replaceComposerContents(store, session, typed, 'state');
+    await replaceComposerContents(store, session, joinContents(typed, others), 'state');
     return withSessionError(store, session, error);
   }
   if (!next) {
-    setComposerContents(store, session, EMPTY_COMPOSER, 'state');
+    setComposerContents(store, session, others, 'remote-persist');
     finishLate(store, session, typed, delivery).catch((error: unknown) => {
       console.error('[app-store] failed to save the composer', error);
     });
   }
   return withErrorHandling(store, async () => {
-    if (next) await replaceComposerContents(store, session, next, 'state');
+    // Other windows take what was sent out of what is being typed there.
+    if (next) await replaceComposerContents(store, session, joinContents(next, others), 'remote-persist');
     return refreshState(store, { markSelectedSessionViewed: false });
   });
 }
@@ -166,13 +172,14 @@ async function submitRuntimeCommand(
   session: SessionRef,
   typed: ComposerContents,
   command: SessionCommand,
+  leaving: string | undefined,
 ): Promise<DesktopAppState> {
   const learned = getLearnedRuntimeCommandCompatibility(store, session.workspaceId, command);
   if (learned?.status === 'terminal-only') {
     await replaceComposerContents(store, session, typed, 'command');
     return withError(store, new Error(learned.message));
   }
-  return submitWith(store, session, typed, async () => {
+  return submitWith(store, session, typed, leaving, async () => {
     store.sessions.of(session).live.pendingCommand = { command };
     try {
       const message = { text: typed.draft.trim(), attachments: typed.attachments };

@@ -1,7 +1,7 @@
 import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { HalfWritten, HalfWrittenNews } from '../../common/half-written.ts';
 import { isRecord } from '../../common/read-json.ts';
-import { mergeDrafts } from './merge-drafts.ts';
+import { mergeDrafts } from '../../common/merge-drafts.ts';
 import { wordsInBrowser } from './words-in-browser.ts';
 
 /** So long typing may go on before it is sent to the program, which saves it at once: within 250 ms it is on disk. */

@@ -1,5 +1,5 @@
 import { useId, useLayoutEffect, useRef, type RefObject, type TextareaHTMLAttributes } from 'react';
-import { mergeDrafts } from '../../ui/merge-drafts.ts';
+import { mergeDrafts } from '../../../common/merge-drafts.ts';
 
 interface ComposerTextAreaProps extends Omit<
   TextareaHTMLAttributes<HTMLTextAreaElement>,

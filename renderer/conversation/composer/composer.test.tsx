@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
+import { mergeDrafts } from '../../../common/merge-drafts.ts';
 import { caseContextBlock } from '../../ui/case-context.ts';
 import type { FakeBridges } from '../../testing/fake-bridges.ts';
 import { showPage } from '../../testing/show.tsx';
@@ -47,9 +48,9 @@ test('sends, queues, steers and stops; a held Enter does not stop the run that i
   await userEvent.keyboard('at once{Control>}{Enter}{/Control}{Enter}');
   const thread = expect.objectContaining({ sessionId: expect.any(String) });
   expect(argumentsOf(bridges, 'submitComposer')).toEqual([
-    ['first line\nsecond', { thread }],
-    ['queued', { thread, deliverAs: 'followUp' }],
-    ['at once', { thread, deliverAs: 'steer' }],
+    ['first line\nsecond', { thread, leaving: 'first line\nsecond' }],
+    ['queued', { thread, leaving: 'queued', deliverAs: 'followUp' }],
+    ['at once', { thread, leaving: 'at once', deliverAs: 'steer' }],
   ]);
   expect(argumentsOf(bridges, 'cancelCurrentRun')).toEqual([]);
   clock.mockReturnValue(performance.now() + 1100);
@@ -133,7 +134,13 @@ test('another window’s words arrive around the caret, and wait for an input me
   };
   // The other window is always faster: what is written here finds its words.
   let answer = () => {};
-  bridges.desktop.updateComposerDraft = () => new Promise((resolve) => (answer = () => resolve(bridges.getState())));
+  bridges.desktop.updateComposerDraft = (typed, madeFrom = '') =>
+    new Promise((resolve) => {
+      answer = () => {
+        const state = bridges.getState();
+        resolve({ ...state, composerDraft: mergeDrafts(madeFrom, typed, state.composerDraft) });
+      };
+    });
   hear('The notice is void');
   await expect.element(field()).toHaveValue('The notice is void');
   area().setSelectionRange(11, 11);
@@ -217,7 +224,7 @@ test('what is typed while a message goes out is the next one; a message that fai
   await userEvent.keyboard('{Enter}next');
   refuse(new Error('gone'));
   await new Promise((resolve) => setTimeout(resolve, 30));
-  await expect.element(field()).toHaveValue('next');
+  await expect.element(field()).toHaveValue('first\n\nnext');
   log.mockRestore();
   bridges.desktop.submitComposer = submitComposer!;
 });

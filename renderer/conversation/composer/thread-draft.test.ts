@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ComposerDraftSyncSource } from '../../../common/composer.ts';
+import { mergeDrafts } from '../../../common/merge-drafts.ts';
 import { createEmptyDesktopAppState, type DesktopAppState, type SessionRef } from '../../../common/state.ts';
 import { ThreadDraft } from './thread-draft.ts';
 
@@ -36,6 +37,7 @@ afterEach(() => vi.unstubAllGlobals());
 interface Window {
   sessionId: string;
   draft: ThreadDraft;
+  send: () => Promise<void>;
 }
 
 /** The main process as windows meet it: one request at a time, everything told to each window in order, with delays. */
@@ -43,6 +45,7 @@ function createMainProcess(delay: () => number = () => 1) {
   const drafts = new Map<string, string>();
   const windows: (Window & { tell: (act: () => void) => Promise<void> })[] = [];
   const written: string[] = [];
+  const sent: string[] = [];
   let nonce = 0;
   let typed: string | undefined;
   let queue: Promise<unknown> = Promise.resolve();
@@ -63,10 +66,9 @@ function createMainProcess(delay: () => number = () => 1) {
     if (refusal) throw refusal;
     const sessionId = ref!.sessionId;
     const before = drafts.get(sessionId) ?? '';
-    if (before !== madeFrom && before === typed) return stateOf(sender.sessionId, 'persist');
-    typed = text;
-    written.push(text);
-    drafts.set(sessionId, text);
+    typed = before === typed ? mergeDrafts(madeFrom, text, before) : text;
+    written.push(typed);
+    drafts.set(sessionId, typed);
     nonce++;
     for (const window of windows) {
       const state = stateOf(window.sessionId, window.draft === sender.draft ? 'persist' : 'remote-persist');
@@ -85,7 +87,14 @@ function createMainProcess(delay: () => number = () => 1) {
       await tell(() => undefined);
       return state;
     };
-    const window: (typeof windows)[number] = { sessionId, tell, draft: new ThreadDraft({ updateComposerDraft }) };
+    const draft = new ThreadDraft({ updateComposerDraft });
+    const send = () => {
+      const message = draft.read();
+      sent.push(message);
+      // What leaves the composer is a change of the draft like any other.
+      return draft.send(message, (leaving) => updateComposerDraft('', leaving, { workspaceId: 'case', sessionId }));
+    };
+    const window: (typeof windows)[number] = { sessionId, tell, draft, send };
     windows.push(window);
     window.draft.show(`case:${sessionId}`, stateOf(sessionId, 'selection'));
     return window;
@@ -94,6 +103,7 @@ function createMainProcess(delay: () => number = () => 1) {
   return {
     open,
     written,
+    sent,
     drafts,
     stateOf,
     refuse: (error: Error) => (refusal = error),
@@ -119,7 +129,7 @@ test.each([
   [3, 40],
   [3, 700],
 ])(
-  '%i windows write 1,000 letters into one draft and lose none, though all is told them up to %i ms late',
+  '%i windows write 1,000 letters into one draft that one of them sends, and lose none, though all is told up to %i ms late',
   async (count, late) => {
     const random = randomNumbers(count * late * 7919);
     const main = createMainProcess(() => 1 + random(late));
@@ -132,12 +142,18 @@ test.each([
         return text.slice(0, place) + letter + text.slice(place);
       });
       await clock.advance(random(4) ? 20 + random(100) : random(900));
+      if (random(20) === 0) windows[0]!.send().catch(expect.unreachable);
     }
     await clock.advance(20_000);
     const [first, ...others] = windows.map(({ draft }) => draft.read());
     expect(new Set(others)).toEqual(new Set([first]));
     expect(main.drafts.get('a')).toBe(first);
-    expect(Array.from(first!).toSorted().join('')).toBe(letters.join(''));
+    expect(main.sent.length).toBeGreaterThan(20);
+    expect(
+      Array.from([...main.sent, first].join(''))
+        .toSorted()
+        .join(''),
+    ).toBe(letters.join(''));
     const { length } = main.written;
     await clock.advance(20_000);
     expect(main.written).toHaveLength(length);

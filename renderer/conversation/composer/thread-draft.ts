@@ -1,6 +1,6 @@
 import type { CorvelaneApp } from '../../../common/desktop-requests.ts';
 import { sessionKey as keyOf, type DesktopAppState, type SessionRef } from '../../../common/state.ts';
-import { mergeDrafts } from '../../ui/merge-drafts.ts';
+import { mergeDrafts } from '../../../common/merge-drafts.ts';
 
 const WRITE_AFTER_MS = 350;
 
@@ -22,9 +22,9 @@ interface DraftWrite {
  * moment later. What comes from there takes its place, unless that would cost words which the main process does
  * not have yet.
  *
- * Several windows may write the same draft. Each says what its text was made from, and the main process takes it only in
- * place of that; otherwise the window brings the two together and writes again. So there is one line of drafts, in which
- * nobody's words are said twice, however late everybody hears of the others.
+ * Several windows may write and send the same draft. Each says what its text was made from, so that the main process can
+ * take over what was changed, whatever the others have done since. So there is one line of drafts, in which nobody's words
+ * are lost or said twice, however late everybody hears of the others.
  */
 export class ThreadDraft {
   private readonly api: Pick<CorvelaneApp, 'updateComposerDraft'>;
@@ -102,6 +102,23 @@ export class ThreadDraft {
     if (keyOf({ workspaceId, sessionId }) === this.sessionKey) this.follow(published);
   };
 
+  /**
+   * The draft leaves the composer with a message: what is typed from now on is the next one. What the main process doesn't
+   * take comes back.
+   */
+  readonly send = async (message: string, deliver: (leaving: string) => Promise<PublishedDraft>): Promise<void> => {
+    this.flush();
+    const leaving = this.text;
+    const { sessionKey } = this;
+    this.hold('');
+    try {
+      await this.followWrite('', deliver(leaving));
+    } catch (error) {
+      if (sessionKey === this.sessionKey) this.edit((begun) => [message, begun].filter(Boolean).join('\n\n'));
+      throw error;
+    }
+  };
+
   /** Sends what is not written yet, ahead of any request made afterwards. */
   readonly flush = (): void => {
     if (this.text !== this.lastWritten()) this.write();
@@ -173,11 +190,19 @@ export class ThreadDraft {
   private write(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
-    const base = this.lastWritten();
+    const answer = this.api.updateComposerDraft(this.text, this.lastWritten(), this.session);
+    // Whoever waits for the write hears of it too; a later edit writes anew.
+    this.followWrite(this.text, answer).catch((error: unknown) => {
+      console.error('corvelane: the draft was not written', error);
+    });
+  }
+
+  /** A request is under way that leaves this draft in the main process, but for what others do. */
+  private followWrite(draft: string, answered: Promise<PublishedDraft>): Promise<void> {
     const write: DraftWrite = {
-      draft: this.text,
+      draft,
       sessionKey: this.sessionKey,
-      completion: this.api.updateComposerDraft(this.text, base, this.session).then(
+      completion: answered.then(
         (answer) => {
           this.forget(write);
           if (write.sessionKey === this.sessionKey) this.takeAnswer(write.draft, answer);
@@ -189,8 +214,7 @@ export class ThreadDraft {
       ),
     };
     this.writes = [...this.writes, write];
-    // Whoever waits for the write hears of it too; a later edit writes anew.
-    write.completion.catch((error: unknown) => console.error('corvelane: the draft was not written', error));
+    return write.completion;
   }
 
   private forget(write: DraftWrite): void {
@@ -207,10 +231,10 @@ export class ThreadDraft {
       this.hasMoved = false;
       this.scheduleWrite();
     } else if (!this.isWriting()) {
-      // Another window was faster: its words and those of this one belong together.
-      this.hold(mergeDrafts(this.stored, this.text, composerDraft));
+      // The words of another window, or what was not sent.
+      if (this.text !== composerDraft) this.hold(mergeDrafts(sent, this.text, composerDraft));
       this.stored = composerDraft;
-      if (this.text !== composerDraft) this.write();
+      this.scheduleWrite();
     }
     if (this.unheard && !this.isWriting()) this.hear(this.unheard);
   }

@@ -11,6 +11,7 @@ export interface ComposerDraftSync {
   composerDraftRef: Readonly<RefObject<string>>;
   /** Sends what is not yet written, ahead of any request made afterwards. */
   flushComposerDraft: () => void;
+  sendComposerDraft: ThreadDraft['send'];
 }
 
 interface ComposerDraftSyncOptions {
@@ -48,6 +49,7 @@ export function useComposerDraftSync(options: ComposerDraftSyncOptions): Compose
       setComposerDraft: draft.edit,
       composerDraftRef: draft.latest,
       flushComposerDraft: draft.flush,
+      sendComposerDraft: draft.send,
     }),
     [composerDraft, draft],
   );

@@ -79,19 +79,12 @@ export function useSessionComposer(options: SessionComposerOptions) {
     change(action).catch(reportRequest);
   };
 
-  /** Empties the composer before the request goes out: what is typed from now on is the next message. */
-  const submit = async (draftToSend: string, submitOptions?: SubmitComposerOptions) => {
+  const submit = async (message: string, submitOptions?: SubmitComposerOptions) => {
     setAttachmentsHidden(true);
-    let next = draftToSend;
-    try {
-      const answer = await change(() =>
-        app.submitComposer(draftToSend, { ...submitOptions, ...(thread && { thread }) }),
-      );
-      next = answer.composerDraft;
-    } catch (error) {
-      reportRequest(error);
-    }
-    if (isStillShown(key)) draft.setComposerDraft((now) => now || next);
+    const sent = draft.sendComposerDraft(message, (leaving) =>
+      change(() => app.submitComposer(message, { ...submitOptions, ...(thread && { thread }), leaving })),
+    );
+    await sent.catch(reportRequest);
     setAttachmentsHidden(false);
   };
 
@@ -112,9 +105,6 @@ export function useSessionComposer(options: SessionComposerOptions) {
     // Files that are still being opened belong to the message. Whoever writes on meanwhile will send it again.
     await attaching.settled(key);
     if (!isStillShown(key) || draft.composerDraftRef.current !== draftToSend) return;
-    // A command that is refused comes back as the main process holds it, and that must be what was sent.
-    draft.flushComposerDraft();
-    draft.setComposerDraft('');
     sentAt.current = performance.now();
     options.onSent();
     await submit(draftToSend, isRunning ? { deliverAs } : undefined);
@@ -148,7 +138,6 @@ export function useSessionComposer(options: SessionComposerOptions) {
     focusComposer,
     actions: {
       submitCommand: (command) => {
-        draft.flushComposerDraft();
         submit(command).catch(reportRequest);
       },
       openSettings: (section) => options.openSettings(resolveRepoWorkspaceId(state.workspaces, workspace?.id), section),
