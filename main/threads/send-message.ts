@@ -41,12 +41,15 @@ function showUserMessage(store: DesktopAppStore, session: SessionRef, message: O
   return rowId;
 }
 
-/** Shows a message in the session's timeline and starts a run with it. The composer of the session is left alone. */
+/**
+ * Shows a message in the session's timeline, unless its caller has done so with the row `rowId`, and starts a run with
+ * it. The composer of the session is left alone.
+ */
 export async function sendMessageToSession(
   store: DesktopAppStore,
   session: SessionRef,
   message: OutgoingMessage,
-  options: { keepsRowOnError?: boolean; whenShown?: () => Promise<void> } = {},
+  options: { rowId?: string | undefined; whenShown?: () => Promise<void> } = {},
 ): Promise<StartedRun> {
   refuseSilentFolder(store, session);
   if (!store.sessions.of(session).isTranscriptLoaded) await ensureSessionReady(store, session);
@@ -58,7 +61,7 @@ export async function sendMessageToSession(
   const isRunning = store.findSessionRecord(session)?.status === 'running';
   if (!isRunning) clearActiveAssistantMessage(store.sessions.of(session));
   store.clearSessionError(session);
-  const rowId = showUserMessage(store, session, message);
+  const rowId = options.rowId ?? showUserMessage(store, session, message);
   try {
     const attachments = toSessionAttachments(message.attachments);
     // What is said next must not overtake it while the disk is busy, nor wait until the agent has taken it.
@@ -83,9 +86,7 @@ export async function sendMessageToSession(
     if (!isShown) showUserMessage(store, session, message);
     return run;
   } catch (error) {
-    const memory = store.sessions.of(session);
-    if (options.keepsRowOnError) memory.refusedRows = [...memory.refusedRows, { id: rowId }];
-    else removeOptimisticQueuedUserMessage(store, session, rowId);
+    if (options.rowId === undefined) removeOptimisticQueuedUserMessage(store, session, rowId);
     throw error;
   }
 }

@@ -51,12 +51,13 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
       ? await withNewWorktree(store, project, buildWorktreeOptions(store, project, { titleHint: prompt }), createIn)
       : await createIn(project);
     const first = { draft: prompt, attachments };
-    const state = await showNewSession(store, session, { refreshWorktrees: inWorktree }, () =>
-      announce(store, session.ref, first),
-    );
+    let rowId: string | undefined;
+    const state = await showNewSession(store, session, { refreshWorktrees: inWorktree }, () => {
+      rowId = announce(store, session.ref, first);
+    });
 
-    void sendFirstMessage(store, session.ref, first, () => forgetDraft(store, input)).catch((error: unknown) =>
-      console.error('[app-store] failed to report a failed first message', error),
+    void sendFirstMessage(store, session.ref, first, { rowId, forgetDraft: () => forgetDraft(store, input) }).catch(
+      (error: unknown) => console.error('[app-store] failed to report a failed first message', error),
     );
     if (prompt) {
       void startAutoTitle(store, session.ref, workspace, {
@@ -69,11 +70,10 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
   });
 }
 
-/** The thread opens with its question, however long the way to the agent is; the message itself takes this row's place. */
-function announce(store: DesktopAppStore, session: SessionRef, typed: ComposerContents): void {
-  if (isEmptyComposer(typed)) return;
-  const memory = store.sessions.of(session);
-  memory.refusedRows = [{ id: appendUserMessage(memory, typed.draft, toSessionAttachments(typed.attachments)) }];
+/** The thread opens with its question, however long the way to the agent is. */
+function announce(store: DesktopAppStore, session: SessionRef, typed: ComposerContents): string | undefined {
+  if (isEmptyComposer(typed)) return undefined;
+  return appendUserMessage(store.sessions.of(session), typed.draft, toSessionAttachments(typed.attachments));
 }
 
 /** Nobody waits for it: what can't be sent stands in the thread's composer, to be sent again. */
@@ -81,7 +81,7 @@ async function sendFirstMessage(
   store: DesktopAppStore,
   session: SessionRef,
   typed: ComposerContents,
-  forgetDraft: () => Promise<void>,
+  { rowId, forgetDraft }: { rowId: string | undefined; forgetDraft: () => Promise<void> },
 ): Promise<void> {
   if (isEmptyComposer(typed)) return;
   // On disk it all is a draft of the thread until the driver has taken it; in memory it is on its way.
@@ -93,11 +93,14 @@ async function sendFirstMessage(
   const message = { text: typed.draft, attachments: typed.attachments };
   try {
     const run = await saveUntilAccepted(store, session, typed.draft, () =>
-      sendMessageToSession(store, session, message, { keepsRowOnError: true, whenShown }),
+      sendMessageToSession(store, session, message, { rowId, whenShown }),
     );
     await saveAttachments(store, session);
     reportRunFailure(store, session, run);
   } catch (error) {
+    // It stays readable until the next try takes its place.
+    const memory = store.sessions.of(session);
+    if (rowId) memory.refusedRows = [...memory.refusedRows, { id: rowId }];
     await giveBack(store, session, typed, error);
   }
 }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
 import type { DocumentOperations } from './case-resource.ts';
 import { useOpenCase } from './open-case.ts';
@@ -20,7 +20,8 @@ export function useAskedDocuments({ panel, documents, caseId }: AskedDocumentsOp
   const isOpened = useRef(false);
   const following = useRef<'passage' | 'document'>(undefined);
 
-  useEffect(() => {
+  // Before the panel is seen, which would ask for a file to be chosen.
+  useLayoutEffect(() => {
     if (caseId === undefined || !(sourceRequest ?? fileRequest)) return;
     isOpened.current = true;
     const pressed = document.activeElement;
