@@ -14,7 +14,11 @@ export async function waitForChild(
   child: SessionRef,
   signal: AbortSignal,
 ): Promise<void> {
-  const isSteered = () => store.sessions.of(parent).live.queue.some(({ mode }) => mode === 'steer');
+  const isSteered = () => {
+    const { queue, queuedEdit } = store.sessions.of(parent).live;
+    // What is being edited isn't said yet: the agent would wait again and again.
+    return queue.some(({ id, mode }) => mode === 'steer' && id !== queuedEdit?.messageId);
+  };
   const isAtWork = () => {
     const { live } = store.sessions.of(child);
     const isAsking = (live.extensionUi?.pendingDialogs.length ?? 0) > 0;
