@@ -19,7 +19,7 @@ import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
 import { letteredItem } from './lettered-item.ts';
 import { readPaper } from './read-paper.ts';
 import { isChinese } from './result-words.ts';
-import { isNameBelow, isSignedBelow, isToSign } from './signatures.ts';
+import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
 const spaceBetween = 120;
@@ -129,7 +129,9 @@ function itemOf({ checked, children }: ListItem, sign: string, looks: ParagraphL
   ];
 }
 
-function tableOf({ align, children }: TableNode): Table {
+function tableOf(node: TableNode): Table {
+  const { align, children } = node;
+  const staysWhole = isToSignIn(node);
   const [header] = children;
   const size = letterSize(header!.children.length);
   const cells = children.map((row) =>
@@ -147,6 +149,7 @@ function tableOf({ align, children }: TableNode): Table {
     const isInRow = texts[row]!.some((text) => text !== '' && !isToSign(text));
     return {
       isLastRow: row === cells.length - 1,
+      isFollowed: staysWhole && row < cells.length - 1,
       isInRow,
       ...(side && { alignment: AlignmentType[alignments[side]] }),
     };

@@ -134,7 +134,12 @@ test.each([
   ],
   ['| 甲 |\n|---|\n| 一 |\n| **合计** |\n\n以上。', [], undefined],
   ['| 证据 | 页数 |\n|---|---|\n| 租约 | ____ |', [], undefined],
-  ['| Landlord | Tenant |\n|---|---|\n| ____ | |', [], '____'],
+  ['| Landlord | Tenant |\n|---|---|\n| ____ | |', ['Landlord', 'Tenant'], '____'],
+  [
+    '双方签署本协议。\n\n| 甲方 | 乙方 |\n|---|---|\n| 签字： | 签字： |\n| 日期： | 日期： |',
+    ['双方签署本协议。', '甲方', '乙方', '签字：', '签字：'],
+    undefined,
+  ],
 ])('A signature has room, and stays with the words above it: %j', async (body, together, signed) => {
   const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
   const paragraphs = written.match(/<w:p[ >].*?<\/w:p>/gs)!;

@@ -17,7 +17,7 @@ const printStyle = `
   .to-sign { margin-top: 36pt; }
   table { border-collapse: collapse; width: 100%; margin-bottom: 8pt; font-size: 10pt; }
   thead { display: table-header-group; }
-  tr { break-inside: avoid; }
+  tr, .signed { break-inside: avoid; }
   th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }
   th { background: #eee; }
   .group { background: none; text-align: left; }

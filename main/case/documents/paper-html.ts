@@ -3,7 +3,7 @@ import { itemNumbers } from '../../../common/markdown/item-numbers.ts';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
 import { letteredItem } from './lettered-item.ts';
-import { isNameBelow, isSignedBelow, isToSign } from './signatures.ts';
+import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
 export function paperHtml({ children }: Root): string {
@@ -76,7 +76,8 @@ function itemHtml({ checked, children }: ListItem, isLoose: boolean): string {
   return box + content.join('\n');
 }
 
-function tableHtml({ align, children }: Table): string {
+function tableHtml(node: Table): string {
+  const { align, children } = node;
   const header = children[0]!.children;
   const texts = children.map((row) =>
     header.map((_, column) => (row.children[column] ? textOf(row.children[column]) : '')),
@@ -96,7 +97,7 @@ function tableHtml({ align, children }: Table): string {
     return `<tr>\n${cells.join('')}</tr>\n`;
   });
   const [head, ...body] = rows;
-  return `<table>${columns.join('')}\n<thead>\n${head}</thead>\n<tbody>${body.join('')}</tbody></table>\n`;
+  return `<table${classOf([isToSignIn(node) && 'signed'])}>${columns.join('')}\n<thead>\n${head}</thead>\n<tbody>${body.join('')}</tbody></table>\n`;
 }
 
 function inlineHtml(nodes: readonly PhrasingContent[], lineBreak = '<br>'): string {
