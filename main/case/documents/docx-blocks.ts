@@ -17,7 +17,7 @@ import { textOf } from '../../../common/markdown/text-of.ts';
 import { isGroupRow } from './column-widths.ts';
 import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
 import { letteredItem } from './lettered-item.ts';
-import { readPaper } from './read-paper.ts';
+import { hasHeadline, readPaper } from './read-paper.ts';
 import { isChinese } from './result-words.ts';
 import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
@@ -132,13 +132,12 @@ function itemOf({ checked, children }: ListItem, sign: string, looks: ParagraphL
 function tableOf(node: TableNode): Table {
   const { align, children } = node;
   const staysWhole = isToSignIn(node);
-  const [header] = children;
-  const size = letterSize(header!.children.length);
-  const cells = children.map((row) =>
+  const columns = children[0]!.children;
+  const size = letterSize(columns.length);
+  const hasHead = hasHeadline(node);
+  const cells = children.slice(hasHead ? 0 : 1).map((row) =>
     // Rows may lack cells, and may have too many.
-    header!.children.map((_, column) =>
-      spansOf(row.children[column]?.children ?? [], size === textSize ? {} : { size }),
-    ),
+    columns.map((_, column) => spansOf(row.children[column]?.children ?? [], size === textSize ? {} : { size })),
   );
   const textOfCell = (spans: readonly Span[]) => linesOf(spans).map((line) => line.map(({ text }) => text).join(''));
   const texts = cells.map((row) => row.map((spans) => textOfCell(spans).join('\n')));
@@ -161,14 +160,14 @@ function tableOf(node: TableNode): Table {
     rows: cells.map(
       (row, index) =>
         new TableRow({
-          tableHeader: index === 0,
+          tableHeader: hasHead && index === 0,
           cantSplit: true,
           children: isGroupRow(texts[index]!)
             ? [groupCell(row)]
             : row.map(
                 (spans, column) =>
                   new TableCell({
-                    ...(index === 0 && { shading }),
+                    ...(hasHead && index === 0 && { shading }),
                     width: { size: widths[column]!, type: WidthType.DXA },
                     children: paragraphsOf(spans, looksOf(index, column)),
                   }),

@@ -149,6 +149,13 @@ test.each([
   expect(wordsOf('w:before="800"')).toEqual(signed ? [signed] : []);
 });
 
+test('A table whose head is blank has none', async () => {
+  const body = '| | |\n|-|-|\n| Anna Norris | Claimant |\n| Mark Pryce | Defendant |';
+  const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
+  expect(written.match(/<w:tr>/g)).toHaveLength(2);
+  expect(written).not.toMatch(/<w:tblHeader\/>|F0F0F0/);
+});
+
 test('Two tables that follow each other stay two', async () => {
   const body = '| A | B |\n|-|-|\n| 1 | 2 |\n\n| Signed | Date |\n|-|-|\n| ____ | ____ |';
   const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));

@@ -3,6 +3,7 @@ import { itemNumbers } from '../../../common/markdown/item-numbers.ts';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
 import { letteredItem } from './lettered-item.ts';
+import { hasHeadline } from './read-paper.ts';
 import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
@@ -97,7 +98,8 @@ function tableHtml(node: Table): string {
     return `<tr>\n${cells.join('')}</tr>\n`;
   });
   const [head, ...body] = rows;
-  return `<table${classOf([isToSignIn(node) && 'signed'])}>${columns.join('')}\n<thead>\n${head}</thead>\n<tbody>${body.join('')}</tbody></table>\n`;
+  const headline = hasHeadline(node) ? `<thead>\n${head}</thead>\n` : '';
+  return `<table${classOf([isToSignIn(node) && 'signed'])}>${columns.join('')}\n${headline}<tbody>${body.join('')}</tbody></table>\n`;
 }
 
 function inlineHtml(nodes: readonly PhrasingContent[], lineBreak = '<br>'): string {

@@ -1,5 +1,6 @@
-import type { Root } from 'mdast';
+import type { Root, Table } from 'mdast';
 import { readMarkdown } from '../../../common/markdown/read-markdown.ts';
+import { textOf } from '../../../common/markdown/text-of.ts';
 import { showDefinitions } from '../../../common/markdown/unused-definitions.ts';
 import { withoutTags } from '../../../common/markdown/without-tags.ts';
 
@@ -22,4 +23,9 @@ export function verbatim(text: string): string {
     .replaceAll('](', ']\\(')
     .replace(/^[ \t]*(?=#|>|[-+=])/gm, '\\')
     .replace(/^[ \t]*(\d+)(?=[.)])/gm, '$1\\');
+}
+
+/** Markdown has no table without a head: who wants none leaves it blank. */
+export function hasHeadline({ children: [head, ...others] }: Table): boolean {
+  return others.length === 0 || head!.children.some((cell) => textOf(cell).trim() !== '');
 }
