@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from './store.ts';
 
@@ -22,6 +22,8 @@ export async function recordSettingsSelfWrite(
   files: readonly string[] = [...store.settingsFileMtimes.keys()],
 ): Promise<void> {
   for (const file of files) {
+    // A project's file lies in a folder of its own. Of a drive that doesn't answer nothing was written.
+    if (store.silentFolders.has(dirname(dirname(file)))) continue;
     store.settingsFileMtimes.set(file, await modificationTime(file));
   }
 }

@@ -6,6 +6,7 @@ import type { RuntimeSupervisor, WorkspaceRef } from '../../runtime-driver/src/t
 import { forgetSelectedError, withErrorHandling } from './errors.ts';
 import type { DesktopAppStore } from './store.ts';
 import { describeStoreError } from './describe-error.ts';
+import { isSilent, refuseSilentFolder } from './silent-folders.ts';
 import { enqueueWorkspaceReconcile, recordSettingsSelfWrite } from './file-times.ts';
 
 export type RuntimeSetter = (supervisor: RuntimeSupervisor, workspace: WorkspaceRef) => Promise<RuntimeSnapshot>;
@@ -36,7 +37,7 @@ export async function withRuntimeUpdate(
     else store.state = { ...store.state, userRuntime: runtime };
     if (allWorkspaces || !workspaceId) await refreshOtherRuntimes(store, workspaceId);
 
-    const allIds = store.state.workspaces.map((record) => record.id);
+    const allIds = store.state.workspaces.map(({ id }) => id).filter((id) => !isSilent(store, id));
     const touched = allWorkspaces ? allIds : workspaceId ? [workspaceId] : [];
     if (reloadSessions) for (const id of touched) await reloadSessionsForWorkspace(store, id);
     if (refreshCommands && allWorkspaces) await refreshCommandsEverywhere(store);
@@ -47,6 +48,7 @@ export async function withRuntimeUpdate(
 
 /** The workspace of the state, or the user's own settings for an empty id. */
 export function settingsWorkspace(store: DesktopAppStore, workspaceId: string): WorkspaceRef {
+  refuseSilentFolder(store, { workspaceId });
   const workspace = workspaceId ? store.workspaceRefFromState(workspaceId) : store.userSettingsWorkspace();
   if (!workspace) throw new Error('This project is no longer in the list.');
   return workspace;

@@ -10,6 +10,7 @@ import { changed } from '../../common/changed.ts';
 import { isManagedMode, managedModelsError } from '../store/managed-mode.ts';
 import { previewFromTranscript, replaceSessionRecord } from '../store/session-records.ts';
 import { ensureRuntimeLoaded } from '../store/runtimes.ts';
+import { refuseSilentFolder } from '../store/silent-folders.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { makeActivityItem } from '../store/timeline.ts';
 import { composerContentsOf, giveBack, replaceComposerContents } from './composer-drafts.ts';
@@ -34,6 +35,7 @@ export async function runComposerCommand(
   }
   if (command.type === 'tree') return withError(store, new Error('Unsupported slash command: /tree'));
   if (command.type === 'compact') return startCompaction(store, session, text, command.customInstructions);
+  if (command.type === 'reload') return withErrorHandling(store, () => reload(store, session));
   const label = await runCommand(store, session, command);
   const title = command.type === 'name' ? command.title : undefined;
   return finishComposerCommand(store, session, label, { title });
@@ -43,7 +45,7 @@ export async function runComposerCommand(
 async function runCommand(
   store: DesktopAppStore,
   session: SessionRef,
-  command: Exclude<ComposerCommand, { type: 'tree' | 'compact' }>,
+  command: Exclude<ComposerCommand, { type: 'tree' | 'compact' | 'reload' }>,
 ): Promise<string> {
   switch (command.type) {
     case 'model':
@@ -58,12 +60,15 @@ async function runCommand(
       store.clearPendingAutoTitle(session);
       await store.driver.renameSession(session, command.title);
       return `Renamed to ${command.title}`;
-    case 'reload':
-      clearExtensionUiForSession(store, session);
-      await store.driver.reloadSession(session);
-      await refreshSessionCommands(store, session);
-      return 'Reloaded skills and extensions';
   }
+}
+
+async function reload(store: DesktopAppStore, session: SessionRef): Promise<DesktopAppState> {
+  refuseSilentFolder(store, session);
+  clearExtensionUiForSession(store, session);
+  await store.driver.reloadSession(session);
+  await refreshSessionCommands(store, session);
+  return finishComposerCommand(store, session, 'Reloaded skills and extensions');
 }
 
 /** The model's summary takes its time: it is awaited outside the request queue, and its result applied inside. */

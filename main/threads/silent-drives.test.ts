@@ -1,10 +1,12 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { setEnableSkillCommands } from '../store/runtime-updates.ts';
 import { noticeDrives } from '../store/start-up.ts';
 import { FakeDriver } from '../store/testing/fake-driver.ts';
 import { createTestStore, settled, temporaryFolder } from '../store/testing/start-store.ts';
 import { startThread } from './start-thread.ts';
+import { submitComposer } from './submit-composer.ts';
 
 const drive = vi.hoisted(() => ({ awake: Promise.resolve(), mounts: '' }));
 
@@ -43,6 +45,15 @@ test('a drive that stops answering while the program runs is noticed before the 
   expect((await start('drive/2/case')).lastError).toContain("The folder of this project can't be reached");
   expect((await start('local')).lastError).toBeUndefined();
   expect(JSON.stringify(reads.mock.calls)).not.toContain('/drive/');
+
+  const switches = vi.spyOn(driver.runtimeSupervisor, 'setEnableSkillCommands');
+  expect((await setEnableSkillCommands(store, 'drive/2/case', false)).lastError).toContain("can't be reached");
+  expect((await setEnableSkillCommands(store, 'local', false)).lastError).toBeUndefined();
+  expect(switches.mock.calls.map(([{ workspaceId }]) => workspaceId)).toEqual(['local']);
+  const reloads = vi.spyOn(driver, 'reloadSession');
+  const session = driver.addSession('drive/2/case');
+  expect((await submitComposer(store, session, '/reload')).lastError).toContain("can't be reached");
+  expect(reloads).not.toHaveBeenCalled();
 
   wake();
   await vi.waitFor(() => expect(store.silentFolders.size).toBe(0));
