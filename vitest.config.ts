@@ -37,9 +37,9 @@ export default defineConfig({
     deps: { interopDefault: false },
     // On a busy machine everything takes its time; only a failure waits so long.
     setupFiles: ['tests/support/patient-tests.ts'],
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 20_000 } },
+    testTimeout: 240_000,
+    hookTimeout: 240_000,
+    expect: { poll: { timeout: 60_000 } },
     // Where nobody can look at a failure and start anew, a moment in which the machine was busy elsewhere doesn't fail the
     // run; its last lines name the tests that needed it. At one's own desk every failure is told at once.
     retry: process.env['CI'] ? 2 : 0,
@@ -59,7 +59,6 @@ export default defineConfig({
           name: 'program',
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts'],
-          testTimeout: 240_000,
           maxWorkers: 4,
         },
       },

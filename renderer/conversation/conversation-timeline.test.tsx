@@ -172,7 +172,7 @@ test('find marks every occurrence in the whole thread and leaves the text as it 
   await vi.waitFor(() => expect([found(), marked()]).toEqual(['0 results', []]), 10_000);
   await userEvent.keyboard('{Escape}');
   await vi.waitFor(() => expect(shown.pane.querySelector('.is-virtualized')).not.toBeNull(), 10_000);
-}, 60_000);
+});
 
 test('the find bar takes its room without moving the text, and gives the focus back', async () => {
   open(messages(40));

@@ -43,13 +43,15 @@ test.each<[AppLanguage, managed: boolean]>([
       if (section === 'skills' || section === 'extensions') {
         await expect.element(page.getByRole('heading', { name: t(title), level: 1 })).toBeVisible();
       } else {
-        await expect.poll(() => document.activeElement?.getAttribute('data-settings-label')).toBe(t(title));
-        expect(document.activeElement?.className).toContain('settings-search-target');
+        // The mark goes by itself after a while.
+        const marked = () =>
+          document.querySelector('.settings-search-target:focus')?.getAttribute('data-settings-label');
+        await expect.poll(marked).toBe(t(title));
       }
     }
     // Some sixty searches, each typed and chosen.
   },
-  90_000,
+  400_000,
 );
 
 test('what is wrong with a settings file stands above the settings, with the way to it', async () => {

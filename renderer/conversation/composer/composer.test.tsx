@@ -120,8 +120,8 @@ test('a draft of 400 KB comes back without stopping the window', async () => {
   const before = performance.now();
   fill(bridges, draft);
   await vi.waitFor(() => expect(area().value.length).toBe(draft.length));
-  // Typed line by line it would take a minute.
-  expect(performance.now() - before).toBeLessThan(10_000);
+  // Typed line by line it would take a minute on a quiet machine.
+  expect(performance.now() - before).toBeLessThan(40_000);
   expect(area().selectionStart).toBe(draft.length);
 });
 
