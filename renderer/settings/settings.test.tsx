@@ -1,5 +1,5 @@
 import axe from 'axe-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { AppLanguage } from '../../common/state.ts';
 import { sampleDesk } from '../testing/sample-cases.ts';
@@ -36,6 +36,14 @@ test.each<[AppLanguage, managed: boolean]>([
   async (language, managed) => {
     const t = createTranslator(language);
     await showSettings(t('General'), { desk: sampleDesk(language), managedModels: managed });
+    // The mark goes by itself after a while.
+    let marked: string | null = null;
+    const look = ({ target }: FocusEvent) => {
+      if (target instanceof Element && target.matches('.settings-search-target'))
+        marked = target.getAttribute('data-settings-label');
+    };
+    document.addEventListener('focusin', look);
+    onTestFinished(() => document.removeEventListener('focusin', look));
     const offered = entries.filter(({ mode }) => mode !== (managed ? 'standalone' : 'managed'));
     for (const { title, section } of offered) {
       await search().fill(t(title));
@@ -43,10 +51,7 @@ test.each<[AppLanguage, managed: boolean]>([
       if (section === 'skills' || section === 'extensions') {
         await expect.element(page.getByRole('heading', { name: t(title), level: 1 })).toBeVisible();
       } else {
-        // The mark goes by itself after a while.
-        const marked = () =>
-          document.querySelector('.settings-search-target:focus')?.getAttribute('data-settings-label');
-        await expect.poll(marked).toBe(t(title));
+        await expect.poll(() => marked).toBe(t(title));
       }
     }
     // Some sixty searches, each typed and chosen.

@@ -30,10 +30,12 @@ test('buttons are named under the pointer and the keyboard, unless something els
     </>,
   );
   const named = page.getByRole('button', { name: 'Named' });
+  let arrived = 0;
+  named.element().addEventListener('pointerover', () => (arrived = performance.now()), { once: true });
   await named.hover();
-  await pause(150);
-  expect(shown()).toBeUndefined();
   await expect.poll(shown).toBe('Named');
+  // Not before the pointer has rested there.
+  expect(performance.now() - arrived).toBeGreaterThan(390);
   const [button, tooltip] = [named.element(), page.getByRole('tooltip').element()];
   expect(tooltip.getBoundingClientRect().top).toBe(button.getBoundingClientRect().bottom + 8);
   expect(button.getAttribute('aria-describedby')).toBe(`hint ${tooltip.id}`);

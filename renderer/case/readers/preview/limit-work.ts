@@ -1,5 +1,8 @@
-/** A file made to keep its reader busy for ever ends here. The slowest honest scans take a few seconds. */
-const patience = 15;
+/**
+ * A file made to keep its reader busy for ever ends here. The slowest honest scans take a few seconds, and many times that on
+ * a computer that is busy with other work.
+ */
+const patience = 60;
 
 /** Ends work that takes too long. Answers what takes the limit away. */
 export function limitWork(end: () => void): () => void {
