@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { onThisMachine } from '../../tests/support/busy-machine.ts';
 import { startModelServer } from '../../tests/support/model-server.ts';
 import { ConfigStore, CredentialStore } from './config.ts';
@@ -382,6 +382,9 @@ test('skills: whose counts when names are the same, and what a project may do be
 });
 
 test("extensions: the user's run, a project's only after trust, a broken one is reported", async () => {
+  // An extension has five seconds to start, which a busy machine may need by itself.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const marker = join(root, 'ran');
   const source = (name: string) =>
     `import { appendFileSync } from 'node:fs';\nappendFileSync(${JSON.stringify(marker)}, '${name} ');\n` +
