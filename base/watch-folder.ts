@@ -78,7 +78,11 @@ function watchEachFolder(root: string, { isIgnored, isPassing, onChange, onEnd }
   async function follow(parent: string, name: string | null): Promise<void> {
     // A folder that goes says so under its own name. There may be another one in its place already.
     const isOwn = parent === root && (name === null || name === basename(root));
-    if (isOwn && (await identityOf(root)) !== (await watched)) return end();
+    if (isOwn) {
+      const there = await identityOf(root);
+      // It may have gone before it was looked at for the first time.
+      if (there === undefined || there !== (await watched)) return end();
+    }
     if (name === null || isIgnored?.(name)) return;
     const path = join(parent, name);
     const isThere = await isFolder(path);
