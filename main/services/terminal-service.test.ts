@@ -61,12 +61,12 @@ async function ask(terminalId: string, command: string): Promise<string> {
 }
 
 test('each thread and window has its own tabs, which run on and show their output again', async () => {
-  const [first, again] = await Promise.all([
-    service.ensurePanel(page, 'case', ' one ', { cols: 999, rows: 2 }),
-    service.ensurePanel(page, 'case', 'one', size),
-  ]);
-  expect(again.sessions.map(({ id }) => id)).toEqual(first.sessions.map(({ id }) => id));
-  const id = first.activeSessionId;
+  // Either of them may be the one that makes it.
+  const [first, again] = await Promise.all(
+    [' one ', 'one'].map(async (scopeId) => service.ensurePanel(page, 'case', scopeId, { cols: 999, rows: 2 })),
+  );
+  expect(again!.sessions.map(({ id }) => id)).toEqual(first!.sessions.map(({ id }) => id));
+  const id = first!.activeSessionId;
   expect(await ask(id, 'pwd; stty size; echo $TERM')).toBe(`${workspaces['case']}\r\n4 500\r\nxterm-256color`);
   service.resize(page, id, { cols: 2.7, rows: Number.NaN });
   expect(await ask(id, 'stty size')).toBe('24 10');
