@@ -75,6 +75,7 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
     for (const child of shownChildren(element)) {
       if (child.name === 'altChunk') found.push(...context.inserted(child));
       if (isDeletedRow(child)) {
+        for (const element of descendants(child)) if (isWord(element, 'p')) context.numberOf(element);
         const redline = redlineOf(child);
         if (redline !== undefined) found.push({ text: '', redline });
         continue;
@@ -93,16 +94,15 @@ export function readParagraphs(root: XmlElement, context: DocxContext): DocxPara
         continue;
       }
       const textBoxes: XmlElement[] = [];
-      const paragraph: DocxParagraph = continued ?? {
-        text: '',
-        number: context.numberOf(child),
-        place: child.tagEnd,
-        ...(cell && { cell }),
-      };
+      // Word counts what was taken out until that is accepted, and so does the window.
+      const number = context.numberOf(child);
+      const paragraph: DocxParagraph = continued ?? { text: '', number, place: child.tagEnd, ...(cell && { cell }) };
       if (!continued) found.push(paragraph);
+      paragraph.number ??= number;
       paragraph.text = joinStruck(paragraph.text + textOf(child, child, { ...context, codes, signs }, textBoxes));
       paragraph.redline = [paragraph.redline, redlineOf(child)].filter(Boolean).join('；') || undefined;
-      continued = hasDeletedMark(child) ? paragraph : undefined;
+      // Of a clause that was taken out as a whole nothing is left that the next one could continue.
+      continued = hasDeletedMark(child) && paragraph.text.trim() !== '' ? paragraph : undefined;
       textBoxes.forEach((box) => readBlocks(box));
     }
   };

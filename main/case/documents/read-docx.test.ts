@@ -1,5 +1,6 @@
 import { TextReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js';
 import { expect, test } from 'vitest';
+import { patchDocx } from './patch-docx.ts';
 import { readDocx } from './read-docx.ts';
 
 const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="r"';
@@ -77,11 +78,39 @@ test('What is offered in tracked changes stands beside the passage that has it',
   expect(blocks.map(({ text, redline }) => [text, redline])).toEqual([
     [
       '年终奖为回款的0.8%。可协商。',
-      '汤敏 2022-05-30 删去“由甲方决定”，加入“为回款的0.8%”，乙方 2022-05-30 加入“可协商。”',
+      '汤敏 2022-05-30 删去“由甲方决定”，加入“为回款的0.8%”，乙方 2022-05-30 加入“可协商。”；其后乙方 2022-05-30 删去“责任以一百万元为限。”',
     ],
-    ['争议由法院管辖。', '乙方 2022-05-30 删去“责任以一百万元为限。”；其后2022-05-30 删去“保密五年。”'],
+    ['争议由法院管辖。', '其后2022-05-30 删去“保密五年。”'],
     ['首期', '其后乙方 2022-05-30 删去“末期”'],
   ]);
+});
+
+test('A clause that somebody takes out leaves the others their numbers', async () => {
+  const numbering = `<w:numbering ${w}><w:abstractNum w:abstractNumId="0">
+    <w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl><w:lvl w:ilvl="1"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1.%2"/></w:lvl>
+  </w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
+  const level = (index: number) => `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="1"/></w:numPr>`;
+  const gone = (text: string, properties = '') =>
+    `<w:p><w:pPr>${properties}<w:rPr><w:del/></w:rPr></w:pPr><w:del w:author="Buyer">${run(text).replaceAll('w:t>', 'w:delText>')}</w:del></w:p>`;
+  const body = [
+    gone('Recital'),
+    p('Price', level(0)),
+    p('It is fixed.', level(1)),
+    gone('It follows the index.', level(1)),
+    gone(''),
+    p('Payment', level(0)),
+    `<w:p><w:pPr>${level(1)}</w:pPr>${run('30 days')}<w:ins w:author="Buyer"><w:del w:author="Seller"><w:r><w:delText> or more</w:delText></w:r></w:del></w:ins></w:p>`,
+  ];
+  const bytes = await wordFile(body.join(''), { numbering });
+  const { blocks } = await readDocx(bytes);
+  expect(blocks.map(({ label, text, redline }) => [label, text, redline])).toEqual([
+    ['第 1 段 · 1', 'Price', '其前Buyer 删去“Recital”'],
+    ['第 2 段 · 1.1', 'It is fixed.', '其后1.2 Buyer 删去“It follows the index.”'],
+    ['第 3 段 · 2', 'Payment', undefined],
+    ['第 4 段 · 2.1', '30 days', 'Seller 删去 Buyer 加入的“or more”'],
+  ]);
+  const edited = await patchDocx(bytes, [{ quote: 'Payment', replacement: 'Invoices', passages: [3] }]);
+  expect((await readDocx(edited)).blocks[2]).toMatchObject({ text: 'Invoices' });
 });
 
 test('Files that were put into the text are named', async () => {

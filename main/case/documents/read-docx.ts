@@ -203,19 +203,27 @@ function partsOf({ text }: DocxParagraph): string[] {
 
 export function paragraphBlocks(paragraphs: readonly DocxParagraph[]): Block[] {
   const blocks: Block[] = [];
+  /** What was taken out above the first passage. */
+  let above = '';
   for (const paragraph of paragraphs) {
-    const { number, cell, redline } = paragraph;
+    const { number, cell } = paragraph;
     const parts = partsOf(paragraph);
+    const redline = together(above, paragraph.redline);
     for (const [index, text] of parts.entries()) {
       const place = `第 ${blocks.length + 1} 段`;
       const label = number === undefined || index > 0 ? place : `${place} · ${number}`;
       blocks.push({ text, label, ...(cell && { cell }), ...(redline && index === 0 && { redline }) });
     }
-    // Of a paragraph that was taken out as a whole nothing is left but this.
-    const before = blocks.at(-1);
-    if (redline && parts.length === 0 && before) {
-      before.redline = [before.redline, `其后${redline}`].filter(Boolean).join('；');
+    if (parts.length > 0) above = '';
+    else if (paragraph.redline) {
+      // Of a paragraph that was taken out as a whole nothing is left but this.
+      const gone = [number, paragraph.redline].filter(Boolean).join(' ');
+      const before = blocks.at(-1);
+      if (before) before.redline = together(before.redline, `其后${gone}`);
+      else above = together(above, `其前${gone}`);
     }
   }
   return blocks;
 }
+
+const together = (...redlines: (string | undefined)[]) => redlines.filter(Boolean).join('；');

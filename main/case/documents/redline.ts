@@ -19,6 +19,8 @@ const passedOver = new Set(['pPr', 'rPr', 'trPr', 'tblPr', 'sectPr', 'txbxConten
 interface Change {
   verb: typeof added | typeof removed;
   by: string;
+  /** Who had offered the words that are taken out again: they were never agreed. */
+  offeredBy: string | undefined;
   words: string;
 }
 
@@ -29,26 +31,28 @@ interface Change {
 export function redlineOf(element: XmlElement): string | undefined {
   const changes: Change[] = [];
   let last: Change | undefined;
-  const read = ({ children, name }: XmlElement, verb?: Change['verb'], by = '') => {
+  const read = ({ children, name }: XmlElement, verb?: Change['verb'], by = '', offeredBy?: string) => {
     for (const child of children) {
       if (typeof child !== 'string') {
         const { 'w:author': author = '', 'w:date': date = '' } = child.attributes;
         const own = verbs.get(child.name) as Change['verb'] | undefined;
-        if (own !== undefined) read(child, own, `${author} ${date.slice(0, 10)}`.trim());
-        else if (!passedOver.has(child.name)) read(child, verb, by);
+        if (own !== undefined) {
+          read(child, own, `${author} ${date.slice(0, 10)}`.trim(), own === removed && verb === added ? by : undefined);
+        } else if (!passedOver.has(child.name)) read(child, verb, by, offeredBy);
       } else if (name === 't' || name === 'delText') {
         if (verb === undefined) last = undefined;
         // Word parts a change wherever the looks of its letters do.
-        else if (last?.verb === verb && last.by === by) last.words += child;
-        else changes.push((last = { verb, by, words: child }));
+        else if (last?.verb === verb && last.by === by && last.offeredBy === offeredBy) last.words += child;
+        else changes.push((last = { verb, by, offeredBy, words: child }));
       }
     }
   };
   read(element);
   const told = changes
     .filter(({ words }) => words.trim() !== '')
-    .map(({ verb, by, words }, index, all) => {
-      const quoted = `${verb}“${shortenLine(words, longest[verb])}”`;
+    .map(({ verb, by, offeredBy, words }, index, all) => {
+      const offer = offeredBy === undefined ? '' : ` ${offeredBy} 加入的`;
+      const quoted = `${verb}${offer}“${shortenLine(words, longest[verb])}”`;
       return by === '' || by === all[index - 1]?.by ? quoted : `${by} ${quoted}`;
     });
   return told.length > 0 ? told.join('，') : undefined;

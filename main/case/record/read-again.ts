@@ -7,7 +7,7 @@ import { parseDocument } from '../documents/parse-document.ts';
 import { isNothingReadable } from '../documents/recognised-text.ts';
 
 /** To be raised when papers are read better than before: then those that it concerns are read again, once in every case. */
-export const reader = 4;
+export const reader = 5;
 
 /** Once in every run: a paper may itself be what ends the process. */
 const triedAgain = new Set<string>();
