@@ -88,6 +88,7 @@ export async function updateConfiguration(
   });
 }
 
+/** What a project may do, its separate copies may, too. */
 export async function setProjectTrust(
   store: DesktopAppStore,
   workspaceId: string,
@@ -95,9 +96,11 @@ export async function setProjectTrust(
 ): Promise<DesktopAppState> {
   await store.initialize();
   return withErrorHandling(store, async () => {
-    const workspace = store.workspaceRefFromState(workspaceId);
-    if (!workspace) throw new Error('Select a project to change its trust.');
-    await store.driver.runtimeSupervisor.setProjectTrust(workspace, trusted);
+    const project = store.workspaceRefFromState(workspaceId);
+    if (!project) throw new Error('Select a project to change its trust.');
+    const copies = store.state.workspaces.filter(({ rootWorkspaceId }) => rootWorkspaceId === workspaceId);
+    for (const workspace of [project, ...copies.map(({ id, path }) => ({ workspaceId: id, path }))])
+      await store.driver.runtimeSupervisor.setProjectTrust(workspace, trusted);
     forgetSelectedError(store);
     return reloadConfiguration(store);
   });

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { setProjectTrust } from '../store/configuration.ts';
 import { openStore } from './testing/open-store.ts';
 import { updateComposerDraft } from './composer-drafts.ts';
 import { selectSession } from './sessions.ts';
@@ -9,7 +10,7 @@ import { selectWorkspace, syncCurrentWorkspace } from './workspaces.ts';
 import { createWorktree, filesLostWithWorktree, removeWorktree } from './worktrees.ts';
 
 test('a project and its checkouts share one list, and a folder without a repository stands alone', async () => {
-  const { store, project, session, home } = await openStore((fake, folder) => {
+  const { store, driver, project, session, home } = await openStore((fake, folder) => {
     const { path } = fake.workspaces[0]!;
     const git = (...args: string[]) => execFileSync('git', args, { cwd: path });
     git('init', '-q', '-b', 'main');
@@ -19,6 +20,7 @@ test('a project and its checkouts share one list, and a folder without a reposit
     fake.addWorkspace(plain);
   });
   const plain = join(home, '没有仓库');
+  await setProjectTrust(store, project.workspaceId, true);
   const created = await createWorktree(store, {
     workspaceId: project.workspaceId,
     fromSessionWorkspaceId: session.workspaceId,
@@ -26,6 +28,12 @@ test('a project and its checkouts share one list, and a folder without a reposit
   });
   const opened = created.workspaces.find((workspace) => workspace.id === created.selectedWorkspaceId);
   expect(opened).toMatchObject({ kind: 'worktree', name: '起草起诉状', sessions: [{ title: '起草起诉状' }] });
+
+  // Else its agent would lack the project's instructions, and keep to them when the project is no longer trusted.
+  const isTrusted = () => driver.runtimeSupervisor.getProjectTrust(store.workspaceRefFromState(opened!.id)!).trusted;
+  expect(isTrusted()).toBe(true);
+  await setProjectTrust(store, project.workspaceId, false);
+  expect(isTrusted()).toBe(false);
 
   const { worktreesByWorkspace } = await syncCurrentWorkspace(store);
   expect(Object.keys(worktreesByWorkspace)).toEqual([project.workspaceId]);

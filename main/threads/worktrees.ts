@@ -8,6 +8,7 @@ import { requireWorkspace } from './workspaces.ts';
 import { nameWorktree } from '../store/worktree-names.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { withErrorHandling } from '../store/errors.ts';
+import { trustOf } from '../store/project-trust.ts';
 
 /** Names a checkout of the project after the first prompt of its thread, else after the thread it continues. */
 export function buildWorktreeOptions(
@@ -34,6 +35,8 @@ export async function withNewWorktree<Result>(
   let workspace: WorkspaceRef | undefined;
   try {
     ({ workspace } = await store.driver.syncWorkspace(worktree.path, worktree.displayName));
+    // Or the agent would work there without the instructions and limits that the project brings.
+    if (trustOf(store, root).trusted) await store.driver.runtimeSupervisor.setProjectTrust(workspace, true);
     return await fill(workspace);
   } catch (error) {
     if (workspace) await forgetWorkspace(store, workspace.workspaceId);
