@@ -17,7 +17,7 @@ export function resolveModelSettingsWorkspaceId({ state }: DesktopAppStore, work
   return resolveRepoWorkspaceId(state.workspaces, workspaceId) ?? workspaceId;
 }
 
-async function loadEffectiveModelSettingsForWorkspace(
+export async function loadEffectiveModelSettingsForWorkspace(
   store: DesktopAppStore,
   workspaceId: string,
 ): Promise<ModelSettingsSnapshot | undefined> {
@@ -30,7 +30,10 @@ export async function buildCreateSessionOptions(
   workspaceId: string,
 ): Promise<CreateSessionOptions | undefined> {
   const settings = await loadEffectiveModelSettingsForWorkspace(store, workspaceId);
-  if (!settings) return undefined;
+  return settings && sessionOptionsOf(settings);
+}
+
+export function sessionOptionsOf(settings: ModelSettingsSnapshot): CreateSessionOptions {
   const { defaultProvider: provider, defaultModelId: modelId, defaultThinkingLevel: level } = settings;
   return {
     ...(provider && modelId ? { initialModel: { provider, modelId } } : {}),
@@ -137,6 +140,7 @@ function applyModelSettingsSnapshot(runtime: RuntimeSnapshot, settings: ModelSet
       defaultModelId: settings.defaultModelId || undefined,
       defaultThinkingLevel: settings.defaultThinkingLevel || undefined,
       enabledModelPatterns: settings.enabledModelPatterns,
+      noDefaultBecause: settings.noDefaultBecause,
     }),
   };
 }

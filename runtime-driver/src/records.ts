@@ -27,6 +27,8 @@ export interface ModelSettingsSnapshot {
   defaultThinkingLevel?: string;
   /** `<providerId>/<modelId>`; empty means every model. */
   enabledModelPatterns: readonly string[];
+  /** Why there is no default model, although the user has one. */
+  noDefaultBecause?: string;
 }
 
 export interface RuntimeSettings extends ModelSettingsSnapshot {

@@ -1,7 +1,16 @@
 import { createServer } from 'node:http';
 import type { IncomingMessage, Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -162,6 +171,15 @@ test('model settings: the user has defaults, a trusted project its own when the 
   });
   expect(models.defaults(project)).toEqual({ model: own, thinkingLevel: 'high' });
   expect(await supervisor.getModelSettings(user)).toMatchObject({ defaultProvider: 'deepseek' });
+
+  // Its folder was renamed, and nobody trusts that path: the case must not go to the user's own default instead.
+  const renamed = { workspaceId: 'w2', path: join(root, 'case (closed)') };
+  renameSync(project.path, renamed.path);
+  expect(models.defaults(renamed)).toEqual({ thinkingLevel: 'high' });
+  await expect(models.resolve(undefined, { workspace: renamed })).rejects.toThrow('counts only once you trust');
+  expect((await supervisor.getRuntimeSnapshot(renamed)).settings.noDefaultBecause).toBeDefined();
+  await supervisor.setProjectTrust(renamed, true);
+  expect(models.defaults(renamed).model).toEqual(own);
 });
 
 test("one's own endpoint: added, used, changed and removed, with its key apart from it", async () => {

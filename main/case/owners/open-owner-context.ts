@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Matter } from '../../../common/case.ts';
 import type { TaskSessionOptions } from '../../../runtime-driver/src/task-session.ts';
-import { buildCreateSessionOptions } from '../../store/model-settings.ts';
+import { loadEffectiveModelSettingsForWorkspace, sessionOptionsOf } from '../../store/model-settings.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import { caseFiles } from '../files/case-files.ts';
 import { writeAllOwed } from '../files/write-owed.ts';
@@ -94,7 +94,9 @@ async function modelOf(
 ): Promise<Pick<TaskSessionOptions, 'model' | 'thinkingLevel'>> {
   const own = application.state.workspaces.find(({ path }) => resolve(path) === projectPath);
   // Without a project the user's own settings count, and never those of another one.
-  const options = own && (await buildCreateSessionOptions(application, own.id));
+  const settings = own && (await loadEffectiveModelSettingsForWorkspace(application, own.id));
+  if (settings?.noDefaultBecause) throw new Error(settings.noDefaultBecause);
+  const options = settings && sessionOptionsOf(settings);
   return {
     ...(options?.initialModel && { model: options.initialModel }),
     ...(options?.initialThinkingLevel && { thinkingLevel: options.initialThinkingLevel }),

@@ -7,7 +7,11 @@ import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
-import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
+import {
+  getEffectiveModelRuntime,
+  lacksDefaultModel,
+  resolveModelChoice,
+} from '../../settings/models/model-options.ts';
 import type { AttachableFile } from './attachments.ts';
 import { useAttaching } from './use-attaching.ts';
 import { useComposerGestures } from './use-composer-gestures.ts';
@@ -119,10 +123,9 @@ export function useSessionComposer(options: SessionComposerOptions) {
     if (workspace && session) requestAfterDraft(() => action(workspace.id, session.id)).catch(reportRequest);
   };
 
-  /** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
   const setModel = (provider: string, modelId: string) => {
     configure((...ids) => app.setSessionModel(...ids, provider, modelId));
-    if (!modelRuntime?.settings.defaultModelId)
+    if (lacksDefaultModel(modelRuntime))
       configure((workspaceId) => app.setDefaultModel(workspaceId, provider, modelId));
   };
 

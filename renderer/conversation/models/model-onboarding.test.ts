@@ -42,6 +42,14 @@ test.each<[string, RuntimeSnapshot | undefined, object, string | undefined, stri
     true,
   ],
   ['no default, nothing chosen', { ...sample, settings: noDefault }, {}, 'No default model set', 'models', true],
+  [
+    'the project’s own default awaits trust',
+    { ...sample, settings: { ...noDefault, noDefaultBecause: 'Not trusted.' } },
+    {},
+    'No default model set',
+    'models',
+    true,
+  ],
   ['no default, one chosen', { ...sample, settings: noDefault }, lumen, undefined, undefined, false],
   ['the default went, nothing chosen', without('lumen-3'), {}, 'Default model unavailable', 'models', true],
   [

@@ -76,7 +76,8 @@ export function deriveModelOnboardingState(
   }
   if (!savedDefault) {
     const title = 'No default model set';
-    const notice = { title, description: 'Pick a model below. It becomes the default.', ...openModels };
+    const description = runtime?.settings.noDefaultBecause ?? 'Pick a model below. It becomes the default.';
+    const notice = { title, description, ...openModels };
     return { ...state, emptyModelTitle: title, ...(!isUsable && { notice }) };
   }
   if (!selectable.has(savedDefault)) {

@@ -44,12 +44,15 @@ test('a thread starts once, with what was chosen; a refusal keeps the words, and
   proceed();
   await expect.element(page.getByRole('textbox', { name: 'Composer' })).toBeVisible();
   const prompt = expect.stringMatching(/^Organize the case evidence(?!.*Organize)/);
-  const input = { rootWorkspaceId: 'harbour', environment: 'worktree', prompt, attachments: [] };
-  const chosen = { provider: 'lumen', modelId: 'lumen-3', thinkingLevel: 'high' };
-  expect(started(bridges)).toEqual([
-    { ...input, ...chosen },
-    { ...input, ...chosen },
-  ]);
+  const input = {
+    rootWorkspaceId: 'harbour',
+    environment: 'worktree',
+    prompt,
+    attachments: [],
+    thinkingLevel: 'high',
+  };
+  // No model was chosen, and the program knows the project's own: this page may not have read it yet.
+  expect(started(bridges)).toEqual([input, input]);
   bridges.change({ activeView: 'new-thread' });
   await expect.element(field()).toHaveValue('And another thing');
 });

@@ -25,7 +25,11 @@ import { parseTreeComposerCommand } from '../composer/slash-commands.ts';
 import { useMentionMenu } from '../composer/use-mention-menu.ts';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
-import { getEffectiveModelRuntime, resolveModelChoice } from '../../settings/models/model-options.ts';
+import {
+  getEffectiveModelRuntime,
+  lacksDefaultModel,
+  resolveModelChoice,
+} from '../../settings/models/model-options.ts';
 
 interface NewThreadOptions {
   /** Puts words before those in the composer of this thread; false when the page shows another one. */
@@ -142,10 +146,9 @@ export function useNewThreadController(options: NewThreadOptions) {
   const model = resolveModelChoice(runtime, draft);
   const modelOnboarding = deriveModelOnboardingState(runtime, model);
 
-  /** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
   const setModel = (provider: string, modelId: string) => {
     changeDraft({ provider, modelId });
-    if (!runtime?.settings.defaultModelId) inProject((id) => app.setDefaultModel(id, provider, modelId));
+    if (lacksDefaultModel(runtime)) inProject((id) => app.setDefaultModel(id, provider, modelId));
   };
 
   // ---- Prompt and files ----
@@ -226,16 +229,17 @@ export function useNewThreadController(options: NewThreadOptions) {
     const place = wordsOf(projectId);
     // The program throws away what it has been sent, and so has to know it.
     await place.flush().catch(reportRequest);
-    const { environment, attachments } = newThreadDraftIn(place.read());
+    const { environment, attachments, provider, modelId, thinkingLevel } = newThreadDraftIn(place.read());
     const { lastError, selectedWorkspaceId, selectedSessionId } = await change(() =>
       app.startThread({
         rootWorkspaceId: projectId,
         environment: workspace?.hasGit ? environment : 'local',
         prompt,
         attachments,
-        ...(model.provider && { provider: model.provider }),
-        ...(model.modelId && { modelId: model.modelId }),
-        ...(model.thinkingLevel && { thinkingLevel: model.thinkingLevel }),
+        // Only what was chosen: the program knows the project's defaults, also before this page has them.
+        ...(provider && { provider }),
+        ...(modelId && { modelId }),
+        ...(thinkingLevel && { thinkingLevel }),
       }),
     );
     if (lastError) {

@@ -118,6 +118,11 @@ export function resolveModelChoice(
   };
 }
 
+/** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
+export function lacksDefaultModel(runtime: RuntimeSnapshot | undefined): boolean {
+  return !runtime?.settings.defaultModelId && !runtime?.settings.noDefaultBecause;
+}
+
 /** What the model can be asked for; nothing for a model that is not known. */
 export function getModelThinkingLevels(
   runtime: RuntimeSnapshot | undefined,

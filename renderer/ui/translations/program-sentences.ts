@@ -247,6 +247,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Select a project to change its settings.': '请先选择案件，再更改它的设置。',
   'Select a project to change its trust.': '请先选择案件，再更改对它的信任。',
   'Trust this project before changing its settings.': '请先信任此案件，再更改它的设置。',
+  'This project has a default model of its own, which counts only once you trust the project. Trust it in Settings > Models, or choose a model for this conversation.':
+    '此案件另有自己的默认模型，信任此案件后才会生效。请在“设置 > 模型”中信任它，或为本次对话选择模型。',
   'The list of trusted projects is damaged: {path}. Move it away and decide again.':
     '信任案件的列表已损坏：{path}。请将其移走后重新选择。',
   '{path} is being changed already.': '{path} 正在更改，请稍后重试。',

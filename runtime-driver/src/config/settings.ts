@@ -4,6 +4,9 @@ import type { ConfigStore } from './config-store.ts';
 import type { ProjectTrust } from './project-trust.ts';
 import { isTable } from './toml-text.ts';
 
+const UNTRUSTED_MODEL =
+  'This project has a default model of its own, which counts only once you trust the project. Trust it in Settings > Models, or choose a model for this conversation.';
+
 /** The configuration as it counts for one workspace. The user's own settings are a workspace too: the home. */
 export class WorkspaceSettings {
   private readonly store: ConfigStore;
@@ -25,8 +28,15 @@ export class WorkspaceSettings {
 
   /** A project has model settings of its own only while the user wants them per repository. */
   modelsFor(workspace: WorkspaceRef): ModelSettingsSnapshot {
-    const { values, userValues } = this.read(workspace);
-    return modelSettingsIn(tableIn(userValues, 'model')['settings_scope'] === 'per-repo' ? values : userValues);
+    const { values, userValues, projectValues } = this.read(workspace);
+    if (tableIn(userValues, 'model')['settings_scope'] !== 'per-repo') return modelSettingsIn(userValues);
+    const settings = modelSettingsIn(values);
+    const own = modelSettingsIn(projectValues);
+    const isSame = own.defaultProvider === settings.defaultProvider && own.defaultModelId === settings.defaultModelId;
+    if (this.trust.isTrusted(workspace.path) || !own.defaultModelId || isSame) return settings;
+    // Trust belongs to a path. A case that was kept to a model in the house must not leave it because its folder was renamed.
+    const { defaultProvider: _provider, defaultModelId: _model, ...others } = settings;
+    return { ...others, noDefaultBecause: UNTRUSTED_MODEL };
   }
 
   resourcesFor(workspace: WorkspaceRef): ResourceSettings {

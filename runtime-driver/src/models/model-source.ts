@@ -31,7 +31,9 @@ export function createModelSource(
   };
   /** Without a choice only one service can be meant. */
   const onlyUsable = ({ workspace }: ModelScope): ModelSelection | undefined => {
-    const patterns = workspace ? settingsOf(workspace).enabledModelPatterns : [];
+    const settings = workspace && settingsOf(workspace);
+    if (settings?.noDefaultBecause) throw new ModelError('account', settings.noDefaultBecause);
+    const patterns = settings?.enabledModelPatterns ?? [];
     const usable = (catalog?.providers() ?? []).flatMap(({ id: provider, connected, models }) => {
       const enabled = connected ? models.filter((model) => isEnabled(patterns, provider, model.id)) : [];
       // A list of hundreds begins with whatever came out last.
