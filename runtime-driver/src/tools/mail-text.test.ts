@@ -65,6 +65,24 @@ test.each([
   expect(mailText(Buffer.from(`Content-Type: text/html\n\n${html}`))).toBe(expected);
 });
 
+test.each([
+  ['See the lease.', 'See the lease.\n\n[Attachment: lease.pdf]'],
+  ['', 'As agreed.\n\n[Attachment: lease.pdf]'],
+])('A mail that says “%s” as plain text and more as a page', (plain, expected) => {
+  const file = 'Content-Type: application/pdf\nContent-Disposition: inline; filename=lease.pdf\n\nAAAA';
+  const page = `Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/html\n\n<p>As agreed.</p>\n--b\n${file}\n--b--`;
+  const mail = `Content-Type: multipart/alternative; boundary=a\n\n--a\nContent-Type: text/plain\n\n${plain}\n--a\n${page}\n--a--\n`;
+  expect(mailText(Buffer.from(mail))).toBe(expected);
+});
+
+test('A mail that came with another one is read, and a letter that two parts of its subject share', () => {
+  const subject = Buffer.from('租金');
+  const words = [subject.subarray(0, 4), subject.subarray(4)].map((part) => `=?utf-8?B?${part.toString('base64')}?=`);
+  const old = 'Content-Type: message/rfc822\nContent-Disposition: attachment; filename=old.eml\n\nFrom: x\n\nPay.';
+  const mail = `Subject: ${words.join('\r\n ')}\nContent-Type: multipart/mixed; boundary=a\n\n--a\n${old}\n--a--\n`;
+  expect(mailText(Buffer.from(mail))).toBe('Subject: 租金\n\nFrom: x\n\nPay.');
+});
+
 test('A mail whose alternatives are missing is still a mail', () => {
   const mail = 'Subject: Rent\nContent-Type: multipart/alternative; boundary=b\n\n--b--\n';
   expect(mailText(Buffer.from(mail))).toBe('Subject: Rent');

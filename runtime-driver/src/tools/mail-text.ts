@@ -13,6 +13,8 @@ const shownHeaders = ['From', 'To', 'Cc', 'Date', 'Subject'];
 /** Mails within mails, and no trap without end. */
 const deepest = 20;
 
+const attachment = /^\[Attachment: .*\]$/gm;
+
 interface Part {
   headers: ReadonlyMap<string, string>;
   body: string;
@@ -51,15 +53,19 @@ function partText(part: Part, depth: number): string {
       .slice(1)
       .filter((inner) => inner.trim() !== '')
       .map(partOf);
-    const plain = parts.find(({ headers }) => /^text\/plain/i.test(headers.get('content-type') ?? ''));
-    // The same text in several forms.
-    const shown = /^multipart\/alternative/i.test(type) ? (plain ? [plain] : parts.slice(-1)) : parts;
-    return shown.map((inner) => partText(inner, depth + 1)).join('\n\n');
+    const texts = parts.map((inner) => partText(inner, depth + 1));
+    if (!/^multipart\/alternative/i.test(type)) return texts.join('\n\n');
+    // The same text in several forms, of which the first may be blank. Some programs attach files to the last one alone.
+    const shown = texts.findIndex((text) => text.replace(attachment, '').trim() !== '');
+    const files = texts.flatMap((text, index) => (index === shown ? [] : (text.match(attachment) ?? [])));
+    return [texts[shown] ?? '', ...files].join('\n\n');
   }
+  // Mails are forwarded as attachments, too.
+  if (/^message\/rfc822/i.test(type) && depth < deepest)
+    return messageText(transferred(part).toString('latin1'), depth + 1);
   if (/^attachment/i.test(disposition) || !/^(text|message)\//i.test(type)) {
     return `[Attachment: ${name === undefined ? type.split(';')[0] : decodeWords(name)}]`;
   }
-  if (/^message\/rfc822/i.test(type) && depth < deepest) return messageText(part.body, depth + 1);
   const text = decodeBytes(transferred(part), parameter(type, 'charset'));
   return (/^text\/html/i.test(type) ? withoutTags(text) : text).replaceAll('\r\n', '\n').trim();
 }
@@ -87,16 +93,17 @@ function fromPairs(text: string, sign: string): Buffer {
   return Buffer.from(bytes, 'latin1');
 }
 
-/** `=?utf-8?B?5L2g?=` in a header. */
+/** `=?utf-8?B?5L2g?=` in a header. A letter may begin in one of these and end in the next. */
 function decodeWords(value: string): string {
   const joined = value.replace(/(\?=)\s+(?==\?)/g, '$1');
   const decoded = joined.replace(
-    /=\?([\w-]+)\?([bq])\?([^?]*)\?=/gi,
-    (_, charset: string, form: string, text: string) =>
-      decodeBytes(
-        form.toLowerCase() === 'b' ? Buffer.from(text, 'base64') : fromPairs(text.replaceAll('_', ' '), '='),
-        charset,
-      ),
+    /(?:=\?([\w-]+)\?[bq]\?[^?]*\?=)(?:=\?\1\?[bq]\?[^?]*\?=)*/gi,
+    (words, charset: string) => {
+      const bytes = Array.from(words.matchAll(/\?([bq])\?([^?]*)\?=/gi), ([, form, text = '']) =>
+        /b/i.test(form!) ? Buffer.from(text, 'base64') : fromPairs(text.replaceAll('_', ' '), '='),
+      );
+      return decodeBytes(Buffer.concat(bytes), charset);
+    },
   );
   // Some programs write the letters themselves.
   return /[\x80-\xff]/.test(joined) ? toText(Buffer.from(joined, 'latin1')) : decoded;
