@@ -17,42 +17,50 @@ export function pageText(pieces: readonly PagePiece[], typed: readonly TypedText
   return joinPieces(typed.reduce(placeTyped, pieces));
 }
 
-/** A line comes in pieces wherever its font changes; gaps between words are pieces of their own. */
+/** Paragraphs and the points of a list begin nearer to the edge. */
+const leastIndent = 12;
+const widestGap = 200;
+
+/**
+ * A line comes in pieces wherever its font changes; gaps between words are pieces of their own. A sum stands under "Debit" or
+ * under "Credit", and what a chat says on one side or the other, and only its place says which. So what stands apart keeps
+ * its distance, counted in letters from the edge of the page.
+ */
 function joinPieces(pieces: readonly PagePiece[]): string {
-  const columnAt = columns(pieces);
+  const columnOf = columns(pieces);
   let text = '';
   let last: PagePiece | undefined;
   let isNewLine = true;
+  let isApart = false;
   /** How many letters stand on the line so far. */
   let column = 0;
-  for (const [index, piece] of pieces.entries()) {
-    if (piece.str !== '') {
-      if (last && isNewLine) text += isBelow(last, piece) ? '' : '\n';
-      else if ((last?.isTyped || piece.isTyped) && !/\s$/.test(text) && !/^\s/.test(piece.str)) text += ' ';
-      if (isNewLine) column = 0;
-      const isWide = piece.str.trim() === '' && piece.width > 2 * sizeOf(piece);
-      const next = isWide ? columnAt(piece, pieces[index + 1]) : undefined;
-      const str = next === undefined ? piece.str : ' '.repeat(Math.min(Math.max(next - column, 3), 200));
+  for (const piece of pieces) {
+    if (piece.str.trim() === '' && piece.width > 2 * sizeOf(piece)) isApart = true;
+    else if (piece.str !== '') {
+      const place = columnOf(piece);
+      let gap = 0;
+      if (isNewLine) {
+        column = 0;
+        const goesOn = last && isBelow(last, piece);
+        if (last && !goesOn) text += '\n';
+        if (!goesOn && place !== undefined && place >= leastIndent) gap = place;
+      } else if (isApart) gap = place === undefined ? 1 : Math.max(place - column, 3);
+      else if ((last?.isTyped || piece.isTyped) && !/\s$/.test(text) && !/^\s/.test(piece.str)) gap = 1;
+      const str = ' '.repeat(Math.min(gap, widestGap)) + piece.str;
       column += lettersIn(str);
       text += str;
       last = piece;
-      isNewLine = false;
+      isNewLine = isApart = false;
     }
     isNewLine ||= piece.hasEOL;
   }
   return text;
 }
 
-/**
- * A sum stands under "Debit" or under "Credit", and only its place says which. So cells keep their distance, counted in
- * letters of the page's usual width from its edge. Answers where a gap ends, which is where the next piece begins: the gap's
- * own width is that of a page which isn't drawn smaller. Answers nothing where the text runs another way.
- */
-function columns(pieces: readonly PagePiece[]): (gap: PagePiece, next?: PagePiece) => number | undefined {
+/** At which letter of a line a piece begins, on a page of the usual width. Nothing for what runs another way. */
+function columns(pieces: readonly PagePiece[]): (piece: PagePiece) => number | undefined {
   const written = pieces.filter(({ str, isTyped }) => str.trim() !== '' && !isTyped);
-  const [longest] = written.toSorted((one, other) => other.width - one.width);
-  // Pages that were printed broadside are turned as a whole.
-  const [a = 1, b = 0] = longest?.transform ?? [];
+  const [a = 1, b = 0] = usualPiece(written)?.transform ?? [];
   const size = Math.hypot(a, b) || 1;
   const placeOf = ({ transform: [, , , , x = 0, y = 0] }: PagePiece) => (x * a + y * b) / size;
   const runsAlong = ({ transform: [c = 0, d = 0] }: PagePiece) =>
@@ -61,11 +69,16 @@ function columns(pieces: readonly PagePiece[]): (gap: PagePiece, next?: PagePiec
   const edge = lines.reduce((least, piece) => Math.min(least, placeOf(piece)), Infinity);
   const letters = lines.map(({ str, width }) => width / lettersIn(str)).toSorted((one, other) => one - other);
   const letter = letters[letters.length >> 1] || 1;
-  return (gap, next) => {
-    if (!runsAlong(gap)) return undefined;
-    const end = next && next.str !== '' && !next.isTyped ? placeOf(next) : placeOf(gap) + gap.width;
-    return Math.round((end - edge) / letter);
-  };
+  return (piece) => (piece.isTyped || !runsAlong(piece) ? undefined : Math.round((placeOf(piece) - edge) / letter));
+}
+
+/** One that runs as most words do: some pages are printed broadside, and a watermark goes across. */
+function usualPiece(pieces: readonly PagePiece[]): PagePiece | undefined {
+  const wayOf = ({ transform: [a = 0, b = 0] }: PagePiece) => Math.round(Math.atan2(b, a) * 20);
+  const letters = new Map<number, number>();
+  for (const piece of pieces) letters.set(wayOf(piece), (letters.get(wayOf(piece)) ?? 0) + piece.str.length);
+  const most = Math.max(...letters.values());
+  return pieces.find((piece) => letters.get(wayOf(piece)) === most);
 }
 
 /** Chinese signs are as wide as two others. */

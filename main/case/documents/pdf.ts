@@ -121,12 +121,9 @@ export async function readPdf(file: string): Promise<PdfText> {
       const isPartial =
         isGarbled(vertical ?? own) ||
         (isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number))) ||
-        (isStamp(own) &&
-          isOnEdge(pieces, page.view) &&
-          isPicture(drawn, page.view) &&
-          (await drawings.showMore(number)));
+        (isOnEdge(pieces, page.view) && isPicture(drawn, page.view) && (await drawings.showMore(number)));
       const isRecognised = isReadByScanner(drawn);
-      const whole = [repairRadicals(text).trim(), ...remarks].filter(Boolean).join('\n');
+      const whole = [repairRadicals(text).trimEnd(), ...remarks].filter(Boolean).join('\n');
       pages.push({ text: whole, isPartial, ...(isRecognised && { isRecognised }) });
     }
     for (const stamped of alikePages(pages)) {
@@ -144,16 +141,10 @@ export async function readPdf(file: string): Promise<PdfText> {
   }
 }
 
-/** What is stamped on the pages of a bundle is no longer, while receipts that are alike have more lines. */
-const longestStamp = 100;
-const mostLines = 2;
-
-const isStamp = (text: string) => text.length <= longestStamp && text.split('\n').length <= mostLines;
-
 /** How much of a page its upper and its lower edge take. */
 const edge = 0.12;
 
-/** Programs that scan with a telephone put their name there. */
+/** There programs that scan with a telephone put their name, and courts and firms their numbers. */
 function isOnEdge(
   pieces: readonly TextPiece[],
   [left = 0, lower = 0, right = 0, upper = 0]: readonly number[],
@@ -171,6 +162,10 @@ function isPicture(
 ): boolean {
   return pictureArea > ((right - left) * (upper - lower)) / 2;
 }
+
+/** What is stamped on the pages of a bundle is no longer, while receipts that are alike have more lines. */
+const longestStamp = 100;
+const mostLines = 2;
 
 /**
  * Pages that say the same but for a number, such as "Exhibit AB1, page 12 of 86": a scan may lie below. The places of those

@@ -59,15 +59,16 @@ test('A scanned page is missing though a number was stamped on it, as on the pag
   expect((await blocks).missingPages).toEqual([1, 2, 3]);
 });
 
-test('A single page that a telephone scanned is missing, though the program put its name on it', async () => {
+test('A scanned page is missing, though a telephone or a court put names and numbers on its edges', async () => {
   const picture = (height: number) => `q 595 0 0 ${height} 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q `;
   const name = 'Scanned with a telephone by somebody';
   const pages = [
     { drawing: picture(842) + write(name, 50, 30) },
     { drawing: picture(842) + write(name.replace('Scanned', 'Photograph taken'), 50, 400) },
     { drawing: picture(90) + write(name.replace('Scanned', 'Letter written'), 50, 30) },
+    { drawing: picture(842) + [822, 50, 30].map((y) => write(`${name}, ${y}`, 50, y)).join('') },
   ];
-  expect((await (await readFile('a.pdf', makePdf(pages))).blocks).missingPages).toEqual([1]);
+  expect((await (await readFile('a.pdf', makePdf(pages))).blocks).missingPages).toEqual([1, 4]);
 });
 
 test('A page is missing whose text is none, and to be checked where a scanner has read it', async () => {
@@ -115,8 +116,25 @@ test.each([
   // So do browsers print.
   ['the columns of a page that is drawn smaller', account, { drawing: `0.75 0 0 0.75 0 0 cm ${drawnAccount}` }],
   [
+    'the columns below a watermark',
+    `${account}\nFOR REFERENCE`,
+    { drawing: `${drawnAccount}BT /F 50 Tf 0.7 0.7 -0.7 0.7 50 50 Tm ${pdfText('FOR REFERENCE')} Tj ET` },
+  ],
+  [
+    'the column of a sum behind words that take two lines',
+    `${account}\n5 May\nRent\n                    7.50      433.80`,
+    {
+      drawing:
+        drawnAccount +
+        write('5 May', 50, 720) +
+        write('Rent', 50, 705) +
+        write('7.50', 290, 720) +
+        write('433.80', 410, 720),
+    },
+  ],
+  [
     'what was filled in, but not what is hidden',
-    '姓名 张三 ☑                        已婚\n住址 No. 8',
+    '姓名 张三 ☑                      已婚\n住址 No. 8',
     {
       drawing: write('姓名', 50, 780) + write('已婚', 250, 780) + write('住址', 50, 700),
       annotations: [
@@ -193,6 +211,16 @@ test.each([
     'words with a line through them, and a line of the table above',
     'within [-30-] 60 days',
     { drawing: `${latin('(within 30 60 days) Tj').drawing} 83 703.5 13 0.6 re f 40 703 400 0.6 re f` },
+  ],
+  [
+    'a number with a line through it that touches the valid one',
+    '£[-50-]40 for CO2',
+    // Words are underlined part by part, also below a number that stands lower.
+    {
+      drawing:
+        `${latin('(\\2435040 for CO) Tj /L 9 Tf -3 Ts (2) Tj').drawing} 56 704.2 12 0.6 re f ` +
+        '110 698.4 4.5 0.6 re f',
+    },
   ],
   ['sums of cells that hardly part', '1,200 500', latin('80 Tz [(1,200)-90(500)] TJ')],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],

@@ -27,17 +27,20 @@ export function markStruck(pieces: readonly TextPiece[], { signs, rules }: Drawn
     const [, , , , x = 0, y = 0] = piece.transform;
     const line = lines.get(Math.round(y * 2));
     const own = line?.signs
-      .filter((sign) => sign.x > x - 0.2 * sign.size && sign.x < x + piece.width)
+      .filter((sign) => middleOf(sign) > x && middleOf(sign) < x + piece.width)
       .toSorted((one, other) => one.x - other.x);
     return own?.some((sign) => gone.has(sign)) ? { ...piece, str: marked(piece.str, own, gone) } : piece;
   });
 }
 
+const middleOf = ({ x, width }: DrawnSign) => x + width / 2;
+
 /** A line through words is as long as they are. Those of tables and forms go on. */
 function struckBy({ left, right, y, isAdded }: DrawnRule, line: Line): readonly DrawnSign[] {
   const height = (y - line.y) / line.size;
-  if (height < 0.12 || height > 0.5) return [];
-  const crossed = line.signs.filter(({ x, width }) => x + width / 2 > left && x + width / 2 < right);
+  // Below underlined words, the line touches the numbers that stand lower, as in "CO₂".
+  if (height < 0.22 || height > 0.5) return [];
+  const crossed = line.signs.filter((sign) => middleOf(sign) > left && middleOf(sign) < right);
   if (isAdded) return crossed;
   const from = Math.min(...crossed.map(({ x }) => x));
   const to = Math.max(...crossed.map(({ x, width }) => x + width));

@@ -53,7 +53,7 @@ export const SourceChoice = memo(function SourceChoice({ documents, files, chose
         onChange={({ target }) => choose(anchor.id, target.checked)}
       />
       <span>{sourceLabel(anchor, t)}</span>
-      <span className="one-line path">{anchor.text.slice(0, 120)}</span>
+      <span className="one-line path">{anchor.text.trimStart().slice(0, 120)}</span>
     </label>
   );
   return (
