@@ -403,8 +403,7 @@ export const unnamedObjective = '根据对话中的律师要求办理';
 /** True while a case holds nothing but what its folder was found to hold: nobody has worked on it yet. */
 export function isUntouched(matter: Matter): boolean {
   const { position, objective, parties, facts, artifacts, runs, workpapers = [], handoffs = [], files = [] } = matter;
-  const isFound = ({ role, category, source, batch, versions }: CaseFile) =>
-    role === 'material' &&
+  const isFound = ({ category, source, batch, versions }: CaseFile) =>
     !category &&
     !source &&
     !batch &&

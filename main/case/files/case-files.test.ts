@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import {
   chmod,
   copyFile,
+  cp,
   mkdir,
   readdir,
   readFile,
@@ -17,7 +18,14 @@ import { join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { Document, Header, Packer, Paragraph } from 'docx';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { ArtifactRecord, CaseFile, Matter } from '../../../common/case.ts';
+import {
+  type ArtifactRecord,
+  type CaseFile,
+  isUntouched,
+  type Matter,
+  unnamedObjective,
+  unnamedPosition,
+} from '../../../common/case.ts';
 import { copySampleCase } from '../../../tests/support/sample-case.ts';
 import { buildDocx } from '../documents/build-docx.ts';
 import { readDocxBody, replaceDocxBody } from '../documents/docx-package.ts';
@@ -251,7 +259,7 @@ test('Papers keep their identity when they are moved while nobody looks', async 
 });
 
 test('A draft that was corrected and renamed in an office program goes on as the same document', async () => {
-  const { id, files, folder, store, file } = await openCase();
+  const { id, files, folder, store, file, write } = await openCase();
   const text = { kind: 'draft', body: '请付款五千元。', status: 'draft', createdAt: '', basedOnRevision: 0 } as const;
   await store.mutate(id, ({ artifacts }) => {
     for (const title of ['催款函', '起诉状']) artifacts.push({ ...text, id: title, title });
@@ -263,13 +271,47 @@ test('A draft that was corrected and renamed in an office program goes on as the
   ]);
   await rm(join(folder, '文书/催款函.docx'));
   await writeFile(join(folder, '文书/催款函 定稿.docx'), corrected);
-  await writeFile(
-    join(folder, '文书/对方来函.docx'),
-    await buildDocx({ title: '复函', subtitle: '', body: '不付', platform: 'linux' }),
-  );
+  await write('材料/对方来函.docx', await buildDocx({ title: '复函', subtitle: '', body: '不付', platform: 'linux' }));
   await files.sync(id);
   expect(await file('文书/催款函 定稿.docx')).toMatchObject({ id: draft.id, role: 'document', versions: [{}, {}] });
-  expect(await file('文书/对方来函.docx')).toMatchObject({ role: 'material' });
+  expect(await file('材料/对方来函.docx')).toMatchObject({ role: 'material' });
+});
+
+test('Our own drafts are no evidence in a copy of their folder, nor their copies in it', async () => {
+  const first = await openCase();
+  const text = { body: '已收到押金。', status: 'draft', createdAt: '', basedOnRevision: 0 } as const;
+  await first.store.mutate(first.id, ({ artifacts }) => {
+    artifacts.push(
+      { ...text, id: 'a', kind: 'draft', title: '答辩状' },
+      { ...text, id: 'b', kind: 'analysis', title: '弱点' },
+    );
+  });
+  await first.write('合同.txt', '押金五千');
+  await first.write('文书/判决.txt', '判决如下');
+  await first.files.sync(first.id);
+  const contract = await first.file('合同.txt');
+  await first.files.edit(first.id, { fileId: contract.id, versionId: contract.currentVersionId }, '五千', '六千');
+  await copyFile(join(first.folder, '文书/答辩状.docx'), join(first.folder, '文书/答辩状 (1).docx'));
+
+  const second = await openCase();
+  await cp(first.folder, second.folder, { recursive: true });
+  for (const { files, id, store } of [first, second]) {
+    await files.sync(id);
+    const roles = Object.fromEntries(
+      (await store.get(id)).files!.map(({ relativePath, role }) => [relativePath, role]),
+    );
+    expect(roles).toEqual({
+      '合同.txt': 'material',
+      '文书/判决.txt': 'material',
+      '文书/合同-工作稿.txt': 'document',
+      '文书/答辩状.docx': 'document',
+      '文书/答辩状 (1).docx': 'document',
+      '工作底稿/弱点.docx': 'workpaper',
+    });
+  }
+  // The case that the folder had before can still take its place.
+  const { matter } = await second.files.syncAnyway(second.id);
+  expect(isUntouched({ ...matter, position: unnamedPosition, objective: unnamedObjective })).toBe(true);
 });
 
 test('A paper of the other side is evidence, though a draft of its name was deleted some time ago', async () => {

@@ -23,6 +23,7 @@ import { requireText } from '../record/required.ts';
 import { availablePath, folderProblem } from './available-path.ts';
 import { locate, type LocatedFile, readBytes } from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
+import { folderOfRole, workingCopyOf } from './own-papers.ts';
 import { saveVersion } from './register-version.ts';
 import { scanAnyway } from './scan-folder.ts';
 
@@ -82,12 +83,10 @@ function workingPlace({ matter, file }: LocatedFile): { root: string; path: stri
 /** The document that an edited material becomes. */
 async function workingDraft(files: FilesContext, { matter, file, document }: LocatedFile): Promise<CaseFile> {
   const name = safeName(file.name);
-  const extension = posix.extname(name);
   // An English letter goes to people who can't read a Chinese name.
   const texts = [name, ...document.anchors.map(({ text }) => text)];
-  const ending = texts.some(isChinese) ? '工作稿' : 'working copy';
-  const draftName = `${name.slice(0, name.length - extension.length)}-${ending}${extension}`;
-  const { relativePath } = await availablePath(files.store, matter, `文书/${draftName}`);
+  const draftName = workingCopyOf(name, texts.some(isChinese) ? 'zh' : 'en');
+  const { relativePath } = await availablePath(files.store, matter, `${folderOfRole.document}/${draftName}`);
   const { missing: _, observed: _observed, ...details } = file;
   return {
     ...details,

@@ -11,6 +11,7 @@ import { maxFileBytes, observationOf, portable, safeName } from '../record/file-
 import { takeBack } from './folder-entries.ts';
 import { fileStamp } from '../record/json-file-cache.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
+import { folderOfRole } from './own-papers.ts';
 import { filesByPath } from './registered-files.ts';
 import { copyIntoFolder } from './working-copies.ts';
 
@@ -136,7 +137,7 @@ async function placeFor(intake: Intake, { path, nestedPath }: ImportSource): Pro
 
   const inside = await findInside(matter.projectPath, path);
   if (inside) return inside;
-  const folder = posix.join('材料', nestedPath === undefined ? '' : posix.dirname(portable(nestedPath)));
+  const folder = posix.join(folderOfRole.material, nestedPath === undefined ? '' : posix.dirname(portable(nestedPath)));
   const isPromised = (relativePath: string) => promised.has(relativePath.toLowerCase());
   const destination = await availablePath(files.store, matter, posix.join(folder, safeName(path)), isPromised);
   const { relativePath } = destination;

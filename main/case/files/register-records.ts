@@ -8,6 +8,7 @@ import { artifactRootIdentity } from '../record/case-results.ts';
 import { exists, nameOfTitle, portable } from '../record/file-identity.ts';
 import { availablePath, folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
+import { folderOfRole } from './own-papers.ts';
 import { saveVersion } from './register-version.ts';
 import { copyIntoFolder } from './working-copies.ts';
 import { writeFailure } from './write-failure.ts';
@@ -130,7 +131,7 @@ async function placeFor(
   }
   const original = files.store.originalPath(matter.id, document);
   if (!(await exists(original))) return {};
-  const { path, relativePath } = await availablePath(files.store, matter, `材料/${document.name}`);
+  const { path, relativePath } = await availablePath(files.store, matter, `${folderOfRole.material}/${document.name}`);
   if (!files.store.graph) {
     await copyIntoFolder(original, path);
     return { relativePath };
@@ -158,14 +159,14 @@ function fileOfArtifact(matter: Matter, artifactId: string): CaseFile | undefine
 }
 
 async function newResultFile(files: FilesContext, matter: Matter, artifact: ArtifactRecord): Promise<CaseFile> {
-  const isDraft = artifact.kind === 'draft';
-  const desired = `${isDraft ? '文书' : '工作底稿'}/${nameOfTitle(artifact.title)}.docx`;
+  const role = artifact.kind === 'draft' ? 'document' : 'workpaper';
+  const desired = `${folderOfRole[role]}/${nameOfTitle(artifact.title)}.docx`;
   const { relativePath } = await availablePath(files.store, matter, desired);
   return {
     id: artifact.fileId ?? (files.store.graph ? artifactRootIdentity(matter, artifact) : randomUUID()),
     name: posix.basename(relativePath),
     relativePath,
-    role: isDraft ? 'document' : 'workpaper',
+    role,
     currentVersionId: '',
     versions: [],
   };

@@ -17,6 +17,7 @@ import { systemActor } from '../record/system-actor.ts';
 import { readAgain, readInterrupted } from '../record/read-again.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerDocuments, registerResults, type WaitingRecord } from './register-records.ts';
+import { roleOfFound } from './own-papers.ts';
 import { filesByPath } from './registered-files.ts';
 import { isAsLeft, isOwed, writeOwed } from './write-owed.ts';
 
@@ -314,12 +315,13 @@ async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): Asy
       continue;
     }
     const known = registered ?? takeMoved(intake, entry, hash) ?? (await takeRenamed(intake, entry, path));
-    if (!known && --intake.room < 0) {
+    const isAgents = intake.isAgents(entry);
+    const roleOfNew = () => (isAgents ? 'document' : roleOfFound(entry, () => beginningOf(intake, path)));
+    const file = known ?? newFile(entry, await roleOfNew());
+    if (!known && file.role === 'material' && --intake.room < 0) {
       intake.leftOut++;
       continue;
     }
-    const isAgents = intake.isAgents(entry);
-    const file = known ?? newFile(entry, isAgents ? 'document' : 'material');
     const isCurrent = known && isAsLeft(matter, known, hash);
     const origin = isAgents ? 'agent' : file.currentVersionId ? 'external' : 'received';
     yield {

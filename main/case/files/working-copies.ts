@@ -12,6 +12,7 @@ import type { FilesContext } from './files-context.ts';
 import { exists, hash, observationOf, refusesLinks } from '../record/file-identity.ts';
 import { folderProblem, workingFolder } from './available-path.ts';
 import { copyFlushed, linkOrCopy, makeFolder, removeSecondName } from './folder-entries.ts';
+import { folderOfRole } from './own-papers.ts';
 import { fileStamp, stampOf } from '../record/json-file-cache.ts';
 
 /**
@@ -238,7 +239,7 @@ export async function finishReplacing(files: FilesContext, id: string): Promise<
   const registered = (matter.files ?? []).filter(({ relativePath }) => relativePath !== undefined);
   const kept = new Set(registered.flatMap(({ versions }) => versions.map((version) => version.hash)));
   const places = registered.map(({ relativePath }) => join(root, relativePath!));
-  const folders = ['材料', '文书', '工作底稿'].map((name) => join(root, name));
+  const folders = Object.values(folderOfRole).map((name) => join(root, name));
   for (const folder of new Set([...folders, ...places.map((path) => dirname(path))])) {
     for (const name of await readdir(folder).catch(() => [])) {
       const [, mark = '', uuid] = /(\.new|\.taken)?\.corvelane-([0-9a-f-]{36})\.tmp$/.exec(name) ?? [];

@@ -16,6 +16,7 @@ import { artifactRootIdentity } from '../record/case-results.ts';
 import { createDocx } from '../documents/create-docx.ts';
 import { hash, nameOfTitle } from '../record/file-identity.ts';
 import { findPassage } from '../../../common/find-passage.ts';
+import { folderOfRole } from '../files/own-papers.ts';
 import { storeOriginal } from '../files/register-version.ts';
 import { orderVersion } from '../files/write-owed.ts';
 import { digest } from './digest.ts';
@@ -86,7 +87,7 @@ function newFile(matter: Matter, id: string, name: string): CaseFile {
     id,
     name,
     role: 'document',
-    relativePath: `文书/${name}`,
+    relativePath: `${folderOfRole.document}/${name}`,
     versions: [],
     currentVersionId: '',
   };
