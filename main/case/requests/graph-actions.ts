@@ -7,6 +7,12 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
   const actor = () => humanActor(side.account);
   const telling = <Result>(request: CaseRequest, id: string, work: Promise<Result>) =>
     publishing(side, request, id, work);
+  const changing = async <Result>(request: CaseRequest, id: string, work: Promise<Result>) => {
+    const answer = await telling(request, id, work);
+    // The change is stored by now, whatever becomes of this.
+    await request.owner.policy.followStage(id, graphOf(request)).catch(console.error);
+    return answer;
+  };
 
   return {
     graphAvailable: ({ owner }) => owner.graph !== undefined,
@@ -21,8 +27,8 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
     graphGrants: (request, id) => graphOf(request).grants(id),
     graphGrant: (request, id, grant) => telling(request, id, graphOf(request).grant(id, grant, actor())),
     graphRevokeGrant: (request, id, grantId) => telling(request, id, graphOf(request).revoke(id, grantId, actor())),
-    graphChange: (request, id, change) => telling(request, id, graphOf(request).change(id, change, actor())),
-    graphRestore: (request, id, restore) => telling(request, id, graphOf(request).restore(id, restore, actor())),
+    graphChange: (request, id, change) => changing(request, id, graphOf(request).change(id, change, actor())),
+    graphRestore: (request, id, restore) => changing(request, id, graphOf(request).restore(id, restore, actor())),
     async graphGenerateFlow(request, id, instruction) {
       graphOf(request);
       return request.owner.workflow.generateGraph(id, instruction, actor());

@@ -3,6 +3,7 @@ import { type ExecutionPolicy, executionPolicy, type Matter } from '../../../../
 import { changesOfTool } from '../../../../common/case-tools.ts';
 import { now } from '../../../../base/now.ts';
 import type { ExtensionFactory, ExtensionHooks } from '../../../../runtime-driver/src/types.ts';
+import type { CaseGraphOperations } from '../../record/case-graph.ts';
 import type { MatterStore, ReportMatter } from '../../record/matter-store.ts';
 
 /** The agent must stop until the lawyer releases a stage. The message is what the model is told. */
@@ -112,7 +113,7 @@ export class AgentExecutionPolicyService {
 
   /** Moves the agent's work into a stage, or asks the lawyer for it. */
   async enterStage(caseId: string, runId: string, stageId: string, title: string): Promise<ExecutionPolicy> {
-    if (!isName(stageId, 160) || !isName(title, 300)) throw new Error('阶段标识或名称无效');
+    if (!isName(stageId, 160) || !isName(title, longestTitle)) throw new Error('阶段标识或名称无效');
     const { mode } = await this.policyOf(caseId);
     const matter = await this.change(caseId, (policy) => {
       if (policy.pendingStage || policy.activeStage?.id === stageId) return policy;
@@ -132,6 +133,22 @@ export class AgentExecutionPolicyService {
       );
     }
     return policy;
+  }
+
+  /** The lawyer has changed the case graph, and perhaps renamed the stage that waits there, or put it away. */
+  async followStage(caseId: string, graph: Pick<CaseGraphOperations, 'node'>): Promise<void> {
+    const { pendingStage } = await this.ownPolicy(caseId);
+    // Agents also name stages that stand in no graph.
+    const node = pendingStage && (await graph.node(caseId, pendingStage.id).catch(() => undefined));
+    if (!node) return;
+    const { archived, data } = node.revision;
+    const title = stageName(data.title);
+    if (!archived && title === pendingStage.title) return;
+    await this.change(caseId, (policy) => {
+      const { pendingStage: waiting, ...others } = policy;
+      if (waiting?.id !== node.id) return policy;
+      return { ...others, revision: policy.revision + 1, ...(!archived && { pendingStage: { ...waiting, title } }) };
+    });
   }
 
   /** The lawyer's release of the stage that waits. It resumes nothing and reviews nothing. */
@@ -238,6 +255,13 @@ function isTighter(next: Choice, before: Choice): boolean {
     (before.commandPermission === 'any' && next.commandPermission === 'read-only') ||
     (before.mode === 'yolo' && next.mode === 'collaborative')
   );
+}
+
+const longestTitle = 300;
+
+/** The graph allows longer names. */
+export function stageName(title: string): string {
+  return title.length > longestTitle ? `${title.slice(0, longestTitle - 1)}…` : title;
 }
 
 function isName(value: unknown, limit: number): value is string {

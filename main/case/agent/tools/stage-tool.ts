@@ -1,3 +1,4 @@
+import { stageName } from '../policy/execution-policy.ts';
 import { type CaseTool, type CaseToolCall, requesterOf } from './case-tool.ts';
 import { graphCapabilityContext } from './graph-capability.ts';
 import { jsonResult } from './tool-context.ts';
@@ -34,9 +35,6 @@ export const enterStageTool: CaseTool<{ stageId: string; title: string }> = {
   },
 };
 
-/** The longest name of a stage in the execution policy. The graph allows longer ones. */
-const titleLimit = 300;
-
 /** Moves the agent's work into the stages that these nodes of the graph lie in, one after the other. */
 export async function enterStagesOf(call: CaseToolCall, nodeIds: readonly string[]): Promise<void> {
   const { caseId, context, policy } = call;
@@ -55,7 +53,6 @@ export async function enterStagesOf(call: CaseToolCall, nodeIds: readonly string
     );
   }
   for (const [id, title] of stages) {
-    const name = title.length > titleLimit ? `${title.slice(0, titleLimit - 1)}…` : title;
-    await policy.enterStage(caseId, requesterOf(call), id, name);
+    await policy.enterStage(caseId, requesterOf(call), id, stageName(title));
   }
 }
