@@ -12,6 +12,7 @@ import {
   stat,
   symlink,
   truncate,
+  utimes,
   writeFile,
 } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -209,6 +210,21 @@ test('A file that answers to several names is registered once', async () => {
   const oid = git(['hash-object', '-w', 'b.txt']);
   git(['update-index', '--index-info'], [1, 2, 3].map((side) => `100644 ${oid} ${side}\tb.txt\n`).join(''));
   expect(pathsOf(await files.sync(id))).toEqual(['证据材料/a.txt', 'b.txt']);
+});
+
+test('A paper whose room a sync program has freed is not fetched again', async () => {
+  const { id, files, folder, write } = await openCase();
+  await write('合同.txt', '租金五千。'.repeat(1000));
+  const path = join(folder, '合同.txt');
+  const day = new Date('2025-09-01');
+  await utimes(path, day, day);
+  const before = await files.sync(id);
+  const { size } = await stat(path);
+  await truncate(path);
+  await truncate(path, size);
+  await utimes(path, day, day);
+  const after = await files.sync(id);
+  expect(after.files).toEqual(before.files);
 });
 
 test('Copies are files of their own, also when the original went away at the same time', async () => {

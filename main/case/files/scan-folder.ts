@@ -250,7 +250,7 @@ async function look(
   if (hasCode(stats, 'ENOENT', 'ENOTDIR', 'ELOOP')) return { kind: 'gone', entry };
   if (!(stats instanceof Stats)) return { kind: 'unreadable', entry };
   const observed = observationOf(stats);
-  if (isSameObservation(observed, file?.observed)) return { kind: 'unchanged', entry };
+  if (file?.observed && isUnchanged(stats, file.observed)) return { kind: 'unchanged', entry };
   const path = await find(entry, isLink);
   // Git also lists what has become a pipe since.
   if (path === undefined || !stats.isFile()) return { kind: 'gone', entry };
@@ -258,8 +258,16 @@ async function look(
   return { kind: 'changed', entry, path, observed };
 }
 
-function isSameObservation(one: Observation, other: Observation | undefined): boolean {
-  return one.size === other?.size && one.mtimeMs === other.mtimeMs && one.ctimeMs === other.ctimeMs;
+/** File systems keep shorter texts beside the name, and count no room for them. */
+const maxBytesWithoutRoom = 4096;
+
+/**
+ * A sync program that frees the room of a file changes nothing but its entry. To read such a file would fetch it again, for
+ * which the lawyer's question waits, or fail without a connection.
+ */
+function isUnchanged({ size, mtimeMs, ctimeMs, blocks }: Stats, last: Observation): boolean {
+  if (size !== last.size || mtimeMs !== last.mtimeMs) return false;
+  return ctimeMs === last.ctimeMs || (blocks === 0 && size > maxBytesWithoutRoom);
 }
 
 /**
