@@ -11,6 +11,11 @@ test.each([
   ['被告未付（[[a-1]]、[[a-2]]）。见附件（一）[[a-3]]', '被告未付。见附件（一）'],
   ['[[a-1]] 起首\n  - 甲 [[a-2]]  \n    乙', '起首\n  - 甲  \n    乙'],
   ['| 合同 [[a-1]] | [[a-2]] |', '| 合同 | |'],
+  [
+    '被告欠薪（见[[a-1]]、[[a-2]]），已催告，见[[a-3]]。\n来源：[[a-4]]\n见附件（证据：[[a-5]]）',
+    '被告欠薪，已催告。\n\n见附件',
+  ],
+  ['He paid late (see [[a-1]]; [[a-2]]) and said so, see [[a-3]].', 'He paid late and said so.'],
 ])('A paper for others shows no citation: %s', (text, expected) => {
   expect(withoutCitations(text)).toBe(expected);
 });

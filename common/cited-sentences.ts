@@ -9,8 +9,11 @@ import { citationMark, citedIds, paperMark } from './links.ts';
 const mark = `(?:${citationMark}|${paperMark})`;
 /** Several in a row, and the brackets that hold nothing else. */
 const marks = `${mark}(?:[ ,;，、；]*${mark})*`;
-const written = String.raw`(?:[（(] *${marks} *[)）]|${marks})`;
-const atStart = new RegExp(String.raw`^([ \t]*)${written}[ \t]*`, 'gim');
+/** What leads to a citation goes with it: "(see)" and "，见。" would be left. */
+const see = String.raw`(?:详见|参见|见|see(?: also)?) *`;
+const lead = String.raw`(?:${see}|(?:证据来源|来源|出处|依据|证据|sources?|evidence) *[:：] *)`;
+const written = String.raw`(?:[（(] *${lead}?${marks} *[)）]|[，,；;] *${see}${marks}(?=[ \t]*(?:[。.；;）)\n]|$))|${marks})`;
+const atStart = new RegExp(String.raw`^([ \t]*)(?:${lead}${marks}(?=[ \t]*$)|${written})[ \t]*`, 'gim');
 const elsewhere = new RegExp(String.raw`(?<![ \t])[ \t]*${written}`, 'gi');
 /** Chinese has no blanks between its sentences, so that behind a citation was only there to set it off. */
 const inChinese = new RegExp(
