@@ -8,8 +8,9 @@ import type { Processor } from 'unified';
  */
 export function remarkEmphasis(this: Processor): void {
   const data = this.data();
-  // Markup is text, and what stands between it isn't.
-  const disable = { null: ['htmlFlow', 'htmlText'] };
+  // Markup is text, and what stands between it isn't. Clauses "(a)" stand some blanks further in than clause 3.1, and aren't
+  // code. A line of hyphens below others is a line, and doesn't make a heading of them.
+  const disable = { null: ['htmlFlow', 'htmlText', 'codeIndented', 'setextUnderline'] };
   const text = { 42: construct, 95: construct };
   (data.micromarkExtensions ??= []).push({ text, insideSpan: { null: [construct] }, disable });
 }

@@ -1,7 +1,7 @@
 import { AlignmentType, Document, Footer, type IRunOptions, Packer, PageNumber, Paragraph, TextRun } from 'docx';
 import { docxBlocks, titleOf } from './docx-blocks.ts';
 import { writtenBy } from './docx-package.ts';
-import { hasOwnTitle } from './read-paper.ts';
+import { readPaper } from './read-paper.ts';
 
 export interface DocxContent {
   title: string;
@@ -29,6 +29,7 @@ export async function buildDocx({ title, subtitle, body, platform }: DocxContent
     ...centred,
     children: [new TextRun({ children: [PageNumber.CURRENT], size: 20 })],
   });
+  const paper = readPaper(body, title);
   const document = new Document({
     creator: writtenBy,
     lastModifiedBy: writtenBy,
@@ -46,9 +47,9 @@ export async function buildDocx({ title, subtitle, body, platform }: DocxContent
         properties: { page: { size: { width: 11906, height: 16838 }, margin } },
         footers: { default: new Footer({ children: [pageNumber] }) },
         children: [
-          ...(hasOwnTitle(body, title) ? [] : [titleOf(title)]),
+          ...(paper.headline === undefined ? [] : [titleOf(paper.headline)]),
           ...(subtitle === '' ? [] : [subtitleOf(subtitle)]),
-          ...docxBlocks(body, title),
+          ...docxBlocks(paper),
         ],
       },
     ],

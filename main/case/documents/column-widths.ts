@@ -5,14 +5,14 @@
  */
 export function columnWidths(rows: readonly (readonly string[])[], tableWidth: number, padding: number): number[] {
   const cells = rows
-    .filter((row) => !isGroupRow(row))
+    .filter((_, index) => !isGroupRow(rows, index))
     .map((row) => rows[0]!.map((_, column) => linesOf(row[column] ?? '')));
   const room = Math.max(tableWidth - rows[0]!.length * padding, 0);
   // Of many columns, those that say much get none of the room that the others could spare.
   const ways = [narrowest(cells, shortCell), narrowest(cells, shortCell, 3), narrowest(cells, 0, 3)];
   const least = ways.find((widths, index) => sum(widths) <= room * (index === 0 ? 0.8 : 1)) ?? ways[2]!;
   let spare = room - sum(least);
-  for (; spare > step && heightsOf(cells, least).some((height) => height > 1); spare -= step) {
+  for (; spare > step && isAnyBroken(cells, least); spare -= step) {
     const heights = least.map((width, column) => totalHeight(cells, least.with(column, width + step)));
     least[heights.indexOf(Math.min(...heights))]! += step;
   }
@@ -22,10 +22,20 @@ export function columnWidths(rows: readonly (readonly string[])[], tableWidth: n
   return least.map((width, column) => (width + (shares[column]! / sum(shares)) * rest + padding) / tableWidth);
 }
 
-/** A row like "一、合同关系", which names those below it and takes the whole width. */
-export function isGroupRow([name, ...others]: readonly string[]): boolean {
-  return others.length > 1 && name !== '' && others.every((text) => text === '');
+/**
+ * A row like "一、合同关系", which names those below it and takes the whole width, or a remark below a table. A row like "张三",
+ * whose other cells somebody fills in or signs, keeps them.
+ */
+export function isGroupRow(rows: readonly (readonly string[])[], index: number): boolean {
+  const [name = '', ...others] = rows[index]!;
+  if (others.length < 2 || !isAlone(rows[index]) || /^[\d.]+$/.test(name)) return false;
+  const [next, second] = rows.slice(index + 1);
+  if (next === undefined) return index > 1 && isFilled(rows[index - 1]) && widthOf(name) > shortCell;
+  return isFilled(next) || (isAlone(next) && isFilled(second));
 }
+
+const isFilled = (row: readonly string[] = []) => row.slice(1).some((text) => text !== '');
+const isAlone = (row: readonly string[] = []) => Boolean(row[0]) && !isFilled(row);
 
 const step = 0.5;
 const minWidth = 1.5;
@@ -63,9 +73,9 @@ function narrowest(cells: readonly (readonly (readonly Line[])[])[], short: numb
   });
 }
 
-/** How many lines the highest cell of each row takes. */
-function heightsOf(cells: readonly (readonly (readonly Line[])[])[], widths: readonly number[]): number[] {
-  return cells.map((row) => Math.max(...row.map((lines, column) => heightOf(lines, widths[column]!))));
+/** Lines that were meant as such can't be put right by more room. */
+function isAnyBroken(cells: readonly (readonly (readonly Line[])[])[], widths: readonly number[]): boolean {
+  return cells.some((row) => row.some((lines, column) => lines.some(({ width }) => width > widths[column]!)));
 }
 
 /** As a high cell beside another one counts for little, a row's height is a mean that favours its highest. */

@@ -1,10 +1,12 @@
 import {
   AlignmentType,
+  FootnoteReferenceRun,
   HeadingLevel,
   type IParagraphOptions,
   LineRuleType,
   Paragraph,
   ShadingType,
+  Tab,
   Table,
   TableCell,
   TableRow,
@@ -17,8 +19,9 @@ import { textOf } from '../../../common/markdown/text-of.ts';
 import { isGroupRow } from './column-widths.ts';
 import { cellMargin, letterSize, wordColumns } from './word-tables.ts';
 import { letteredItem } from './lettered-item.ts';
-import { hasHeadline, readPaper } from './read-paper.ts';
-import { isChinese } from './result-words.ts';
+import { hasHeadline, type Note, noteOf, type Paper } from './read-paper.ts';
+import { englishWords, isChinese } from './result-words.ts';
+import { oneStep, signOfNumbers } from './written-lines.ts';
 import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
@@ -40,6 +43,7 @@ interface Looks {
 
 interface Span extends Looks {
   text: string;
+  note?: Note;
 }
 
 type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
@@ -57,10 +61,9 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
 };
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
-export function docxBlocks(text: string, title = ''): (Paragraph | Table)[] {
-  const { children: nodes } = readPaper(text);
+export function docxBlocks({ nodes, title }: Paper): (Paragraph | Table)[] {
   const blocks = nodes.flatMap((node, index) => {
-    if (node.type === 'heading' && node.depth === 1 && textOf(node).trim() === title.trim()) return [titleOf(title)];
+    if (node === title) return [titleOf(textOf(node).trim())];
     const above = nodes[index - 1]?.type;
     // A table keeps no distance by itself.
     const before = isNameBelow(nodes, index) ? roomToSign : above === 'table' ? spaceBetween : 0;
@@ -109,7 +112,7 @@ function itemsOf(list: List, looks: ParagraphLooks): (Paragraph | Table)[] {
   const { isFollowed = false, ...others } = looks;
   return children.flatMap((item, index) => {
     const isLast = index === children.length - 1;
-    return itemOf(item, ordered ? `${numbers[index]}.` : '•', isLast && isFollowed ? looks : others);
+    return itemOf(item, ordered ? numbers[index] + signOfNumbers(list) : '•', isLast && isFollowed ? looks : others);
   });
 }
 
@@ -162,7 +165,7 @@ function tableOf(node: TableNode): Table {
         new TableRow({
           tableHeader: hasHead && index === 0,
           cantSplit: true,
-          children: isGroupRow(texts[index]!)
+          children: isGroupRow(texts, index)
             ? [groupCell(row)]
             : row.map(
                 (spans, column) =>
@@ -196,6 +199,10 @@ function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
         return spansOf(node.children, { ...looks, strike: true });
       case 'link':
         return spansOf(node.children, looks);
+      case 'footnoteReference': {
+        const note = noteOf(node);
+        return note ? [{ ...looks, text: '', note }] : [];
+      }
       default:
         return [{ ...looks, text: textOf(node) }];
     }
@@ -209,21 +216,24 @@ function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
 function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Paragraph[] {
   const { indent = 0, hanging = 0, before: above = 0, ...rest } = looks;
   const { canSplit = false, isFollowed = false, isLastRow = false, isInRow = false, ...others } = rest;
-  const lines = linesOf(spans);
-  const before = !isInRow && isToSign(lines[0]!.map(({ text }) => text).join('')) ? roomToSign : above;
+  const lines = linesOf(spans).map(stepIn);
+  const before = !isInRow && isToSign(wordsOf(lines[0]!.spans)) ? roomToSign : above;
   const isHeading = looks.heading !== undefined || (spans.length > 0 && spans.every(({ bold }) => bold));
   // Who signs, where and when stays on one page.
   const staysWhole = isHeading || (!canSplit && lines.length <= 5);
-  return lines.map((line, index) => {
+  return lines.map(({ spans: line, steps }, index) => {
     const isLast = index === lines.length - 1;
-    const letter = letteredItem.exec(line.map(({ text }) => text).join(''))?.[0].length ?? 0;
+    const letter = letteredItem.exec(wordsOf(line))?.[0].length ?? 0;
     const out = letter > 0 ? letter * letterWidth : index === 0 ? hanging : 0;
-    const left = indent + (letter > 0 ? out : 0);
+    // In Chinese only the first line of a paragraph stands in.
+    const firstLine = isChinese(wordsOf(line)) ? steps * 2 * textSize * 10 : 0;
+    const left = indent + (firstLine > 0 ? 0 : steps * indentStep) + (letter > 0 ? out : 0);
     const keepNext = isLast ? (isHeading && !isLastRow) || isFollowed : staysWhole;
     return new Paragraph({
       ...others,
       ...(keepNext && { keepNext }),
       ...((left > 0 || out > 0) && { indent: { left, hanging: out } }),
+      ...(firstLine > 0 && { indent: { left, firstLine } }),
       spacing: {
         ...(index === 0 && before > 0 && { before }),
         after: isLast ? spaceBetween : 0,
@@ -231,7 +241,7 @@ function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Parag
         line: 360,
         lineRule: LineRuleType.AUTO,
       },
-      children: line.map(runOf),
+      children: line.flatMap(runsOf),
     });
   });
 }
@@ -241,13 +251,44 @@ function linesOf(spans: readonly Span[]): Span[][] {
   for (const span of spans) {
     for (const [index, text] of span.text.split('\n').entries()) {
       if (index > 0) lines.push([]);
-      if (text !== '') lines.at(-1)!.push({ ...span, text });
+      if (text !== '' || span.note) lines.at(-1)!.push({ ...span, text });
     }
   }
   return lines;
 }
 
-/** Without the hint the quotation marks of Chinese text are narrow ones of the Latin font. */
-function runOf(span: Span): TextRun {
-  return new TextRun({ ...span, ...(isChinese(span.text) && { font: { hint: 'eastAsia' } }) });
+const wordsOf = (spans: readonly Span[]) => spans.map(({ text }) => text).join('');
+
+/** How many steps a line stands in, and what stands there. */
+function stepIn(spans: Span[]): { steps: number; spans: Span[] } {
+  const blanks = /^(?: {4}){1,3}(?! )/.exec(wordsOf(spans))?.[0].length ?? 0;
+  // The blanks are a text of their own, or the beginning of one.
+  const [first, ...others] = spans;
+  const rest = first?.text.slice(blanks);
+  return {
+    steps: blanks / oneStep,
+    spans: blanks === 0 ? spans : rest ? [{ ...first!, text: rest }, ...others] : others,
+  };
+}
+
+function runsOf({ note, text, ...looks }: Span): TextRun[] {
+  if (note?.isFirst) return [new FootnoteReferenceRun({ children: noteParagraphs(note) })];
+  if (note) return [new TextRun({ text: String(note.number), superScript: true })];
+  return text.split(/(\t)/).flatMap((part) => {
+    if (part === '\t') return new TextRun({ children: [new Tab()] });
+    // Without the hint the quotation marks of Chinese text are narrow ones of the Latin font, and with it "Seller’s" has a gap.
+    const words = isChinese(part) ? part.split(englishWords) : ['', part];
+    return words.flatMap((text, index) =>
+      text === '' ? [] : new TextRun({ ...looks, text, ...(index % 2 === 0 && { font: { hint: 'eastAsia' } }) }),
+    );
+  });
+}
+
+function noteParagraphs({ definition }: Note): Paragraph[] {
+  return definition.children
+    .flatMap((node) => linesOf(node.type === 'paragraph' ? spansOf(node.children) : [{ text: textOf(node) }]))
+    .map((line, index) => {
+      const children = [...(index === 0 ? [new TextRun(' ')] : []), ...line.flatMap(runsOf)];
+      return new Paragraph({ style: 'FootnoteText', children });
+    });
 }

@@ -5,6 +5,7 @@ import { columnWidths } from './column-widths.ts';
 import { readDocxBody } from './docx-package.ts';
 import { paragraphs } from './docx-text.ts';
 import { patchDocx, replaceQuote } from './patch-docx.ts';
+import { readDocx } from './read-docx.ts';
 import { refitTables } from './word-tables.ts';
 
 const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
@@ -64,7 +65,14 @@ test.each([
     p(run('租金每'), run('月五', bold), run('千元')),
     '每月五千',
     '每年六万',
-    p(run('租金每年六万'), run('', bold), run('元')),
+    p(run('租金每'), run('年六万', bold), run('元')),
+  ],
+  [
+    'as a whole sentence, of which the rest keeps its looks',
+    p(run('Rent.', bold), run(' The '), run('Tenant', bold), run(' pays £500 a year.')),
+    'Rent. The Tenant pays £500 a year.',
+    'Rent. The Tenant promptly pays £600 a year to us.',
+    p(run('Rent.', bold), run(' The '), run('Tenant', bold), run(' promptly pays £600 a year to us.')),
   ],
   ['away', p(run('甲方乙方')), '乙方', '', p(run('甲方'))],
   [
@@ -108,8 +116,8 @@ test.each([
   ],
   ['with signs of its own', p(run('A &amp; B')), 'A & B', '$& <\u0001>', p(run('$&amp; &lt;&gt;'))],
 ])('A quotation is replaced %s', (_, before, quote, replacement, after) => {
-  const space = (xml: string) => xml.replaceAll(' xml:space="preserve"', '');
-  expect(space(replaceQuote(body(before), quote, replacement))).toBe(body(after));
+  const plain = (xml: string) => xml.replaceAll(' xml:space="preserve"', '').replaceAll('<w:t></w:t>', '');
+  expect(plain(replaceQuote(body(before), quote, replacement))).toBe(plain(body(after)));
 });
 
 test('Only the touched texts change, and their blanks count from then on', () => {
@@ -236,6 +244,7 @@ test.each([
     '[-乙-]甲方',
   ],
   ['beside a tracked change', p(run('甲方'), `<w:ins>${run('丙')}</w:ins>`), '选区包含修订'],
+  ['that was moved elsewhere', p(`<w:moveFrom>${run('甲方')}</w:moveFrom>`), '选区包含修订'],
   ['over the end of a page', p(run('甲'), '<w:r><w:br w:type="page"/></w:r>', run('方')), '选区跨段落'],
 ])('A quotation %s is not replaced', (_, xml, message, quote = '甲方') => {
   expect(() => replaceQuote(body(xml), quote, '乙方')).toThrow(message);
@@ -278,10 +287,19 @@ test.each([
     ['编号', '证据', '页数', '一、合同', '1', '租约', '6'],
   ],
   ['a line break in a cell', '| 日期 |\n|---|\n| 一月<br>二月 |', ['日期', '一月', '二月']],
+  [
+    'clauses that stand further in, and a line below others',
+    '1. 甲\n\n    2.1 **乙**\n\n        (a) **丙**\n\n丁\n---\n戊',
+    ['1. 甲', '2.1 乙', '(a) 丙', '丁', '戊'],
+  ],
+  ['its title once', '# **甲**\n\n乙', ['乙']],
+  ['signs that explain others, and brackets', '价款* 5 元\n\n* 不含税\n\n2) 乙', ['价款* 5 元', '* 不含税', '2) 乙']],
+  ['where words lead', '见[官网](https://a.b/c)、[a.b](https://a.b)', ['见官网（https://a.b/c）、a.b']],
+  ['notes', '甲[^1]乙[^b]丙[^1]\n\n[^b]: 丁\n[^1]: *戊*', ['甲乙丙¹', '戊', '丁']],
   ['a year at the beginning', '1. 甲\n\n2025. 4. 18 到货', ['1. 甲', '2025. 4. 18 到货']],
 ])('A Word document shows %s', async (_, markdown, expected) => {
   const bytes = await buildDocx({ title: '甲', subtitle: '', body: markdown, platform: 'linux' });
-  expect(paragraphs(await readDocxBody(bytes)).slice(1)).toEqual(expected);
+  expect((await readDocx(bytes)).blocks.slice(1).map(({ text }) => text)).toEqual(expected);
 });
 
 test('The lines of an item "(b)" stand below each other, also where it is a line of a paragraph', async () => {
@@ -332,6 +350,25 @@ test('Among many columns the one that says most is the broadest', () => {
   const widths = columnWidths(rows, 43, 0.8);
   expect(widths[4]).toBe(Math.max(...widths));
   expect(widths[4]).toBeGreaterThan(0.2);
+});
+
+test('Rows that somebody fills in keep their cells, and lines of a cell make no column broader', async () => {
+  const cells = async (rows: string) => {
+    const body = `| 序号 | 姓名 | 签字 |\n|---|---|---|\n${rows}`;
+    const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
+    return written.match(/<w:tr>.*?<\/w:tr>/gs)!.map((row) => row.match(/<w:tc>/g)!.length);
+  };
+  expect(await cells('| 张三 | | |\n| 李四 | | |')).toEqual([3, 3, 3]);
+  expect(await cells('| 甲组 | | |\n| 1 | 张三 | |\n| 2 | | |')).toEqual([3, 1, 3, 3]);
+  const [first, second] = columnWidths(
+    [
+      ['序号', '证据'],
+      ['1', '租赁合同\n补充协议'],
+    ],
+    40,
+    1,
+  );
+  expect(first).toBeLessThan(second!);
 });
 
 test('A date stays on one line, however much the others say', () => {

@@ -90,7 +90,7 @@ test('The printed page shows markup as text and leads nowhere', () => {
   );
   const body = html.slice(html.indexOf('<body>'));
   expect(body).toContain(
-    '&lt;script&gt;alert(1)&lt;/script&gt; <strong>甲方：</strong><code>a&lt;b</code> 100~200元，300~400元 链接 图',
+    '&lt;script&gt;alert(1)&lt;/script&gt; <strong>甲方：</strong><code>a&lt;b</code> 100~200元，300~400元 链接（https://example.com） 图',
   );
   expect(body).toContain('张某诉&lt;王某&gt; · 原告');
   const signed = exportHtml(matter, result('716,000*0.05*30\n\n签名：____日期：____\n\n_____\n\n> 引文'));

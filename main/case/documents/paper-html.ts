@@ -1,27 +1,31 @@
-import type { ListItem, PhrasingContent, Root, RootContent, Table } from 'mdast';
+import type { ListItem, PhrasingContent, RootContent, Table } from 'mdast';
 import { itemNumbers } from '../../../common/markdown/item-numbers.ts';
 import { textOf } from '../../../common/markdown/text-of.ts';
 import { columnWidths, isGroupRow } from './column-widths.ts';
 import { letteredItem } from './lettered-item.ts';
-import { hasHeadline } from './read-paper.ts';
+import { hasHeadline, noteOf, type Paper } from './read-paper.ts';
+import { oneStep, signOfNumbers } from './written-lines.ts';
+import { englishWords, isChinese } from './result-words.ts';
 import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
-/** A paper's text for a page to be printed, which leads nowhere and fetches nothing. */
-export function paperHtml({ children }: Root): string {
-  return children
-    .map((node, index) => {
-      const toSign = isNameBelow(children, index) && 'to-sign';
-      const headline = isSignedBelow(children, index) && 'headline';
-      return blockHtml(node, [headline, toSign]);
-    })
-    .join('');
+/** A paper's text for a page to be printed, which leads nowhere and fetches nothing. Its notes stand at its end. */
+export function paperHtml({ nodes, title, notes }: Paper): string {
+  const blocks = nodes.map((node, index) => {
+    if (node === title) return `<h1>${escapeHtml(textOf(node).trim())}</h1>\n`;
+    const toSign = isNameBelow(nodes, index) && 'to-sign';
+    const headline = isSignedBelow(nodes, index) && 'headline';
+    return blockHtml(node, [headline, toSign]);
+  });
+  const items = notes.map(({ children }) => `<li>${children.map((node) => blockHtml(node)).join('')}</li>\n`);
+  return blocks.join('') + (notes.length > 0 ? `<ol class="notes">\n${items.join('')}</ol>\n` : '');
 }
 
 /** `kinds` are what the paragraph or list is besides, by the names in the style sheet. */
 function blockHtml(node: RootContent, kinds: readonly (string | false)[] = []): string {
   switch (node.type) {
     case 'heading':
-      return `<h${node.depth}>${inlineHtml(node.children)}</h${node.depth}>\n`;
+      // As in the Word file, a part of the paper isn't set as its title is.
+      return `<h${Math.max(node.depth, 2)}>${inlineHtml(node.children)}</h${Math.max(node.depth, 2)}>\n`;
     case 'paragraph': {
       // Bold as a whole, it stands above something, like a heading.
       const isHeadline = node.children.every(({ type }) => type === 'strong');
@@ -33,18 +37,18 @@ function blockHtml(node: RootContent, kinds: readonly (string | false)[] = []): 
     case 'list': {
       const [name, start] = node.ordered ? ['ol', node.start ?? 1] : ['ul', 1];
       const numbers = itemNumbers(node);
+      const isLoose = [node, ...node.children].some(({ spread }) => spread);
       const items = node.children.map((item, index) => {
         const isNext = !node.ordered || index === 0 || numbers[index] === numbers[index - 1]! + 1;
-        return `<li${isNext ? '' : ` value="${numbers[index]}"`}>${itemHtml(item, Boolean(node.spread))}</li>\n`;
+        return `<li${isNext ? '' : ` value="${numbers[index]}"`}>${itemHtml(item, isLoose)}</li>\n`;
       });
-      return `<${name}${classOf(kinds)}${start === 1 ? '' : ` start="${start}"`}>\n${items.join('')}</${name}>\n`;
+      const ownSign = signOfNumbers(node) === ')' && 'bracketed';
+      return `<${name}${classOf([ownSign, ...kinds])}${start === 1 ? '' : ` start="${start}"`}>\n${items.join('')}</${name}>\n`;
     }
     case 'table':
       return tableHtml(node);
     case 'code':
       return `<pre>${escapeHtml(node.value)}</pre>\n`;
-    case 'thematicBreak':
-      return '<hr>\n';
     default:
       return '';
   }
@@ -55,16 +59,23 @@ function classOf(kinds: readonly (string | false)[]): string {
   return names.length > 0 ? ` class="${names.join(' ')}"` : '';
 }
 
-/** Each line that is an item by itself, so that its further lines stand below its text. */
+/** Each line that is an item by itself, or stands further in, so that its further lines stand below its text. */
 function withItems(html: string): string {
   const lines = html.split('\n');
   const isWhole = (line: string) => line.match(/<\w/g)?.length === line.match(/<\//g)?.length;
-  if (!lines.some((line) => letteredItem.test(line)) || !lines.every(isWhole)) return html;
+  const isOwn = (line: string) => /^(?: {4}){1,3}(?! )/.test(line) || letteredItem.test(line);
+  if (!lines.some(isOwn) || !lines.every(isWhole)) return html;
   return lines
     .map((line, index) => {
-      if (letteredItem.test(line)) return `<span class="item">${line}</span>`;
+      if (isOwn(line)) {
+        const words = line.trimStart();
+        const steps = (line.length - words.length) / oneStep;
+        const kind = letteredItem.test(words) ? 'item' : 'line';
+        const side = isChinese(words) ? 'text-indent' : 'margin-left';
+        return `<span class="${kind}"${steps > 0 ? ` style="${side}: ${steps * 2}em"` : ''}>${words}</span>`;
+      }
       // Before and behind an item a line ends by itself.
-      return line + (index + 1 < lines.length && !letteredItem.test(lines[index + 1]!) ? '\n' : '');
+      return line + (index + 1 < lines.length && !isOwn(lines[index + 1]!) ? '\n' : '');
     })
     .join('');
 }
@@ -85,7 +96,7 @@ function tableHtml(node: Table): string {
   );
   const columns = columnWidths(texts, 47, 1.5).map((part) => `<col style="width: ${(part * 100).toFixed(1)}%">`);
   const rows = children.map((row, index) => {
-    if (isGroupRow(texts[index]!)) {
+    if (isGroupRow(texts, index)) {
       return `<tr>\n<th colspan="${header.length}" class="group">${inlineHtml(row.children[0]!.children)}</th>\n</tr>\n`;
     }
     const name = index === 0 ? 'th' : 'td';
@@ -119,9 +130,24 @@ function inlineHtml(nodes: readonly PhrasingContent[], lineBreak = '<br>'): stri
           return inner(node);
         case 'break':
           return lineBreak;
+        case 'footnoteReference': {
+          const note = noteOf(node);
+          return note ? `<sup>${note.number}</sup>` : '';
+        }
         default:
-          return escapeHtml(textOf(node));
+          return textHtml(textOf(node));
       }
+    })
+    .join('');
+}
+
+/** Chinese fonts have broad quotation marks, and would write "Seller’ s". */
+function textHtml(text: string): string {
+  return text
+    .split(englishWords)
+    .map((words, index) => {
+      const html = escapeHtml(words);
+      return index % 2 === 1 && /[‘’“”]/.test(words) ? `<span lang="en">${html}</span>` : html;
     })
     .join('');
 }

@@ -1,3 +1,4 @@
+import { diffWordsWithSpace } from 'diff';
 import { lowerNumbers } from '../../../common/raised-numbers.ts';
 import { child, isWord, named, parseBody } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
@@ -7,7 +8,9 @@ import { refitTables } from './word-tables.ts';
 import { descendants, startOf, type XmlElement } from './xml.ts';
 
 /** A passage beside one of these can't be replaced without harm to what the element stands for. */
-const fragile = new Set('ins del fldChar fldSimple drawing sdt commentRangeStart commentRangeEnd hyperlink'.split(' '));
+const fragile = new Set(
+  'ins del moveFrom moveTo fldChar fldSimple drawing sdt commentRangeStart commentRangeEnd hyperlink'.split(' '),
+);
 
 /** What is taken out besides: whole passages, by their numbers, and the printed numbers of sources, `[1]` up to this. */
 export interface LeftOut {
@@ -170,6 +173,11 @@ interface Edit {
   text: string;
 }
 
+/** Something of a paragraph that stands for characters, and the place of the first one. */
+interface Piece extends Edit {
+  at: number;
+}
+
 /** `lineEnd` stands for the ends of lines in words that replace others without any. */
 function editsOf(
   elements: readonly XmlElement[],
@@ -179,7 +187,7 @@ function editsOf(
   lineEnd: string,
 ): Edit[] {
   let offset = 0;
-  const pieces = elements.map((element) => {
+  const pieces = elements.map((element): Piece => {
     const text = textOf(element);
     offset += text.length;
     return { element, text, at: offset - text.length };
@@ -192,12 +200,12 @@ function editsOf(
   const hasSame = kinds.length === marks.length && marks.every(({ text }, index) => (text === '\n') === kinds[index]);
   // The tabs and line breaks that the new words have too stay as they are.
   if (hasSame && parts.every(({ from, to, text }) => to > from || text === '')) {
-    return parts.flatMap((part) => editsOfPart(pieces, part));
+    return editsOfParts(pieces, parts);
   }
   // A page or a column begins there.
   if (marks.some(({ element }) => element.attributes['w:type'])) throw new Error(tooComplex);
   const text = marks.length > 0 ? replacement.replaceAll('\u2003', '\t') : replacement.replace(/\r?\n/g, lineEnd);
-  return editsOfPart(pieces, { from: start, to: start + length, text });
+  return editsOfParts(pieces, [{ from: start, to: start + length, text }]);
 }
 
 interface Part {
@@ -206,15 +214,56 @@ interface Part {
   text: string;
 }
 
-/** The first run that the quotation touches takes the new words, and gives them its looks. */
-function editsOfPart(pieces: readonly (Edit & { at: number })[], part: Part): Edit[] {
-  const touched = pieces.filter(({ text, at }) => part.from < at + text.length && part.to > at);
-  const first = touched.find(({ element }) => isWord(element, 't'));
-  return touched.map((piece) => {
-    const { element, text, at } = piece;
-    const inserted = piece === first ? part.text : '';
-    return { element, text: text.slice(0, Math.max(part.from - at, 0)) + inserted + text.slice(part.to - at) };
+/**
+ * New words look like those whose place they take, and the others keep their looks: who quotes a whole clause to correct a
+ * sum in it doesn't want all of it as bold as its heading.
+ */
+function editsOfParts(pieces: readonly Piece[], parts: readonly Part[]): Edit[] {
+  const whole = pieces.map(({ text }) => text).join('');
+  const changes = parts
+    .flatMap((part) => changedWords(whole, part))
+    .map((part) => ({ ...part, home: homeOf(pieces, part) }));
+  return pieces.flatMap((piece) => {
+    const { element, at, text } = piece;
+    const own = changes.filter(({ from, to, home }) => home === piece || (from < at + text.length && to > at));
+    const placeOf = (place: number) => Math.min(Math.max(place - at, 0), text.length);
+    const write = (before: string, { from, to, text: words, home }: (typeof own)[number]) =>
+      before.slice(0, placeOf(from)) + (home === piece ? words : '') + before.slice(placeOf(to));
+    return own.length > 0 ? [{ element, text: own.reduceRight(write, text) }] : [];
   });
+}
+
+/** The words of a part that aren't the same before and after. */
+function changedWords(whole: string, part: Part): Part[] {
+  const before = whole.slice(part.from, part.to);
+  // Texts with more differences have little in common.
+  const differences = diffWordsWithSpace(before, part.text, { maxEditLength: 1000 });
+  if (!differences) return [part];
+  const changed: Part[] = [];
+  let at = part.from;
+  let isKept = true;
+  for (const { added, removed, value } of differences) {
+    if (!added && !removed) {
+      at += value.length;
+      isKept = true;
+      continue;
+    }
+    if (isKept) changed.push({ from: at, to: at, text: '' });
+    isKept = false;
+    const last = changed.at(-1)!;
+    if (added) last.text += value;
+    else last.to = at += value.length;
+  }
+  return changed;
+}
+
+/** Whose looks new words take: added ones go on like those before them, or begin what follows them. */
+function homeOf(pieces: readonly Piece[], { from, to, text }: Part): Piece | undefined {
+  const texts = pieces.filter(({ element }) => isWord(element, 't'));
+  const touched = texts.find((piece) => from < piece.at + piece.text.length && to > piece.at);
+  const before = texts.findLast((piece) => piece.at + piece.text.length === from);
+  const behind = texts.find((piece) => piece.at === to);
+  return touched ?? (text.startsWith(' ') ? (behind ?? before) : (before ?? behind));
 }
 
 /** What an element says by itself. The places of tabs in a paragraph's looks are no text. */

@@ -23,7 +23,7 @@ export function isSignedBelow(nodes: readonly RootContent[], index: number): boo
 }
 
 const signature =
-  /_{4}|^.{0,20}[（(](?:签字|签名|签章|盖章|公章)|^(?:具状人|起诉人|上诉人|答辩人|申请人|承诺人|委托人)[：:]/m;
+  /_{4}|^ *.{0,20}[（(](?:签字|签名|签章|盖章|公章)|^ *(?:具状人|起诉人|上诉人|答辩人|申请人|承诺人|委托人)[：:]/m;
 
 /** Whether this is a table in which the parties sign beside each other. It stays on one page, so it can't be long. */
 export function isToSignIn(node: RootContent | undefined): boolean {
