@@ -259,6 +259,33 @@ test('a message that is being corrected waits for that, and those behind it wait
   expect(said).toEqual(['One', 'before', 'to his solicitors', 'after']);
 });
 
+test('what waits can be taken back or corrected until it is said, however long its answer is being prepared', async () => {
+  const prepared: (() => void)[] = [];
+  const beforePrompt = () => new Promise<void>((resolve) => void prepared.push(resolve));
+  const { driver, server, startThread } = await startDriver({ beforePrompt });
+  const { ref, events } = await startThread();
+  const sending = driver.sendUserMessage(ref, { text: 'One' });
+  await until(() => prepared.length === 1);
+  await driver.replaceQueuedMessages(ref, [queued('not that'), queued('to Mr Pryce'), queued('after')]);
+  prepared[0]!();
+  await sending;
+  await until(() => prepared.length === 2);
+  await driver.replaceQueuedMessages(ref, [queued('to Mr Pryce'), queued('after')]);
+  await driver.holdQueuedMessages(ref, 'id-to Mr Pryce');
+  prepared[1]!();
+  await until(() => story(events).at(-1) === 'sessionUpdated idle +to Mr Pryce +after');
+  const corrected = { ...queued('to Mr Pryce'), text: 'to his solicitors' };
+  await driver.replaceQueuedMessages(ref, [corrected, queued('after')]);
+  await driver.holdQueuedMessages(ref);
+  for (const next of [2, 3]) {
+    await until(() => prepared.length > next);
+    prepared[next]!();
+  }
+  await until(() => server.requests.length === 3 && story(events).at(-1) === 'runCompleted idle');
+  const said = server.requests.map((request) => request.messages.at(-1)?.text);
+  expect(said).toEqual(['One', 'to his solicitors', 'after']);
+});
+
 test('a thread whose file was cut in half says where something is missing, and goes on', async () => {
   const { driver, server, startThread } = await startDriver();
   server.script('The rent is due on the first.', 'It was paid late.', 'Three days.');

@@ -14,8 +14,6 @@ interface Run {
   controller: AbortController;
   /** False while the run is prepared, and for upkeep that is no answer to anybody. */
   announced: boolean;
-  /** The thread was closed while the run was prepared: it must not begin. */
-  unwanted?: true;
   /** Messages were queued during upkeep: no answer will come to an end that they could wait for. */
   hasNewQueue?: true;
   completion: Promise<void>;
@@ -48,6 +46,9 @@ export interface RunningThread {
 
 const CLOSED = 'The conversation was closed.';
 
+/** What waited was taken back, or is being corrected, since its run began to be prepared. */
+const NOTHING_TO_SAY = new Error('Nothing waits for an answer.');
+
 /** Reading a new case folder takes a while. From then on the thread shows that it is at work, and can be stopped. */
 const SHOWN_AFTER_MS = 300;
 
@@ -62,6 +63,8 @@ export class ThreadRuns {
   private latecomers: Latecomer[] = [];
   /** A message would have been answered by now if it weren't held. */
   private isHeldBack = false;
+  /** Nothing begins any more, neither what is being prepared nor what waits, until somebody asks anew. */
+  private isClosed = false;
 
   constructor(thread: RunningThread, hasFailed: boolean) {
     this.thread = thread;
@@ -109,10 +112,9 @@ export class ThreadRuns {
     if (this.run === run) await run.completion.catch(() => {});
   }
 
-  /** For good: what waits is refused, and a run that is being prepared doesn't begin. */
   async close(): Promise<void> {
-    this.latecomers.splice(0).forEach(({ refuse }) => refuse(new Error(CLOSED)));
-    if (this.run) this.run.unwanted = true;
+    this.isClosed = true;
+    this.refuseLatecomers(new Error(CLOSED));
     await this.cancel();
   }
 
@@ -146,6 +148,7 @@ export class ThreadRuns {
     };
     this.run = run;
     this.isHeldBack = false;
+    this.isClosed = false;
     const { hasFailed } = this;
     let endOfRun: EndOfRun | undefined;
     let agent: AgentSession;
@@ -156,7 +159,7 @@ export class ThreadRuns {
         const preparing = this.prepare(run, agent);
         run.completion = observed(preparing.then(() => {}));
         endOfRun = await preparing;
-        if (run.unwanted) throw new Error(CLOSED);
+        if (this.isClosed) throw new Error(CLOSED);
         agent.keepConfig();
         say();
         file.flush();
@@ -168,9 +171,14 @@ export class ThreadRuns {
     } catch (error) {
       this.run = undefined;
       this.hasFailed = hasFailed;
+      if (error === NOTHING_TO_SAY) {
+        this.tellState();
+        this.goOn({ status: 'completed' });
+        throw error;
+      }
       // Whoever asked may look elsewhere by now, or have left it to the queue.
-      if (!run.unwanted) this.tellRefusal(error);
-      this.latecomers.splice(0).forEach(({ refuse }) => refuse(error));
+      if (!this.isClosed) this.tellRefusal(error);
+      this.refuseLatecomers(error);
       throw error;
     }
     this.announce(run);
@@ -258,8 +266,12 @@ export class ThreadRuns {
   private goOn({ status }: Pick<RunOutcome, 'status'>, reported?: Promise<void>): void {
     const next = async () => {
       await reported;
-      if (!this.run) await this.thread.betweenRuns();
+      if (!this.run && !this.isClosed) await this.thread.betweenRuns();
       if (this.run) return;
+      if (this.isClosed) {
+        this.refuseLatecomers(new Error(CLOSED));
+        return;
+      }
       const latecomer = this.latecomers.shift();
       if (latecomer) await this.start(latecomer.say).then(latecomer.accept, latecomer.refuse);
       else if (status === 'completed') this.startQueued();
@@ -269,10 +281,18 @@ export class ThreadRuns {
 
   private startQueued(): void {
     const { messages } = this.thread;
-    const { next } = messages;
-    this.isHeldBack = !next && messages.queue.length > 0;
-    if (!next) return;
-    this.start(() => messages.deliver(next)).catch(() => {});
+    this.isHeldBack = !messages.next && messages.queue.length > 0;
+    if (!messages.next) return;
+    const say = () => {
+      const { next } = messages;
+      if (!next) throw NOTHING_TO_SAY;
+      messages.deliver(next);
+    };
+    this.start(say).catch(() => {});
+  }
+
+  private refuseLatecomers(error: unknown): void {
+    this.latecomers.splice(0).forEach(({ refuse }) => refuse(error));
   }
 
   private tellRefusal(error: unknown): void {

@@ -15,6 +15,7 @@ import { startModelServer } from '../../tests/support/model-server.ts';
 import type { ModelServer } from '../../tests/support/model-server.ts';
 import { JsonCatalogStore } from './catalog.ts';
 import { createTestDriver, partsFor } from './testing/test-driver.ts';
+import { queued } from './testing/story.ts';
 import type { TestDriver } from './testing/test-driver.ts';
 import type { DriverTranscriptItem, SessionRef, SessionTreeNode } from './types.ts';
 
@@ -379,6 +380,20 @@ test('a thread that is closed while its run is prepared says nothing more', asyn
   await expect(sending).rejects.toThrow('The conversation was closed.');
   expect(events.map((event) => event.type)).toEqual(['sessionClosed']);
   expect(await test.driver.listSessions()).toEqual([]);
+});
+
+test('a thread that is closed while the end of its run is reported answers nothing more', async () => {
+  const reported: (() => void)[] = [];
+  const beforePrompt = vi.fn(async () => () => new Promise<void>((resolve) => void reported.push(resolve)));
+  const test = await start({ beforePrompt });
+  const { ref } = await test.startThread();
+  const { completion } = await test.driver.beginUserMessage(ref, { text: 'one' });
+  await test.driver.replaceQueuedMessages(ref, [queued('two')]);
+  await completion;
+  await test.driver.removeWorkspace(test.workspace.workspaceId);
+  reported[0]!();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(beforePrompt).toHaveBeenCalledOnce();
 });
 
 test('workspaces: known once, in order, gone with their runs', async () => {
