@@ -159,7 +159,10 @@ test('an agent that waits for its child hears at once what the lawyer says, and 
   // The lawyer stops the child: half an answer must not pass for a result.
   await submitComposer(store, parent, 'Wait again');
   const [child] = store.state.orchestrationChildren;
-  await cancelCurrentRun(store, { workspaceId: child!.childWorkspaceId, sessionId: child!.childSessionId });
+  const childSession = { workspaceId: child!.childWorkspaceId, sessionId: child!.childSessionId };
+  // What the lawyer has said there meanwhile waits for the lawyer, and for nobody else.
+  await submitComposer(store, childSession, 'later');
+  await cancelCurrentRun(store, childSession);
   await vi.waitFor(
     () => expect(messagesOf(store, parent).at(-1)).toMatch(/Last answer:\n- child: .*\n- system: Stopped$/),
     10_000,

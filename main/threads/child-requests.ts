@@ -39,7 +39,7 @@ export async function sendFollowUp(
   return sent;
 }
 
-/** Stopping a thread stops its children too, each as far as it can be. */
+/** Stopping a thread stops its children too, and theirs, each as far as it can be. */
 export async function cancelChildRunsForParent(store: DesktopAppStore, parent: SessionRef): Promise<void> {
   const children = store.state.orchestrationChildren.filter((child) => isChildOf(child, parent));
   await Promise.all(children.map((child) => cancelChildRun(store, child)));
@@ -47,7 +47,9 @@ export async function cancelChildRunsForParent(store: DesktopAppStore, parent: S
 
 async function cancelChildRun(store: DesktopAppStore, child: OrchestrationChild): Promise<void> {
   if (isLegacyChild(child)) return;
-  await store.driver.cancelCurrentRun(childSessionOf(child)).catch((error: unknown) => {
+  const session = childSessionOf(child);
+  await cancelChildRunsForParent(store, session);
+  await store.driver.cancelCurrentRun(session).catch((error: unknown) => {
     console.warn(`[app-store] the run of child thread ${child.id} could not be cancelled:`, error);
   });
 }

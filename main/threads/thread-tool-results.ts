@@ -7,6 +7,7 @@ import {
   projectOrchestrationChildren,
   projectOrchestrationChildrenForSession,
   toChildTranscript,
+  whyItBrokeOff,
 } from '../store/child-threads/child-projection.ts';
 import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from '../store/child-threads/child-records.ts';
 import { sendFollowUp } from './child-requests.ts';
@@ -96,7 +97,12 @@ export async function readThreadToolResult(
   const title = record?.title || child?.title || sessionRef.sessionId;
   const status = child?.status ?? record?.status ?? 'unknown';
   const answer = all.findLastIndex(({ role }) => role === 'child');
-  const messages = waiting ? [...all.slice(answer, answer + 1), ...whyItEnded(store, sessionRef)] : all;
+  const messages = waiting
+    ? [
+        ...all.slice(answer, answer + 1),
+        ...toChildTranscript(whyItBrokeOff(store.sessions.of(sessionRef).transcript), 1),
+      ]
+    : all;
   const text = [
     `Thread ${threadId}: ${title}`,
     `Status: ${status}`,
@@ -115,16 +121,6 @@ export async function readThreadToolResult(
     ...(child && { childThreadId: child.id, goal: child.goal }),
     messages,
   });
-}
-
-/** The answer of one that failed, was stopped or ended with the program isn't whole. */
-function whyItEnded(store: DesktopAppStore, session: SessionRef): ChildTranscriptMessage[] {
-  const { transcript } = store.sessions.of(session);
-  const answer = transcript.findLastIndex((row) => row.kind === 'message');
-  const reasons = transcript
-    .slice(answer + 1)
-    .filter((row) => row.kind === 'activity' && (row.tone === 'error' || row.label === 'Stopped'));
-  return toChildTranscript(reasons, 1);
 }
 
 async function readMessages(store: DesktopAppStore, session: SessionRef): Promise<ChildTranscriptMessage[]> {

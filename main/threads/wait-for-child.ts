@@ -1,4 +1,5 @@
 import type { SessionRef } from '../../common/state.ts';
+import { whyItBrokeOff } from '../store/child-threads/child-projection.ts';
 import { subscribe } from '../store/publishing.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 
@@ -20,9 +21,11 @@ export async function waitForChild(
     return queue.some(({ id, mode }) => mode === 'steer' && id !== queuedEdit?.messageId);
   };
   const isAtWork = () => {
-    const { live } = store.sessions.of(child);
+    const { live, transcript } = store.sessions.of(child);
     const isAsking = (live.extensionUi?.pendingDialogs.length ?? 0) > 0;
-    return !isAsking && (store.findSessionRecord(child)?.status === 'running' || live.queue.length > 0);
+    // One that was stopped leaves what waits to the lawyer.
+    const goesOn = live.queue.length > 0 && whyItBrokeOff(transcript).length === 0;
+    return !isAsking && (store.findSessionRecord(child)?.status === 'running' || goesOn);
   };
   if (signal.aborted) return;
   await new Promise<void>((resolve) => {

@@ -82,6 +82,14 @@ export function isResponse(item: TranscriptItem): boolean {
   return item.kind === 'tool' || (item.kind === 'message' && item.role === 'assistant');
 }
 
+/** What stands behind the last words of a thread that failed, was stopped or ended with the program: they aren't whole. */
+export function whyItBrokeOff(transcript: readonly TranscriptItem[]): TranscriptItem[] {
+  const last = transcript.findLastIndex((row) => row.kind === 'message');
+  return transcript
+    .slice(last + 1)
+    .filter((row) => row.kind === 'activity' && (row.tone === 'error' || row.label === 'Stopped'));
+}
+
 /** The last messages with a text, oldest first, as one thread tells another about them. */
 export function toChildTranscript(items: readonly TranscriptItem[], limit: number): ChildTranscriptMessage[] {
   return items
