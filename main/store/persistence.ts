@@ -122,9 +122,7 @@ function uiStatePayload(store: DesktopAppStore): UiStatePayload {
 function savedDrafts(sessions: SessionMemories): Record<string, string> {
   const drafts = sessions.collect((memory) => memory.contentsAfterEdit().draft || undefined);
   for (const { key, text } of [...sessions.unacceptedMessages].reverse()) {
-    const draft = drafts[key];
-    // Until the request is answered, the composer itself still holds the text.
-    if (text && draft !== text) drafts[key] = draft ? `${text}\n\n${draft}` : text;
+    if (text) drafts[key] = [text, drafts[key]].filter(Boolean).join('\n\n');
   }
   return drafts;
 }

@@ -279,8 +279,9 @@ async function followRunningSessions(store: DesktopAppStore, sessions: readonly 
 
 async function prepareSelectedSession(store: DesktopAppStore, session: SessionRef): Promise<void> {
   try {
-    await ensureSessionReady(store, session);
+    // First: they are there also while the session can't be opened, and whoever sends what is shown would lose them.
     await ensureComposerAttachmentsLoaded(store, session);
+    await ensureSessionReady(store, session);
   } catch (error) {
     recordSessionError(store, session, error);
   }

@@ -1,7 +1,6 @@
 import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { cancelChildRunsForParent } from './child-requests.ts';
-import { clearActiveAssistantMessage } from '../store/timeline.ts';
 import { schedulePersistUiState } from '../store/persistence.ts';
 import { withErrorHandling } from '../store/errors.ts';
 
@@ -15,7 +14,6 @@ export async function cancelCurrentRun(
   await cancelChildRunsForParent(store, session);
   return withErrorHandling(store, async () => {
     await store.driver.cancelCurrentRun(session);
-    clearActiveAssistantMessage(store.sessions.of(session));
     store.clearSessionError(session);
     store.changeState({ lastError: undefined });
     schedulePersistUiState(store);

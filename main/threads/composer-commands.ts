@@ -13,7 +13,7 @@ import { ensureRuntimeLoaded } from '../store/runtimes.ts';
 import { refuseSilentFolder } from '../store/silent-folders.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { makeActivityItem } from '../store/timeline.ts';
-import { composerContentsOf, giveBack, replaceComposerContents } from './composer-drafts.ts';
+import { composerContentsOf, EMPTY_COMPOSER, giveBack, replaceComposerContents } from './composer-drafts.ts';
 import {
   type ComposerCommand,
   incompleteComposerCommandMessage,
@@ -78,7 +78,6 @@ async function startCompaction(
   text: string,
   customInstructions: string | undefined,
 ): Promise<DesktopAppState> {
-  const typed = { ...composerContentsOf(store, session), draft: text };
   void store.driver
     .compactSession(session, customInstructions)
     .then(() =>
@@ -87,7 +86,7 @@ async function startCompaction(
         return finishInTimeline(store, session, 'Summarized the earlier part');
       }),
     )
-    .catch((error: unknown) => giveBack(store, session, typed, error));
+    .catch((error: unknown) => giveBack(store, session, { ...EMPTY_COMPOSER, draft: text }, error));
   await clearCommand(store, session);
   return store.emit();
 }

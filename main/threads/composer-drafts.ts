@@ -86,18 +86,7 @@ export async function saveUntilAccepted<Result>(
   }
 }
 
-/** For what comes after its request was answered: what the user has begun to write since goes first. */
-export async function fillEmptyComposer(
-  store: DesktopAppStore,
-  session: SessionRef,
-  contents: ComposerContents,
-): Promise<void> {
-  if (isEmptyComposer(contents) || !isEmptyComposer(composerContentsOf(store, session))) return;
-  await replaceComposerContents(store, session, contents, 'state');
-  store.emit();
-}
-
-/** Shows why something was not sent, and gives it back. Never fails: nobody waits for it any more. */
+/** Shows why something was not sent, and gives it back, before what has been written since. It never fails. */
 export async function giveBack(
   store: DesktopAppStore,
   session: SessionRef,

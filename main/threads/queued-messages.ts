@@ -8,7 +8,13 @@ import {
 import type { QueuedComposerEditState } from '../store/session-memory.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { appendQueuedUserMessage } from '../store/timeline.ts';
-import { type ComposerContents, replaceComposerContents } from './composer-drafts.ts';
+import {
+  type ComposerContents,
+  composerContentsOf,
+  EMPTY_COMPOSER,
+  replaceComposerContents,
+  setComposerContents,
+} from './composer-drafts.ts';
 import { withSessionError } from '../store/errors.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { publishSelectedTranscriptFor } from '../store/publishing.ts';
@@ -122,23 +128,17 @@ async function leaveEdit(store: DesktopAppStore, session: SessionRef): Promise<v
   await replaceComposerContents(store, session, { draft, attachments }, 'remote-persist');
 }
 
-/** The edit ends with the work, whatever the driver reports meanwhile, and the queue goes on. A failure changes neither. */
-export async function endingEdit<Result>(
-  store: DesktopAppStore,
-  session: SessionRef,
-  work: () => Promise<Result>,
-): Promise<Result> {
+/**
+ * A correction was refused. While its message waits in its old words it goes on, and what has been written since waits
+ * behind it. False when it is over.
+ */
+export function resumeEdit(store: DesktopAppStore, session: SessionRef, edit: QueuedComposerEditState): boolean {
   const { live } = store.sessions.of(session);
-  const edit = live.queuedEdit;
-  live.queuedEdit = undefined;
-  try {
-    const result = await work();
-    if (edit) await store.driver.holdQueuedMessages(session);
-    return result;
-  } catch (error) {
-    live.queuedEdit = edit;
-    throw error;
-  }
+  if (live.queuedEdit || !newestQueue(store, session).some(({ id }) => id === edit.messageId)) return false;
+  const { draft, attachments } = composerContentsOf(store, session);
+  live.queuedEdit = { ...edit, restoreDraft: draft, restoreAttachments: attachments };
+  setComposerContents(store, session, EMPTY_COMPOSER, 'state');
+  return true;
 }
 
 /** Puts a queued message into the composer. It stays in the queue until its new text is submitted. */
@@ -200,20 +200,19 @@ export async function removeQueuedComposerMessage(
 ): Promise<DesktopAppState> {
   await store.initialize();
   if (!session) return store.emit();
-  const edit = store.sessions.of(session).live.queuedEdit;
-  const remove = () =>
-    changeQueue(store, session, (queue) =>
-      replaceQueue(
-        store,
-        session,
-        queue.filter((message) => message.id !== messageId),
-      ),
-    );
-  if (edit?.messageId !== messageId) {
-    await remove();
-    return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
+  const { live } = store.sessions.of(session);
+  const edit = live.queuedEdit?.messageId === messageId ? live.queuedEdit : undefined;
+  // It ends with its message, whatever the driver reports meanwhile.
+  if (edit) live.queuedEdit = undefined;
+  const withoutMessage = (queue: readonly QueuedComposerMessage[]) => queue.filter(({ id }) => id !== messageId);
+  try {
+    await changeQueue(store, session, (queue) => replaceQueue(store, session, withoutMessage(queue)));
+  } catch (error) {
+    live.queuedEdit ??= edit;
+    throw error;
   }
-  await endingEdit(store, session, remove);
+  if (!edit) return refreshState(store, { clearLastError: true, markSelectedSessionViewed: false });
+  await store.driver.holdQueuedMessages(session);
   return showInComposer(store, session, contentsBefore(edit));
 }
 

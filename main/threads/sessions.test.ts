@@ -53,8 +53,14 @@ test('a project whose first thread another program holds is opened all the same'
   driver.openSession = async () => {
     throw new Error('held elsewhere');
   };
+  const contract = { id: 'a', kind: 'file', name: '合同.pdf', mimeType: 'application/pdf', fsPath: '/cases/合同.pdf' };
+  await store.attachmentStore.write(`${path}:held`, [contract]);
   const added = await addWorkspace(store, path);
   expect(added).toMatchObject({ selectedWorkspaceId: path, selectedSessionId: 'held', lastError: 'held elsewhere' });
+  // What was attached before stays attached, also when somebody tries to send it.
+  expect(await submitComposer(store, store.selectedSessionRef(), '')).toMatchObject({
+    composerAttachments: [contract],
+  });
 });
 
 test('a thread is created, renamed, archived and brought back', async () => {

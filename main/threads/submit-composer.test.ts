@@ -345,6 +345,40 @@ test('a message that was sent while it was being edited gives the composer back,
   expect(late.composerDraft).toBe('unsent thought\n\ntwo, but better still');
 });
 
+test('a waiting message that is slow to be sent, or refused, costs no word of what is being written', async () => {
+  const { store, driver, session } = await openStore();
+  await submitComposer(store, session, 'first');
+  await submitComposer(store, session, 'one');
+  await cancelCurrentRun(store, session);
+  await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
+  await addComposerAttachments(store, session, [contract]);
+  let refuse = (_error: Error) => {};
+  driver.beginUserMessage = () => new Promise((_accept, reject) => (refuse = reject));
+  await editQueuedComposerMessage(store, session, store.state.queuedComposerMessages[0]!.id, 'unsent thought');
+  expect(await submitComposer(store, session, 'one')).toMatchObject({
+    composerDraft: 'unsent thought',
+    composerAttachments: [contract],
+  });
+  await updateComposerDraft(store, session, 'unsent thought that goes on');
+  refuse(new Error('no model'));
+  await vi.waitFor(() => expect(store.state.lastError).toBe('no model'));
+  // Whoever chooses another model finds the words where they were.
+  await setSessionModel(store, session, 'openai', 'gpt');
+  await store.sessionEventQueues.settled(sessionKey(session));
+  expect(store.state.composerDraft).toBe('one\n\nunsent thought that goes on');
+  expect(store.state.composerAttachments).toEqual([contract]);
+});
+
+test('the last words before a stop belong to the answer before them', async () => {
+  const { store, driver, session } = await openStore();
+  await submitComposer(store, session, 'hello');
+  const words = Array.from({ length: 50 }, (_, index) => `${index} `);
+  for (const text of words) driver.emit({ type: 'assistantDelta', sessionRef: session, timestamp: '', text });
+  await cancelCurrentRun(store, session);
+  await vi.waitFor(() => expect(store.findSessionRecord(session)?.status).toBe('idle'));
+  expect(messagesOf(store, session)).toEqual(['user: hello', `assistant: ${words.join('')}`]);
+});
+
 test('what a stopped run never heard waits in the queue, where it can be seen and removed', async () => {
   const { store, driver, session } = await openStore();
   await submitComposer(store, session, 'first');
@@ -470,8 +504,14 @@ test('while the firm’s service chooses the models, a thread keeps the one it h
 });
 
 test('a command takes its own text away, not the files that wait for the next message', async () => {
-  const { store, session } = await openStore();
+  const { store, driver, session } = await openStore();
   await addComposerAttachments(store, session, [contract]);
   const state = await submitComposer(store, session, '/status');
   expect([state.composerDraft, state.composerAttachments.length]).toEqual(['', 1]);
+  driver.compactSession = async () => {
+    throw new Error('too short');
+  };
+  await submitComposer(store, session, '/compact');
+  await vi.waitFor(() => expect(store.state.lastError).toBe('too short'));
+  expect(store.state).toMatchObject({ composerDraft: '/compact', composerAttachments: [contract] });
 });

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { ComposerAttachment, DeliveryMode, SubmitComposerOptions } from '../../common/composer.ts';
+import type { ComposerAttachment, QueuedComposerMessage, SubmitComposerOptions } from '../../common/composer.ts';
 import type { SessionCommand } from '../../common/runtime.ts';
 import { type DesktopAppState, sessionKey, type SessionRef } from '../../common/state.ts';
 import type { DesktopAppStore } from '../store/store.ts';
@@ -8,7 +8,6 @@ import {
   type ComposerContents,
   composerContentsOf,
   EMPTY_COMPOSER,
-  fillEmptyComposer,
   giveBack,
   joinContents,
   replaceComposerContents,
@@ -21,9 +20,9 @@ import {
   buildQueuedComposerMessage,
   changeQueue,
   contentsBefore,
-  endingEdit,
   replaceQueue,
   replaceQueuedComposerMessage,
+  resumeEdit,
 } from './queued-messages.ts';
 import { reportRunFailure, sendMessageToSession, type StartedRun } from './send-message.ts';
 import { refreshSessionCommands } from '../store/session-commands.ts';
@@ -33,12 +32,15 @@ import {
 } from '../store/command-compatibility.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { withError, withErrorHandling, withSessionError } from '../store/errors.ts';
+import type { QueuedComposerEditState } from '../store/session-memory.ts';
 
 /**
  * A run may take its time to start, and a message that finds another run waits for it. All windows share one queue of
  * requests, and one of those behind may be the user's wish to stop.
  */
 const LONGEST_HOLD_MS = 250;
+
+type MessageToDeliver = Pick<QueuedComposerMessage, 'text' | 'attachments' | 'mode'>;
 
 /** Sends what the user wrote in the session. */
 export async function submitComposer(
@@ -75,80 +77,62 @@ async function submitComposerToSession(
     const answer = isCommand ? await runComposerCommand(store, session, text) : undefined;
     if (answer) return answer;
   }
-  const mode = options.deliverAs ?? 'followUp';
-  const message = { text, attachments, mode };
-  return submitWith(store, session, typed, options.leaving, () => deliverMessage(store, session, message));
+  const message = { text, attachments, mode: options.deliverAs ?? 'followUp' };
+  const edit = store.sessions.of(session).live.queuedEdit;
+  return submitWith(store, session, typed, options.leaving, () => deliverMessage(store, session, message, edit), edit);
 }
 
-/** Hands the text over and then shows what the composer holds next. */
+/**
+ * Hands the text over. From here on the composer holds what comes next: what other windows have written, and after the
+ * correction of a queued message what stood there before it. What can't be sent is given back.
+ */
 async function submitWith(
   store: DesktopAppStore,
   session: SessionRef,
   typed: ComposerContents,
   leaving: string | undefined,
-  deliver: () => Promise<ComposerContents>,
+  deliver: () => Promise<void>,
+  edit?: QueuedComposerEditState,
 ): Promise<DesktopAppState> {
   const others = leaving === undefined ? EMPTY_COMPOSER : typedByOthers(store, session, leaving);
+  const next = edit ? joinContents(contentsBefore(edit), others) : others;
+  if (edit) store.sessions.of(session).live.queuedEdit = undefined;
   // Before, not afterwards: a run may fail as soon as it has begun.
   store.clearSessionError(session);
-  const delivery = saveUntilAccepted(store, session, typed.draft, deliver);
-  let next: ComposerContents | undefined;
-  try {
-    next = await Promise.race([delivery, delay(LONGEST_HOLD_MS, undefined, { ref: false })]);
-  } catch (error) {
-    await replaceComposerContents(store, session, joinContents(typed, others), 'state');
-    return withSessionError(store, session, error);
-  }
-  if (!next) {
-    setComposerContents(store, session, others, 'remote-persist');
-    finishLate(store, session, typed, delivery).catch((error: unknown) => {
-      console.error('[app-store] failed to save the composer', error);
-    });
-  }
+  // Other windows take what was sent out of what is being typed there.
+  setComposerContents(store, session, next, 'remote-persist');
+  const delivery = saveUntilAccepted(store, session, typed.draft, deliver)
+    .catch(async (error: unknown) => {
+      const isOver = edit && !resumeEdit(store, session, edit);
+      await giveBack(store, session, typed, error);
+      if (isOver) await store.driver.holdQueuedMessages(session, store.sessions.of(session).live.queuedEdit?.messageId);
+    })
+    .then(() => saveAttachments(store, session));
   return withErrorHandling(store, async () => {
-    // Other windows take what was sent out of what is being typed there.
-    if (next) await replaceComposerContents(store, session, joinContents(next, others), 'remote-persist');
+    await Promise.race([delivery, delay(LONGEST_HOLD_MS, undefined, { ref: false })]);
     return refreshState(store, { markSelectedSessionViewed: false });
   });
 }
 
-/** The request was answered before the driver took the message, so the user may have begun something else. */
-async function finishLate(
-  store: DesktopAppStore,
-  session: SessionRef,
-  typed: ComposerContents,
-  delivery: Promise<ComposerContents>,
-): Promise<void> {
-  try {
-    await fillEmptyComposer(store, session, await delivery);
-  } catch (error) {
-    await giveBack(store, session, typed, error);
-  }
-  await saveAttachments(store, session);
-}
-
-/**
- * The new text of a queued message that was taken into the composer takes its place; what was written before comes back.
- */
+/** The new text of a queued message that was taken into the composer takes its place. */
 async function deliverMessage(
   store: DesktopAppStore,
   session: SessionRef,
-  { text, attachments, mode }: { text: string; attachments: readonly ComposerAttachment[]; mode: DeliveryMode },
-): Promise<ComposerContents> {
-  const edit = store.sessions.of(session).live.queuedEdit;
-  // Whether the agent runs is told by its events: those that wait are applied first.
+  message: MessageToDeliver,
+  edit: QueuedComposerEditState | undefined,
+): Promise<void> {
+  // Whether the agent runs, and what it has been told, is known by its events: those that wait are applied first.
   await store.sessionEventQueues.settled(sessionKey(session));
-  const wasSent = edit !== undefined && store.sessions.of(session).live.queuedEdit === undefined;
-  if (wasSent && edit.text.trim() === text) return contentsBefore(edit);
-  await endingEdit(store, session, () => deliver(store, session, { text, attachments, mode }, edit?.messageId));
-  return edit ? contentsBefore(edit) : EMPTY_COMPOSER;
+  const wasSent = edit !== undefined && !store.sessions.of(session).live.queue.some(({ id }) => id === edit.messageId);
+  if (!wasSent || edit.text.trim() !== message.text) await deliver(store, session, message, edit?.messageId);
+  if (edit) await store.driver.holdQueuedMessages(session);
 }
 
 /** The message goes into the queue of a running agent, in the place of the one that it replaces, or starts a run. */
 async function deliver(
   store: DesktopAppStore,
   session: SessionRef,
-  { text, attachments, mode }: { text: string; attachments: readonly ComposerAttachment[]; mode: DeliveryMode },
+  { text, attachments, mode }: MessageToDeliver,
   replacedId: string | undefined,
 ): Promise<void> {
   const isQueued = await changeQueue(store, session, async (queue) => {
@@ -191,7 +175,6 @@ async function submitRuntimeCommand(
       finishRuntimeCommandExecution(store, session, 'failed');
       throw error;
     }
-    return EMPTY_COMPOSER;
   });
 }
 
