@@ -47,7 +47,7 @@ export interface RunningThread {
 const CLOSED = 'The conversation was closed.';
 
 /** What waited was taken back, or is being corrected, since its run began to be prepared. */
-const NOTHING_TO_SAY = new Error('Nothing waits for an answer.');
+class NothingToSay extends Error {}
 
 /** Reading a new case folder takes a while. From then on the thread shows that it is at work, and can be stopped. */
 const SHOWN_AFTER_MS = 300;
@@ -171,7 +171,7 @@ export class ThreadRuns {
     } catch (error) {
       this.run = undefined;
       this.hasFailed = hasFailed;
-      if (error === NOTHING_TO_SAY) {
+      if (error instanceof NothingToSay) {
         this.tellState();
         this.goOn({ status: 'completed' });
         throw error;
@@ -285,7 +285,7 @@ export class ThreadRuns {
     if (!messages.next) return;
     const say = () => {
       const { next } = messages;
-      if (!next) throw NOTHING_TO_SAY;
+      if (!next) throw new NothingToSay();
       messages.deliver(next);
     };
     this.start(say).catch(() => {});
