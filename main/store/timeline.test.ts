@@ -86,6 +86,18 @@ test.each<[string, (Given | string)[], string[]]>([
   expect(rowsAfter(...events)).toEqual(rows);
 });
 
+test('the files of a case count as looked at, each once, though only the answers name them', () => {
+  const reads = ['Lease.pdf', 'Notice.pdf', 'Lease.pdf'].flatMap((name, index): Given[] => {
+    const call = { timestamp: at(1), callId: `${index}` };
+    const output = { content: [{ type: 'text', text: JSON.stringify({ name }) }] };
+    return [
+      { ...call, type: 'toolStarted', toolName: 'read_case_file', input: { fileId: 'f' } },
+      { ...call, type: 'toolFinished', success: true, output },
+    ];
+  });
+  expect(rowsAfter(running, ...reads, completed).slice(-2)).toEqual(['Explored 2 files', 'Worked for 1m 1s']);
+});
+
 test('a steering message that is delivered stands once, behind what was said without it, and handed-out lists stay as they are', () => {
   const memory = new SessionMemory();
   const message = { id: 'm', text: 'Stop', createdAt: at(0) };

@@ -166,12 +166,13 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
       });
       break;
     case 'toolFinished':
-      if (event.success) countExplored(memory, event.callId);
       upsertToolRow(memory, event.callId, {
         status: event.success ? 'success' : 'error',
         detail: detailFromOutput(event.output),
         output: event.output,
       });
+      // Only the answer names a file of the case.
+      if (event.success) countExplored(memory, event.callId);
       break;
     case 'runCompleted': {
       const metrics = memory.run.metrics;
