@@ -48,14 +48,15 @@ const maxHeading = 4;
 interface Line {
   width: number;
   words: string[];
-  hasNumber: boolean;
+  /** A date or a sum, and no sentence that names one. */
+  isFigure: boolean;
 }
 
 function linesOf(text: string): Line[] {
   return text.split('\n').map((line) => ({
     width: widthOf(line),
     words: wordsOf(line),
-    hasNumber: /\d/.test(line),
+    isFigure: /\d/.test(line) && !/\p{Script=Han}{3}|\p{L}{3}.*\P{L}\p{L}{3}/u.test(line),
   }));
 }
 
@@ -63,8 +64,8 @@ function linesOf(text: string): Line[] {
 function narrowest(cells: readonly (readonly (readonly Line[])[])[], short: number, together = maxHeading): number[] {
   return cells[0]!.map((heading, column) => {
     const words = cells.flatMap((row, index) =>
-      row[column]!.map(({ width, words, hasNumber }) => {
-        if (index > 0 && hasNumber && width <= short) return width;
+      row[column]!.map(({ width, words, isFigure }) => {
+        if (index > 0 && isFigure && width <= short) return width;
         const widths = words.map((word) => Math.min(widthOf(word), isWide(word) ? together : maxWord));
         return Math.max(...widths, 0);
       }),

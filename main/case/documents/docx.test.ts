@@ -382,6 +382,19 @@ test('A date stays on one line, however much the others say', () => {
   expect(widths[0]).toBeLessThan(11);
 });
 
+test('A short remark that names a sum or a date takes no room from those that say much', () => {
+  const issue = '韩立群所持45%股权的出质登记仍为有效；收到的解除说明没有签字和日期。';
+  const advice = '提供质权人的书面同意、主合同和注销登记的安排。';
+  const rows = [
+    ['序号', '事项', '问题', '依据', '风险等级', '处理建议', '责任人', '完成期限'],
+    ['1', '股权质押', issue, '内档查询；说明', '高', advice, '韩立群', '1 月 8 日'],
+    ['2', '银行贷款 2,000 万元', issue, '借款合同附件三', '高', advice, '澄川公司', '1月4日递交申请'],
+  ];
+  const [, item, problem, , , , , date] = columnWidths(rows, 43, 0.8);
+  expect(problem).toBeGreaterThan(1.5 * item!);
+  expect(problem).toBeGreaterThan(1.5 * date!);
+});
+
 test('The columns of an edited table are fitted anew, but not those that somebody has drawn', async () => {
   const table = (sum: string) =>
     `| Date | Sum |\n|---|---|\n| 1 May | ${sum} |\n| 2 May | a long remark on what was paid and why |`;
