@@ -80,3 +80,34 @@ test('a button that a press brings under the resting pointer is named once the p
   await page.getByRole('button', { name: 'Second' }).hover({ position: { x: 3, y: 3 } });
   await expect.poll(shown).toBe('Second');
 });
+
+test('a name that has no room is told in full, on a button and anywhere else', async () => {
+  await page.viewport(600, 400);
+  const name = `Agreement ${'of the parties '.repeat(12)}(signed).docx`;
+  const narrow = { display: 'flex', width: 120 };
+  show(
+    <>
+      <ButtonTooltips />
+      <button style={narrow} aria-label="Open">
+        <span className="one-line">{name}</span>
+      </button>
+      <p style={narrow}>
+        <span className="one-line">Heading {name}</span>
+      </p>
+      <button style={narrow}>
+        <span className="one-line">Note.txt</span>
+      </button>
+    </>,
+  );
+  const [button, short] = page.getByRole('button').elements();
+  await page.getByRole('button', { name: 'Open' }).hover();
+  await expect.poll(shown).toBe(name);
+  // It is spoken already.
+  expect(button!.hasAttribute('aria-describedby')).toBe(false);
+  await page.getByText('Heading').hover();
+  await expect.poll(shown).toBe(`Heading ${name}`);
+  (short as HTMLElement).focus();
+  await userEvent.hover(short!);
+  await pause(450);
+  expect(shown()).toBeUndefined();
+});

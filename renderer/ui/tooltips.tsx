@@ -3,13 +3,18 @@ import { createPortal } from 'react-dom';
 
 const GAP = 8;
 const LONGEST_TEXT = 120;
+/** Of a file, as most systems have it. */
+const LONGEST_NAME = 255;
 
 interface ShownTooltip {
-  button: HTMLButtonElement;
+  element: HTMLElement;
   text: string;
 }
 
-/** One layer for the whole page: it names every button under the pointer or the keyboard's focus. */
+/**
+ * One layer for the whole page: it names every button under the pointer or the keyboard's focus, and tells the whole of a
+ * name that has no room.
+ */
 export function ButtonTooltips() {
   const id = useId();
   const box = useRef<HTMLDivElement>(null);
@@ -20,9 +25,10 @@ export function ButtonTooltips() {
   useLayoutEffect(() => {
     const tooltip = box.current;
     if (!shown || !tooltip) return;
-    const { left, top } = placeBeside(shown.button.getBoundingClientRect(), tooltip.getBoundingClientRect());
+    const { left, top } = placeBeside(shown.element.getBoundingClientRect(), tooltip.getBoundingClientRect());
     Object.assign(tooltip.style, { left: `${left}px`, top: `${top}px`, visibility: 'visible' });
-    return describeBy(shown.button, id);
+    // The whole of a cut name is known to a screen reader.
+    return ownName(shown.element) ? describeBy(shown.element, id) : undefined;
   }, [shown, id]);
 
   if (!shown) return null;
@@ -39,11 +45,11 @@ function watchButtons(
   setShown: (tooltip: ShownTooltip | undefined) => void,
   box: { readonly current: HTMLElement | null },
 ): () => void {
-  let target: HTMLButtonElement | undefined;
+  let target: HTMLElement | undefined;
   let showTimer: ReturnType<typeof setTimeout> | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let escaped = false;
-  let pressed: HTMLButtonElement | undefined;
+  let pressed: HTMLElement | undefined;
   let pressedAt: { x: number; y: number } | undefined;
 
   const clear = () => {
@@ -53,16 +59,16 @@ function watchButtons(
     setShown(undefined);
   };
 
-  const prepare = (button: HTMLButtonElement, delay: number) => {
+  const prepare = (element: HTMLElement, delay: number) => {
     clearTimeout(hideTimer);
-    if (button === target) return;
+    if (element === target) return;
     clear();
-    if (!tooltipText(button)) return;
-    target = button;
+    if (!tooltipText(element)) return;
+    target = element;
     showTimer = setTimeout(() => {
       // What brought the focus back, such as a choice in its menu, may have changed its name.
-      const text = tooltipText(button);
-      if (text && isOnScreen(button)) setShown({ button, text });
+      const text = tooltipText(element);
+      if (text && isOnScreen(element)) setShown({ element, text });
     }, delay);
   };
 
@@ -71,9 +77,9 @@ function watchButtons(
     hideTimer = setTimeout(clear, 180);
   };
 
-  // By its box, for the tooltip lets the pointer through.
+  // By its box, for the tooltip lets the pointer through. That of a cut name lies over the next name of its list.
   const isOverTooltip = ({ clientX: x, clientY: y }: PointerEvent) => {
-    const area = box.current?.getBoundingClientRect();
+    const area = target && ownName(target) ? box.current?.getBoundingClientRect() : undefined;
     return Boolean(area && x >= area.left && x <= area.right && y >= area.top && y <= area.bottom);
   };
 
@@ -90,8 +96,8 @@ function watchButtons(
       clearTimeout(hideTimer);
       return;
     }
-    const button = buttonToName(event.target);
-    if (button) prepare(button, 400);
+    const element = elementToName(event.target);
+    if (element) prepare(element, 400);
     else hideSoon();
   });
   on('pointerout', (event) => {
@@ -99,22 +105,22 @@ function watchButtons(
   });
   on('pointermove', (event) => {
     if (event.pointerType === 'touch' || event.buttons || isAtRest(event)) return;
-    const arrived = pressedAt && buttonToName(event.target);
+    const arrived = pressedAt && elementToName(event.target);
     pressedAt = undefined;
     if (arrived && arrived !== pressed) prepare(arrived, 400);
     if (!target) return;
     if (!isOnScreen(target)) clear();
-    else if (isOverTooltip(event) || buttonToName(event.target) === target) clearTimeout(hideTimer);
+    else if (isOverTooltip(event) || elementToName(event.target) === target) clearTimeout(hideTimer);
     else hideSoon();
   });
   on('pointerdown', (event) => {
     escaped = false;
-    pressed = buttonToName(event.target);
+    pressed = elementToName(event.target);
     pressedAt = { x: event.clientX, y: event.clientY };
     clear();
   });
   on('focusin', (event) => {
-    const button = escaped ? undefined : buttonToName(event.target);
+    const button = escaped ? undefined : elementToName(event.target);
     // A dialog that opens puts the focus somewhere; nobody has asked what the button is.
     const dialog = button?.closest('[aria-modal="true"]');
     const hasJustOpened = dialog && !dialog.contains(event.relatedTarget as Node | null);
@@ -139,21 +145,31 @@ function watchButtons(
   };
 }
 
-function buttonToName(target: EventTarget | null): HTMLButtonElement | undefined {
+function elementToName(target: EventTarget | null): HTMLElement | undefined {
   if (!(target instanceof Element)) return undefined;
-  const button = target.closest('button');
-  if (!button) return undefined;
+  const element = target.closest('button') ?? target.closest<HTMLElement>('.one-line');
+  if (!element) return undefined;
   if (target.closest('[title]')?.getAttribute('title')?.trim()) return undefined;
-  if (button.closest('.shortcut-tooltip-wrap, [role="menu"], [data-no-tooltip]:is(button)')) return undefined;
-  const opensMenu = ['menu', 'true'].includes(button.getAttribute('aria-haspopup') ?? '');
-  return opensMenu && button.getAttribute('aria-expanded') === 'true' ? undefined : button;
+  if (element.closest('.shortcut-tooltip-wrap, [role="menu"], [data-no-tooltip]:is(button)')) return undefined;
+  const opensMenu = ['menu', 'true'].includes(element.getAttribute('aria-haspopup') ?? '');
+  return opensMenu && element.getAttribute('aria-expanded') === 'true' ? undefined : element;
+}
+
+function tooltipText(element: HTMLElement): string | undefined {
+  const name = ownName(element);
+  const text = name || cutName(element);
+  return text && text.length <= (name ? LONGEST_TEXT : LONGEST_NAME) ? text.replace(/\s+/g, ' ').trim() : undefined;
 }
 
 /** Nothing for a button whose name can be read on it: signs alone are no name. */
-function tooltipText(button: HTMLButtonElement): string | undefined {
-  const isNamed = /[\p{L}\d]/u.test(button.innerText);
-  const text = button.dataset['tooltip'] || (isNamed ? '' : button.getAttribute('aria-label'));
-  return text && text.length <= LONGEST_TEXT ? text.replace(/\s+/g, ' ').trim() : undefined;
+function ownName(element: HTMLElement): string | null | undefined {
+  const isNamed = /[\p{L}\d]/u.test(element.innerText);
+  return element.dataset['tooltip'] || (isNamed ? '' : element.getAttribute('aria-label'));
+}
+
+function cutName(element: HTMLElement): string | undefined {
+  const lines = [element, ...element.querySelectorAll<HTMLElement>('.one-line')];
+  return lines.find((line) => line.matches('.one-line') && line.scrollWidth > line.clientWidth)?.innerText;
 }
 
 function isOnScreen(element: Element): boolean {
@@ -171,7 +187,7 @@ function placeBeside(button: DOMRect, tooltip: DOMRect): { left: number; top: nu
 }
 
 /** Adds the tooltip to what describes the button, and takes only that away again. */
-function describeBy(button: HTMLButtonElement, id: string): () => void {
+function describeBy(button: HTMLElement, id: string): () => void {
   const others = () => (button.getAttribute('aria-describedby') ?? '').split(/\s+/).filter((one) => one && one !== id);
   button.setAttribute('aria-describedby', [...others(), id].join(' '));
   return () => {
