@@ -55,7 +55,7 @@ const wordStart = /[\p{L}\p{N}]/u;
 const firstSign = /(?!\p{Script=Han})[\p{L}\p{N}"'“‘([*`$£€]/u;
 const lastSign = /(?!\p{Script=Han})[\p{L}\p{N}"'”’)\]*`%.!?]/u;
 
-function mayOpen(run: string, before: string, after: string): boolean {
+export function mayOpen(run: string, before: string, after: string): boolean {
   if (!/^(?:\*{1,3}|__?)$/.test(run) || !/\S/.test(after)) return false;
   if (run.startsWith('_')) return !wordStart.test(before) && firstSign.test(after);
   // `(1+5%)*2*(3+4)` is a product, and `单价*数量*税率` another one.

@@ -7,6 +7,7 @@ import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
 import remarkRehype from 'remark-rehype';
 import { visit } from 'unist-util-visit';
 import { decodedAddress, URL_SCHEME, WINDOWS_ABSOLUTE_PATH } from '../../common/file-references.ts';
+import { markOpenBold } from '../../common/markdown/open-bold.ts';
 import { markdown } from '../../common/markdown/read-markdown.ts';
 import {
   blockPart,
@@ -114,8 +115,8 @@ function drawBlocks(
   { nodes, source, from, begun }: ReadBlocks,
   known: Pick<DrawnMarkdown, 'blocks' | 'cited' | 'idPrefix'>,
 ): Pick<DrawnMarkdown, 'blocks' | 'openBlocks' | 'cited' | 'begun'> {
-  const draw = (node: RootContent, ids: string[], before: BegunBlock | undefined): DrawnBlock => {
-    const element = drawNodes([node], ids, known.idPrefix);
+  const draw = (node: RootContent, ids: string[], before: BegunBlock | undefined, isOpen = false): DrawnBlock => {
+    const element = drawNodes([node], ids, known.idPrefix, isOpen);
     // Code is told by its indentation, so a block is read again from the start of its line.
     const start = before?.start ?? from + lineStart(source, node.position!.start.offset!);
     if (!isLongBlock(node)) return { start, element, isHeading: node.type === 'heading' };
@@ -144,7 +145,9 @@ function drawBlocks(
   const citedInAll = [...cited];
   return {
     blocks: [...known.blocks, ...finished],
-    openBlocks: nodes.slice(first).map((node, index) => draw(node, citedInAll, index === 0 ? open : undefined)),
+    openBlocks: nodes
+      .slice(first)
+      .map((node, index) => draw(node, citedInAll, index === 0 ? open : undefined, node === nodes.at(-1))),
     cited,
     begun: open,
   };
@@ -184,11 +187,15 @@ function isNestedTooDeep(text: string): boolean {
 
 const processor = markdown()
   .use(remarkFilesInSentences)
+  .use(() => (tree: Root, { data }) => {
+    if (data['isOpen']) markOpenBold(tree);
+  })
   .use(remarkRehype, { clobberPrefix: '', footnoteLabelProperties: { className: ['visually-hidden'] } })
   .freeze();
 
-function drawNodes(nodes: RootContent[], cited: string[], idPrefix: string): ReactElement {
-  const tree = processor.runSync({ type: 'root', children: nodes } satisfies Root, { data: { citations: cited } });
+function drawNodes(nodes: RootContent[], cited: string[], idPrefix: string, isOpen = false): ReactElement {
+  const data = { citations: cited, isOpen };
+  const tree = processor.runSync({ type: 'root', children: nodes } satisfies Root, { data });
   makeSafe(tree, idPrefix);
   return toJsxRuntime(tree, {
     Fragment,

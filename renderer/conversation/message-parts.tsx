@@ -24,6 +24,7 @@ export const CitedPapers = createContext<(passageId: string) => string | undefin
 /** How the parts of a message are drawn that are more than plain Markdown. */
 export const messageParts: Components = {
   a: MessageLink,
+  b: OpenBold,
   code: MessageCode,
   img: MessageImage,
   table: MessageTable,
@@ -112,6 +113,11 @@ export function TextAsWritten({ text }: { text: string }) {
 /** Pictures are never fetched, for their address could carry words of the case away. They are links like others. */
 function MessageImage({ src, alt }: ComponentProps<'img'>) {
   return <MessageLink href={src}>{alt || src}</MessageLink>;
+}
+
+/** Bold words are bold from the first one on. What nobody ends is shown as it was written. */
+function OpenBold({ children }: ComponentProps<'b'>) {
+  return use(GrowingBlock) ? <strong>{children}</strong> : <>**{children}</>;
 }
 
 /** Wide tables scroll by themselves. While one is being written its columns stay where they are. */

@@ -222,6 +222,23 @@ test('an answer that grows ends up as if it had come at once, and keeps its fini
   expect(container.firstElementChild).toBe(first);
 });
 
+test('bold words are bold while they are written, and no sign of a table is seen before it is one', async () => {
+  const answer =
+    '**沐泽尚欠 902,000 元**，已经**全部**到期：\n\n- **先发**律师函\n\n| 日期 | **事实** |\n|---|---|\n| 1 月 | **送到** |';
+  const seen = new Set<string>();
+  for (let length = 1; length <= answer.length; length++) {
+    show(answer.slice(0, length));
+    seen.add(container.innerText);
+  }
+  expect([...seen].filter((text) => /[*|]/.test(text))).toEqual([]);
+  expect(container.querySelector('p > strong')?.textContent).toBe('沐泽尚欠 902,000 元');
+  show('');
+  show('**注意');
+  expect(container.querySelector('strong')?.textContent).toBe('注意');
+  // Nobody ends it.
+  await expect.poll(() => container.innerText).toBe('**注意');
+});
+
 test('only the columns of the table that is being written are held still', async () => {
   const table = '| a | b |\n|-|-|\n| 1 | 2 |\n\n';
   /** A message that took long to draw goes on a moment later. */

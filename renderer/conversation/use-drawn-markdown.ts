@@ -106,13 +106,18 @@ function blockElement({ start, element }: DrawnBlock, isGrowing: boolean): React
 }
 
 function drawFurther(held: Drawing | undefined, text: string): Drawing {
-  const isGrowing = held !== undefined && (held.text === text ? held.isGrowing : text.startsWith(held.text));
+  // A message that is nothing but the beginning of bold words has just begun.
+  const isGrowing = held
+    ? held.text === text
+      ? held.isGrowing
+      : text.startsWith(held.text)
+    : /^\*+[^*\n]*$/.test(text);
   const known = drawnMessages.get(text);
   if (known) return { text, drawn: known, pauseUntil: 0, openUntil: 0, isGrowing };
   const start = performance.now();
   if (held && start < held.pauseUntil && text.startsWith(held.drawn.text)) return { ...held, text, isGrowing };
   // The end is drawn as it stands when nothing more has come for a while.
-  const ready = held && held.text !== text && isGrowing ? withoutOpenLink(text) : text;
+  const ready = held?.text !== text && isGrowing ? withoutOpenEnd(text) : text;
   const drawn = drawMarkdown(held?.drawn, ready);
   const end = performance.now();
   return {
@@ -124,9 +129,12 @@ function drawFurther(held: Drawing | undefined, text: string): Drawing {
   };
 }
 
-/** Without a link at its end that only its next words will make one. */
-function withoutOpenLink(text: string): string {
+/**
+ * Without a link at its end that only its next words will make one, the head of a table that has no line below it yet, and
+ * asterisks that may become bold words.
+ */
+function withoutOpenEnd(text: string): string {
   const end = text.slice(-600);
-  const open = /!?\[[^[\]\n]{0,250}(?:\](?:\([^()\n]{0,250})?)?$/.exec(end);
+  const open = /!?\[[^[\]\n]{0,250}(?:\](?:\([^()\n]{0,250})?)?$|(?<=^|\n\n)\|[^\n]*(?:\n[ |:-]*)?$|\*+$/.exec(end);
   return open ? text.slice(0, text.length - end.length + open.index) : text;
 }

@@ -1,5 +1,6 @@
 import { withoutCitations } from '../../common/cited-sentences.ts';
 import { withoutOpenCitation } from '../../common/links.ts';
+import { markOpenBold } from '../../common/markdown/open-bold.ts';
 import { readMarkdown } from '../../common/markdown/read-markdown.ts';
 import { textOf } from '../../common/markdown/text-of.ts';
 
@@ -17,12 +18,18 @@ export function plainPreview(message: string): string {
     // A message may come as one line, with the signs of a quoted letter in it, and end in the middle of a link.
     .replace(/^>.*|.* > > .*/s, (quoted) => quoted.replace(/(^| )>(?: >)* /g, '$1'))
     .replace(/ [-*+] (?=\[)/g, ' ')
-    .replace(/!?\[([^\]]*)\]\([^)]*$|\[(?=[^\]]*$)/g, '$1');
+    .replace(/!?\[([^\]]*)\]\([^)]*$|\[(?=[^\]]*$)|\*\*$/g, '$1');
   return (
-    (SIGNS.test(beginning) ? textOf(readMarkdown(beginning)) : beginning)
+    (SIGNS.test(beginning) ? wordsOf(beginning) : beginning)
       // So may a table; what stands below its head has no words.
       .replace(/\|[ \t]*:?-+:?[ \t]*(?=\|)/g, '|')
       .replace(/[|\s]+/g, ' ')
       .trim()
   );
+}
+
+function wordsOf(markdown: string): string {
+  const tree = readMarkdown(markdown);
+  markOpenBold(tree);
+  return textOf(tree);
 }
