@@ -35,12 +35,21 @@ export function promptWithCase(
 ): string {
   const { name, parties, position, objective } = snapshot;
   const documents = currentDocuments(snapshot);
-  const earlier = documents.length - mostDocuments;
   const facts = snapshot.facts.filter(
     ({ kind, history, archived }) => !archived && (kind === 'confirmed' || history.length > 0),
   );
   const removed = (snapshot.files ?? []).flatMap(({ role, missing, name }) =>
     role === 'material' && missing ? name : [],
+  );
+  // What isn't named here would pass for what isn't there.
+  const lists = [
+    [documents, mostDocuments, '份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出'],
+    [otherFiles ?? [], mostOtherFiles, '份 otherFiles 未在此列出：用 find 查找'],
+    [facts, mostFacts, '条较早的事实未在此列出：用 case_search 查找，scope 为 facts'],
+    [removed, mostOtherFiles, '份较早移走的材料未在此列出'],
+  ] as const;
+  const notListed = lists.flatMap(([all, most, what]) =>
+    all.length > most ? `另有 ${all.length - most} ${what}` : [],
   );
   const state = {
     executionPolicy: executionPolicy(snapshot),
@@ -51,10 +60,7 @@ export function promptWithCase(
     graph: graphView?.description ?? graphCapabilityContext(false),
     // What can be searched, and what can't be read: a version that was replaced would be a second document.
     documents: documents.slice(-mostDocuments).map((paper) => describe(snapshot, paper)),
-    earlierDocuments:
-      earlier > 0
-        ? `另有 ${earlier} 份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出。`
-        : undefined,
+    notListed: notListed.length > 0 ? notListed : undefined,
     facts: facts.slice(-mostFacts),
     artifacts: newestResults(snapshot)
       .slice(-mostArtifacts)
@@ -87,8 +93,9 @@ function describe(matter: Matter, { document, file, name, category, copies }: Cu
     pictures: document.pictures,
     category,
     ...(version?.reviewedAt && { reviewed: true }),
-    // With a new one the agent also learns that the lawyer has changed its paper.
+    // With a new one the agent also learns that somebody has changed the paper: what it read before may no longer hold.
     ...(version && file.role !== 'material' && { url: fileLink({ fileId: file.id, versionId: version.id }) }),
+    ...(version && file.role === 'material' && version !== file.versions[0] && { versionId: version.id }),
     ...(copies.length > 0 && { copies }),
     ...(version && replacedSources(matter, file, version).size > 0 && { outdated: true }),
   };

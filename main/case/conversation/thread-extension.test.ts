@@ -160,7 +160,8 @@ test('A prompt tells of each file once, whatever it went through, and of what no
   const fileId = expect.any(String);
   expect(state.documents).toEqual([
     { name: '坏.docx', fileId, status: 'failed', error: expect.stringContaining('已损坏'), category: 'evidence' },
-    { name: '意见.txt', fileId, status: 'ready', category: 'evidence' },
+    // Whoever read the first version is told that there is another.
+    { name: '意见.txt', fileId, status: 'ready', category: 'evidence', versionId: fileId },
   ]);
   expect(state.folderNotice).toContain('录像.pdf');
   // The lawyer is told once, not at every question.
@@ -180,10 +181,12 @@ test('A case of thousands of papers leaves room for the question, and says that 
     status: 'ready',
   }));
   const snapshot = { documents, facts: [], artifacts: [] } as unknown as Matter;
-  const prompt = promptWithCase('', { snapshot } as ProjectCaseContext, undefined);
+  const otherFiles = Array.from({ length: 80 }, (_, number) => `${number}.eml`);
+  const prompt = promptWithCase('', { snapshot, otherFiles } as unknown as ProjectCaseContext, undefined);
   expect(prompt.length).toBeLessThan(80_000);
   expect(prompt).toContain('"2999.pdf"');
   expect(prompt).toContain('另有 2000 份较早的文件未在此列出');
+  expect(prompt).toContain('另有 30 份 otherFiles 未在此列出');
 });
 
 test('Links to files lead to the version that was there, and what the agent wrote becomes a document', async () => {

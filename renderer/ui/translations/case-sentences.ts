@@ -62,6 +62,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   材料不存在: 'This document is not in the case.',
   '要修改的段落不属于这个版本，请重新读取':
     'The passage to be changed is not part of this version. Read the document again.',
+  'since 不是本案文件的版本，请照抄 read_case_file 返回的 versionId':
+    'The version to compare with is not in this case.',
   '没有要修改的内容：请给出 changes，或 quote 和 replacement':
     'There is nothing to change: give changes, or quote and replacement.',
   '（无此来源）': '(no such source)',

@@ -1,5 +1,5 @@
 import { cite } from '../../../../common/links.ts';
-import type { Anchor } from '../../../../common/case.ts';
+import { type Anchor, type CaseFile, currentVersion } from '../../../../common/case.ts';
 import { startOfQuotations } from '../../../../common/paper-sources.ts';
 import { searchForm } from '../../../../common/search-text.ts';
 import { rowOf, rowText } from '../../../../common/table-rows.ts';
@@ -16,7 +16,7 @@ export interface PassageLine {
 const known = new WeakMap<readonly Anchor[], readonly PassageLine[]>();
 
 /** Made once: a list of passages never changes. */
-export function linesOf(anchors: readonly Anchor[]): readonly PassageLine[] {
+function linesOf(anchors: readonly Anchor[]): readonly PassageLine[] {
   let lines = known.get(anchors);
   if (!lines) {
     const made: PassageLine[] = [];
@@ -53,8 +53,13 @@ const ownLines = new WeakMap<readonly Anchor[], readonly PassageLine[]>();
  * The lines of a paper. In one that was written in the case, the quotations at its end are left out, since they may have
  * been replaced in the papers that they come from, and a number says which passage it stands for.
  */
-export function paperLines(anchors: readonly Anchor[], sources: readonly string[] = []): readonly PassageLine[] {
+export function paperLines(
+  anchors: readonly Anchor[],
+  file: CaseFile | undefined,
+  version = file && currentVersion(file),
+): readonly PassageLine[] {
   const lines = linesOf(anchors);
+  const sources = (file?.role !== 'material' && version?.sources) || [];
   if (sources.length === 0) return lines;
   let own = ownLines.get(anchors);
   if (!own) {
@@ -68,4 +73,15 @@ export function paperLines(anchors: readonly Anchor[], sources: readonly string[
     ownLines.set(anchors, own);
   }
   return own;
+}
+
+/** A line's text with what is only offered in it: without that, it passes for what was agreed. */
+export const withRedline = (text: string, redline: string | undefined) =>
+  redline === undefined ? text : `${text}〔尚未接受的修订：${redline}〕`;
+
+/** What a reader sees of a passage's place, and what its text doesn't say: a clause's number, a page, a remark's author. */
+export function placeOf({ label }: Anchor): string {
+  const [, number] = /^第 \d+ 段 · (.+)$/.exec(label) ?? [];
+  if (number !== undefined) return `${number} `;
+  return /^第 \d+ [段行]$/.test(label) ? '' : `〔${label}〕`;
 }

@@ -1,13 +1,12 @@
-import type { Anchor, CaseFile, DocumentRecord, FileVersion, Matter } from '../../../../common/case.ts';
+import type { CaseFile, DocumentRecord, FileVersion, Matter } from '../../../../common/case.ts';
 import { replacedSources } from '../../../../common/paper-sources.ts';
-import { linesOf, paperLines } from './passage-lines.ts';
+import { changesSince } from './changes-since.ts';
+import { paperLines, placeOf, withRedline } from './passage-lines.ts';
 
 /** About as much as a model reads at once without forgetting the question. */
 const partLength = 40_000;
 const longestLine = 12_000;
 const mostVersions = 10;
-const mostChanges = 20;
-const changeLength = 300;
 
 /** The message beside it speaks to the lawyer who sees the button. */
 const recognition =
@@ -31,17 +30,17 @@ interface Paper {
  * written when it is cited: before the line it would lie beside the document's own numbers, and be taken for one of them.
  * Each line is a text of its own: run together, an id lies between two passages, and is taken for the next one's.
  */
-export async function readWhole(paper: Paper, offset: number): Promise<object> {
-  const { file, version, document } = paper;
+export async function readWhole(paper: Paper, offset: number, since?: string): Promise<object> {
+  const { matter, file, version, document } = paper;
   const isOwn = file.role !== 'material';
-  const lines = isOwn ? paperLines(document.anchors, version.sources) : linesOf(document.anchors);
+  const lines = paperLines(document.anchors, file, version);
   const parts: string[] = [];
   let length = 0;
   let last = offset;
   for (const { anchor, last: end, text, redline } of lines) {
     if (end <= offset) continue;
     const shown = text.length > longestLine ? `${text.slice(0, longestLine)}…（用 read_source 读完）` : text;
-    const whole = redline === undefined ? shown : `${shown}〔尚未接受的修订：${redline}〕`;
+    const whole = withRedline(shown, redline);
     if (parts.length > 0 && length + whole.length > partLength) break;
     parts.push(`${placeOf(anchor)}${whole} [[${anchor.id}]]`);
     length += whole.length;
@@ -59,7 +58,7 @@ export async function readWhole(paper: Paper, offset: number): Promise<object> {
     advice: adviceOn(document),
     text: parts,
     next: isCut ? last : undefined,
-    changes: isOwn && offset === 0 ? changesOf(paper) : undefined,
+    changes: offset === 0 ? changesSince(matter, paper, since) : undefined,
     outdated: isOwn && offset === 0 ? await outdatedSentences(paper) : undefined,
     earlierVersions:
       earlier.length > 0
@@ -74,13 +73,6 @@ function adviceOn({ status, pictures, anchors }: DocumentRecord): string | undef
   return [pictures && lookAtPictures, hasAttached && lookAtAttached].filter(Boolean).join('\n') || undefined;
 }
 
-/** What a reader sees of a passage's place, and what its text doesn't say: a clause's number, a page, a remark's author. */
-function placeOf({ label }: Anchor): string {
-  const [, number] = /^第 \d+ 段 · (.+)$/.exec(label) ?? [];
-  if (number !== undefined) return `${number} `;
-  return /^第 \d+ [段行]$/.test(label) ? '' : `〔${label}〕`;
-}
-
 /** The sentences that rest on passages whose papers say something else by now. */
 async function outdatedSentences({ matter, file, version }: Paper): Promise<object[] | undefined> {
   const replaced = replacedSources(matter, file, version);
@@ -89,20 +81,4 @@ async function outdatedSentences({ matter, file, version }: Paper): Promise<obje
   return sentencesOf(matter, file, version)
     .map(({ text, sources }) => ({ text, sources: sources.filter((id) => replaced.has(id)) }))
     .filter(({ sources }) => sources.length > 0);
-}
-
-/** What the lawyer has changed in a paper since the agent wrote it: nobody finds that by comparing two versions. */
-function changesOf({ matter, file, version, document }: Paper): object | undefined {
-  const earlier = file.versions.slice(0, file.versions.indexOf(version));
-  const written = earlier.findLast(({ origin, conflict }) => origin === 'agent' && !conflict);
-  const before = matter.documents.find(({ id }) => id === written?.documentId)?.anchors;
-  if (version.origin === 'agent' || !before) return undefined;
-  const without = (anchors: DocumentRecord['anchors'], others: DocumentRecord['anchors']) => {
-    const known = new Set(others.map(({ text }) => text));
-    const texts = anchors.filter(({ text }) => !known.has(text)).map(({ text }) => text.slice(0, changeLength));
-    return texts.length > mostChanges
-      ? [...texts.slice(0, mostChanges), `另有 ${texts.length - mostChanges} 处`]
-      : texts;
-  };
-  return { by: '律师', removed: without(before, document.anchors), added: without(document.anchors, before) };
 }

@@ -174,9 +174,47 @@ test('Whoever reads a replaced passage is told what it says now, and what the la
   expect((await read(matches[1]!.id)).replacedBy).toEqual({ fileId, versionId, id: `${versionId}-3` });
   const letter = await ask('read_case_file', { fileId: (await file('文书/函.docx')).id, whole: true });
   expect(letter).toMatchObject({
-    changes: { removed: ['函', '请付五千元。'], added: ['甲', '请付六千元。'] },
+    changes: {
+      places: [
+        { removed: expect.stringMatching(/^函 \[\[/), added: expect.stringMatching(/^甲 \[\[/) },
+        { removed: expect.stringMatching(/^请付五千元。 /), added: expect.stringMatching(/^请付六千元。 /) },
+      ],
+    },
     earlierVersions: [{ origin: 'agent' }],
     outdated: [{ text: '请付五千元。', sources: [matches[0]!.id] }],
+  });
+});
+
+test('A contract that comes back tells what it says otherwise, however long the clause, and not as our own wording', async () => {
+  const clause = (cap: string) => `5.2 ${'The Seller shall be liable for each claim. '.repeat(20)}The cap is ${cap}.`;
+  const contract = (cap: string, last: string) => ['1. Definitions', clause(cap), '6. Notices', last].join('\n');
+  const { write, ask, files, id, file } = await openTools({ 'SPA.txt': contract('100%', '7. English law') });
+  const { id: fileId, currentVersionId: since } = await file('SPA.txt');
+  await write('SPA.txt', contract('20%', '7. English law\n8. No set-off'));
+  await files.sync(id);
+  const changed = await ask<{ versionId: string; changes: object }>('read_case_file', { fileId, whole: true });
+  const cited = (text: string, version: string) =>
+    expect.stringMatching(new RegExp(`${text} \\[\\[${version}-\\d\\]\\]$`));
+  expect(changed.changes).toEqual({
+    since,
+    by: expect.stringContaining('不能当作已经同意'),
+    places: [
+      { removed: cited('^5.2 The Se….{60}100%.', since), added: cited('^5.2 The Se….{60}20%.', changed.versionId) },
+      { removed: '', added: cited('^8. No set-off', changed.versionId) },
+    ],
+  });
+
+  // Or under another name.
+  await write('SPA (seller).txt', contract('20%', '8. No set-off'));
+  await files.sync(id);
+  const other = await ask<{ changes: object }>('read_case_file', {
+    fileId: (await file('SPA (seller).txt')).id,
+    whole: true,
+    since: fileId,
+  });
+  expect(other.changes).toEqual({
+    since: changed.versionId,
+    places: [{ removed: cited('^7. English law', changed.versionId), added: '' }],
   });
 });
 

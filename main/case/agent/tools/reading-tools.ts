@@ -7,7 +7,7 @@ import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts'
 import { replacementOf } from './replaced-papers.ts';
 import { currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { linesOf, paperLines, redlineOf, searchableTexts } from './passage-lines.ts';
+import { paperLines, redlineOf, searchableTexts } from './passage-lines.ts';
 import { readWhole } from './read-whole.ts';
 import { type CaseToolResult, jsonResult, textResult } from './tool-context.ts';
 
@@ -65,8 +65,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
       if (document.status !== 'ready') continue;
       // The first search of a large case takes a while, since it prepares every passage.
       await takeTurns();
-      const isOwn = file !== undefined && file.role !== 'material';
-      const lines = isOwn ? paperLines(document.anchors, currentVersion(file)?.sources) : linesOf(document.anchors);
+      const lines = paperLines(document.anchors, file);
       for (const [index, text] of searchableTexts(lines, name).entries()) {
         if (!isMatch(text)) continue;
         const isOnPage = total >= offset && matches.length < pageLength;
@@ -149,7 +148,7 @@ function withWindow<Field extends string>(record: Readonly<Record<Field, string>
   return { ...record, [field]: text.slice(offset, offset + windowLength), totalCharacters: text.length };
 }
 
-type FileToRead = Offset & { fileId?: string; versionId?: string; whole?: boolean };
+type FileToRead = Offset & { fileId?: string; versionId?: string; whole?: boolean; since?: string };
 
 export const readCaseFileTool: CaseTool<FileToRead> = {
   name: 'read_case_file',
@@ -158,11 +157,17 @@ export const readCaseFileTool: CaseTool<FileToRead> = {
     '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。案件信息 documents 中已有各文件的 fileId，不必先列。',
     '给出 fileId 和 whole：true：一次读完一份文件，每次约 40000 个字符，通常一次就够。text 中每行一段，行末的 [[来源标识]] 就是引用这一段时照抄的；表格一行作为一段，各格以 | 隔开。有 next 时还没有读完，把它填作 offset 接着读：附表和补充条款往往在最后，会改变前面的期限和金额。',
     '只给 fileId：每页 30 段，带 totalCharacters 的段落只给了开头，用 read_source 读完。不给 versionId 则读当前版本。',
-    'changes 是律师对你写的上一版所作的修改，earlierVersions 是已被替换的版本，outdated 是文书中依据已有新版本的语句：用 read_source 看新版本怎么写，再决定是否要改。修改文件前必须先读过要修改的那个版本。',
+    'changes 是此版与 since 那一版的差别，没有标成修订的也在内；不给 since，文书与你写的最后一版比较，材料与前一版比较，by 说明是谁改的。比较两份草稿用 since，不要只凭通读。earlierVersions 是已被替换的版本，outdated 是文书中依据已有新版本的语句：用 read_source 看新版本怎么写，再决定是否要改。修改文件前必须先读过要修改的那个版本。',
   ].join('\n'),
   parameters: {
     type: 'object',
-    properties: { fileId: { type: 'string' }, versionId: { type: 'string' }, whole: { type: 'boolean' }, offset },
+    properties: {
+      fileId: { type: 'string' },
+      versionId: { type: 'string' },
+      whole: { type: 'boolean' },
+      since: { type: 'string', description: '与 whole 同用：要比较的另一版或另一份文件的标识。' },
+      offset,
+    },
   },
   run: (call) => (call.input.fileId ? readFile(call, call.input.fileId) : listFiles(call)),
 };
@@ -186,7 +191,7 @@ async function listFiles({
 }
 
 async function readFile(
-  { context, caseId, input: { versionId, offset = 0, whole } }: CaseToolCall<FileToRead>,
+  { context, caseId, input: { versionId, offset = 0, whole, since } }: CaseToolCall<FileToRead>,
   fileId: string,
 ): Promise<CaseToolResult> {
   const files = caseFiles(context.store, context.publish);
@@ -194,7 +199,7 @@ async function readFile(
   const ref = { fileId, ...(versionId && { versionId }) };
   const located = await files.locate(caseId, ref);
   // With every passage on its own line: quotation marks within a passage are escaped, so this stays JSON.
-  if (whole) return textResult(JSON.stringify(await readWhole(located, offset)).replaceAll(']]","', ']]",\n"'));
+  if (whole) return textResult(JSON.stringify(await readWhole(located, offset, since)).replaceAll(']]","', ']]",\n"'));
   const { file, version, document } = located;
   const { status, error } = document;
   // A text without line ends is one passage, however long: the rest of it is for read_source.
