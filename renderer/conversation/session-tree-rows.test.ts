@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { SessionTreeNode } from '../../common/session-tree.ts';
+import { createTranslator } from '../ui/i18n.tsx';
 import { buildTreeRowLine, buildVisibleRows, createInitialExpandedState } from './session-tree-rows.ts';
 
 type Entry = Partial<SessionTreeNode> & { id: string };
-const entry = (kind: string, role: string, id: string, preview: string | undefined, children: SessionTreeNode[]) =>
+const entry = (kind: string, role: string, id: string, preview: string | undefined, children: SessionTreeNode[] = []) =>
   ({ id, kind, role, title: kind, ...(preview !== undefined && { preview }), children }) satisfies Entry;
 const user = (id: string, preview: string | undefined, ...children: SessionTreeNode[]) =>
   entry('message', 'user', id, preview, children);
@@ -11,9 +12,10 @@ const answer = (id: string, preview: string | undefined, ...children: SessionTre
   entry('message', 'assistant', id, preview, children);
 const hidden = (id: string, ...children: SessionTreeNode[]) => entry('model_change', '', id, 'x', children);
 
-const lines = (roots: SessionTreeNode[], leafId: string, search = '', collapsed: string[] = []) => {
+const lines = (roots: SessionTreeNode[], leafId: string, search = '', collapsed: string[] = [], language = 'en') => {
+  const t = createTranslator(language);
   const expanded = new Map(collapsed.map((id) => [id, false]));
-  return buildVisibleRows(roots, expanded, search, leafId).map((row) => buildTreeRowLine(row, leafId));
+  return buildVisibleRows(roots, expanded, search, leafId).map((row) => buildTreeRowLine(row, leafId, t));
 };
 
 const thread = [
@@ -46,6 +48,20 @@ test('the branch of the current entry comes first', () => {
     '│     • assistant: Second answer  ← current',
     '└⊞   user: Explain the clause',
   ]);
+});
+
+test('a lawyer reads who spoke and what was done, in the language of the window', () => {
+  const tool = {
+    ...entry('message', 'toolResult', 't', '[case_search] {"total":1,"matches":[{"id":"b4449d42'),
+    title: 'case_search',
+  };
+  const roots = [user('a', '欠款到期了吗？', { ...tool, children: [answer('b', '已到期。')] })];
+  expect(lines(roots, 'b', '', [], 'zh-CN')).toEqual([
+    '· 您：欠款到期了吗？',
+    '· 通览材料',
+    '• Agent：已到期。  ← 当前',
+  ]);
+  expect(lines(roots, 'b')[1]).toBe('· Looked through the materials');
 });
 
 test('a search opens everything and keeps what leads to a match', () => {

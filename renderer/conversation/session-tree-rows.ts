@@ -1,6 +1,8 @@
+import { caseToolLabel } from '../../common/case-tools.ts';
 import { withoutCitations } from '../../common/cited-sentences.ts';
 import { withoutOpenCitation } from '../../common/links.ts';
 import type { SessionTreeNode } from '../../common/session-tree.ts';
+import type { Translate } from '../ui/i18n.tsx';
 
 /** One line of the session tree as it is listed. */
 export interface TreeDisplayRow {
@@ -165,12 +167,12 @@ function siblings(nodes: readonly SessionTreeNode[], level: Level) {
   return nodes.map((node, index) => ({ ...level, node, showConnector, isLast: index === nodes.length - 1 })).reverse();
 }
 
-export function buildTreeRowLine(row: TreeDisplayRow, leafId: string | undefined): string {
+export function buildTreeRowLine(row: TreeDisplayRow, leafId: string | undefined, t: Translate): string {
   const { node, isOnActivePath } = row;
   const isCurrent = node.id === leafId;
   const path = isCurrent ? '• ' : isOnActivePath ? '· ' : '  ';
   const label = node.label ? `[${node.label}] ` : '';
-  return buildTreePrefix(row) + path + label + formatTreeNodeDisplayText(node) + (isCurrent ? '  ← current' : '');
+  return buildTreePrefix(row) + path + label + shownText(node, t) + (isCurrent ? `  ← ${t('current')}` : '');
 }
 
 function buildTreePrefix(row: TreeDisplayRow): string {
@@ -203,6 +205,16 @@ function nodeSearchText(node: SessionTreeNode): string {
   const { title, preview, label, role, customType } = node;
   const texts = [title, preview, label, role, customType, formatTreeNodeDisplayText(node)];
   return texts.filter(Boolean).join(' ').toLowerCase();
+}
+
+/** In the window's language, and what a tool of the case did instead of what it answered to the agent. */
+function shownText(node: SessionTreeNode, t: Translate): string {
+  const { kind, role, title, preview = '' } = node;
+  const text = formatTreeNodeDisplayText(node);
+  if (kind !== 'message') return text;
+  if (role === 'user' || role === 'assistant') return text.replace(/^\w+: /, t(`${role}: `));
+  const tool = role === 'toolResult' && caseToolLabel(title, undefined, { content: [{ text: preview }] });
+  return tool ? t([tool.action, tool.detail].filter(Boolean).join(': ')) : text;
 }
 
 /** An entry without a preview says so; an empty preview is shown as it is. */

@@ -36,7 +36,7 @@ export function TreeRows({ ref, rows, leafId, selectedId, isSearching, staysAtEn
         <TreeRow
           key={row.node.id}
           row={row}
-          line={buildTreeRowLine(row, leafId)}
+          line={buildTreeRowLine(row, leafId, t)}
           isSelected={row.node.id === selectedId}
           isCurrent={row.node.id === leafId}
           isSearching={isSearching}

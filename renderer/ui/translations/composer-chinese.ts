@@ -1,6 +1,9 @@
 /** Texts of the conversation that the general table lacks. */
 export const composerChinese: Readonly<Record<string, string>> = {
   Mentions: '提及',
+  'user: ': '您：',
+  'assistant: ': 'Agent：',
+  current: '当前',
   'Show the whole conversation': '显示完整对话',
   Conversation: '对话',
   'Images over 20 MB cannot be attached: {names}': '图片超过 20 MB，无法附加：{names}',
