@@ -255,6 +255,31 @@ test('two people at one node: typed text stays, the newer one stands beside it, 
   expect(requests(bridges, 'graphChange')).toEqual([]);
 });
 
+test('a card that is half-written when the sign-in ends goes on after the next one, until it is saved or cancelled', async () => {
+  const { bridges } = await showGraph();
+  const [title, text] = ['名称', '内容与要求'].map((name) => page.getByRole('textbox', { name }));
+  await card('起草答辩状').click();
+  await button('编辑').click();
+  await text!.fill('写了二十分钟的分析');
+  // Meanwhile somebody else has saved it: what was typed still belongs to the version that it was typed over.
+  await changeElsewhere(bridges, 'draft', '对方的标题');
+  bridges.push('onAccountChanged', { ownerChanged: true });
+  await expect.element(text!).toHaveValue('写了二十分钟的分析');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('对方的标题');
+  await button('取消').click();
+
+  await button('添加节点').click();
+  await title!.fill('核实交货日期');
+  await page.getByRole('combobox', { name: '节点类型' }).selectOptions('事实');
+  bridges.push('onAccountChanged', { ownerChanged: true });
+  await expect.element(title!).toHaveValue('核实交货日期');
+  await button('保存版本').click();
+  await expect.element(title!).not.toBeInTheDocument();
+  expect(JSON.stringify(requests(bridges, 'graphChange'))).toContain('"kind":"fact"');
+  await button('添加节点').click();
+  await expect.element(title!).toHaveValue('');
+});
+
 test('what a lawyer saves is not told as the newer version of somebody else', async () => {
   const { bridges } = await showGraph();
   await card('起草答辩状').click();

@@ -20,6 +20,7 @@ import { RelationEditor } from './relation-editor.tsx';
 import { ResultsBar } from './results-bar.tsx';
 import { selectNode } from './select-node.ts';
 import { SelectedNode } from './selected-node.tsx';
+import { useTypedCards } from './typed-cards.ts';
 import { useGraphPanel } from './use-graph-panel.ts';
 import { containerKinds } from './vocabulary.ts';
 
@@ -53,6 +54,7 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
   const isBusy = state.busy || state.historyLoading;
   const readonly = isReadonly(state);
   const isLocked = readonly || isBusy;
+  const typed = useTypedCards(panel, head !== undefined);
   const isCovered = Boolean((nodeEditing || relationEditing) && snapshot) || generating;
 
   const show = (next: Presentation) => {
@@ -170,9 +172,14 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
           error={error}
           conflict={state.editConflict}
           latest={state.editLatest}
-          onClose={() => panel.set({ nodeEditing: undefined, error: '' })}
-          onSave={(changes) => saveNode(panel, nodeEditing, changes)}
-          onLatest={() => openLatest(panel)}
+          typed={typed.fieldsOf(nodeEditing)}
+          onTyped={(fields) => typed.type(nodeEditing, fields)}
+          onClose={() => {
+            typed.forget(nodeEditing);
+            panel.set({ nodeEditing: undefined, error: '' });
+          }}
+          onSave={(changes) => saveNode(panel, nodeEditing, changes, () => typed.forget(nodeEditing))}
+          onLatest={() => openLatest(panel, () => typed.forget(nodeEditing))}
         />
       )}
       {relationEditing && snapshot && (

@@ -103,9 +103,15 @@ function submitNode(panel: GraphPanel, editing: NodeEditing, changes: readonly C
 }
 
 /** Saves what the node editor holds; a new node is selected then, and one of the workflow is brought into sight. */
-export function saveNode(panel: GraphPanel, editing: NodeEditing, changes: readonly CaseGraphChange[]): void {
+export function saveNode(
+  panel: GraphPanel,
+  editing: NodeEditing,
+  changes: readonly CaseGraphChange[],
+  onSaved: () => void,
+): void {
   runAction(panel, async () => {
     if (!(await submitNode(panel, editing, changes))) return;
+    onSaved();
     panel.set({ nodeEditing: undefined });
     const created = changes.find((one) => one.op === 'createNode');
     if (created?.id === undefined) return;
@@ -136,7 +142,7 @@ export function checkEditor(panel: GraphPanel, isWanted: () => boolean): void {
 }
 
 /** Opens the editor on what others saved; what was typed is given up. */
-export function openLatest(panel: GraphPanel): void {
+export function openLatest(panel: GraphPanel, onGivenUp: () => void): void {
   runAction(panel, async () => {
     const { legal, matterId, host } = panel;
     const isCurrent = panel.guard('scope');
@@ -151,6 +157,7 @@ export function openLatest(panel: GraphPanel): void {
       );
     }
     adoptHead(panel, head);
+    onGivenUp();
     panel.set({
       evidence,
       nodeEditing: { node, kind: node.kind },

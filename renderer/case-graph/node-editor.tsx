@@ -13,6 +13,7 @@ import {
   taskStatuses,
   type TaskStatus,
 } from '../../common/graph-records.ts';
+import type { HalfWritten } from '../../common/half-written.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { CriteriaFields } from './criteria-fields.tsx';
@@ -44,6 +45,9 @@ interface NodeEditorProps {
   /** Somebody else has changed the node meanwhile; saving has to wait until the lawyer has looked at that. */
   conflict: string;
   latest: CaseGraphNode | undefined;
+  /** What the form held when it was left without saving, by the names of its fields. */
+  typed: HalfWritten;
+  onTyped: (fields: HalfWritten) => void;
   onClose: () => void;
   onSave: (changes: readonly CaseGraphChange[]) => void;
   onLatest: () => void;
@@ -51,14 +55,15 @@ interface NodeEditorProps {
 
 /** Adds a node, or gives one a new revision. */
 export function NodeEditor(props: NodeEditorProps) {
-  const { editing, snapshot, matter, busy, conflict, latest, onClose, onSave, onLatest } = props;
+  const { editing, snapshot, matter, busy, conflict, latest, onTyped, onClose, onSave, onLatest } = props;
   const { t } = useI18n();
   const { zh, l } = useLabels();
   const { node } = editing;
   const held = node?.revision.data;
   const [cited] = useState(() => withNumbers(held?.body ?? ''));
-  const [kind, setKind] = useState(editing.kind);
-  const [parentId, setParentId] = useState(editing.parentId ?? '');
+  const [begun] = useState(props.typed as Readonly<Record<string, string | undefined>>);
+  const [kind, setKind] = useState((begun['kind'] as GraphNodeKind | undefined) ?? editing.kind);
+  const [parentId, setParentId] = useState(begun['parentId'] ?? editing.parentId ?? '');
   const [criteria, setCriteria] = useState<readonly CompletionCriterion[]>(held?.completionCriteria ?? []);
 
   const file = matter.files?.find(({ id }) => id === held?.file?.fileId);
@@ -128,12 +133,17 @@ export function NodeEditor(props: NodeEditorProps) {
           </button>
         </div>
       )}
-      <form className="dialog-form" onSubmit={submit}>
+      <form
+        className="dialog-form"
+        onSubmit={submit}
+        onChange={({ currentTarget }) => onTyped(Object.fromEntries(new FormData(currentTarget)))}
+      >
         <div className="field-pair">
           <label className="label">
             {l('节点类型', 'Node type')}
             <select
               className="field"
+              name="kind"
               value={kind}
               disabled={node !== undefined}
               onChange={({ target }) => {
@@ -153,7 +163,12 @@ export function NodeEditor(props: NodeEditorProps) {
           {!node && (
             <label className="label">
               {l('所属节点', 'Parent node')}
-              <select className="field" value={parentId} onChange={({ target }) => setParentId(target.value)}>
+              <select
+                className="field"
+                name="parentId"
+                value={parentId}
+                onChange={({ target }) => setParentId(target.value)}
+              >
                 <option value="">{l('无', 'None')}</option>
                 {parentId && !parents.some(({ id }) => id === parentId) && (
                   <option value={parentId}>
@@ -167,11 +182,17 @@ export function NodeEditor(props: NodeEditorProps) {
         </div>
         <label className="label">
           {l('名称', 'Title')}
-          <input className="field" name="title" required defaultValue={held?.title} />
+          <input className="field" name="title" required defaultValue={begun['title'] ?? held?.title} />
         </label>
         <label className="label">
           {l('内容与要求', 'Content and requirements')}
-          <textarea className="field" name="body" rows={5} readOnly={isDocument} defaultValue={cited.text} />
+          <textarea
+            className="field"
+            name="body"
+            rows={5}
+            readOnly={isDocument}
+            defaultValue={begun['body'] ?? cited.text}
+          />
           {!isDocument && cited.text.includes('[[') && (
             <span className="hint">
               {l('[[1]] 这样的标记是引用的出处。', 'A mark such as [[1]] cites its source.')}
@@ -180,12 +201,12 @@ export function NodeEditor(props: NodeEditorProps) {
         </label>
         <label className="label">
           {l('备注', 'Notes')}
-          <textarea className="field" name="notes" rows={2} defaultValue={held?.notes} />
+          <textarea className="field" name="notes" rows={2} defaultValue={begun['notes'] ?? held?.notes} />
         </label>
         <div className="field-pair">
           <label className="label">
             {l('工作分类', 'Work category')}
-            <select className="field" name="workCategory" defaultValue={category}>
+            <select className="field" name="workCategory" defaultValue={begun['workCategory'] ?? category}>
               <option value="">{name(workCategoryNames.unclassified, zh)}</option>
               {isOwnCategory && <option value={category}>{category}</option>}
               {graphWorkCategories.map((each) => (
@@ -197,7 +218,7 @@ export function NodeEditor(props: NodeEditorProps) {
           </label>
           <label className="label">
             {l('自定义工作标签（逗号分隔）', 'Custom work tags (comma separated)')}
-            <input className="field" name="workTags" defaultValue={held?.workTags?.join(', ')} />
+            <input className="field" name="workTags" defaultValue={begun['workTags'] ?? held?.workTags?.join(', ')} />
           </label>
         </div>
         {isDocument && (
@@ -221,7 +242,7 @@ export function NodeEditor(props: NodeEditorProps) {
         {kind === 'task' && (
           <label className="label">
             {l('执行状态', 'Execution status')}
-            <select className="field" name="status" defaultValue={held?.status ?? 'planned'}>
+            <select className="field" name="status" defaultValue={begun['status'] ?? held?.status ?? 'planned'}>
               {taskStatuses.map((status) => (
                 <option key={status} value={status}>
                   {name(taskNames[status], zh)}
@@ -234,7 +255,7 @@ export function NodeEditor(props: NodeEditorProps) {
           <div className="field-pair">
             <label className="label">
               {l('事实来源类型', 'Fact origin')}
-              <select className="field" name="origin" defaultValue={held?.origin ?? 'record'}>
+              <select className="field" name="origin" defaultValue={begun['origin'] ?? held?.origin ?? 'record'}>
                 {factOrigins
                   .filter((origin) => origin !== 'legacyUnknown' || held?.origin === origin)
                   .map((origin) => (
@@ -246,7 +267,7 @@ export function NodeEditor(props: NodeEditorProps) {
             </label>
             <label className="label">
               {l('日期', 'Date')}
-              <input className="field" name="date" type="date" defaultValue={pickedDate} />
+              <input className="field" name="date" type="date" defaultValue={begun['date'] ?? pickedDate} />
               {held?.date && !pickedDate && (
                 <span className="hint">
                   {l('现有日期', 'Current date')}: {held.date}
