@@ -183,8 +183,10 @@ export async function startManagedService(
 
   /** Hands a question to the scripted model, if somebody pays for it. */
   function ask(incoming: IncomingMessage, response: ServerResponse, body: string, token: string | undefined): void {
-    const run = service.runs.find(({ id }) => id === incoming.headers['x-corvelane-run-id']);
-    if (!userOf(token) || !run || run.ends.length > 0) {
+    // Minutes of a conversation are no run of their own.
+    const named = incoming.headers['x-corvelane-run-id'];
+    const run = service.runs.find(({ id }) => id === named);
+    if (!userOf(token) || (named !== undefined && (!run || run.ends.length > 0))) {
       sendJson(response, 401, { error: { message: 'The run is not reserved.' } });
       return;
     }

@@ -196,7 +196,8 @@ test('A run is reserved and reported once, and its key follows the token', async
   await client.endModelRun('thread', 'completed');
   await client.endModelRun('thread', 'cancelled');
   expect(service.runs.map(({ ends }) => ends)).toEqual([['failed'], ['completed']]);
-  expect(await client.modelConfig()).not.toHaveProperty('headers');
+  // The conversation keeps it, and is summed up with it later: a run that is over would be refused.
+  expect([config.headers, (await client.modelConfig()).headers]).toEqual([{}, {}]);
 });
 
 test('What the firm refuses is said in its own words, and nothing that was reserved stays open', async () => {

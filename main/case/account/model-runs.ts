@@ -44,18 +44,25 @@ export async function finish(client: AccountClient, id: string, status: RunStatu
   await authorized(client, '/api/runs/finish', { id, status });
 }
 
-/** The firm's model. Its key is read anew for each answer: a long run outlives its first token. */
+/**
+ * The firm's model. Its key is read anew for each answer: a long run outlives its first token. A conversation keeps it
+ * after its run, and may be summed up then: that belongs to no run, and to whoever is signed in.
+ */
 export async function modelConfig(client: AccountClient, runId?: string): Promise<ManagedModelConfig> {
   const reply = Object(await authorized(client, '/api/model')) as Record<string, unknown>;
   if (!reply['configured']) throw new Error('管理员尚未配置模型，请联系管理员');
   const { activeId } = client;
+  const isInRun = () => runId !== undefined && client.openRuns.has(runId);
+  const payer = () => (isInRun() ? activeId : client.activeId) ?? '';
   const config: ProviderConfig = {
     baseUrl: `${client.serviceUrl}/api/llm`,
     get apiKey() {
-      return client.find(activeId ?? '')?.credentials?.accessToken ?? '';
+      return client.find(payer())?.credentials?.accessToken ?? '';
     },
-    renewApiKey: (refused) => renewedToken(client, activeId ?? '', refused),
-    ...(runId !== undefined && { headers: { 'x-corvelane-run-id': runId } }),
+    renewApiKey: (refused) => renewedToken(client, payer(), refused),
+    get headers() {
+      return isInRun() ? { 'x-corvelane-run-id': runId! } : {};
+    },
     api: String(reply['api']),
     models: [
       {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { onThisMachine } from '../../../tests/support/busy-machine.ts';
 import { firmUser } from '../../../tests/support/managed-service.ts';
+import { createSession } from '../../threads/sessions.ts';
 import { caseGraph } from '../graph/open-case-graph.ts';
 import { openFirm } from '../account/testing/open-firm.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
@@ -22,7 +23,8 @@ async function openShared() {
 
 test('Two people who open the same folder never see each other’s cases', async () => {
   vi.stubEnv('CORVELANE_CASE_GRAPH_ENABLED', '1');
-  const { legal, service, folder, published, signIn } = await openShared();
+  const { legal, service, folder, published, signIn, application, driver } = await openShared();
+  await createSession(application, { workspaceId: 'case' });
   await writeFile(join(folder, '合同.txt'), '货款五万元。');
   const { id } = await legal.project('case');
   const matter = await legal.syncFiles(id);
@@ -37,6 +39,8 @@ test('Two people who open the same folder never see each other’s cases', async
     event === 'onAccountChanged' ? [(payload as { ownerChanged: boolean }).ownerChanged] : [],
   );
   expect(owners.filter(Boolean)).toHaveLength(1);
+  // Its model was given to whoever was signed in before.
+  await vi.waitFor(() => expect(driver.calls.some(([name]) => name === 'reloadSession')).toBe(true));
   expect((await legal.bootstrap()).matters).toEqual([]);
   const theirs = await legal.project('case');
   expect(theirs.id).not.toBe(id);
@@ -51,7 +55,11 @@ test('Two people who open the same folder never see each other’s cases', async
     await expect(attempt()).rejects.toThrow();
   }
 
-  await legal.switchAccount('lin');
+  let isSwitching = true;
+  const switching = legal.switchAccount('lin').finally(() => (isSwitching = false));
+  // Windows ask on at every step of it, and would show a refusal for good.
+  while (isSwitching) await legal.bootstrap();
+  await switching;
   expect((await legal.list()).map((entry) => entry.id)).toEqual([id]);
   // What agents were granted ended when its owner left.
   expect(await legal.graphGrants(id)).toEqual([]);

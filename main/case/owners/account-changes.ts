@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises';
 import { forgetErrors } from '../../store/errors.ts';
 import { subscribe } from '../../store/publishing.ts';
+import { reloadSessionsForWorkspace } from '../../store/session-commands.ts';
 import { MatterStore } from '../record/matter-store.ts';
 import { databasePath } from '../graph/database-path.ts';
 import type { FirmAccount } from '../account/case-account.ts';
@@ -37,9 +38,15 @@ export function accountChanged(side: CaseSide): void {
       await closeGraphs(side, true);
       await revokeDormantOwner(side, ownerId);
     });
+    renewThreads(side).catch(console.error);
   }
   side.publish('onAccountChanged', { ownerChanged });
   if (side.account.snapshot.authorization.status === 'success') forgetErrors(side.application, SIGN_IN_REQUIRED);
+}
+
+/** Threads that stand open were given the model while nobody, or somebody else, was signed in. */
+async function renewThreads({ application }: CaseSide): Promise<void> {
+  for (const { id } of application.state.workspaces) await reloadSessionsForWorkspace(application, id);
 }
 
 /**

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { GraphActivationStatus, LegalBootstrap } from '../../../common/case.ts';
 import { requireText } from '../record/required.ts';
 import {
@@ -71,8 +72,10 @@ function requireAccountId(value: unknown): string {
   return requireText(value, '账号 ID', 200).trim();
 }
 
+const UNTIL_CHANGED_MS = 50;
+
 /** All that a page needs to begin with the cases. The account may change while they are listed: then once more. */
-async function bootstrap({ account, owners }: CaseSide): Promise<LegalBootstrap> {
+async function bootstrap({ account, owners, gate }: CaseSide): Promise<LegalBootstrap> {
   for (;;) {
     const { ownerId } = account;
     const { count } = owners.lifecycle;
@@ -82,7 +85,9 @@ async function bootstrap({ account, owners }: CaseSide): Promise<LegalBootstrap>
       const matters = await store.list();
       if (!isStale()) return { account: account.snapshot, matters };
     } catch (error) {
-      if (!isStale()) throw error;
+      // The cases of whoever was signed in are being closed for the next one.
+      if (gate.busy) await delay(UNTIL_CHANGED_MS);
+      else if (!isStale()) throw error;
     }
   }
 }
