@@ -5,6 +5,7 @@ import type { WorkspaceRecord } from '../../common/state.ts';
 import { GraphActivation } from '../settings/graph-activation.tsx';
 import { SignedOutBanner } from '../settings/managed-account-settings.tsx';
 import { useRequests } from '../ui/app-state.tsx';
+import { copyWithoutStyles } from '../ui/copied-text.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { writeStorage, writeWindowStorage } from '../ui/page-storage.ts';
@@ -188,7 +189,12 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
   const activationShown = tab === 'graph' && !filesActive && !graphAvailable;
   const failedImport = caseId === undefined ? undefined : failedImports[caseId];
   return (
-    <section ref={panel} className="case-panel" aria-label={t('Case materials and results')}>
+    <section
+      ref={panel}
+      className="case-panel"
+      aria-label={t('Case materials and results')}
+      onCopy={({ nativeEvent }) => copyWithoutStyles(nativeEvent, { buttons: '.button' })}
+    >
       {handoffOpen && matter && (
         <HandoffDialog
           matter={matter}

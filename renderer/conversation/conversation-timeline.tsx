@@ -14,7 +14,7 @@ import {
 import type { TranscriptItem } from '../../common/transcript.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
-import { copyWithoutStyles } from './copied-text.ts';
+import { copyWithoutStyles } from '../ui/copied-text.ts';
 import type { DisplayTimelineItem } from './display-items.ts';
 import { ROW_GAP_PX, SCROLL_TO_PADDING_PX, VIRTUALIZATION_THRESHOLD } from './display.ts';
 import {

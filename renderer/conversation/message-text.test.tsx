@@ -3,7 +3,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { caseContextBlock } from '../ui/case-context.ts';
 import { caseSourceEvent } from '../../common/links.ts';
-import { copyWithoutStyles } from './copied-text.ts';
+import { copyWithoutStyles } from '../ui/copied-text.ts';
 import { drawMarkdown } from './markdown-drawing.ts';
 import { MessageText } from './message-text.tsx';
 
@@ -196,7 +196,7 @@ test('points and rows of an answer are copied with their numbers, ticks and colu
   const items = container.querySelectorAll('li');
   expect(copied(items[1]!, items[2]!)).toEqual([
     '<ol><li value="2"><p>b</p><p>more</p></li><li value="3"><p>c<sup><a>1</a></sup></p></li></ol>',
-    '2. b\nmore\n3. c1',
+    '2. b\nmore\n3. c¹',
   ]);
   expect(copied(items[4]!, items[5]!)[1]).toBe('• ☑ served\n• ☐ filed');
   expect(copied(items[6]!, items[6]!)[1]).toBe('Note');

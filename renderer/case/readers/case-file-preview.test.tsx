@@ -428,6 +428,11 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
   };
   await expect.poll(marking).toBe('Page 2');
   expect(preview.onSelection.mock.lastCall![0]).not.toMatch(/[\u2e80-\u2fdf]/);
+  // So it is copied, and with letters that can be seen: those over the page's picture have no colour.
+  const copy = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+  span.dispatchEvent(copy);
+  expect(copy.clipboardData!.getData('text/plain')).toBe(preview.onSelection.mock.lastCall![0]);
+  expect(copy.clipboardData!.getData('text/html')).not.toMatch(/style|[\u2e80-\u2fdf]/);
 
   await page.getByRole('button', { name: 'Previous page' }).click();
   await expect.poll(() => preview.onPageChange.mock.lastCall).toEqual([1]);
@@ -497,6 +502,19 @@ test('Clauses have the numbers that Word gives them, also where a list goes on f
   const numbers = [...shown.querySelectorAll<HTMLElement>('p')].map((one) => one.dataset['number']);
   expect(numbers).toEqual(['第一条', '一.1', '第二条', '二.1', '二.2', 'Part 1']);
   expect(shown.defaultView!.getComputedStyle(shown.querySelector('p')!, '::before').content).toContain('第一条');
+
+  // Who copies clauses copies their numbers, but no number of a clause that is marked from its middle on.
+  const [first, second, third] = [...shown.querySelectorAll('p > span')].map((one) => one.firstChild!);
+  const selection = shown.getSelection()!;
+  const copied = (from: number, to: number) => {
+    selection.setBaseAndExtent(first!, from, third!, to);
+    shown.dispatchEvent(new ClipboardEvent('copy'));
+    return selection.toString().replace(/\n+/g, '|');
+  };
+  expect(copied(0, 1)).toBe('第一条 租金|一.1 租金|第二条 租');
+  await expect.poll(() => shown.body.textContent).not.toContain('第一条');
+  expect(selection.toString().replace(/\n+/g, '|')).toBe('租金|租金|租');
+  expect(copied(1, 0)).toBe(`金|一.1 ${second!.textContent}|`);
 });
 
 test('A style that names one font leaves the other as it was', async () => {

@@ -1,6 +1,7 @@
 import css from 'pdfjs-dist/web/pdf_viewer.css?inline';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { remarkSign, repairRadicals } from '../../../../common/pdf-text.ts';
+import { copyWithoutStyles } from '../../../ui/copied-text.ts';
 import { useI18n, useLabels } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
 import { followSelection, markedText } from './follow-selection.ts';
@@ -145,7 +146,15 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
   const count = pdf?.numPages;
   const turn = (step: number) => setNumber((before) => before + step);
   return (
-    <div ref={area} className="sheet-scroll" role="document" aria-label={preview.file.name} tabIndex={0}>
+    <div
+      ref={area}
+      className="sheet-scroll"
+      role="document"
+      aria-label={preview.file.name}
+      tabIndex={0}
+      // The letters over a page's picture have no colour, and would have none in a letter either.
+      onCopy={({ nativeEvent }) => copyWithoutStyles(nativeEvent, { read: repairRadicals })}
+    >
       <div className="page-bar">
         <button
           type="button"

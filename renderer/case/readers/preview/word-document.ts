@@ -51,6 +51,7 @@ del { color: #a8323c; }
 .text-box { position: relative !important; margin: 0 4px !important; overflow: visible; vertical-align: top; }
 /* What no passage holds is not quoted either. */
 del, .drawn-sign, .docx-comment-ref, .docx-comment-popover { user-select: none; }
+.copied :is([data-citation], [data-citation] > span, [data-source]) { background-color: transparent !important; color: inherit; }
 .as-written * { text-transform: none !important; }
 ::selection { background: #c7dcfb; }
 `;

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { rowOf } from '../../../../common/table-rows.ts';
 import { useI18n } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
+import { copyWithNumbers } from './copy-with-numbers.ts';
 import { fitWidth } from './fit-width.ts';
 import { followSelection, markedText } from './follow-selection.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
@@ -127,6 +128,7 @@ export function WordPreview({ preview, position, passage, onActivate, sourceCoun
         begin(shown, events.signal);
       },
     });
+    copyWithNumbers(shown.page, events.signal);
     const stopSelection = followSelection(shown.page, (selection) => tellMarked(selection, shown.paragraphs()));
     return () => {
       events.abort();

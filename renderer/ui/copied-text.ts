@@ -1,3 +1,5 @@
+import { raiseNumbers } from '../../common/raised-numbers.ts';
+
 /** What a copied answer keeps in another program; everything else gives only its text. */
 const KEPT =
   'a b blockquote br code del em h1 h2 h3 h4 h5 h6 hr li ol p pre s strong sup table tbody td th thead tr ul'.split(
@@ -7,18 +9,33 @@ const KEPT =
 /** Marked points or rows have lost their numbers or columns without what is around them. */
 const FRAMES = 'ol, ul, table, thead, tbody, tr';
 
-/** Buttons that are words of the answer; all others are the window's own. */
+/** Buttons that are words of an answer; all others there are the window's own. */
 const WORDS = '.file-link, .file-in-sentence, .citation, .file-card > button';
 
+interface CopyOptions {
+  /** What a text on the page says. */
+  read?: (text: string) => string;
+  /** The window's own buttons, whose names aren't copied. */
+  buttons?: string;
+}
+
 /**
- * Puts the marked part of a thread on the clipboard as a document would hold it: the browser's own copy carries the
+ * Puts the marked part of a thread or a case on the clipboard as a document would hold it: the browser's own copy carries the
  * window's colours along, and the names of its buttons.
  */
-export function copyWithoutStyles(event: ClipboardEvent): void {
+export function copyWithoutStyles(
+  event: ClipboardEvent,
+  { read = (text) => text, buttons = `button:not(${WORDS})` }: CopyOptions = {},
+): void {
+  if (event.defaultPrevented) return;
   const selection = getSelection();
   if (!event.clipboardData || !selection || selection.isCollapsed || selection.rangeCount === 0) return;
   const copied = document.createElement('div');
-  copied.append(...cleaned(markedPart(selection.getRangeAt(0))));
+  const marked = markedPart(selection.getRangeAt(0));
+  for (const button of marked.querySelectorAll(buttons)) button.remove();
+  copied.append(...cleaned(marked));
+  const texts = document.createTreeWalker(copied, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) texts.currentNode.nodeValue = read(texts.currentNode.nodeValue!);
   event.clipboardData.setData('text/html', copied.innerHTML);
   event.clipboardData.setData('text/plain', plainText(copied));
   event.preventDefault();
@@ -46,9 +63,7 @@ function cleaned(parent: Element): Node[] {
     if (!(node instanceof Element)) return [];
     if (node.matches('li input[type=checkbox]')) return new Text(node.matches('[checked]') ? '☑' : '☐');
     if (
-      node.matches(
-        `[aria-hidden="true"], [data-footnote-backref], svg, img, input, select, .visually-hidden, button:not(${WORDS})`,
-      )
+      node.matches('[aria-hidden="true"], [data-footnote-backref], svg, img, input, select, textarea, .visually-hidden')
     )
       return [];
     const content = cleaned(node);
@@ -93,6 +108,8 @@ function plainText(copied: HTMLElement): string {
     const number = last < 0 ? list.start + items.length - 1 : items[last]!.value + items.length - 1 - last;
     beginning.prepend(`${number}. `);
   }
+  // "£1,850¹" would be another sum.
+  for (const sign of shown.querySelectorAll('sup')) sign.textContent = raiseNumbers(sign.textContent);
   shown.style.cssText = 'position: fixed; left: -9999px';
   document.body.append(shown);
   const text = shown.innerText;
