@@ -70,7 +70,7 @@ function cleaned(parent: Element): Node[] {
     if (node.matches('.citation'))
       return ['[', ...content, ']'].map((part) => (typeof part === 'string' ? new Text(part) : part));
     const name = node.localName;
-    const isBlock = ['div', 'section', 'article'].includes(name);
+    const isBlock = node.matches(`div, section, article, button:not(${WORDS})`);
     if (!KEPT.includes(name) && !isBlock) return content;
     // What only arranges the window, and rows that held nothing but buttons.
     if (isBlock && content.every((part) => part instanceof Element || !part.textContent?.trim())) return content;
