@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { cdp } from 'vitest/browser';
 import type { CaseFile } from '../../../common/case.ts';
 import type { CollectionSettings } from '../case-view.ts';
 import { filesOnOldPapers, groupOf, matchingFiles, stateOf } from './case-files.ts';
@@ -55,6 +56,17 @@ test.each<[string, CollectionSettings, 'materials' | 'results' | 'graph', string
   ['a status beside the graph', { listScroll: 0, status: 'reviewed' }, 'graph', ['Reply.md']],
 ])('%s', (_what, view, tab, names) => {
   expect(matchingFiles(files, tab, view).map(({ name }) => name)).toEqual(names);
+});
+
+test('a day begins when it does where the lawyer is', async () => {
+  const browser = cdp() as unknown as { send: (method: string, options: object) => Promise<void> };
+  const setPlace = (timezoneId: string) => browser.send('Emulation.setTimezoneOverride', { timezoneId });
+  onTestFinished(() => setPlace(''));
+  const since = (day: string) => matchingFiles(files, 'results', { listScroll: 0, since: day }).length;
+  await setPlace('Asia/Shanghai');
+  expect(since('2026-03-05')).toBe(3);
+  await setPlace('America/New_York');
+  expect(since('2026-03-05')).toBe(0);
 });
 
 test('files at the root and files without a batch have a group too', () => {

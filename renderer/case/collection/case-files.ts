@@ -9,6 +9,7 @@ import {
 import { replacedSources } from '../../../common/paper-sources.ts';
 import type { CaseTab } from '../workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
+import { beginningOf } from './dates.ts';
 
 /** The files that a tab is about, in the order of the case. */
 export function filesOfTab(
@@ -50,6 +51,7 @@ function resultStatus(version: FileVersion | undefined): CollectionSettings['sta
 /** Filters that the tab doesn't show stay stored for another tab, and don't count here. */
 export function matchingFiles(files: readonly CaseFile[], tab: CaseTab, view: CollectionSettings): readonly CaseFile[] {
   const search = view.search?.toLowerCase();
+  const since = beginningOf(view.since);
   const wants = <Value>(chosen: Value | undefined, value: Value | undefined) => !chosen || chosen === value;
   return files.filter((file) => {
     const version = currentVersion(file);
@@ -61,8 +63,7 @@ export function matchingFiles(files: readonly CaseFile[], tab: CaseTab, view: Co
       ofTab &&
       wants(view.format, typeOf(file)) &&
       wants(view.folder, groupOf(file, view.group)) &&
-      // A date is the beginning of every time of its day.
-      (!view.since || (version?.createdAt ?? '') >= view.since) &&
+      (version?.createdAt ?? '') >= since &&
       (!search || `${file.name} ${file.relativePath ?? ''}`.toLowerCase().includes(search))
     );
   });

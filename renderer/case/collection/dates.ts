@@ -21,3 +21,9 @@ export function formatTime(time: string, language: AppLanguage, precision: 'day'
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? time : formats[language][precision].format(date);
 }
+
+/** When a day began for the lawyer, as times are stored; before everything while none is chosen. */
+export function beginningOf(day = ''): string {
+  const midnight = new Date(`${day}T00:00`);
+  return Number.isNaN(midnight.getTime()) ? '' : midnight.toISOString();
+}

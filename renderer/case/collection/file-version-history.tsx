@@ -3,7 +3,7 @@ import type { FileHistoryEntry, FileRef, Matter, RestorePreview } from '../../..
 import { useRequests } from '../../ui/app-state.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
-import { formatTime } from './dates.ts';
+import { beginningOf, formatTime } from './dates.ts';
 import { kindLabels, originLabels } from './history-labels.ts';
 import { OrganizationTasks } from './organization-tasks.tsx';
 import { RestorePreviewRegion } from './restore-preview.tsx';
@@ -64,13 +64,14 @@ export function FileVersionHistory({ matter, fileId, onOpen, onCompare, onMatter
       reload();
     });
 
+  const since = beginningOf(filters.since);
   const entries = (history ? withCandidates(history.entries, matter) : [])
     .filter(
       (entry) =>
         (!fileId || entry.fileId === fileId) &&
         (!filters.origin || entry.origin === filters.origin) &&
         (!filters.kind || entry.kind === filters.kind) &&
-        entry.at >= filters.since,
+        entry.at >= since,
     )
     .toSorted((one, other) => Number(one.at < other.at) - Number(one.at > other.at));
 
