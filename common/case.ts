@@ -217,6 +217,8 @@ export interface Matter {
   runs: RunRecord[];
   parties?: string;
   projectPath?: string;
+  /** The case folder itself, under whatever name and in whatever place. */
+  folderId?: string;
   files?: CaseFile[];
   workpapers?: WorkpaperRecord[];
   handoffs?: HandoffRecord[];

@@ -1,4 +1,4 @@
-import { mkdir, opendir } from 'node:fs/promises';
+import { mkdir, opendir, stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Matter } from '../../../common/case.ts';
@@ -42,6 +42,16 @@ export async function goneFolders(folders: readonly string[]): Promise<ReadonlyS
     if (state === 'gone') gone.add(folder);
   }
   return gone;
+}
+
+/**
+ * Tells a folder from every other one, also after it was renamed or moved; nothing where the system can't, or the folder
+ * can't be asked now. A number alone is given to the next folder when one is deleted.
+ */
+export async function folderIdentity(folder: string): Promise<string | undefined> {
+  if ((await stateOf(folder)) !== 'there') return undefined;
+  const { ino, birthtimeNs } = await stat(folder, { bigint: true });
+  return ino > 0n && birthtimeNs > 0n ? `${ino}:${birthtimeNs}` : undefined;
 }
 
 type FolderState = 'there' | 'gone' | 'forbidden' | 'silent';

@@ -8,10 +8,11 @@ import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import { listCaseFolderFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
-import { folderProblem } from './available-path.ts';
+import { folderIdentity, folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { exists, maxFileBytes, observationOf, portable } from '../record/file-identity.ts';
+import type { MatterStore } from '../record/matter-store.ts';
 import { formatOf, isMaterial } from '../../../common/file-formats.ts';
 import { systemActor } from '../record/system-actor.ts';
 import { readAgain, readInterrupted } from '../record/read-again.ts';
@@ -71,6 +72,7 @@ export async function scan(files: FilesContext, id: string): Promise<Matter> {
   // Whoever looks at the folder has made none of these changes, nor written a draft that waited.
   const asSystem = <Result>(work: () => Result) => store.withActor(systemActor(store, 'case-folder'), work);
   const isSeen = root !== undefined && problem === undefined;
+  if (isSeen) await asSystem(() => rememberFolder(store, documents.matter, root));
   const found = isSeen ? await asSystem(() => lookThrough(files, documents.matter, root)) : [];
   const register = () => registerResults(files, id);
   const results = await (store.actor?.kind === 'human' ? asSystem(register) : register());
@@ -83,6 +85,13 @@ export async function scan(files: FilesContext, id: string): Promise<Matter> {
   const notices = [noticeOfFolder ?? [], found].flat();
   if (notices.length > 0) throw new ScanNotice(notices.join('\n'), matter, waiting);
   return matter;
+}
+
+/** A folder that is renamed or moved takes its case along. */
+async function rememberFolder(store: MatterStore, { id, folderId }: Matter, root: string): Promise<void> {
+  const identity = await folderIdentity(root);
+  if (identity === undefined || identity === folderId) return;
+  await store.mutate(id, (matter) => void (matter.folderId = identity));
 }
 
 /** Results that are registered, but that the folder couldn't be given. */

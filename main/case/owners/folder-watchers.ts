@@ -16,7 +16,7 @@ const RETRY_MS = 20_000;
  * that is plugged in again tells nobody.
  */
 export class FolderWatchers {
-  private readonly watchers = new Map<string, { watcher: FolderWatcher; timer?: NodeJS.Timeout }>();
+  private readonly watchers = new Map<string, { path: string; watcher: FolderWatcher; timer?: NodeJS.Timeout }>();
   private readonly retries = new Map<CaseFiles, NodeJS.Timeout>();
   /** The cases whose folders can't be watched now: their drive was unplugged, or the computer slept too long for it. */
   private readonly lost = new Map<string, { id: string; files: CaseFiles }>();
@@ -33,7 +33,9 @@ export class FolderWatchers {
   /** A case is watched once, however often this is called. One that can't be watched is read at the next prompt. */
   watch({ id, projectPath }: Pick<Matter, 'id' | 'projectPath'>, files: CaseFiles): void {
     const key = files.store.directory(id);
-    if (projectPath === undefined || this.watchers.has(key)) return;
+    if (projectPath === undefined || this.watchers.get(key)?.path === projectPath) return;
+    // The case has another folder now. Some systems go on watching the one before.
+    this.forget(key);
     try {
       const watcher = watchFolder(projectPath, {
         isIgnored: holdsNoPapers,
@@ -44,7 +46,7 @@ export class FolderWatchers {
           this.lost.set(key, { id, files });
         },
       });
-      this.watchers.set(key, { watcher });
+      this.watchers.set(key, { path: projectPath, watcher });
       this.lost.delete(key);
     } catch {
       // The folder is away, or the system has no watches left.
@@ -55,9 +57,9 @@ export class FolderWatchers {
   /** Somebody may have changed the folder since, so it is also read. */
   private async watchAgain(files: CaseFiles): Promise<void> {
     for (const [key, { id, files: owner }] of this.lost) {
-      if (owner !== files) continue;
-      const matter = await files.store.get(id);
-      if ((await folderProblem(matter)) !== undefined || !this.lost.has(key)) continue;
+      // One whose record can't be read keeps no other from being watched.
+      const matter = owner === files ? await files.store.get(id).catch(() => undefined) : undefined;
+      if (!matter || (await folderProblem(matter)) !== undefined || !this.lost.has(key)) continue;
       this.watch(matter, files);
       if (this.watchers.has(key)) await files.syncAnyway(id);
     }

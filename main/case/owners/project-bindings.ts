@@ -1,7 +1,8 @@
 import { resolve } from 'node:path';
-import { type Matter, unnamedObjective, unnamedPosition } from '../../../common/case.ts';
+import { isUntouched, type Matter, unnamedObjective, unnamedPosition } from '../../../common/case.ts';
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
+import { folderIdentity } from '../files/available-path.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import type { OwnerCaseContext } from './owner-context.ts';
 
@@ -39,9 +40,38 @@ export class ProjectBindings {
 async function bind(store: MatterStore, { name, path }: Workspace): Promise<Matter> {
   const folder = resolve(path);
   const known = await store.caseOfFolder(folder);
-  const matter = known === undefined ? await createFor(store, name, folder) : await store.get(known);
+  const present = known === undefined ? undefined : await store.get(known);
+  const moved = present && !isUntouched(present) ? undefined : await caseThatCameAlong(store, folder);
+  if (moved !== undefined) return moveInto(store, { name, folder }, moved, present);
+  const matter = present ?? (await createFor(store, name, folder));
   if (matter.name === name) return matter;
   return store.mutate(matter.id, (matter) => void (matter.name = name));
+}
+
+/** The case that somebody worked on in this very folder, when that had another name or lay elsewhere. */
+async function caseThatCameAlong(store: MatterStore, folder: string): Promise<string | undefined> {
+  const identity = await folderIdentity(folder);
+  const entries = identity === undefined ? [] : await store.entries();
+  for (const { id, folderId, projectPath, isUntouched } of entries) {
+    if (folderId !== identity || isUntouched || projectPath === undefined || projectPath === folder) continue;
+    // Two paths may lead to one folder, each with a project of its own.
+    if ((await folderIdentity(projectPath)) !== identity) return id;
+  }
+  return undefined;
+}
+
+/** Makes a folder that of another case. The one that it had stays as a case without a folder. */
+export async function moveInto(
+  store: MatterStore,
+  { name, folder }: { name: string; folder: string },
+  id: string,
+  present?: Pick<Matter, 'id'>,
+): Promise<Matter> {
+  if (present) await store.mutate(present.id, (matter) => delete matter.projectPath);
+  return store.mutate(id, (matter) => {
+    matter.projectPath = folder;
+    matter.name = name;
+  });
 }
 
 async function createFor(store: MatterStore, name: string, folder: string): Promise<Matter> {

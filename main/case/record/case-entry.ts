@@ -6,6 +6,7 @@ export interface CaseEntry {
   id: string;
   summary: MatterSummary;
   projectPath?: string;
+  folderId?: string;
   /** Something was being read or run when the record was saved. */
   isBusy: boolean;
   /** The case folder is still to get something. */
@@ -14,12 +15,13 @@ export interface CaseEntry {
 }
 
 export function caseEntry(matter: Matter): CaseEntry {
-  const { id, name, position, updatedAt, synthetic, projectPath } = matter;
+  const { id, name, position, updatedAt, synthetic, projectPath, folderId } = matter;
   const counts = { documents: matter.documents.length, artifacts: matter.artifacts.length };
   return {
     id,
     summary: { id, name, position, updatedAt, ...counts, synthetic },
     ...(projectPath !== undefined && { projectPath }),
+    ...(folderId !== undefined && { folderId }),
     isBusy: isBusy(matter),
     hasOrders: ordersOf(matter).length > 0 || hasUnfiledResult(matter),
     isUntouched: isUntouched(matter),

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, rmdir, symlink, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { addWorkspace, renameWorkspace } from '../../threads/workspaces.ts';
@@ -26,7 +26,33 @@ test('A case can take over a project that is still empty, and no other', async (
   await expect(legal.linkProject('case', other.id)).rejects.toThrow('当前项目已有案件材料，请建立新项目后关联');
 });
 
-test('A folder that was renamed gets its case back, though its papers are registered by then', async () => {
+test('A folder that is renamed or moved takes its case along, and back again', async () => {
+  const { legal, application, folder, write } = await openCaseSide();
+  const { id } = await legal.project('case');
+  await write('projects/张某诉王某/借条.txt', '今借到五万元。');
+  const [paper] = (await legal.syncFiles(id)).files!;
+  await legal.reviewFile(id, { fileId: paper!.id }, 'review');
+  const moved = join(dirname(folder), '已结', '张某诉王某（一审）');
+  await mkdir(dirname(moved));
+  await rename(folder, moved);
+  await addWorkspace(application, moved);
+  const project = application.state.workspaces.find(({ path }) => path === moved)!.id;
+  // The window may still show the old project, for which there is nothing now.
+  expect((await legal.project('case')).id).toBe(id);
+  expect(await legal.project(project)).toMatchObject({ id, name: '张某诉王某（一审）', projectPath: moved });
+  expect((await legal.syncFiles(id)).files).toMatchObject([
+    { id: paper!.id, versions: [{ reviewedAt: expect.any(String) }] },
+  ]);
+  expect((await legal.project('case')).id).not.toBe(id);
+
+  await rename(moved, folder);
+  expect((await legal.project('case')).id).toBe(id);
+  // Another folder in its place, which nobody has looked at yet, has a case of its own.
+  await mkdir(moved);
+  expect((await legal.project(project)).id).not.toBe(id);
+});
+
+test('A folder that was copied elsewhere gets its case back, though its papers are registered by then', async () => {
   const { legal, application, folder, write } = await openCaseSide();
   const renamed = `${folder}（一审）`;
   const { id } = await legal.create({ name: '旧案', position: '原告', objective: '收回租金' });
@@ -38,7 +64,8 @@ test('A folder that was renamed gets its case back, though its papers are regist
   const project = application.state.workspaces.find(({ path }) => path === renamed)!.id;
   await expect(legal.linkProject(project, id)).rejects.toThrow('此案件已关联其他项目');
   await rmdir(renamed);
-  await rename(folder, renamed);
+  await cp(folder, renamed, { recursive: true });
+  await rm(folder, { recursive: true });
   const empty = await legal.project(project);
   expect((await legal.syncFiles(empty.id)).files).toHaveLength(1);
   expect((await legal.list()).filter(({ isFree }) => isFree).map((one) => one.id)).toEqual([id]);

@@ -4,7 +4,7 @@ import { goneFolders } from '../files/available-path.ts';
 import { requireText } from '../record/required.ts';
 import type { CaseRequest, CaseSide } from '../owners/case-side.ts';
 import type { OwnerCaseContext } from '../owners/owner-context.ts';
-import { findWorkspace } from '../owners/project-bindings.ts';
+import { findWorkspace, moveInto } from '../owners/project-bindings.ts';
 
 /** All cases, and which of them a project can take over. */
 export async function listCases({ store }: Pick<OwnerCaseContext, 'store'>): Promise<MatterSummary[]> {
@@ -38,16 +38,10 @@ export async function linkProject(
   const isTaken = projectPath !== folder && !(await goneFolders([projectPath])).has(projectPath);
   if (isTaken) throw new Error('此案件已关联其他项目');
   const present = await caseOfProject(side, owner, workspaceId);
-  if (present.id !== chosen.id) {
-    const isWorkedOn = !isUntouched(present) || (await hasPlan(owner, present.id));
-    if (isWorkedOn) throw new Error('当前项目已有案件材料，请建立新项目后关联');
-    // It stays as a case without a folder.
-    await store.mutate(present.id, (matter) => delete matter.projectPath);
-  }
-  const linked = await store.mutate(chosen.id, (matter) => {
-    matter.projectPath = folder;
-    matter.name = name;
-  });
+  const isAnother = present.id !== chosen.id;
+  const isWorkedOn = isAnother && (!isUntouched(present) || (await hasPlan(owner, present.id)));
+  if (isWorkedOn) throw new Error('当前项目已有案件材料，请建立新项目后关联');
+  const linked = await moveInto(store, { name, folder }, chosen.id, isAnother ? present : undefined);
   side.publish('onChanged', linked);
   return linked;
 }
