@@ -2,6 +2,7 @@ import { playwright } from '@vitest/browser-playwright';
 import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './desktop-shell/src/find-browser.mjs';
+import { onThisMachine } from './tests/support/busy-machine.ts';
 import ClosingLines from './tests/support/closing-lines.ts';
 import { pdfData } from './vite.config.ts';
 
@@ -75,6 +76,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            commands: { onThisMachine: (_, milliseconds: number) => onThisMachine(milliseconds) },
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? 'chromium' } }),
             instances: [{ browser: 'chromium' }],
           },

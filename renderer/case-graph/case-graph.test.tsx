@@ -341,13 +341,13 @@ test('among 2,000 nodes a word finds the right one; a line far behind the first 
   await expect.poll(() => lastChange(bridges)?.changes).toMatchObject([{ op: 'updateRelation', note: '已签收' }]);
 });
 
-test('typing a word asks once and saves once more; an empty result says what to do; a hidden graph asks nothing', async () => {
+test('typing a word asks once and saves twice; an empty result says what to do; a hidden graph asks nothing', async () => {
   const { bridges, setActive } = await showGraph();
   await expect.element(page.getByText('11 项')).toBeVisible();
   await new Promise((done) => setTimeout(done, 200));
   const queries = () =>
     requests(bridges, 'graphSnapshot').flatMap(({ args }) => (args[3] ? [(args[3] as CaseGraphQuery).filters] : []));
-  const [asked, saved] = [queries().length, requests(bridges, 'graphSaveLayout').length];
+  const asked = queries().length;
   const field = page.getByRole('searchbox').element() as HTMLInputElement;
   for (const text of ['没', '没有', '没有这', '没有这个']) {
     // As a person types: the page hears each letter, and no answer comes between.
@@ -356,7 +356,9 @@ test('typing a word asks once and saves once more; an empty result says what to 
   }
   await expect.element(page.getByRole('heading', { name: '没有匹配结果' })).toBeVisible();
   expect(queries().slice(asked)).toEqual([{ search: '没有这个' }]);
-  expect(requests(bridges, 'graphSaveLayout').length - saved).toBe(2);
+  // The canvas saves what is in view by itself.
+  const saved = requests(bridges, 'graphSaveLayout').map(({ args }) => (args[1] as CaseGraphLayout).filters?.search);
+  expect(new Set(saved.filter(Boolean))).toEqual(new Set(['没', '没有这个']));
   // No card was moved: another window may have moved some.
   expect(requests(bridges, 'graphSaveLayout').at(-1)!.args[2]).toEqual([]);
   expect(bridges.legal.graphGetLayout!('case')).toMatchObject({ filters: { search: '没有这个' } });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { sampleNode, sampleRelation } from '../../common/case-graph/testing/sample-graph.ts';
 import { withPositions } from '../../common/case-graph/with-positions.ts';
+import { onThisMachine } from '../testing/busy-machine.ts';
 import { grantCoversNode } from './agent-actions.ts';
 import { firstPositions, placeAmong } from './first-positions.ts';
 import { blankLayout, errorMessage, isConflict } from './vocabulary.ts';
@@ -15,7 +16,7 @@ test('places are kept in whole pixels, and beyond what can be saved those stored
   expect(full.positions[id(8999)]).toEqual({ x: 8999, y: 1 });
 });
 
-test('two hundred cards with a thousand relations in circles are placed at once, none on another', () => {
+test('two hundred cards with a thousand relations in circles are placed at once, none on another', async () => {
   const nodes = Array.from({ length: 200 }, (_, index) => ({ id: `n${index}` }));
   const relations = Array.from({ length: 1000 }, (_, index) => ({
     id: `r${index}`,
@@ -25,8 +26,8 @@ test('two hundred cards with a thousand relations in circles are placed at once,
   }));
   const start = performance.now();
   const places = Object.values(firstPositions(nodes, relations));
-  // It was 5 to 14 seconds with all relations; the rest is for a busy machine.
-  expect(performance.now() - start).toBeLessThan(3000);
+  // It was 5 to 14 seconds with all relations.
+  expect(performance.now() - start).toBeLessThan(await onThisMachine(750));
   const covers = (one: { x: number; y: number }, other: typeof one) =>
     Math.abs(one.x - other.x) < 210 && Math.abs(one.y - other.y) < 104;
   expect(places.filter((one, index) => places.slice(index + 1).some((other) => covers(one, other)))).toEqual([]);

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { caseContextBlock } from '../ui/case-context.ts';
 import { caseSourceEvent } from '../../common/links.ts';
 import { copyWithoutStyles } from '../ui/copied-text.ts';
+import { onThisMachine } from '../testing/busy-machine.ts';
 import { drawMarkdown } from './markdown-drawing.ts';
 import { MessageText } from './message-text.tsx';
 
@@ -363,8 +364,8 @@ test.each([
 ])('%s: the page goes on and the text stays readable', async (_, text) => {
   const start = performance.now();
   show(text);
-  // Generous, for a machine that is busy with other tests: what goes on and on takes minutes.
-  expect(performance.now() - start).toBeLessThan(60_000);
+  // What goes on and on takes minutes.
+  expect(performance.now() - start).toBeLessThan(await onThisMachine(15_000));
   expect(container.textContent.length).toBeGreaterThan(0);
 });
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SessionTreeNode } from '../../common/session-tree.ts';
 import { createTranslator } from '../ui/i18n.tsx';
+import { onThisMachine } from '../testing/busy-machine.ts';
 import { buildTreeRowLine, buildVisibleRows, createInitialExpandedState } from './session-tree-rows.ts';
 
 type Entry = Partial<SessionTreeNode> & { id: string };
@@ -84,7 +85,7 @@ test('several roots stand at the left edge, their only children one step in', ()
   expect(lines(roots, 'c')).toEqual(['• user: C  ← current', '  user: A', '     assistant: B']);
 });
 
-test('a thread of 20,000 entries is listed without delay', () => {
+test('a thread of 20,000 entries is listed without delay', async () => {
   let node = user('e20000', 'last');
   for (let index = 19_999; index > 0; index--) node = user(`e${index}`, `entry ${index}`, node);
   // The quickest of three: a busy machine may hold up any one of them.
@@ -94,5 +95,5 @@ test('a thread of 20,000 entries is listed without delay', () => {
     expect(lines([node], 'e20000')).toHaveLength(20_000);
     return performance.now() - start;
   });
-  expect(Math.min(...times)).toBeLessThan(1000);
+  expect(Math.min(...times)).toBeLessThan(await onThisMachine(250));
 });

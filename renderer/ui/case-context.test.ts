@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { onThisMachine } from '../testing/busy-machine.ts';
 import { caseContextBlock, replaceCaseContextText, splitCaseContext } from './case-context.ts';
 
 const file = { fileId: 'f', versionId: 'v', name: 'Lease.docx' };
@@ -29,10 +30,9 @@ test('contexts and what they hold outlive an edit of the text', () => {
   );
 });
 
-test('a megabyte of line feeds or open tags is split at once', () => {
+test('a megabyte of line feeds or open tags is split at once', async () => {
   const start = performance.now();
   splitCaseContext('\n'.repeat(1_000_000));
   splitCaseContext('<corvelane_case_context>\n'.repeat(40_000));
-  // Generous, for a machine that is busy with other tests.
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(performance.now() - start).toBeLessThan(await onThisMachine(1250));
 });

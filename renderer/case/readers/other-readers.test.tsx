@@ -4,6 +4,7 @@ import { page } from 'vitest/browser';
 import type { Matter } from '../../../common/case.ts';
 import type { CaseGraphNode, CaseGraphRelation, CaseGraphSnapshot } from '../../../common/graph-records.ts';
 import type { WorkspaceFilePreview } from '../../../common/workspace-files.ts';
+import { onThisMachine } from '../../testing/busy-machine.ts';
 import { show, showPane } from '../../testing/show.tsx';
 import type { ReadingState } from '../case-resource.ts';
 import { NodeReader } from './node-reader.tsx';
@@ -149,14 +150,13 @@ test.each([
   await expect.element(page.getByText(expected)).toBeVisible();
 });
 
-test('Two long texts in quite another order do not hold up the window', () => {
+test('Two long texts in quite another order do not hold up the window', async () => {
   const lines = (seed: number) => Array.from({ length: 20_000 }, (_, index) => `${(index * seed) % 7919}`);
   const matter = caseWith(lines(31), lines(37));
   const from = performance.now();
   show(
     <TextComparison matter={matter} left={{ fileId: 'f', versionId: 'v0' }} right={{ fileId: 'f', versionId: 'v1' }} />,
   );
-  // Generous, for a machine that is busy with other tests.
-  expect(performance.now() - from).toBeLessThan(8000);
+  expect(performance.now() - from).toBeLessThan(await onThisMachine(2000));
   expect(document.querySelector('.comparison')).toBeNull();
 });

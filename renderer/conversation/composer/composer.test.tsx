@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { mergeDrafts } from '../../../common/merge-drafts.ts';
 import { caseContextBlock } from '../../ui/case-context.ts';
+import { onThisMachine } from '../../testing/busy-machine.ts';
 import type { FakeBridges } from '../../testing/fake-bridges.ts';
 import { showPage } from '../../testing/show.tsx';
 
@@ -121,7 +122,7 @@ test('a draft of 400 KB comes back without stopping the window', async () => {
   fill(bridges, draft);
   await vi.waitFor(() => expect(area().value.length).toBe(draft.length));
   // Typed line by line it would take a minute on a quiet machine.
-  expect(performance.now() - before).toBeLessThan(40_000);
+  expect(performance.now() - before).toBeLessThan(await onThisMachine(10_000));
   expect(area().selectionStart).toBe(draft.length);
 });
 
