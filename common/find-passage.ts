@@ -3,6 +3,8 @@ import type { Anchor, DocumentRecord, Matter } from './case.ts';
 export interface FoundPassage {
   document: DocumentRecord;
   anchor: Anchor;
+  /** Of its file today, under which it is looked for. The document keeps the one that it came with. */
+  name: string;
 }
 
 /**
@@ -19,9 +21,14 @@ export function passageMeantBy({ documents, files = [] }: Matter, written: strin
 }
 
 /** The passage with this id, in whatever version. Its id begins with its document's, so only that one is looked through. */
-export function findPassage(matter: Pick<Matter, 'documents'>, id: string): FoundPassage | undefined {
+export function findPassage(
+  { documents, files = [] }: Pick<Matter, 'documents' | 'files'>,
+  id: string,
+): FoundPassage | undefined {
   const documentId = id.slice(0, id.lastIndexOf('-'));
-  const document = matter.documents.find((document) => document.id === documentId);
+  const document = documents.find((document) => document.id === documentId);
   const anchor = document?.anchors.find((anchor) => anchor.id === id);
-  return document && anchor && { document, anchor };
+  if (!document || !anchor) return undefined;
+  const file = files.find(({ versions }) => versions.some((version) => version.documentId === documentId));
+  return { document, anchor, name: file?.name ?? document.name };
 }

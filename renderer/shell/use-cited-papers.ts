@@ -7,12 +7,12 @@ import { sourceLabel } from '../ui/source-label.ts';
 /** How the passages of a case are called where a number stands for them. */
 export function useCitedPapers(matter: Matter | undefined): (passageId: string) => string | undefined {
   const { t } = useI18n();
-  const documents = matter?.documents;
+  const { documents, files } = matter ?? {};
   return useCallback(
     (id) => {
-      const found = documents && findPassage({ documents }, id);
-      return found && `${found.document.name} · ${sourceLabel(found.anchor, t)}`;
+      const found = documents && findPassage({ documents, ...(files && { files }) }, id);
+      return found && `${found.name} · ${sourceLabel(found.anchor, t)}`;
     },
-    [documents, t],
+    [documents, files, t],
   );
 }

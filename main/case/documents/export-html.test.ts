@@ -23,6 +23,10 @@ test('Citations are numbered by their first place, and what they cite follows', 
       '[1] 合同.pdf，第 2 页（材料版本 0123456789）\n原文2\n\n[2] 合同.pdf，第 1 页（材料版本 0123456789）\n原文1',
   );
   expect(readableBody(matter, result('[没有]引用[[流水.xlsx]]'))).toBe('[没有]引用（流水.xlsx）');
+  const renamed = { name: '章程修正案.docx', versions: [{ documentId: 'd' }] };
+  expect(readableBody({ ...matter, files: [renamed] } as unknown as Matter, result('[[d-1]]'))).toContain(
+    '[1] 章程修正案.docx',
+  );
   expect(() => readableBody(matter, result('[[d-3]]'))).toThrow('成果引用失效，无法导出');
 });
 

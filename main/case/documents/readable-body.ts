@@ -17,8 +17,8 @@ export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kin
   const references = cited.map((id, index) => {
     const passage = findPassage(matter, id);
     if (!passage) throw new Error('成果引用失效，无法导出');
-    const { document, anchor } = passage;
-    const source = words.source(document.name, shownPlace(anchor), document.hash.slice(0, 10));
+    const { document, anchor, name } = passage;
+    const source = words.source(name, shownPlace(anchor), document.hash.slice(0, 10));
     return `[${index + 1}] ${verbatim(`${source}\n${anchor.text}`)}`;
   });
   return `${body}\n\n## ${words.sources}\n\n${references.join('\n\n')}`;

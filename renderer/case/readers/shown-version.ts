@@ -98,8 +98,8 @@ export function citationLabel(
   if (place.isReadOnly) return numbered;
   const found = findPassage(matter, id);
   if (!found) return `${numbered} · ${l('无法定位', 'Unavailable')}`;
-  const { document, anchor } = found;
+  const { document, anchor, name } = found;
   const file = matter.files?.find(({ versions }) => versions.some((one) => one.documentId === document.id));
   const version = file?.versions.findIndex((one) => one.documentId === document.id) ?? 0;
-  return `${document.name} · ${sourceLabel(anchor, t)} · ${t('Version')} ${version + 1}`;
+  return `${name} · ${sourceLabel(anchor, t)} · ${t('Version')} ${version + 1}`;
 }

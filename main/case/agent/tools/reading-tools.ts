@@ -105,14 +105,14 @@ export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
     const matter = await context.store.get(caseId);
     const passage = findPassage(matter, passageMeantBy(matter, sourceId));
     if (!passage) throw new Error('来源不属于当前案件');
-    const { document, anchor } = passage;
+    const { document, anchor, name } = passage;
     const { id, label, ordinal } = anchor;
     // Not its number, which lies too near to the numbers of clauses.
     const row = rowOf(document.anchors, ordinal - 1);
     const shown = { id, label, text: rowText(row), redline: redlineOf(row) };
     return jsonResult({
       ...withWindow(shown, 'text', offset),
-      name: document.name,
+      name,
       replacedBy: replacementOf(matter, passage),
     });
   },
