@@ -47,6 +47,8 @@ const maxHeading = 4;
 
 interface Line {
   width: number;
+  /** As running text: its blanks and narrow letters make up for the broad ones, for which words need room. */
+  length: number;
   words: string[];
   /** A date or a sum, and no sentence that names one. */
   isFigure: boolean;
@@ -55,6 +57,7 @@ interface Line {
 function linesOf(text: string): Line[] {
   return text.split('\n').map((line) => ({
     width: widthOf(line),
+    length: lengthOf(line),
     words: wordsOf(line),
     isFigure: /\d/.test(line) && !/\p{Script=Han}{3}|\p{L}{3}.*\P{L}\p{L}{3}/u.test(line),
   }));
@@ -85,7 +88,7 @@ function totalHeight(cells: readonly (readonly (readonly Line[])[])[], widths: r
 }
 
 function heightOf(lines: readonly Line[], room: number): number {
-  return sum(lines.map(({ width }) => Math.max(width / room, 1)));
+  return sum(lines.map(({ length }) => Math.max(length / room, 1)));
 }
 
 /** Chinese may break after any character, but a few of them look better together. */
@@ -104,6 +107,10 @@ function widthOf(text: string): number {
     else width += /[A-Zm]/.test(character) ? 0.75 : 0.52;
   }
   return width;
+}
+
+function lengthOf(text: string): number {
+  return sum(Array.from(text, (character) => (isWide(character) ? 1 : 0.43)));
 }
 
 function sum(widths: readonly number[]): number {

@@ -27,6 +27,16 @@ test('Citations are numbered by their first place, and what they cite follows', 
   expect(readableBody({ ...matter, files: [renamed] } as unknown as Matter, result('[[d-1]]'))).toContain(
     '[1] 章程修正案.docx',
   );
+  const cells = ['C-200', '£148.00'].map((text, index) => ({
+    ...anchor(index + 1),
+    text,
+    cell: { row: 1, column: index + 1 },
+    ...(index === 1 && { redline: '对方 加入“£148.00”' }),
+  }));
+  const priced = { ...matter, documents: [{ ...matter.documents[0]!, anchors: cells }] };
+  expect(readableBody(priced, result('价格[[d-1]]'))).toContain(
+    '第 1 页，含尚未接受的修订（材料版本 0123456789）\nC-200 \\| £148.00',
+  );
   expect(() => readableBody(matter, result('[[d-3]]'))).toThrow('成果引用失效，无法导出');
 });
 

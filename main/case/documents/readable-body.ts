@@ -2,6 +2,7 @@ import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/c
 import { withoutCitations } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { citation, citedIds, papersIn } from '../../../common/links.ts';
+import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { verbatim } from './read-paper.ts';
 import { resultWords, shownPlace } from './result-words.ts';
 
@@ -18,8 +19,11 @@ export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kin
     const passage = findPassage(matter, id);
     if (!passage) throw new Error('成果引用失效，无法导出');
     const { document, anchor, name } = passage;
-    const source = words.source(name, shownPlace(anchor), document.hash.slice(0, 10));
-    return `[${index + 1}] ${verbatim(`${source}\n${anchor.text}`)}`;
+    // Of a table the whole row: a sum says nothing without what it is paid for.
+    const row = anchor.cell ? rowOf(document.anchors, anchor.ordinal - 1) : [anchor];
+    const place = shownPlace(anchor) + (row.some(({ redline }) => redline) ? words.proposed : '');
+    const source = words.source(name, place, document.hash.slice(0, 10));
+    return `[${index + 1}] ${verbatim(`${source}\n${rowText(row)}`)}`;
   });
   return `${body}\n\n## ${words.sources}\n\n${references.join('\n\n')}`;
 }

@@ -7,6 +7,8 @@ export interface ResultWords {
   sources: string;
   /** Names a cited passage: its document, its place in it and the exact version. */
   source: (name: string, label: string, version: string) => string;
+  /** Behind the place of a passage in which somebody has tracked changes: it isn't agreed as it stands there. */
+  proposed: string;
   /** Names a paper without passages, behind what rests on it. */
   paper: (name: string) => string;
   /** The line below the title. */
@@ -17,6 +19,7 @@ const chinese: ResultWords = {
   language: 'zh-CN',
   sources: '引用材料',
   source: (name, label, version) => `${name}，${label}（材料版本 ${version}）`,
+  proposed: '，含尚未接受的修订',
   paper: (name) => `（${name}）`,
   subtitle: ({ name, position }) => (position === unnamedPosition ? name : `${name} · ${position}`),
 };
@@ -25,6 +28,7 @@ const english: ResultWords = {
   language: 'en',
   sources: 'Sources',
   source: (name, label, version) => `${name}, ${englishLabel(label)} (version ${version})`,
+  proposed: ', with tracked changes not yet accepted',
   paper: (name) => ` (${name})`,
   subtitle: ({ name, position }) => [name, position].filter((part) => !isChinese(part)).join(' · '),
 };
