@@ -182,6 +182,8 @@ test('A letter has its title where it puts it, and any other paper on top', asyn
     '# Letter before claim',
     'Facts',
   ]);
+  // The name of the file may say more, such as the number of a draft.
+  expect(await words('# LETTER\n\nDear Sirs\n\n# Facts')).toEqual(['# LETTER', 'Dear Sirs', 'Facts']);
 });
 
 test('A paper of thousands of short lines becomes a Word document', async () => {

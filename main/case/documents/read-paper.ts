@@ -30,9 +30,12 @@ export function readPaper(text: string, title: string): Paper {
   const nodes = tree.children.filter(({ type }) => type !== 'footnoteDefinition' && type !== 'thematicBreak');
   const [first, ...others] = nodes;
   const says = (node: RootContent | undefined) => node !== undefined && bare(textOf(node)) === bare(title);
+  // "Supply Agreement - draft (3)" is a name for files, and the paper says "SUPPLY AGREEMENT".
+  const isTitle = (node: RootContent | undefined) =>
+    node?.type === 'heading' && node.depth === 1 && textOf(node) !== '' && bare(title).startsWith(bare(textOf(node)));
   // Models are told not to write it again, and do so with blanks between its signs, or in bold letters.
-  if (says(first)) return { nodes: others, headline: textOf(first!).trim(), title: undefined, notes };
-  const own = others.find((node) => node.type === 'heading' && node.depth === 1 && says(node));
+  if (says(first) || isTitle(first)) return { nodes: others, headline: textOf(first!).trim(), title: undefined, notes };
+  const own = others.find(isTitle);
   return { nodes, headline: own ? undefined : title, title: own, notes };
 }
 
