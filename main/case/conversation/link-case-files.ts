@@ -1,17 +1,15 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
 import type { CaseFile, Matter } from '../../../common/case.ts';
-import { fileFormats } from '../../../common/file-formats.ts';
+import { fileFormats, isMaterial } from '../../../common/file-formats.ts';
 import { fileLink } from '../../../common/links.ts';
 import { portable } from '../record/file-identity.ts';
 import { referenceBatch } from '../files/import-file.ts';
 import { filesByPath } from '../files/registered-files.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 
-/** Files of a case that the window can show. */
-const endings = Object.entries(fileFormats).flatMap(([ending, format]) =>
-  'isMaterial' in format && 'shownAs' in format ? [ending] : [],
-);
+/** Files that a case keeps, those too that open in their own program: a calculation of the agent's is no evidence. */
+const endings = Object.keys(fileFormats).filter(isMaterial);
 /** A name may hold one pair of brackets, as every second copy does: "起诉状 (1).docx". */
 const written = new RegExp(
   String.raw`\[([^\]]{1,300})\]\(<?((?:[^()<>\r\n]|\([^()\r\n]{0,100}\)){1,400}?\.(?:${endings.join('|')}))>?\)`,

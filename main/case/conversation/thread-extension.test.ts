@@ -245,13 +245,18 @@ test('What an agent writes is its own, linked or not, and what the lawyer adds m
   await writeFile(join(folder, '起草稿.txt'), '请求支付租金。');
   await legal.importFiles(id, [await write('outside/收据.txt', '收到五万元。')]);
   await writeFile(join(folder, '计算.txt'), '五万元');
-  expect(await finish('见[收据](材料/收据.txt)和[计算](计算.txt)。')).toContain('corvelane-file:');
+  await writeFile(join(folder, '计算.xlsx'), '五万元');
+  expect(await finish('见[收据](材料/收据.txt)、[计算](计算.txt)和[表](计算.xlsx)。')).toContain('corvelane-file:');
   await end();
   const rolesOf = async () => {
     const { files = [] } = await legal.syncFiles(id);
     return Object.fromEntries(files.map(({ name, role, versions }) => [name, [role, versions.at(-1)!.origin]]));
   };
-  const roles = { '收据.txt': ['material', 'received'], '计算.txt': ['document', 'received'] };
+  const roles = {
+    '收据.txt': ['material', 'received'],
+    '计算.txt': ['document', 'received'],
+    '计算.xlsx': ['document', 'received'],
+  };
   expect(await rolesOf()).toEqual({ ...roles, '起草稿.txt': ['document', 'agent'] });
   await writeFile(join(folder, '起草稿.txt'), '律师改过的请求。');
   expect(await rolesOf()).toEqual({ ...roles, '起草稿.txt': ['document', 'external'] });
