@@ -79,9 +79,12 @@ export function paperLines(
 export const withRedline = (text: string, redline: string | undefined) =>
   redline === undefined ? text : `${text}〔尚未接受的修订：${redline}〕`;
 
-/** What a reader sees of a passage's place, and what its text doesn't say: a clause's number, a page, a remark's author. */
+/**
+ * What a reader sees of a passage's place, and what its text doesn't say: a page, a remark's author, and the number that Word
+ * counts. Without a sign it would be quoted with the text, where it isn't found, and written before a new clause, where it
+ * would stand twice.
+ */
 export function placeOf({ label }: Anchor): string {
-  const [, number] = /^第 \d+ 段 · (.+)$/.exec(label) ?? [];
-  if (number !== undefined) return `${number} `;
-  return /^第 \d+ [段行]$/.test(label) ? '' : `〔${label}〕`;
+  const place = label.replace(/^第 \d+ (?:段 · |[段行]$)/, '');
+  return place === '' ? '' : `〔${place}〕`;
 }

@@ -38,13 +38,15 @@ test('What is only offered in tracked changes is told apart from what was agreed
   const { ask, store, id, file } = await openTools({ '合同.txt': '年终奖为回款的0.8%' });
   const redline = '汤敏 删去“由甲方决定”，加入“为回款的0.8%”';
   await store.mutate(id, ({ documents }) => {
-    for (const document of documents) document.anchors = document.anchors.map((anchor) => ({ ...anchor, redline }));
+    const label = '第 1 段 · 4.3';
+    for (const document of documents) document.anchors = document.anchors.map((one) => ({ ...one, label, redline }));
   });
   const { text } = await ask<{ text: string[] }>('read_case_file', {
     fileId: (await file('合同.txt')).id,
     whole: true,
   });
-  expect(text[0]).toContain(`年终奖为回款的0.8%〔尚未接受的修订：${redline}〕 [[`);
+  // The number that Word counts is no part of the words that can be quoted.
+  expect(text[0]).toContain(`〔4.3〕年终奖为回款的0.8%〔尚未接受的修订：${redline}〕 [[`);
   const { matches } = await ask<Found>('case_search', { query: '甲方决定' });
   expect(matches).toMatchObject([{ text: '年终奖为回款的0.8%', redline }]);
   expect(await ask('read_source', { sourceId: matches[0]!.id })).toMatchObject({ redline });

@@ -155,7 +155,7 @@ export const readCaseFileTool: CaseTool<FileToRead> = {
   label: '读取案件文件',
   description: [
     '不给 fileId：列出案件文件夹里的文件，每页 100 个，total 是总数，用 offset 翻页。案件信息 documents 中已有各文件的 fileId，不必先列。',
-    '给出 fileId 和 whole：true：一次读完一份文件，每次约 40000 个字符，通常一次就够。text 中每行一段，行末的 [[来源标识]] 就是引用这一段时照抄的；表格一行作为一段，各格以 | 隔开。有 next 时还没有读完，把它填作 offset 接着读：附表和补充条款往往在最后，会改变前面的期限和金额。',
+    '给出 fileId 和 whole：true：一次读完一份文件，每次约 40000 个字符，通常一次就够。text 中每行一段，行首〔〕中是位置或自动编号，行末的 [[来源标识]] 就是引用这一段时照抄的；表格一行作为一段，各格以 | 隔开。有 next 时还没有读完，把它填作 offset 接着读：附表和补充条款往往在最后，会改变前面的期限和金额。',
     '只给 fileId：每页 30 段，带 totalCharacters 的段落只给了开头，用 read_source 读完。不给 versionId 则读当前版本。',
     'changes 是此版与 since 那一版的差别，没有标成修订的也在内；不给 since，文书与你写的最后一版比较，材料与前一版比较，by 说明是谁改的。比较两份草稿用 since，不要只凭通读。earlierVersions 是已被替换的版本，outdated 是文书中依据已有新版本的语句：用 read_source 看新版本怎么写，再决定是否要改。修改文件前必须先读过要修改的那个版本。',
   ].join('\n'),
