@@ -1,5 +1,5 @@
 import { raiseNumbers } from './raised-numbers.ts';
-import { type Drawing, type DrawnSign, readDrawing, type StepNumbers } from './pdf-signs.ts';
+import type { DrawnPage, DrawnSign } from './pdf-signs.ts';
 
 /**
  * Many PDFs hold no blanks: only the distance of the letters shows where a word ends. What is read of a page and what is
@@ -18,33 +18,26 @@ export interface TextPiece {
   fontName?: string;
 }
 
-/** As much of a page as is needed here. */
-export interface ReadablePage<Content> {
-  getTextContent: () => Promise<Content>;
-  getOperatorList: (options: { annotationMode: number }) => Promise<Drawing>;
-  commonObjs: { get: (name: string) => unknown };
-}
-
 interface TextContent {
   items: readonly (TextPiece | object)[];
-  styles: Readonly<Record<string, { ascent?: number | null }>>;
 }
 
-export async function readPageText<Content extends TextContent>(
-  page: ReadablePage<Content>,
-  steps: StepNumbers,
-): Promise<Content & { items: TextPiece[] }> {
-  const content = await page.getTextContent();
+/** No page that people read holds more signs. */
+const mostSigns = 50_000;
+
+/** What the reader finds on a page, with its words as people see them: the places of their signs tell. */
+export function readWords<Content extends TextContent>(
+  content: Content,
+  { signs }: DrawnPage,
+): Content & { items: TextPiece[] } {
   const pieces = drawnOnce(content.items.filter((item) => 'str' in item));
-  if (!isDoubtful(pieces, content.styles) && !goesBack(pieces))
-    return { ...content, items: withRaisedNumbers(partedPieces(pieces)) };
-  const drawing = await page.getOperatorList({ annotationMode: 0 });
-  const { signs } = readDrawing(drawing, steps, unitsOf(page));
-  return { ...content, items: withRaisedNumbers(withSpaces(pieces, signs)) };
+  const own = signs.filter(({ annotation }) => annotation === undefined);
+  const words = own.length > mostSigns ? partedPieces(pieces) : withSpaces(pieces, own);
+  return { ...content, items: withRaisedNumbers(words) };
 }
 
 /** In which unit each font gives the widths of its signs, once a page's steps are known. */
-export function unitsOf({ commonObjs }: Pick<ReadablePage<unknown>, 'commonObjs'>): (font: string) => number {
+export function unitsOf({ commonObjs }: { commonObjs: { get: (name: string) => unknown } }): (font: string) => number {
   return (font) => (commonObjs.get(font) as { fontMatrix?: number[] }).fontMatrix?.[0] ?? 0.001;
 }
 
@@ -79,35 +72,6 @@ function drawnOnce(pieces: readonly TextPiece[]): TextPiece[] {
     const way = before && Math.hypot(x - before.transform[4]!, y - before.transform[5]!);
     if (way === undefined || way > 0.12 * heightOf(piece)) return [piece];
     return piece.hasEOL ? [{ ...piece, str: '', width: 0 }] : [];
-  });
-}
-
-/**
- * The reader takes the height of the type for its measure. That is wrong for spaced and for narrowed letters, and for fonts
- * that count in units of their own. To look at each sign takes as long again, so it is done only where it may matter.
- */
-function isDoubtful(pieces: readonly TextPiece[], styles: TextContent['styles']): boolean {
-  const text = pieces.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join('');
-  // No page that people read holds more.
-  if (text.length > 50_000) return false;
-  if (/(?<!\S)\p{L} \p{L}(?!\S)|\p{Script=Latin}{16}/u.test(text)) return true;
-  if ((text.match(/\p{Script=Han} (?=\p{Script=Han})/gu)?.length ?? 0) > 4) return true;
-  return pieces.some(({ str, transform: [a = 0, b = 0, c = 0, d = 0], fontName = '' }) => {
-    if (str.trim() === '') return false;
-    const isNarrowed = Math.abs(Math.hypot(a, b) / Math.hypot(c, d) - 1) > 0.1;
-    // Only fonts whose signs are drawings of their own don't say how high they are.
-    return isNarrowed || typeof styles[fontName]?.ascent !== 'number';
-  });
-}
-
-/** True when something on a line is drawn before what stands to its left. */
-function goesBack(pieces: readonly TextPiece[]): boolean {
-  let last: TextPiece | undefined;
-  return pieces.some((piece) => {
-    const isBack = piece.str.trim() !== '' && last?.dir === 'ltr' && gapBetween(last, piece) < -1;
-    if (piece.hasEOL) last = undefined;
-    else if (piece.str.trim() !== '') last = piece;
-    return isBack;
   });
 }
 
@@ -146,7 +110,10 @@ function blankBehind(piece: TextPiece, width = 0): TextPiece {
   return { ...piece, str: ' ', transform: [a, b, c, d, x + a * along, y + b * along], width, hasEOL: false };
 }
 
-/** The same pieces, with blanks where the places of their signs show them. */
+/**
+ * The same pieces, with blanks where the places of their signs show them. The reader takes the height of the type for its
+ * measure, which is wrong for spaced and for narrowed letters, and for fonts that count in units of their own.
+ */
 function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): TextPiece[] {
   const drawn = lettersOf(signs.map(({ text }) => text));
   const spaced: TextPiece[] = [];
@@ -305,11 +272,15 @@ function distancesOf(line: readonly number[], signs: readonly DrawnSign[]): Dist
     const before = line[place]!;
     const [sign, next] = [signs[before]!, signs[index]!];
     const [x, y] = sign.way;
-    const between = signs.slice(before + 1, index).map(({ text }) => text);
+    const end = sign.x * x + sign.y * y + sign.width;
+    // Some blanks are drawn elsewhere.
+    const between = signs
+      .slice(before + 1, index)
+      .filter((one) => one.text.trim() !== '' || one.x * x + one.y * y > end - 0.2 * one.size);
     return {
       sign: before,
-      distance: ((next.x - sign.x) * x + (next.y - sign.y) * y - sign.width) / letter,
-      hasBlank: between.every((text) => text.trim() === '') && between.some((text) => text !== ''),
+      distance: (next.x * x + next.y * y - end) / letter,
+      hasBlank: between.every(({ text }) => text.trim() === '') && between.some(({ text }) => text !== ''),
       isBetweenWide: isWide(sign) && isWide(next),
       isBetweenDigits: /\d$/.test(sign.text) && /^\d/.test(next.text),
     };

@@ -35,7 +35,7 @@ function joinPieces(pieces: readonly PagePiece[]): string {
   /** How many letters stand on the line so far. */
   let column = 0;
   for (const piece of pieces) {
-    if (piece.str.trim() === '' && piece.width > 2 * sizeOf(piece)) isApart = true;
+    if (piece.str.trim() === '' && piece.width > 1.5 * sizeOf(piece)) isApart = true;
     else if (piece.str !== '') {
       const place = columnOf(piece);
       let gap = 0;

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
 import { getDocument, OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { type Drawing, type DrawnPage, readDrawing } from '../../../common/pdf-signs.ts';
-import { readPageText, type TextPiece, unitsOf } from '../../../common/pdf-spaces.ts';
+import { readWords, type TextPiece, unitsOf } from '../../../common/pdf-spaces.ts';
 import { repairRadicals } from '../../../common/pdf-text.ts';
 import { isGarbled } from './garbled-text.ts';
 import { joinStruck } from './marked-words.ts';
@@ -98,15 +98,17 @@ export async function readPdf(file: string): Promise<PdfText> {
     const attached = Array.from((await document.getAttachments())?.values() ?? [], ({ filename }) => filename);
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
-      const { items: pieces, styles } = await readPageText(page, OPS);
-      const own = pageText(pieces).trim();
+      const content = await page.getTextContent();
+      const isBlank = content.items.every((item) => !('str' in item) || item.str.trim() === '');
       // Scans have nothing but pictures. A page that is blank after all is found out when it is drawn to be recognised.
-      if (own === '' && pages.some(({ isPartial }) => isPartial)) {
+      if (isBlank && pages.some(({ isPartial }) => isPartial)) {
         page.cleanup();
         pages.push({ text: '', isPartial: true });
         continue;
       }
       const drawn = readDrawing(await drawings.of(number), OPS, unitsOf(page));
+      const { items: pieces, styles } = readWords(content, drawn);
+      const own = pageText(pieces).trim();
       const { typed, remarks, files } = await addedTexts(page, drawn);
       page.cleanup();
       attached.push(...files);

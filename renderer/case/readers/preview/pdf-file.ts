@@ -1,7 +1,8 @@
 import * as pdfjs from 'pdfjs-dist/legacy/build/pdf.mjs';
 // oxlint-disable-next-line import/default -- the address, which the build gives
 import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
-import { readPageText } from '../../../../common/pdf-spaces.ts';
+import { readDrawing } from '../../../../common/pdf-signs.ts';
+import { readWords, unitsOf } from '../../../../common/pdf-spaces.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
@@ -114,8 +115,12 @@ export async function drawPage(document: PdfDocument, number: number, options: P
     scale: scale * page.userUnit,
     left: scale > whole ? ground / 2 + (hidden * empty.left) / beside : 0,
     async addText(container) {
-      const textContentSource = await readPageText(page, pdfjs.OPS);
+      const content = await page.getTextContent();
+      const drawn = readDrawing(await page.getOperatorList(), pdfjs.OPS, unitsOf(page));
+      // Here, too, the pictures came along.
+      page.cleanup();
       signal.throwIfAborted();
+      const textContentSource = readWords(content, drawn);
       const layer = new pdfjs.TextLayer({ textContentSource, container, viewport });
       const stop = () => layer.cancel();
       signal.addEventListener('abort', stop);
