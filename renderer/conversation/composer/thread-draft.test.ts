@@ -196,6 +196,23 @@ test.each<[ComposerDraftSyncSource, typed: string[], shown: string]>([
   expect(main.drafts.get('a')).toBe(shown);
 });
 
+test('what takes the place of a draft stays, also when the answer to an earlier write comes later', async () => {
+  const { stateOf, drafts } = createMainProcess();
+  const answers: ((state: DesktopAppState) => void)[] = [];
+  const draft = new ThreadDraft({ updateComposerDraft: () => new Promise((resolve) => answers.push(resolve)) });
+  const told = (text: string, source: ComposerDraftSyncSource, nonce: number) => {
+    drafts.set('a', text);
+    return { ...stateOf('a', source), composerDraftSyncNonce: nonce };
+  };
+  draft.show('case:a', told('', 'selection', 1));
+  draft.edit('half');
+  draft.flush();
+  draft.hear(told('a waiting message', 'queued-message-edit', 3));
+  answers[0]!(told('half', 'persist', 2));
+  await clock.advance(1000);
+  expect([draft.read(), answers.length]).toEqual(['a waiting message', 1]);
+});
+
 test('another thread shows its own draft; one that moves to another project keeps what is being typed', async () => {
   const main = createMainProcess();
   main.drafts.set('b', 'kept for b');

@@ -225,8 +225,11 @@ export class ThreadDraft {
     const { composerDraft, composerDraftSyncNonce, selectedWorkspaceId, selectedSessionId } = answer;
     // The window may show another thread by then, whose draft says nothing of this one.
     const isOfThread = keyOf({ workspaceId: selectedWorkspaceId, sessionId: selectedSessionId }) === this.sessionKey;
-    if (isOfThread) this.nonce = Math.max(this.nonce, composerDraftSyncNonce);
-    if (composerDraft === sent || !isOfThread) {
+    const isOutdated = isOfThread && composerDraftSyncNonce < this.nonce;
+    if (isOfThread && !isOutdated) this.nonce = composerDraftSyncNonce;
+    // The draft was replaced on purpose since, and that is known already.
+    if (isOutdated) this.scheduleWrite();
+    else if (composerDraft === sent || !isOfThread) {
       this.stored = sent;
       this.hasMoved = false;
       this.scheduleWrite();
