@@ -67,8 +67,9 @@ const authorOf = (known: FileVersion, { file: { versions }, version }: Place) =>
     ? somebody
     : '律师';
 
-/** A contract comes back from the other side under the name under which it was sent. */
-const somebody = '存入文件夹的人：可能是律师，也可能是对方或客户。律师没有说明的，不能当作已经同意。';
+/** The lawyer works in an office program, and a contract comes back from the other side under the name that it was sent with. */
+const somebody =
+  '存入文件夹的人：多半是律师在 Word 中所改，应当保留；也可能是对方发回的稿子，对客户不利的先问律师，不能当作已经同意。';
 
 interface Line {
   text: string;
