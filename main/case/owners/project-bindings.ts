@@ -3,6 +3,7 @@ import { isUntouched, type Matter, unnamedObjective, unnamedPosition } from '../
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import { folderIdentity } from '../files/available-path.ts';
+import type { CaseEntry } from '../record/case-entry.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import type { OwnerCaseContext } from './owner-context.ts';
 
@@ -48,16 +49,21 @@ async function bind(store: MatterStore, { name, path }: Workspace): Promise<Matt
   return store.mutate(matter.id, (matter) => void (matter.name = name));
 }
 
-/** The case that somebody worked on in this very folder, when that had another name or lay elsewhere. */
+/**
+ * The case of this very folder from when it had another name or lay elsewhere. Though nobody has worked on one yet, there may
+ * be a plan in its graph, and what the agent may do.
+ */
 async function caseThatCameAlong(store: MatterStore, folder: string): Promise<string | undefined> {
   const identity = await folderIdentity(folder);
   const entries = identity === undefined ? [] : await store.entries();
-  for (const { id, folderId, projectPath, isUntouched } of entries) {
-    if (folderId !== identity || isUntouched || projectPath === undefined || projectPath === folder) continue;
+  const found: CaseEntry[] = [];
+  for (const entry of entries) {
+    const { folderId, projectPath } = entry;
+    if (folderId !== identity || projectPath === undefined || projectPath === folder) continue;
     // Two paths may lead to one folder, each with a project of its own.
-    if ((await folderIdentity(projectPath)) !== identity) return id;
+    if ((await folderIdentity(projectPath)) !== identity) found.push(entry);
   }
-  return undefined;
+  return (found.find(({ isUntouched }) => !isUntouched) ?? found[0])?.id;
 }
 
 /** Makes a folder that of another case. The one that it had stays as a case without a folder. */

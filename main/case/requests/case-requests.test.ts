@@ -2,7 +2,7 @@ import { cp, mkdir, readdir, readFile, rename, rm, rmdir, symlink, writeFile } f
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { addWorkspace, renameWorkspace } from '../../threads/workspaces.ts';
-import { openCaseSide } from '../testing/open-case-side.ts';
+import { openCaseSide, type OpenCaseSide } from '../testing/open-case-side.ts';
 
 test('A project has one case, which bears its name', async () => {
   const { legal, application } = await openCaseSide();
@@ -26,12 +26,19 @@ test('A case can take over a project that is still empty, and no other', async (
   await expect(legal.linkProject('case', other.id)).rejects.toThrow('当前项目已有案件材料，请建立新项目后关联');
 });
 
-test('A folder that is renamed or moved takes its case along, and back again', async () => {
+test.each<[string, (legal: OpenCaseSide['legal'], id: string, fileId: string) => Promise<unknown>]>([
+  ['a review', (legal, id, fileId) => legal.reviewFile(id, { fileId }, 'review')],
+  [
+    'what the agent may do',
+    (legal, id) => legal.setExecutionPolicy(id, { mode: 'yolo', commandPermission: 'read-only' }),
+  ],
+])('A folder that is renamed or moved takes its case along, and back again: %s', async (_what, work) => {
   const { legal, application, folder, write } = await openCaseSide();
   const { id } = await legal.project('case');
   await write('projects/张某诉王某/借条.txt', '今借到五万元。');
   const [paper] = (await legal.syncFiles(id)).files!;
-  await legal.reviewFile(id, { fileId: paper!.id }, 'review');
+  await work(legal, id, paper!.id);
+  const { executionPolicy, files } = await legal.get(id);
   const moved = join(dirname(folder), '已结', '张某诉王某（一审）');
   await mkdir(dirname(moved));
   await rename(folder, moved);
@@ -40,9 +47,8 @@ test('A folder that is renamed or moved takes its case along, and back again', a
   // The window may still show the old project, for which there is nothing now.
   expect((await legal.project('case')).id).toBe(id);
   expect(await legal.project(project)).toMatchObject({ id, name: '张某诉王某（一审）', projectPath: moved });
-  expect((await legal.syncFiles(id)).files).toMatchObject([
-    { id: paper!.id, versions: [{ reviewedAt: expect.any(String) }] },
-  ]);
+  const after = await legal.syncFiles(id);
+  expect([after.executionPolicy, after.files![0]!.versions]).toEqual([executionPolicy, files![0]!.versions]);
   expect((await legal.project('case')).id).not.toBe(id);
 
   await rename(moved, folder);
