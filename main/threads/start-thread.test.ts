@@ -8,14 +8,20 @@ import { HalfWrittenStore } from '../store/half-written-store.ts';
 import { flushPersistence } from '../store/persistence.ts';
 import { readAttachments } from '../store/stored-attachments.ts';
 import { readPersistedUiState } from '../store/ui-state-file.ts';
+import { updateComposerDraft } from './composer-drafts.ts';
 import { submitComposer } from './submit-composer.ts';
 import { messagesOf, openStore, type OpenStore } from './testing/open-store.ts';
 import { removeWorktree } from './worktrees.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { forkThread } from './fork-thread.ts';
 import { renameSession, selectSession } from './sessions.ts';
-import { startThread } from './start-thread.ts';
+import { startThread as start } from './start-thread.ts';
 
+/** From its own view. */
+const startThread: typeof start = (store, input) => {
+  store.changeState({ activeView: 'new-thread' });
+  return start(store, input);
+};
 const selectedSession = ({ store }: OpenStore) => store.selectedSessionRef()!;
 
 test('a new thread shows its first message and takes a title from it', async () => {
@@ -41,6 +47,22 @@ test('a new thread shows its first message and takes a title from it', async () 
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('auto-title skipped')));
   expect(store.findSessionRecord(second)?.title).toBe('Mine');
   warn.mockRestore();
+});
+
+test('whoever looks at another thread before a new one begins stays there', async () => {
+  const { store, driver, project, session } = await openStore();
+  await updateComposerDraft(store, session, 'To another client');
+  const input = { rootWorkspaceId: project.workspaceId, environment: 'local', prompt: 'What do these show?' } as const;
+  const state = await start(store, input);
+  expect(state).toMatchObject({ activeView: 'threads', composerDraft: 'To another client' });
+  expect(store.selectedSessionRef()).toEqual(session);
+  await vi.waitFor(() =>
+    expect(driver.calls.at(-1)).toMatchObject([
+      'beginUserMessage',
+      { workspaceId: project.workspaceId },
+      { text: 'What do these show?' },
+    ]),
+  );
 });
 
 test('what is added to a first question at once comes behind it, however slow the disk is', async () => {

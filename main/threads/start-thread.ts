@@ -24,7 +24,10 @@ import { buildCreateSessionOptions } from '../store/model-settings.ts';
 import { withErrorHandling } from '../store/errors.ts';
 import { refuseSilentFolder } from '../store/silent-folders.ts';
 
-/** Starts a thread. The answer shows it at once; its first message and its title follow by themselves. */
+/**
+ * Starts a thread. The answer shows it at once; its first message and its title follow by themselves. Photographs take a
+ * while to be attached: whoever looks at something else by now stays there, and may be writing to another client's thread.
+ */
 export async function startThread(store: DesktopAppStore, input: StartThreadInput): Promise<DesktopAppState> {
   await store.initialize();
   return withErrorHandling(store, async () => {
@@ -52,7 +55,9 @@ export async function startThread(store: DesktopAppStore, input: StartThreadInpu
       : await createIn(project);
     const first = { draft: prompt, attachments };
     let rowId: string | undefined;
-    const state = await showNewSession(store, session, { refreshWorktrees: inWorktree }, () => {
+    const { activeView, selectedWorkspaceId, selectedSessionId } = store.state;
+    const shown = activeView === 'new-thread' ? {} : { activeView, selectedWorkspaceId, selectedSessionId };
+    const state = await showNewSession(store, session, { refreshWorktrees: inWorktree, ...shown }, () => {
       rowId = announce(store, session.ref, first);
     });
 

@@ -309,6 +309,34 @@ test('what was dropped on one thread reaches that one only; a draft is gone on w
   await expect.element(field()).toHaveValue('half a sentence more');
 });
 
+test('a question that waits for its files is asked wherever somebody looks by then, unless it was changed', async () => {
+  const bridges = await showComposer();
+  let finish: (() => void) | undefined;
+  window.corvelaneApp!.getPathForFile = () => new Promise((resolve) => (finish = () => resolve('/Rent.pdf')));
+  const drop = async () => {
+    finish = undefined;
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['%PDF'], 'Rent.pdf', { type: 'application/pdf' }));
+    area().dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
+    await vi.waitFor(() => expect(finish).toBeDefined());
+  };
+  await drop();
+  await userEvent.keyboard('What is the rent?{Enter}, after all');
+  finish!();
+  await vi.waitFor(() => expect(argumentsOf(bridges, 'addComposerAttachments')).toHaveLength(1));
+  await expect.element(field()).toHaveValue('What is the rent?, after all');
+
+  await field().fill('What is the rent?');
+  await drop();
+  await userEvent.keyboard('{Enter}');
+  await page.getByRole('button', { name: 'Earn-out calculation' }).first().click();
+  await vi.waitFor(() => expect(bridges.getState().selectedWorkspaceId).toBe('pellworth'));
+  finish!();
+  const thread = expect.objectContaining({ workspaceId: 'harbour' });
+  const question = ['What is the rent?', { thread, leaving: 'What is the rent?' }];
+  await vi.waitFor(() => expect(argumentsOf(bridges, 'submitComposer')).toEqual([question]));
+});
+
 test('a file that can’t be attached holds up neither the others nor the message', async () => {
   const bridges = await showComposer();
   vi.spyOn(window.corvelaneApp!, 'getPathForFile').mockRejectedValueOnce(new Error('The file is gone.'));

@@ -39,6 +39,8 @@ export class ThreadDraft {
   private unheard: PublishedDraft | undefined;
   /** The thread went to another project and took its unwritten edits along. */
   private hasMoved = false;
+  /** The words with which other threads were left. */
+  private readonly left = new Map<string, string>();
 
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Oldest first; also of threads that are no longer shown. */
@@ -55,6 +57,10 @@ export class ThreadDraft {
   }
 
   readonly read = (): string => this.text;
+
+  /** What this window has written in a thread, also when it shows another one by now. */
+  readonly readIn = (sessionKey: string): string =>
+    sessionKey === this.sessionKey ? this.text : (this.left.get(sessionKey) ?? '');
 
   /**
    * The text as a reference. Made here and not in a hook: what is kept of a drawing keeps all of that drawing, and with it the
@@ -84,6 +90,8 @@ export class ThreadDraft {
     this.hasMoved = isSameThread && this.hasUnwrittenEdits();
     // The user may have been typing when another window removed or archived the thread.
     if (!isSameThread && this.session) this.flush();
+    if (this.text) this.left.set(this.sessionKey, this.text);
+    else this.left.delete(this.sessionKey);
     this.sessionKey = sessionKey;
     this.session = sessionKey ? { workspaceId, sessionId } : undefined;
     this.nonce = published.composerDraftSyncNonce;

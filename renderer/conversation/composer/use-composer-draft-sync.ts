@@ -9,6 +9,7 @@ export interface ComposerDraftSync {
   setComposerDraft: (next: string | ((draft: string) => string)) => void;
   /** The draft as it is now, also before the page has been drawn again. */
   composerDraftRef: Readonly<RefObject<string>>;
+  readDraftIn: ThreadDraft['readIn'];
   /** Sends what is not yet written, ahead of any request made afterwards. */
   flushComposerDraft: () => void;
   sendComposerDraft: ThreadDraft['send'];
@@ -48,6 +49,7 @@ export function useComposerDraftSync(options: ComposerDraftSyncOptions): Compose
       composerDraft,
       setComposerDraft: draft.edit,
       composerDraftRef: draft.latest,
+      readDraftIn: draft.readIn,
       flushComposerDraft: draft.flush,
       sendComposerDraft: draft.send,
     }),

@@ -83,11 +83,11 @@ export function useSessionComposer(options: SessionComposerOptions) {
     change(action).catch(reportRequest);
   };
 
+  const deliver = (message: string, leaving: string, submitOptions?: SubmitComposerOptions) =>
+    change(() => app.submitComposer(message, { ...submitOptions, ...(thread && { thread }), leaving }));
   const submit = async (message: string, submitOptions?: SubmitComposerOptions) => {
     setAttachmentsHidden(true);
-    const sent = draft.sendComposerDraft(message, (leaving) =>
-      change(() => app.submitComposer(message, { ...submitOptions, ...(thread && { thread }), leaving })),
-    );
+    const sent = draft.sendComposerDraft(message, (leaving) => deliver(message, leaving, submitOptions));
     await sent.catch(reportRequest);
     setAttachmentsHidden(false);
   };
@@ -108,10 +108,15 @@ export function useSessionComposer(options: SessionComposerOptions) {
     const draftToSend = draft.composerDraftRef.current;
     // Files that are still being opened belong to the message. Whoever writes on meanwhile will send it again.
     await attaching.settled(key);
-    if (!isStillShown(key) || draft.composerDraftRef.current !== draftToSend) return;
+    if (draft.readDraftIn(key) !== draftToSend) return;
+    const submitOptions = isRunning ? { deliverAs } : undefined;
+    if (!isStillShown(key)) {
+      await deliver(draftToSend, draftToSend, submitOptions).catch(reportRequest);
+      return;
+    }
     sentAt.current = performance.now();
     options.onSent();
-    await submit(draftToSend, isRunning ? { deliverAs } : undefined);
+    await submit(draftToSend, submitOptions);
   };
 
   /** For requests that change the stored draft: what was typed before them must not be written after them. */

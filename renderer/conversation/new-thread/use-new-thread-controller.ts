@@ -203,6 +203,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     runtime,
   });
 
+  const readWorkspaces = useStableCallback(() => workspaces);
   const isSignedIn = async () => Boolean((await legal.bootstrap()).account.user);
   const forgetSignIn = useStableCallback(async () => {
     if (composerError === signInFirst && (await isSignedIn())) setComposerError(undefined);
@@ -230,6 +231,7 @@ export function useNewThreadController(options: NewThreadOptions) {
     // The program throws away what it has been sent, and so has to know it.
     await place.flush().catch(reportRequest);
     const { environment, attachments, provider, modelId, thinkingLevel } = newThreadDraftIn(place.read());
+    const before = readWorkspaces();
     const { lastError, selectedWorkspaceId, selectedSessionId } = await change(() =>
       app.startThread({
         rootWorkspaceId: projectId,
@@ -250,7 +252,9 @@ export function useNewThreadController(options: NewThreadOptions) {
     place.change(wordsSentWith({ prompt, attachments }, place.read()));
     const next = newThreadDraftIn(place.read()).prompt;
     const thread = { workspaceId: selectedWorkspaceId, sessionId: selectedSessionId };
-    if (!prompt || !hasGoneOn || !next || !options.writeBefore(thread, next)) return;
+    // Whoever was looking at another thread by then still does.
+    const isShown = !before.some(({ sessions }) => sessions.some(({ id }) => id === selectedSessionId));
+    if (!prompt || !hasGoneOn || !next || !isShown || !options.writeBefore(thread, next)) return;
     place.change({ prompt: null });
     await place.flush();
   };
