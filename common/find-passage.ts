@@ -1,4 +1,5 @@
 import type { Anchor, DocumentRecord, Matter } from './case.ts';
+import { nameInCase } from './name-in-case.ts';
 
 export interface FoundPassage {
   document: DocumentRecord;
@@ -30,5 +31,5 @@ export function findPassage(
   const anchor = document?.anchors.find((anchor) => anchor.id === id);
   if (!document || !anchor) return undefined;
   const file = files.find(({ versions }) => versions.some((version) => version.documentId === documentId));
-  return { document, anchor, name: file?.name ?? document.name };
+  return { document, anchor, name: file ? nameInCase(files, file) : document.name };
 }

@@ -52,6 +52,19 @@ test('What is only offered in tracked changes is told apart from what was agreed
   expect(await ask('read_source', { sourceId: matches[0]!.id })).toMatchObject({ redline });
 });
 
+test('Papers that bear the same name in two folders are told apart', async () => {
+  const { ask } = await openTools({
+    '甲公司/章程.txt': '注册资本一千万元',
+    '乙公司/章程.txt': '注册资本二百万元',
+    '总表.txt': '注册资本',
+  });
+  const { matches } = await ask<Found>('case_search', { query: '注册资本' });
+  const names = ['乙公司/章程.txt', '总表.txt', '甲公司/章程.txt'];
+  expect(matches.map(({ name }) => name).toSorted()).toEqual(names.toSorted());
+  const sources = await Promise.all(matches.map(({ id }) => ask<{ name: string }>('read_source', { sourceId: id })));
+  expect(sources.map(({ name }) => name)).toEqual(matches.map(({ name }) => name));
+});
+
 test('A search shows 30 passages at a time and counts all of them', async () => {
   const { ask } = await openTools({
     'a.txt': Array.from({ length: 70 }, (_, n) => `第${n}条 ${'租'.repeat(1600)}`).join('\n'),

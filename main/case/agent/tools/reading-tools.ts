@@ -1,6 +1,7 @@
 import { currentVersion } from '../../../../common/case.ts';
 import { rowOf, rowText } from '../../../../common/table-rows.ts';
 import { turnTaker } from '../../../../base/turn-taker.ts';
+import { nameInCase } from '../../../../common/name-in-case.ts';
 import { searchForm } from '../../../../common/search-text.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
@@ -61,8 +62,9 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
     const takeTurns = turnTaker();
     let total = 0;
     const matches: object[] = [];
-    for (const { document, file, name, category, copies } of currentDocuments(matter)) {
+    for (const { document, file, category, copies, ...paper } of currentDocuments(matter)) {
       if (document.status !== 'ready') continue;
+      const name = file ? nameInCase(matter.files ?? [], file) : paper.name;
       // The first search of a large case takes a while, since it prepares every passage.
       await takeTurns();
       const lines = paperLines(document.anchors, file);
