@@ -172,8 +172,8 @@ test('Two tables that follow each other stay two', async () => {
 });
 
 test('A letter has its title where it puts it, and any other paper on top', async () => {
-  const words = async (body: string) =>
-    (await readDocxBody(await buildDocx({ title: 'Letter before claim', subtitle: '', body, platform: 'linux' })))
+  const words = async (body: string, title = 'Letter before claim') =>
+    (await readDocxBody(await buildDocx({ title, subtitle: '', body, platform: 'linux' })))
       .match(/<w:p[ >].*?<\/w:p>/gs)!
       .map((paragraph) => (paragraph.includes('"Title"') ? '# ' : '') + paragraph.replace(/<[^>]+>/g, ''));
   expect(await words('Dear Sirs')).toEqual(['# Letter before claim', 'Dear Sirs']);
@@ -183,7 +183,12 @@ test('A letter has its title where it puts it, and any other paper on top', asyn
     'Facts',
   ]);
   // The name of the file may say more, such as the number of a draft.
-  expect(await words('# LETTER\n\nDear Sirs\n\n# Facts')).toEqual(['# LETTER', 'Dear Sirs', 'Facts']);
+  expect(await words('# LETTER\n\nDear Sirs\n\n# Facts', 'Letter - draft (3)')).toEqual([
+    '# LETTER',
+    'Dear Sirs',
+    'Facts',
+  ]);
+  expect(await words('结论\n\n# 证据目录', '证据目录审查意见')).toEqual(['# 证据目录审查意见', '结论', '证据目录']);
 });
 
 test('A paper of thousands of short lines becomes a Word document', async () => {

@@ -30,9 +30,8 @@ export function readPaper(text: string, title: string): Paper {
   const nodes = tree.children.filter(({ type }) => type !== 'footnoteDefinition' && type !== 'thematicBreak');
   const [first, ...others] = nodes;
   const says = (node: RootContent | undefined) => node !== undefined && bare(textOf(node)) === bare(title);
-  // "Supply Agreement - draft (3)" is a name for files, and the paper says "SUPPLY AGREEMENT".
   const isTitle = (node: RootContent | undefined) =>
-    node?.type === 'heading' && node.depth === 1 && textOf(node) !== '' && bare(title).startsWith(bare(textOf(node)));
+    node?.type === 'heading' && node.depth === 1 && isTitleOf(bare(textOf(node)), bare(title));
   // Models are told not to write it again, and do so with blanks between its signs, or in bold letters.
   if (says(first) || isTitle(first)) return { nodes: others, headline: textOf(first!).trim(), title: undefined, notes };
   const own = others.find(isTitle);
@@ -44,6 +43,13 @@ function withNoteSign(text: string): string {
   const isMarked = /^[^*\n]*[\p{L}\p{N}%)”"]\*(?=[\s|，。,.;:)”"]|$)/mu.test(text.replaceAll('**', ''));
   return isMarked && text.match(/^ *\* /gm)?.length === 1 ? text.replace(/^( *)\* /m, '$1\\* ') : text;
 }
+
+/**
+ * "Supply Agreement - draft (3)" is a name for files, and the paper says "SUPPLY AGREEMENT". "证据目录" is only a part of
+ * "证据目录审查意见".
+ */
+const isTitleOf = (heading: string, title: string) =>
+  heading !== '' && title.startsWith(heading) && !/^[\p{L}\p{N}]/u.test(title.slice(heading.length));
 
 const bare = (text: string) => text.replace(/\s+/g, '').toLowerCase();
 
