@@ -12,6 +12,8 @@ export interface BrowserOptions {
   profile: string;
   applicationName: string;
   headless: boolean;
+  /** What it calls itself, also in the papers that it prints. */
+  userAgent?: string;
   /** Opens a port on the loopback address, which test programs find in the profile's file DevToolsActivePort. */
   automation: boolean;
   /** The language and country of the browser's own words and of dates: "en-GB". */
@@ -176,6 +178,7 @@ function launch(program: string, options: BrowserOptions) {
       `--window-size=${place.width},${place.height}`,
       ...(place.x === undefined || place.y === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
       ...(headless ? ['--headless=new'] : []),
+      ...(options.userAgent === undefined ? [] : [`--user-agent=${options.userAgent}`]),
       ...(automation ? ['--remote-debugging-port=0'] : []),
     ],
     {

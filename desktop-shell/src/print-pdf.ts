@@ -15,6 +15,7 @@ export async function printToPdf(html: string): Promise<Uint8Array> {
       profile,
       applicationName: 'Corvelane',
       headless: true,
+      userAgent: 'Corvelane',
       automation: false,
       locale: 'en',
     });

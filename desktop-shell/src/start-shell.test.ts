@@ -334,6 +334,8 @@ test('a document is printed without being run', async () => {
   const text = Buffer.from(pdf).toString('latin1');
   expect(text.startsWith('%PDF')).toBe(true);
   expect(text.match(/\/Type \/Page\b/g)).toHaveLength(1);
+  // Whoever gets the paper reads in its properties what made it, and on which system.
+  expect(text).toContain('/Creator (Corvelane)');
 });
 
 test('called back from the Dock without a window, the program is asked for one', async () => {
