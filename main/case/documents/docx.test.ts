@@ -251,6 +251,16 @@ test.each([
     '[-乙-]甲方',
   ],
   ['beside a tracked change', p(run('甲方'), `<w:ins>${run('丙')}</w:ins>`), '选区包含修订'],
+  [
+    'in a box that is there twice',
+    `<mc:AlternateContent><mc:Choice>${p(run('甲方'))}</mc:Choice><mc:Fallback/></mc:AlternateContent>`,
+    '选区包含修订',
+  ],
+  [
+    'in a control that shows what is stored elsewhere',
+    `<w:sdt><w:sdtPr><w:dataBinding/></w:sdtPr><w:sdtContent>${p(run('甲方'))}</w:sdtContent></w:sdt>`,
+    '选区包含修订',
+  ],
   ['that was moved elsewhere', p(`<w:moveFrom>${run('甲方')}</w:moveFrom>`), '选区包含修订'],
   ['over the end of a page', p(run('甲'), '<w:r><w:br w:type="page"/></w:r>', run('方')), '选区跨段落'],
 ])('A quotation %s is not replaced', (_, xml, message, quote = '甲方') => {

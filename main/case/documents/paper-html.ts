@@ -83,7 +83,9 @@ function withItems(html: string): string {
 function itemHtml({ checked, children }: ListItem, isLoose: boolean): string {
   const box = typeof checked === 'boolean' ? (checked ? '☑ ' : '☐ ') : '';
   const content = children.map((node) =>
-    node.type === 'paragraph' && !isLoose ? inlineHtml(node.children) : blockHtml(node),
+    node.type === 'paragraph' && !isLoose
+      ? withItems(inlineHtml(node.children, '\n')).replaceAll('\n', '<br>')
+      : blockHtml(node),
   );
   return box + content.join('\n');
 }

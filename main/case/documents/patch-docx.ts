@@ -146,10 +146,9 @@ export function replaceQuote(
   if (!place || places.length > 1 || place.whole.includes(wanted, place.start + 1)) {
     throw new Error('选区跨段落、重复或已变化，请选择唯一段落内的文字');
   }
-  if ([...descendants(place.paragraph)].some((element) => fragile.has(element.name) && isWord(element, element.name))) {
-    throw new Error(tooComplex);
-  }
   const { paragraph, texts, whole, start } = place;
+  const isFragile = (element: XmlElement) => fragile.has(element.name) && isWord(element, element.name);
+  if ([...descendants(paragraph)].some(isFragile) || isSaidElsewhere(root, paragraph)) throw new Error(tooComplex);
   const text = texts.map(textOf).join('');
   const isEmptied = replacement === '' && /^ *$/.test(text.slice(0, start) + text.slice(start + quote.length));
   const edits =
@@ -158,6 +157,16 @@ export function replaceQuote(
       : editsOf(texts, start, quote.length, replacement, canBeSplit(paragraph, texts) ? newParagraph : '\n');
   // From the end on, so that the places of the earlier elements stay true.
   return edits.reduceRight((source, { element, text }) => writeText(source, element, text), xml);
+}
+
+/**
+ * Text boxes say the same once more for older programs, and a control may show what is stored in another part: Word would
+ * put that back.
+ */
+function isSaidElsewhere(root: XmlElement, paragraph: XmlElement): boolean {
+  return [...descendants(root)]
+    .filter((one) => one.name === 'AlternateContent' || child(child(one, 'sdtPr'), 'dataBinding'))
+    .some(({ tagEnd, end }) => tagEnd < paragraph.tagEnd && end >= paragraph.end);
 }
 
 const tooComplex = '选区包含修订、批注、域或复杂结构，请使用 Word/WPS 修改；原文件已保留';

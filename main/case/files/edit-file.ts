@@ -132,7 +132,10 @@ async function printedChanges(
   };
   const before = sentencesOf(matter, file, version);
   let sentences = before;
-  const printed = changes.map(({ quote, replacement, passage: id }): TextChange => {
+  // Agents write Markdown, of which a Word file shows the signs.
+  const isForWord = origin === 'agent' && knownFormat(document.format)?.shownAs === 'word';
+  const printed = changes.map(({ quote, replacement: written, passage: id }): TextChange => {
+    const replacement = isForWord && !quote.includes('**') ? written.replace(boldWords, '$1') : written;
     const named = id === undefined ? undefined : anchors.findIndex((anchor) => anchor.id === id);
     if (named === -1) throw new Error('要修改的段落不属于这个版本，请重新读取');
     const row = named === undefined ? ownText(quote) : rowOf(anchors, named).map(({ ordinal }) => ordinal);
@@ -158,6 +161,8 @@ async function printedChanges(
   const kept = (version.sources ?? []).filter((source) => now!.has(source) || !known!.has(source));
   return { printed, leftOut, basis: { sources: [...new Set([...kept, ...now!])], sentences } };
 }
+
+const boldWords = /(?<!\d)\*\*(?=\S)([^*\n]*[^*\s])\*\*/g;
 
 /** These passages come behind those of the text, so that one of them is found only when the text doesn't say the same. */
 const besideText = /^(脚注|尾注|批注|页眉|页脚) /;

@@ -511,7 +511,7 @@ test('Clauses have the numbers that Word gives them, also where a list goes on f
     shown.dispatchEvent(new ClipboardEvent('copy'));
     return selection.toString().replace(/\n+/g, '|');
   };
-  expect(copied(0, 1)).toBe('第一条 租金|一.1 租金|第二条 租');
+  await expect.poll(() => copied(0, 1)).toBe('第一条 租金|一.1 租金|第二条 租');
   await expect.poll(() => shown.body.textContent).not.toContain('第一条');
   expect(selection.toString().replace(/\n+/g, '|')).toBe('租金|租金|租');
   expect(copied(1, 0)).toBe(`金|一.1 ${second!.textContent}|`);

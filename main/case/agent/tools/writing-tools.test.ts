@@ -227,7 +227,7 @@ test('A paper for others is corrected in one go, shows no source, and still rest
   // Models mix up the ids of a file and of its version.
   const april = `${fileId}-7`;
   const changes = [
-    { quote: '五千元', replacement: `六千元【${(await find('补充协议.txt')).id}-1】` },
+    { quote: '五千元', replacement: `**六千元**【${(await find('补充协议.txt')).id}-1】` },
     { quote: '5,000', replacement: '6,000', passage: april },
   ];
   const twice = { fileId, versionId, changes: [{ quote: '5,000', replacement: '6,000' }] };
