@@ -311,6 +311,7 @@ test.each([
   ],
   ['its title once', '# **甲**\n\n乙', ['乙']],
   ['signs that explain others, and brackets', '价款* 5 元\n\n* 不含税\n\n2) 乙', ['价款* 5 元', '* 不含税', '2) 乙']],
+  ['a table with a column too few below its head', '| 甲 | 乙 |\n|:-|\n| 一 | 二 |', ['甲', '乙', '一', '二']],
   ['where words lead', '见[官网](https://a.b/c)、[a.b](https://a.b)', ['见官网（https://a.b/c）、a.b']],
   ['notes', '甲[^1]乙[^b]丙[^1]\n\n[^b]: 丁\n[^1]: *戊*', ['甲乙丙¹', '戊', '丁']],
   ['a year at the beginning', '1. 甲\n\n2025. 4. 18 到货', ['1. 甲', '2025. 4. 18 到货']],

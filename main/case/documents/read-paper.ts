@@ -19,7 +19,7 @@ export interface Paper {
 }
 
 export function readPaper(text: string, title: string): Paper {
-  const words = withNoteSign(withoutTags(text));
+  const words = withEvenTables(withNoteSign(withoutTags(text)));
   const tree = markdown.parse(words);
   keepWrittenLines(tree, words);
   markdown.runSync(tree);
@@ -41,7 +41,18 @@ export function readPaper(text: string, title: string): Paper {
 /** "* excluding VAT" explains the sign behind "£500*", and is no list. */
 function withNoteSign(text: string): string {
   const isMarked = /^[^*\n]*[\p{L}\p{N}%)”"]\*(?=[\s|，。,.;:)”"]|$)/mu.test(text.replaceAll('**', ''));
-  return isMarked && text.match(/^ *\* /gm)?.length === 1 ? text.replace(/^( *)\* /m, '$1\\* ') : text;
+  const isAlone = text.match(/^ *\* +[^*\s]/gm)?.length === 1;
+  return isMarked && isAlone ? text.replace(/^( *)(?=\* +[^*\s])/m, '$1\\') : text;
+}
+
+/** Below the head of a broad table models draw a column too many or too few, and none of it would be a table. */
+function withEvenTables(text: string): string {
+  return text.replace(/^( *\|.*\|) *\n *\|([ :|-]*-[ :|-]*)\| *$/gm, (whole, head: string, line: string) => {
+    const columns = head.replace(/`[^`]*`|\\\|/g, '').split('|').length - 2;
+    const drawn = line.split('|');
+    if (drawn.length === columns) return whole;
+    return `${head}\n|${Array.from({ length: columns }, (_, column) => drawn[column] ?? '---').join('|')}|`;
+  });
 }
 
 /**
