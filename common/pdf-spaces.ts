@@ -30,7 +30,7 @@ export function readWords<Content extends TextContent>(
   content: Content,
   { signs }: DrawnPage,
 ): Content & { items: TextPiece[] } {
-  const pieces = drawnOnce(content.items.filter((item) => 'str' in item));
+  const pieces = wholeLines(drawnOnce(content.items.filter((item) => 'str' in item)));
   const own = signs.filter(({ annotation }) => annotation === undefined);
   const words = own.length > mostSigns ? partedPieces(pieces) : withSpaces(pieces, own);
   return { ...content, items: withRaisedNumbers(words) };
@@ -73,6 +73,22 @@ function drawnOnce(pieces: readonly TextPiece[]): TextPiece[] {
     if (way === undefined || way > 0.12 * heightOf(piece)) return [piece];
     return piece.hasEOL ? [{ ...piece, str: '', width: 0 }] : [];
   });
+}
+
+/** The reader ends a line before letters that were slanted to be italic, though it goes on. */
+function wholeLines(pieces: readonly TextPiece[]): TextPiece[] {
+  let last: TextPiece | undefined;
+  return pieces.map((piece, index) => {
+    if (piece.str.trim() !== '') last = piece;
+    const next = piece.hasEOL && pieces.slice(index + 1, index + 4).find(({ str }) => str.trim() !== '');
+    return last && next && goesOn(last, next) ? { ...piece, hasEOL: false } : piece;
+  });
+}
+
+function goesOn(last: TextPiece, next: TextPiece): boolean {
+  const [a = 0, b = 0, , , x = 0, y = 0] = last.transform;
+  const up = ((next.transform[5]! - y) * a - (next.transform[4]! - x) * b) / (Math.hypot(a, b) || 1);
+  return Math.abs(up) < 0.1 * heightOf(last) && gapBetween(last, next) > -0.3;
 }
 
 /** In a table, a number and the one in the next column would else become a third one. */

@@ -14,7 +14,49 @@ export interface TypedText {
 }
 
 export function pageText(pieces: readonly PagePiece[], typed: readonly TypedText[] = []): string {
-  return joinPieces(typed.reduce(placeTyped, pieces));
+  return joinPieces(typed.reduce(placeTyped, withLineNumbers(pieces)));
+}
+
+/** Fewer may be something else. */
+const fewestNumbers = 5;
+
+/**
+ * Transcripts and pleadings are cited by the numbers of their lines, which some programs draw apart from these. Puts each
+ * before the line that it stands beside.
+ */
+function withLineNumbers(pieces: readonly PagePiece[]): readonly PagePiece[] {
+  const lines: PagePiece[][] = [[]];
+  for (const piece of pieces) {
+    lines.at(-1)!.push(piece);
+    if (piece.hasEOL) lines.push([]);
+  }
+  const texts = lines.map((line) => line.map(({ str }) => str).join(''));
+  const valueAt = (index: number) => (/^\d{1,3}$/.test(texts[index] ?? '') ? Number(texts[index]) : NaN);
+  const step = (index: number) => valueAt(index + 1) - valueAt(index);
+  const isRun = (start: number, end: number) =>
+    step(start) > 0 && texts.slice(start, end - 1).every((_, index) => step(start + index) === step(start));
+  const start = texts.findIndex((_, index) => isRun(index, index + fewestNumbers));
+  if (start < 0) return pieces;
+  let end = start + fewestNumbers;
+  while (step(end - 1) === step(start)) end++;
+
+  const numbers = lines.splice(start, end - start);
+  let place = lines.length;
+  let found = 0;
+  for (const line of numbers.toReversed()) {
+    const number = { ...line[0]!, hasEOL: false };
+    const [, , , , x = 0, y = 0] = number.transform;
+    const beside = lines.findIndex((one) => {
+      const begin = one.find(({ str }) => str.trim() !== '');
+      return begin && begin.transform[4]! > x && Math.abs(begin.transform[5]! - y) < 0.5 * sizeOf(begin);
+    });
+    if (beside >= 0) {
+      found++;
+      place = beside;
+      lines[place]!.unshift(number, { ...number, str: ' ', width: 2 * sizeOf(number) });
+    } else lines.splice(place, 0, line);
+  }
+  return found < numbers.length / 2 ? pieces : lines.flat();
 }
 
 /** Paragraphs and the points of a list begin nearer to the edge. */

@@ -133,6 +133,17 @@ test.each([
     },
   ],
   [
+    'the numbers of its lines, though they are drawn apart, one below another',
+    ['1   Q. Did you sign?', '2   A. No.', '3', '4   Q. Who did?', '5   A. 7'].join('\n'),
+    {
+      drawing:
+        [1, 2, 3, 4, 5].map((number) => write(`${number}`, 50, 780 - number * 24)).join('') +
+        [...['Q. Did you sign?', 'A. No.', '', 'Q. Who did?', 'A. 7'].entries()]
+          .map(([line, text]) => text && write(text, 80, 758 - line * 24))
+          .join(''),
+    },
+  ],
+  [
     'what was filled in, but not what is hidden',
     '姓名 张三 ☑                      已婚\n住址 No. 8',
     {
@@ -180,6 +191,7 @@ test.each([
   ['gaps that kerning makes', 'AVATAR of the', latin('[(A)120(V)80(A)-30(TAR)-250(of)-250(the)] TJ')],
   // So do programs lay recognised words over a scan.
   ['narrowed words', 'The rent of the', latin('30 Tz (The) Tj 7.2 0 Td (rent) Tj 6.9 0 Td (of) Tj 4.2 0 Td (the) Tj')],
+  ['slanted letters in a sum', 'rent 1,234', latin('(rent 1,2) Tj 1 0 0.25 1 86.66 700 Tm (34) Tj')],
   ['words drawn twice to be bold', rent, latin(`(${rent}) Tj 0.4 0 Td (${rent}) Tj`)],
   ['a font of drawings', 'ab c ab c', latin('[(ab)-20000(c)-30000(ab)-20000(c)] TJ', '/D 0.1')],
   ['Chinese letters spaced to fill the line', line, latin(`1.5 Tc ${pdfText(line)} Tj`, '/F 12')],

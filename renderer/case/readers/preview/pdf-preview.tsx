@@ -204,6 +204,7 @@ function keepMarkInside({ currentTarget }: { currentTarget: HTMLElement }) {
 function holdsPassage(page: string, passage: string): boolean {
   if (passage.startsWith(remarkSign)) return true;
   const beginning = comparable(passage).slice(0, 60);
-  const lines = passage.split('\n').map(comparable);
+  // The numbers of lines may lie elsewhere in the page's text.
+  const lines = passage.split('\n').map((line) => comparable(line.replace(/^\d+ {3,}/, '')));
   return page.includes(beginning) || lines.some((line) => line.length > 3 && page.includes(line));
 }
