@@ -342,16 +342,20 @@ test('called back from the Dock without a window, the program is asked for one',
   const called = vi.fn();
   shell.onSecondInstance(called);
   // As on macOS, where the browser opens a page of its own then.
-  const isOpen = (address: string) => browser?.targets().some((target) => target.url().startsWith(address));
   const openOwnPage = async () => {
-    const session = await browser?.target().createCDPSession();
-    await session?.send('Target.createTarget', { url: 'chrome://version/' });
-    await vi.waitUntil(() => !isOpen('chrome://version'), eventually);
+    const session = await browser!.target().createCDPSession();
+    const opened = await session.send('Target.createTarget', { url: 'chrome://version/' });
+    // The shell has closed it: `browser` may not even have heard of it by then.
+    await vi.waitUntil(async () => {
+      const { targetInfos } = await session.send('Target.getTargets');
+      return targetInfos.every(({ targetId }) => targetId !== opened.targetId);
+    }, eventually);
   };
   await openOwnPage();
   expect(called).not.toHaveBeenCalled();
+  const closed = new Promise<void>((resolve) => shell.onAllWindowsClosed(resolve));
   window.destroy();
-  await vi.waitUntil(() => !isOpen('http'), eventually);
+  await closed;
   await openOwnPage();
   await vi.waitFor(() => expect(called).toHaveBeenCalledOnce(), eventually);
 });
