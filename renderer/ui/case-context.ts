@@ -50,6 +50,14 @@ export function replaceCaseContextText(raw: string, text: string): string {
   return text + splitCaseContext(raw).contexts.map(caseContextBlock).join('');
 }
 
+const LONGEST_QUOTE = 55;
+
+/** A context in one line. */
+export function describeContext({ files, quote }: CaseContext): string {
+  const names = files.map(({ name }) => name).join(', ');
+  return quote ? `▤ ${names} · “${quote.slice(0, LONGEST_QUOTE)}”` : `▤ ${names}`;
+}
+
 function readContext(body: string): CaseContext | undefined {
   const value = parseJson(body);
   return isCaseContext(value) ? value : undefined;

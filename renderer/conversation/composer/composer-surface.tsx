@@ -4,7 +4,7 @@ import type { ComposerAttachment } from '../../../common/composer.ts';
 import { ManagedAccountSettings } from '../../settings/managed-account-settings.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
-import { caseContextBlock, replaceCaseContextText, splitCaseContext, type CaseContext } from '../../ui/case-context.ts';
+import { caseContextBlock, describeContext, replaceCaseContextText, splitCaseContext } from '../../ui/case-context.ts';
 import { ComposerAddMenu } from './add-menu.tsx';
 import { ComposerMenu, composerMenuId, menuOptionId } from './composer-menu.tsx';
 import { ComposerTextArea } from './composer-text-area.tsx';
@@ -224,11 +224,4 @@ function Chip({ isWaiting, removeLabel, onRemove, children }: ChipProps) {
       </button>
     </span>
   );
-}
-
-const LONGEST_QUOTE = 55;
-
-function describeContext({ files, quote }: CaseContext): string {
-  const names = files.map(({ name }) => name).join(', ');
-  return quote ? `▤ ${names} · “${quote.slice(0, LONGEST_QUOTE)}”` : `▤ ${names}`;
 }

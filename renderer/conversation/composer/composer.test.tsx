@@ -175,6 +175,14 @@ test('case contexts stay behind the text, whatever is written, chosen and remove
   await button('Remove file context').first().click();
   await button('Send message').click();
   expect(sent(bridges)).toEqual([`Explain this @Letters/Reply to landlord.md ${block('Notice.pdf')}`]);
+
+  fill(bridges, `And this${block('Lease.docx')}`);
+  await expect.element(field()).toHaveValue('And this');
+  await field().click();
+  await userEvent.keyboard('{Enter}');
+  const waiting = page.getByRole('listitem').filter({ hasText: 'And this' });
+  await expect.element(waiting).toHaveTextContent('▤ Lease.docx');
+  expect(waiting.element().textContent).not.toContain('versionId');
 });
 
 test('a command that needs a choice asks for it, and leaves typed text alone', async () => {

@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import type { ComposerAttachment, QueuedComposerMessage } from '../../../common/composer.ts';
+import { describeContext, splitCaseContext } from '../../ui/case-context.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
 import { imageAddress } from './attachments.ts';
@@ -38,7 +39,8 @@ export function QueuedComposerMessages({
       {!isRunning && messages.length > 0 && <p className="hint">{t('These messages wait until you send them.')}</p>}
       <ul>
         {messages.map((message) => {
-          const { id, text, mode, attachments } = message;
+          const { id, mode, attachments } = message;
+          const { text, contexts } = splitCaseContext(message.text);
           return (
             <li key={id} className={id === editingQueuedMessageId ? 'is-active' : undefined}>
               {text && <p>{text}</p>}
@@ -65,8 +67,13 @@ export function QueuedComposerMessages({
                   {t('Delete')}
                 </button>
               </span>
-              {attachments.length > 0 && (
+              {attachments.length + contexts.length > 0 && (
                 <span className="queue-attachments">
+                  {contexts.map((context, index) => (
+                    <span key={index} className="queue-attachment">
+                      <span className="one-line">{describeContext(context)}</span>
+                    </span>
+                  ))}
                   {attachments.map((attachment) => (
                     <QueuedAttachmentPreview key={attachment.id} attachment={attachment} />
                   ))}
