@@ -75,6 +75,8 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
+            // Its page is loaded while all others build theirs.
+            connectTimeout: 240_000,
             screenshotFailures: false,
             commands: { onThisMachine: (_, milliseconds: number) => onThisMachine(milliseconds) },
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? 'chromium' } }),
