@@ -61,7 +61,8 @@ async function askAboutCase(): Promise<SampleProgram & { page: Page }> {
     const models = [{ id: 'scripted' }];
     const provider = { providerId: 'firm', baseUrl, apiKey: 'key', credentialAction: 'replace', models } as const;
     await corvelaneApp.setCustomProvider('', provider);
-    const { workspaces } = await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
+    await corvelaneApp.setDefaultModel('', 'firm', 'scripted');
+    const { workspaces } = await corvelaneApp.setActiveView('new-thread');
     await corvelaneApp.startThread({ rootWorkspaceId: workspaces[0]!.id, environment: 'local', prompt: '欠款？' });
   }, server.baseUrl);
   return { ...program, page };

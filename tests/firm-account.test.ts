@@ -116,6 +116,7 @@ test('What the firm refuses stands at the composer in its own words, and the mes
       selectedSessionId: sessionId,
     } = await corvelaneApp.getState();
     const rootWorkspaceId = workspaces[0]!.id;
+    await corvelaneApp.setActiveView('new-thread');
     const state = await corvelaneApp.startThread({ rootWorkspaceId, environment: 'local', prompt: '时效过了吗？' });
     await corvelaneApp.selectSession({ workspaceId, sessionId });
     return { workspaceId: state.selectedWorkspaceId, sessionId: state.selectedSessionId };

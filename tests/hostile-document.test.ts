@@ -28,7 +28,7 @@ async function contentsOf(folder: string): Promise<Record<string, string>> {
 /** Asks in a new thread, and answers what the agent said last when it is done. */
 async function ask(page: Page, prompt: string): Promise<string> {
   await page.evaluate(async (prompt) => {
-    const { workspaces } = await corvelaneApp.getState();
+    const { workspaces } = await corvelaneApp.setActiveView('new-thread');
     await corvelaneApp.startThread({ rootWorkspaceId: workspaces[0]!.id, environment: 'local', prompt });
   }, prompt);
   return vi.waitFor(async () => {
