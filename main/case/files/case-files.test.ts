@@ -15,7 +15,7 @@ import {
   utimes,
   writeFile,
 } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js';
 import { Document, Header, Packer, Paragraph } from 'docx';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -210,6 +210,23 @@ test('A file that answers to several names is registered once', async () => {
   const oid = git(['hash-object', '-w', 'b.txt']);
   git(['update-index', '--index-info'], [1, 2, 3].map((side) => `100644 ${oid} ${side}\tb.txt\n`).join(''));
   expect(pathsOf(await files.sync(id))).toEqual(['证据材料/a.txt', 'b.txt']);
+});
+
+test('A stored copy that something took away comes back from the case folder, or its loss is told', async () => {
+  const { id, files, folder, write, store } = await openCase();
+  await write('合同.txt', '租金五千。');
+  const [file] = (await files.sync(id)).files!;
+  const [document] = (await store.get(id)).documents;
+  const path = store.originalPath(id, document!);
+  await rm(path);
+  expect((await files.bytes(id, { fileId: file!.id })).bytes.toString()).toBe('租金五千。');
+  expect(await readFile(path, 'utf8')).toBe('租金五千。');
+  await rm(path);
+  await write('合同.txt', '租金六千。');
+  await expect(files.bytes(id, { fileId: file!.id })).rejects.toThrow('此版本保存的副本已丢失');
+  await rm(join(folder, '合同.txt'));
+  await expect(files.handoff(id, [{ fileId: file!.id }])).rejects.toThrow('此版本保存的副本已丢失');
+  expect(await readdir(dirname(path))).toEqual([]);
 });
 
 test('A paper whose room a sync program has freed is not fetched again', async () => {

@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type {
   CaseFile,
   DocumentRecord,
@@ -9,8 +10,13 @@ import type {
   Matter,
   OpenFileRef,
 } from '../../../common/case.ts';
+import { replaceFile } from '../../../base/replace-file.ts';
+import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
+import { exists } from '../record/file-identity.ts';
 import { requireId } from '../record/required.ts';
+import { workingFolder } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
+import { copyFlushed } from './folder-entries.ts';
 
 /** From a reference in a text or a request to the exact version it means. */
 
@@ -29,7 +35,21 @@ export async function locate(files: FilesContext, id: string, ref: OpenFileRef):
   const version = file?.versions.find((version) => version.id === (ref.versionId ?? file.currentVersionId));
   const document = version && matter.documents.find((document) => document.id === version.documentId);
   if (!file || !version || !document) throw new Error('文件版本不属于当前案件');
-  return { matter, file, version, document, path: files.store.originalPath(id, document) };
+  const path = files.store.originalPath(id, document);
+  if (!(await exists(path))) await bringBack(path, workingFolder(files.store, matter), file, version);
+  return { matter, file, version, document, path };
+}
+
+/** A virus scanner, or half a backup, takes stored copies away. The case folder may hold the same bytes. */
+async function bringBack(path: string, root: string, { relativePath }: CaseFile, { hash }: FileVersion): Promise<void> {
+  const gone = '此版本保存的副本已丢失，请检查杀毒软件的隔离区，或从备份恢复案件数据。';
+  const lying = await resolveExistingWorkspacePath(root, relativePath ?? '').catch(() => undefined);
+  if (relativePath === undefined || lying === undefined) throw new Error(gone);
+  await mkdir(dirname(path), { recursive: true });
+  await replaceFile(path, async (copy) => {
+    await copyFlushed(lying, copy);
+    if ((await actualHash(copy)) !== hash) throw new Error(gone);
+  });
 }
 
 export async function readBytes(

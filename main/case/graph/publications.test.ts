@@ -19,6 +19,8 @@ async function openGraph(): Promise<CaseGraphService> {
 
 test('Imports reach the case folder at once, and the next scan has nothing to read', async () => {
   const { id, files, read, store } = await openCase(await openGraph());
+  // The folder itself is noted at the first look.
+  await files.sync(id);
   const outside = await temporaryFolder();
   for (const name of ['a', 'b']) await writeFile(join(outside, `${name}.txt`), `${name} 租金五千`);
   const sources = ['a', 'b', 'a'].map((name) => ({ path: join(outside, `${name}.txt`) }));

@@ -231,6 +231,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '文件未移动，请刷新后重试': 'The file was not moved. Refresh and try again.',
 
   // History and restoring
+  '此版本保存的副本已丢失，请检查杀毒软件的隔离区，或从备份恢复案件数据。':
+    'The stored copy of this version is gone. Look into the quarantine of your virus scanner, or bring the case data back from a backup.',
   '恢复预览已过期，请重新预览': 'This preview is too old. Open it again.',
   '无法恢复：文件版本不属于当前项目': "This can't be restored: the version doesn't belong to the project.",
   '当前工作文件不存在，请先恢复其位置': 'The file is not in the folder now. Put it back in its place first.',
