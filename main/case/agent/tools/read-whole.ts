@@ -12,6 +12,9 @@ const mostVersions = 10;
 const recognition =
   '用命令把各页转成 PNG（放在临时文件夹），用 read 看。看不了或要引用原文的，请律师在窗口中打开此文件，按“重试”（Retry），识别后再读。';
 
+/** It takes moments: the agent may ask as soon as a paper is saved. */
+const stillReading = '此版正在读取，尚无文字：过几秒再读一次，不要当作空文件。';
+
 const lookAtPictures =
   '文中还有这么多张图片或图示，其中的文字不在 text 里：可能与问题有关时，用命令从文件的 word/media（图示在 word/diagrams）中取到临时文件夹，再用 read 逐张查看。';
 
@@ -69,6 +72,7 @@ export async function readWhole(paper: Paper, offset: number, since?: string): P
 
 function adviceOn({ status, pictures, anchors }: DocumentRecord): string | undefined {
   if (status === 'needs-ocr') return recognition;
+  if (status === 'processing') return stillReading;
   const hasAttached = anchors.some(({ label }) => label.startsWith('附件 '));
   return [pictures && lookAtPictures, hasAttached && lookAtAttached].filter(Boolean).join('\n') || undefined;
 }

@@ -233,6 +233,13 @@ test('A contract that comes back tells what it says otherwise, however long the 
   });
 });
 
+test('A paper that is still being read is not taken for an empty one', async () => {
+  const { ask, store, id, file } = await openTools({ '函.txt': '请付五千元。' });
+  await store.mutate(id, ({ documents }) => Object.assign(documents[0]!, { status: 'processing', anchors: [] }));
+  const read = await ask('read_case_file', { fileId: (await file('函.txt')).id, whole: true });
+  expect(read).toMatchObject({ text: [], advice: expect.stringContaining('再读一次') });
+});
+
 test('A folder that holds more than is read still lists its files', async () => {
   const { ask, write } = await openTools();
   await write('大.txt', new Uint8Array(50 * 1024 * 1024 + 1));
