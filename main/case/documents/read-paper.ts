@@ -47,10 +47,10 @@ function withNoteSign(text: string): string {
 
 /** Below the head of a broad table models draw a column too many or too few, and none of it would be a table. */
 function withEvenTables(text: string): string {
-  return text.replace(/^( *\|.*\|) *\n *\|([ :|-]*-[ :|-]*)\| *$/gm, (whole, head: string, line: string) => {
+  return text.replace(/^( *\|.*\|) *\n *\|([ :|-]+)\| *$/gm, (whole, head: string, line: string) => {
     const columns = head.replace(/`[^`]*`|\\\|/g, '').split('|').length - 2;
     const drawn = line.split('|');
-    if (drawn.length === columns) return whole;
+    if (drawn.length === columns || !line.includes('-')) return whole;
     return `${head}\n|${Array.from({ length: columns }, (_, column) => drawn[column] ?? '---').join('|')}|`;
   });
 }

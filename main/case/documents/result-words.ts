@@ -43,7 +43,8 @@ export function isChinese(text: string): boolean {
 }
 
 /** Parts of a sentence in English beside Chinese ones, as in a contract in both languages. */
-export const englishWords = /([“‘(]?(?:[A-Za-z]+[ ,.;:“”‘’()–-]+){2,}[A-Za-z]+[”’)]?|[A-Za-z]+’[A-Za-z]*)/g;
+export const englishWords =
+  /((?<![A-Za-z])(?:[“‘(]?(?:[A-Za-z]+[ ,.;:“”‘’()–-]+){2,}[A-Za-z]+[”’)]?|[A-Za-z]+’[A-Za-z]*))/g;
 
 const places: readonly (readonly [RegExp, string])[] = [
   [/^第 (\d+) 页/, 'page $1'],
