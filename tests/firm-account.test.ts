@@ -97,7 +97,8 @@ test('What the firm refuses stands at the composer in its own words, and the mes
     await submit(page, text);
     return vi.waitFor(async () => {
       const { lastError, composerDraft } = await page.evaluate(() => corvelaneApp.getState());
-      expect(lastError).toBeTruthy();
+      // The reason may be told a moment before the words are back.
+      expect([lastError, composerDraft].every(Boolean)).toBe(true);
       return [lastError, composerDraft];
     }, patience);
   };
