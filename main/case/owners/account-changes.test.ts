@@ -65,6 +65,7 @@ test('Two people who open the same folder never see each other’s cases', async
   expect(await legal.graphGrants(id)).toEqual([]);
   await legal.logout();
   expect((await legal.bootstrap()).matters).toEqual([]);
+  expect((await legal.getGraphActivationStatus()).blockedReason).toBe('请先登录，再启用办理图。');
 });
 
 test('While work goes on the account stays as it is, and the reason is told', async () => {

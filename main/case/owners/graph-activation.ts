@@ -6,6 +6,8 @@ import { graphOwnerRoot } from './owner-context.ts';
 /** Why the case graph can't be switched on at this moment. Never waits. */
 function activationBlocker(side: CaseSide, ignoreOwnRestart = false): string | undefined {
   if (!ignoreOwnRestart && (side.isRequestingGraph || side.isRestarting)) return '正在保存启用状态或准备重启。';
+  // Whoever misses the own graph when a sign-in has ended would switch on another one, which is nobody's.
+  if (side.firm && !side.firm.snapshot.user) return '请先登录，再启用办理图。';
   if (hasNativeDialog()) return '请先关闭文件选择、保存或确认对话框，再启用办理图。';
   if (hasRunningThread(side) || hasBusyWorkflow(side)) return '请先等待或停止正在运行的 Agent 任务，再启用办理图。';
   if (side.importCount > 0 || side.gate.activeMutations > 0) return '案件正在保存、导入或更新，请完成后重试。';

@@ -236,6 +236,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
     'The database of the case graph is missing. Older records were not used in its place. Keep the data and restore a complete backup.',
   '发现已有办理图目录，未覆盖任何数据库；请保留现有数据后检查。':
     'There is a folder of a case graph already, and nothing was overwritten. Keep it and have it looked at.',
+  '请先登录，再启用办理图。': 'Sign in first, then switch the case graph on.',
   '请先关闭文件选择、保存或确认对话框，再启用办理图。': 'Close the open dialog first, then switch the case graph on.',
   '请先等待或停止正在运行的 Agent 任务，再启用办理图。':
     'Wait for the agent or stop it, then switch the case graph on.',
