@@ -36,9 +36,11 @@ export async function runComposerCommand(
   if (command.type === 'tree') return withError(store, new Error('Unsupported slash command: /tree'));
   if (command.type === 'compact') return startCompaction(store, session, text, command.customInstructions);
   if (command.type === 'reload') return withErrorHandling(store, () => reload(store, session));
-  const label = await runCommand(store, session, command);
-  const title = command.type === 'name' ? command.title : undefined;
-  return finishComposerCommand(store, session, label, { title });
+  return withErrorHandling(store, async () => {
+    const label = await runCommand(store, session, command);
+    const title = command.type === 'name' ? command.title : undefined;
+    return finishComposerCommand(store, session, label, { title });
+  });
 }
 
 /** Answers what the timeline says about it. */

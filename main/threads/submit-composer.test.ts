@@ -452,7 +452,7 @@ test('commands of the application never reach the agent', async () => {
   driver.setSessionModel = async () => {
     throw new Error('unknown model');
   };
-  await expect(submitComposer(store, session, '/model x y')).rejects.toThrow('unknown model');
+  expect((await submitComposer(store, session, '/model x y')).lastError).toBe('unknown model');
 
   await submitComposer(store, session, '/status of the claim?');
   expect(messagesOf(store, session)).toEqual(['user: /status of the claim?']);
