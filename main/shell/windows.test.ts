@@ -91,7 +91,7 @@ test('the keys of a window open another one on the same thread, a folder, and th
   shell.answers.folders.push(desktop.store.userDataDir);
   window.page.press({ key: 'o', code: 'KeyO' });
   await vi.waitFor(() => expect(picked).toEqual(['case']));
-  expect(shell.dialogs).toMatchObject([{ title: 'Open workspace folder', parent: window }]);
+  expect(shell.dialogs).toMatchObject([{ title: 'Open a project folder', parent: window }]);
   expect((await app.getState()).activeView).toBe('new-thread');
 });
 

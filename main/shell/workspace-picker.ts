@@ -22,7 +22,7 @@ export async function stateForWindow(desktop: Desktop, window: ShellWindow | und
 
 function pickWorkspacePathViaDialog(desktop: Desktop, window: ShellWindow | undefined): Promise<string | undefined> {
   const parent = resolveDialogWindow(desktop, window);
-  const title = inLanguage(desktop.store, '打开案件文件夹', 'Open workspace folder');
+  const title = inLanguage(desktop.store, '打开案件文件夹', 'Open a project folder');
   return withNativeDialog(() => desktop.shell.chooseFolder({ title, parent }));
 }
 

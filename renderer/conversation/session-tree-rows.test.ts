@@ -56,11 +56,13 @@ test('a lawyer reads who spoke and what was done, in the language of the window'
     ...entry('message', 'toolResult', 't', '[case_search] {"total":1,"matches":[{"id":"b4449d42'),
     title: 'case_search',
   };
-  const roots = [user('a', '欠款到期了吗？', { ...tool, children: [answer('b', '已到期。')] })];
+  const roots = [
+    user('a', '欠款到期了吗？', { ...tool, children: [answer('b', '**已到期**，见[起诉状.docx](corvelane-file:a:b')] }),
+  ];
   expect(lines(roots, 'b', '', [], 'zh-CN')).toEqual([
     '· 您：欠款到期了吗？',
     '· 通览材料',
-    '• Agent：已到期。  ← 当前',
+    '• Agent：已到期，见起诉状.docx  ← 当前',
   ]);
   expect(lines(roots, 'b')[1]).toBe('· Looked through the materials');
 });

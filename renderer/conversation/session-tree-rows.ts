@@ -207,12 +207,16 @@ function nodeSearchText(node: SessionTreeNode): string {
   return texts.filter(Boolean).join(' ').toLowerCase();
 }
 
-/** In the window's language, and what a tool of the case did instead of what it answered to the agent. */
+/** In the window's language; of an answer the words, and of a tool of the case what it did. */
 function shownText(node: SessionTreeNode, t: Translate): string {
   const { kind, role, title, preview = '' } = node;
   const text = formatTreeNodeDisplayText(node);
   if (kind !== 'message') return text;
-  if (role === 'user' || role === 'assistant') return text.replace(/^\w+: /, t(`${role}: `));
+  // With variables no finished sentence is looked for: a thread has thousands of entries.
+  if (role === 'user') return text.replace(/^user: /, t('user: ', {}));
+  if (role === 'assistant') {
+    return text.replace(/^assistant: /, t('assistant: ', {})).replace(/!?\[([^\]]*)\]\([^)]*\)?|\*\*/g, '$1');
+  }
   const tool = role === 'toolResult' && caseToolLabel(title, undefined, { content: [{ text: preview }] });
   return tool ? t([tool.action, tool.detail].filter(Boolean).join(': ')) : text;
 }
