@@ -27,6 +27,14 @@ test('another folder of the same case keeps the workbench open', () => {
   expect(enter('', '', open)).toBe(initialState);
 });
 
+test('whether the graph is to be set up is known before the next case has said it', () => {
+  const told = caseReady(enter('w1', 'open'), 'w1', { tab: 'materials', graphAvailable: false });
+  expect(enter('w2', 'shut', told).graphAvailable).toBe(false);
+  const afterStart = enterWorkspace(initialState, { ...saved, graphAvailable: false }, 'w1', 'open');
+  expect(afterStart.graphAvailable).toBe(false);
+  expect(enter('w1', 'open').graphAvailable).toBeUndefined();
+});
+
 test('what the case remembers gives way to what was chosen meanwhile', () => {
   const entered = enter('w1', 'open');
   const remembered = { tab: 'results', graphAvailable: true } as const;

@@ -13,7 +13,8 @@ interface WorkbenchState {
   module: WorkbenchModule;
   /** Where the workbench goes when it returns to the case. */
   caseTab: CaseTab;
-  graphAvailable: boolean;
+  /** As the last case said; unknown before the first one ever. */
+  graphAvailable: boolean | undefined;
   /** The case panel has said that it shows this workspace's files. */
   isReady: boolean;
   /** A module was chosen since the workbench came to this workspace. */
@@ -29,7 +30,7 @@ export const initialState: WorkbenchState = {
   visible: false,
   module: 'files',
   caseTab: 'graph',
-  graphAvailable: false,
+  graphAvailable: undefined,
   isReady: false,
   chosen: false,
   navigationRevision: 0,
@@ -44,13 +45,13 @@ export function useWorkbench() {
   const [preferencesAtStart] = useState<WorkbenchPreferences>(() => readStoredRecord(storageKey) ?? {});
   const preferences = useRef(preferencesAtStart);
   const [state, setState] = useState(initialState);
-  const { workspaceId, caseId, mode, visible, module } = state;
+  const { workspaceId, caseId, mode, visible, module, graphAvailable } = state;
 
   useEffect(() => {
     if (!workspaceId) return;
-    preferences.current = remember(preferences.current, { workspaceId, caseId, mode, visible, module });
+    preferences.current = remember(preferences.current, { workspaceId, caseId, mode, visible, module, graphAvailable });
     writeStorage(storageKey, JSON.stringify(preferences.current));
-  }, [workspaceId, caseId, mode, visible, module]);
+  }, [workspaceId, caseId, mode, visible, module, graphAvailable]);
 
   const operations = useMemo(() => {
     const present = (nextMode: WorkbenchState['mode'], isVisible = true) =>
@@ -96,6 +97,8 @@ export function enterWorkspace(
     mode: visible ? 'workbench' : 'conversation',
     visible,
     module: category === 'case' ? 'graph' : category === 'changes' ? 'changes' : 'files',
+    // Until this case has said it: else the tabs would move when it does.
+    graphAvailable: held.graphAvailable ?? (preferences['graphAvailable'] === false ? false : undefined),
   };
 }
 
@@ -123,9 +126,9 @@ export function caseReady(
 
 function remember(
   preferences: WorkbenchPreferences,
-  shown: Pick<WorkbenchState, 'workspaceId' | 'caseId' | 'mode' | 'visible' | 'module'>,
+  shown: Pick<WorkbenchState, 'workspaceId' | 'caseId' | 'mode' | 'visible' | 'module' | 'graphAvailable'>,
 ): WorkbenchPreferences {
-  const { workspaceId, caseId, mode, visible, module } = shown;
+  const { workspaceId, caseId, mode, visible, module, graphAvailable } = shown;
   const layouts = isRecord(preferences['layouts']) ? preferences['layouts'] : {};
   const categories = isRecord(preferences['categories']) ? preferences['categories'] : {};
   return {
@@ -133,6 +136,7 @@ function remember(
     lastCaseId: caseId,
     mode,
     visible,
+    graphAvailable,
     layouts: { ...layouts, [caseId]: { mode, visible } },
     categories: { ...categories, [workspaceId]: isCaseTab(module) ? 'case' : module },
   };

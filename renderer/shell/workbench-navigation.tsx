@@ -83,7 +83,7 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
           >
             {moduleIcon(id)}
             {t(label)}
-            {id === 'graph' && workbench.isReady && !workbench.graphAvailable && <SetUpTag />}
+            {id === 'graph' && workbench.graphAvailable === false && <SetUpTag />}
             {id === 'changes' && <KeyCap>{getDesktopShortcutLabel(platform, 'D')}</KeyCap>}
           </button>
         ))}
@@ -123,7 +123,7 @@ interface WorkbenchTabsProps {
 }
 
 export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
-  const { module, isReady, graphAvailable } = panes.workbench;
+  const { module, graphAvailable } = panes.workbench;
   const { t } = useI18n();
 
   return (
@@ -135,7 +135,7 @@ export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
         children: (
           <>
             {t(label)}
-            {id === 'graph' && isReady && !graphAvailable && <SetUpTag />}
+            {id === 'graph' && graphAvailable === false && <SetUpTag />}
           </>
         ),
       }))}
