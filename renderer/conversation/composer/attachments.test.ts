@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { extractFilesFromDataTransfer, fileNameFromPath, inferImageMimeType } from './attachments.ts';
+import { describeLeftOut, extractFilesFromDataTransfer, fileNameFromPath, inferImageMimeType } from './attachments.ts';
 
 test('a pasted screenshot is one image, though the browser names it twice with two times', () => {
   const image = (lastModified: number) => new File(['x'], 'image.png', { type: 'image/png', lastModified });
@@ -21,4 +21,11 @@ test.each([
 
 test('a path of either kind ends in the name', () => {
   expect(['C:\\Cases\\Lease.pdf', '/cases/Lease.pdf'].map(fileNameFromPath)).toEqual(['Lease.pdf', 'Lease.pdf']);
+});
+
+test('no file is left out without a word', () => {
+  const t = (text: string, values: object = {}) => `${text} ${Object.values(values).join()}`;
+  const leftOut = [new File(['x'], 'Notice.msg'), new File(['x'], 'scan.png')];
+  expect(describeLeftOut(leftOut, t)).toMatch(/damaged.* scan\.png\n.*not saved on this computer.* Notice\.msg$/);
+  expect(describeLeftOut([], t)).toBeUndefined();
 });

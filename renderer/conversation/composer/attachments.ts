@@ -144,7 +144,7 @@ async function readFileAttachmentFromFile(file: AttachableFile): Promise<Compose
   };
 }
 
-/** Tells about the images that were left out: for their size, or because they can't be opened. */
+/** Tells about the files that were left out: images for their size, or because they can't be opened, others for want of a place. */
 export function describeLeftOut(files: readonly AttachableFile[], t: Translate): string | undefined {
   const say = (sentence: string, some: readonly AttachableFile[]) =>
     some.length > 0 ? [t(sentence, { names: some.map(({ name }) => name).join(', ') })] : [];
@@ -154,6 +154,11 @@ export function describeLeftOut(files: readonly AttachableFile[], t: Translate):
     ...say(
       'These images are damaged or too large to be opened: {names}',
       images.filter((file) => !isTooLarge(file)),
+    ),
+    // As those of a mail that is open in another program.
+    ...say(
+      'These files are not saved on this computer yet, so they cannot be attached: {names}',
+      files.filter((file) => !isImageFile(file)),
     ),
   ];
   return sentences.join('\n') || undefined;

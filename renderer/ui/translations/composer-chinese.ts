@@ -7,6 +7,8 @@ export const composerChinese: Readonly<Record<string, string>> = {
   'Show the whole conversation': '显示完整对话',
   Conversation: '对话',
   'Images over 20 MB cannot be attached: {names}': '图片超过 20 MB，无法附加：{names}',
+  'These files are not saved on this computer yet, so they cannot be attached: {names}':
+    '以下文件尚未保存到本机，无法附加：{names}',
   'These images are damaged or too large to be opened: {names}': '以下图片已损坏或尺寸过大，无法打开：{names}',
   'Prompt template': '提示词模板',
   'Skill command': '技能命令',
