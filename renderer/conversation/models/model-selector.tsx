@@ -118,10 +118,21 @@ function Badge({ label, disabled, isOpen, onToggle, ...menu }: BadgeProps) {
         aria-expanded={isOpen}
         onClick={onToggle}
       >
-        <span className="one-line">{label}</span>
+        <ModelName label={label} separator=":" />
       </button>
       {isOpen && !disabled && <BadgeMenu {...menu} anchorName={anchorName} returnTo={button} />}
     </>
+  );
+}
+
+/** Where there is little room, the provider's name gives way before the model's. */
+function ModelName({ label, separator }: { label: string; separator: string }) {
+  const at = Math.max(0, label.indexOf(separator));
+  return (
+    <span className="model-name" title={label}>
+      <span>{label.slice(0, at)}</span>
+      <span>{label.slice(at)}</span>
+    </span>
   );
 }
 
@@ -210,12 +221,13 @@ function ModelList({ options, isCurrent, emptyTitle, onConnect, onChoose }: Mode
                 aria-current={current || undefined}
                 onClick={() => onChoose(option, current)}
               >
-                <span className="one-line">
-                  {option.label
+                <ModelName
+                  label={option.label
                     .split(' · ')
                     .map((part) => t(part))
                     .join(' · ')}
-                </span>
+                  separator=" · "
+                />
                 {current && <span className="menu-end">{t('active')}</span>}
               </button>
             );
