@@ -224,6 +224,8 @@ test('A stored copy that something took away comes back from the case folder, or
   await rm(path);
   await write('合同.txt', '租金六千。');
   await expect(files.bytes(id, { fileId: file!.id })).rejects.toThrow('此版本保存的副本已丢失');
+  // Its text is on record, and so is what is said of it.
+  expect((await files.locate(id, { fileId: file!.id })).document.anchors).toHaveLength(1);
   await rm(join(folder, '合同.txt'));
   await expect(files.handoff(id, [{ fileId: file!.id }])).rejects.toThrow('此版本保存的副本已丢失');
   expect(await readdir(dirname(path))).toEqual([]);
@@ -451,7 +453,7 @@ test('A folder reached through a link out of the case folder gets no copies', as
 });
 
 test('Names of every kind can be imported, edited and handed over', async () => {
-  const { id, files, folder, file } = await openCase();
+  const { id, files, folder, file, store } = await openCase();
   const outside = await temporaryFolder();
   const names = [
     `${'长'.repeat(80)}.txt`,
@@ -491,7 +493,8 @@ test('Names of every kind can be imported, edited and handed over', async () => 
   expect(manifest.files[0]).toEqual({ name: list[0], ...refs[0], sha256: edited.versions[0]!.hash });
 
   // A kept version that somebody has tampered with is not handed over under its old hash, and no half package stays.
-  const { path } = await files.locate(id, refs[0]!);
+  const { document } = await files.locate(id, refs[0]!);
+  const path = store.originalPath(id, document);
   await chmod(path, 0o600);
   await writeFile(path, '换过的内容');
   const second = join(folder, '..', '再次交接.zip');

@@ -25,8 +25,6 @@ export interface LocatedFile {
   file: CaseFile;
   version: FileVersion;
   document: DocumentRecord;
-  /** The version's own bytes, which nobody changes. */
-  path: string;
 }
 
 export async function locate(files: FilesContext, id: string, ref: OpenFileRef): Promise<LocatedFile> {
@@ -35,9 +33,15 @@ export async function locate(files: FilesContext, id: string, ref: OpenFileRef):
   const version = file?.versions.find((version) => version.id === (ref.versionId ?? file.currentVersionId));
   const document = version && matter.documents.find((document) => document.id === version.documentId);
   if (!file || !version || !document) throw new Error('文件版本不属于当前案件');
-  const path = files.store.originalPath(id, document);
-  if (!(await exists(path))) await bringBack(path, workingFolder(files.store, matter), file, version);
-  return { matter, file, version, document, path };
+  return { matter, file, version, document };
+}
+
+/** Where the version's own bytes lie, which nobody changes. */
+export async function storedCopy({ store }: FilesContext, located: LocatedFile): Promise<string> {
+  const { matter, file, version, document } = located;
+  const path = store.originalPath(matter.id, document);
+  if (!(await exists(path))) await bringBack(path, workingFolder(store, matter), file, version);
+  return path;
 }
 
 /** A virus scanner, or half a backup, takes stored copies away. The case folder may hold the same bytes. */
@@ -58,7 +62,7 @@ export async function readBytes(
   ref: OpenFileRef,
 ): Promise<LocatedFile & { bytes: Buffer }> {
   const located = await locate(files, id, ref);
-  return { ...located, bytes: await readFile(located.path) };
+  return { ...located, bytes: await readFile(await storedCopy(files, located)) };
 }
 
 export async function preview(files: FilesContext, id: string, ref: OpenFileRef): Promise<FilePreview> {

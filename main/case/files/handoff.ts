@@ -1,4 +1,3 @@
-import { locate } from './file-references.ts';
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
@@ -6,6 +5,7 @@ import { Readable, Writable } from 'node:stream';
 import type { FileRef, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
+import { locate, storedCopy } from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
 import { safeName } from '../record/file-identity.ts';
 
@@ -40,7 +40,9 @@ export async function prepareHandoff(files: FilesContext, id: string, refs: read
   if (!Array.isArray(refs) || refs.length < 1 || refs.length > 500) throw new Error('请选择需要交接的文件版本');
   const parts: { path: string; size: number; entry: HandoffManifest['files'][number] }[] = [];
   for (const [index, ref] of refs.entries()) {
-    const { file, version, path } = await locate(files, id, ref);
+    const located = await locate(files, id, ref);
+    const { file, version } = located;
+    const path = await storedCopy(files, located);
     const entry = {
       name: `${String(index + 1).padStart(3, '0')}-${safeName(file.name)}`,
       fileId: file.id,

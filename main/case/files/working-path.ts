@@ -3,14 +3,15 @@ import { chmod, copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { OpenFileRef } from '../../../common/case.ts';
 import { actualHash, resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
-import { locate } from './file-references.ts';
+import { locate, storedCopy } from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
 import { filesByPath } from './registered-files.ts';
 import { isOwed } from './write-owed.ts';
 
 /** A file to open for one version: the working file itself, when it is that version, else a copy. */
 export async function workingPath(files: FilesContext, id: string, ref: OpenFileRef): Promise<string> {
-  const { matter, file, version, path } = await locate(files, id, ref);
+  const located = await locate(files, id, ref);
+  const { matter, file, version } = located;
   const isLive =
     matter.projectPath !== undefined &&
     filesByPath(matter.files).get(file.relativePath ?? '') === file &&
@@ -23,6 +24,7 @@ export async function workingPath(files: FilesContext, id: string, ref: OpenFile
     const found = await live.catch(() => undefined);
     if (found !== undefined && (await actualHash(found)) === version.hash) return found;
   }
+  const path = await storedCopy(files, located);
   const folder = join(files.store.directory(id), 'opened-copies', randomUUID());
   await mkdir(folder, { recursive: true });
   const copy = join(folder, file.name);
