@@ -4,7 +4,12 @@ import type { CorvelaneApp } from '../../common/desktop-requests.ts';
 import type { PreferenceChanges } from '../../common/preferences.ts';
 import type { CustomProviderInput } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
-import { buildModelOptions, getEffectiveModelRuntime, type ModelOption } from './models/model-options.ts';
+import {
+  buildModelOptions,
+  choiceBecomesDefault,
+  getEffectiveModelRuntime,
+  type ModelOption,
+} from './models/model-options.ts';
 import type { SaveSetting } from './use-setting-writes.ts';
 
 export type SettingHandlers = ReturnType<typeof settingHandlers>;
@@ -50,7 +55,7 @@ function settingHandlers(save: SaveSetting, workspaceId: string) {
 function onlyModel(state: DesktopAppState, workspaceId: string): ModelOption | undefined {
   const runtime = workspaceId ? getEffectiveModelRuntime(state, { id: workspaceId }) : state.userRuntime;
   const [model, ...others] = buildModelOptions(runtime);
-  return others.length > 0 || runtime?.settings.defaultModelId ? undefined : model;
+  return others.length > 0 || !choiceBecomesDefault(state, runtime) ? undefined : model;
 }
 
 /** Sets the switch for skill commands in one layer of the configuration, or takes it back (no value). */

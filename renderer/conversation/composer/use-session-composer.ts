@@ -9,7 +9,7 @@ import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import {
   getEffectiveModelRuntime,
-  lacksDefaultModel,
+  choiceBecomesDefault,
   resolveModelChoice,
 } from '../../settings/models/model-options.ts';
 import type { AttachableFile } from './attachments.ts';
@@ -72,7 +72,9 @@ export function useSessionComposer(options: SessionComposerOptions) {
 
   const runtime = workspace && state.runtimeByWorkspace[workspace.id];
   const modelRuntime = getEffectiveModelRuntime(state, workspace);
-  const modelOnboarding = deriveModelOnboardingState(modelRuntime, resolveModelChoice(modelRuntime, session?.config));
+  const becomesDefault = choiceBecomesDefault(state, modelRuntime);
+  const choice = resolveModelChoice(modelRuntime, session?.config);
+  const modelOnboarding = deriveModelOnboardingState(modelRuntime, choice, becomesDefault);
 
   const text = draftText(draft.composerDraft, () => draft.composerDraftRef.current, draft.setComposerDraft);
   const composerAttachments = areAttachmentsHidden ? noAttachments : state.composerAttachments;
@@ -130,8 +132,7 @@ export function useSessionComposer(options: SessionComposerOptions) {
 
   const setModel = (provider: string, modelId: string) => {
     configure((...ids) => app.setSessionModel(...ids, provider, modelId));
-    if (lacksDefaultModel(modelRuntime))
-      configure((workspaceId) => app.setDefaultModel(workspaceId, provider, modelId));
+    if (becomesDefault) configure((workspaceId) => app.setDefaultModel(workspaceId, provider, modelId));
   };
 
   const slashMenu = useSlashMenu({

@@ -7,6 +7,7 @@ import { deriveModelOnboardingState } from './model-onboarding.tsx';
 import {
   buildModelOptions,
   buildThinkingOptions,
+  choiceBecomesDefault,
   getEffectiveModelRuntime,
 } from '../../settings/models/model-options.ts';
 
@@ -98,6 +99,9 @@ test('app-wide settings replace a project’s as a whole; a model’s own flag b
   const effective = getEffectiveModelRuntime(state, project);
   expect(effective?.settings.defaultModelId).toBeUndefined();
   expect(buildModelOptions(effective).map(({ modelId }) => modelId)).toEqual(['listed', 'on']);
+  expect(choiceBecomesDefault(state, effective)).toBe(true);
+  // What was chosen for one case says nothing of the others, and a project keeps it only once it is trusted.
+  expect(choiceBecomesDefault({ modelSettingsScopeMode: 'per-repo' }, effective)).toBe(false);
   const own = getEffectiveModelRuntime({ ...state, modelSettingsScopeMode: 'per-repo' }, project);
   expect(own?.settings.defaultModelId).toBe('lumen-3');
 });

@@ -40,6 +40,7 @@ const openProviders = { actionLabel: 'Connect a model', actionSection: 'provider
 export function deriveModelOnboardingState(
   runtime: RuntimeSnapshot | undefined,
   selection: ModelSelection,
+  becomesDefault = false,
 ): ModelOnboardingState {
   if (window.corvelaneApp?.managedModels) {
     return {
@@ -76,7 +77,8 @@ export function deriveModelOnboardingState(
   }
   if (!savedDefault) {
     const title = 'No default model set';
-    const description = runtime?.settings.noDefaultBecause ?? 'Pick a model below. It becomes the default.';
+    const advice = becomesDefault ? 'Pick a model below. It becomes the default.' : 'Pick a model.';
+    const description = runtime?.settings.noDefaultBecause ?? advice;
     const notice = { title, description, ...openModels };
     return { ...state, emptyModelTitle: title, ...(!isUsable && { notice }) };
   }

@@ -27,7 +27,7 @@ import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { deriveModelOnboardingState } from '../models/model-onboarding.tsx';
 import {
   getEffectiveModelRuntime,
-  lacksDefaultModel,
+  choiceBecomesDefault,
   resolveModelChoice,
 } from '../../settings/models/model-options.ts';
 
@@ -144,11 +144,12 @@ export function useNewThreadController(options: NewThreadOptions) {
 
   const runtime = getEffectiveModelRuntime(state, workspace);
   const model = resolveModelChoice(runtime, draft);
-  const modelOnboarding = deriveModelOnboardingState(runtime, model);
+  const becomesDefault = choiceBecomesDefault(state, runtime);
+  const modelOnboarding = deriveModelOnboardingState(runtime, model, becomesDefault);
 
   const setModel = (provider: string, modelId: string) => {
     changeDraft({ provider, modelId });
-    if (lacksDefaultModel(runtime)) inProject((id) => app.setDefaultModel(id, provider, modelId));
+    if (becomesDefault) inProject((id) => app.setDefaultModel(id, provider, modelId));
   };
 
   // ---- Prompt and files ----

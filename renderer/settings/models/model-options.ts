@@ -118,9 +118,15 @@ export function resolveModelChoice(
   };
 }
 
-/** The first model that is chosen becomes the default, or it would have to be chosen for every conversation. */
-export function lacksDefaultModel(runtime: RuntimeSnapshot | undefined): boolean {
-  return !runtime?.settings.defaultModelId && !runtime?.settings.noDefaultBecause;
+/**
+ * The first model that is chosen becomes the default, or it would have to be chosen for every conversation. Where each
+ * project has its own, one conversation's model says nothing of the others, and only a trusted project can keep it.
+ */
+export function choiceBecomesDefault(
+  { modelSettingsScopeMode }: Pick<DesktopAppState, 'modelSettingsScopeMode'>,
+  runtime: RuntimeSnapshot | undefined,
+): boolean {
+  return modelSettingsScopeMode === 'app-global' && !runtime?.settings.defaultModelId;
 }
 
 /** What the model can be asked for; nothing for a model that is not known. */
