@@ -114,6 +114,7 @@ function Badge({ label, disabled, isOpen, onToggle, ...menu }: BadgeProps) {
         className="button is-quiet is-small model-badge"
         style={{ anchorName }}
         disabled={disabled}
+        aria-label={label} // its two parts would be read apart
         aria-haspopup={menu.popup}
         aria-expanded={isOpen}
         onClick={onToggle}
