@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
-import { readdir, readlink, stat } from 'node:fs/promises';
+import { readdir, readFile, readlink, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, relative, sep } from 'node:path';
 import { toText } from '../text-encoding.ts';
+import { mailText } from './mail-text.ts';
 import { answer, fileProblem, isSameFile, resolvePath } from './tool.ts';
 import type { NativeContext, NativeTool } from './tool.ts';
 
@@ -18,8 +19,8 @@ export const grepTool: NativeTool = {
   label: 'Search text',
   readOnly: true,
   description:
-    'Search the text files of a folder for a regular expression. Gives "file:line: text". Small and capital letters count as the same. Chinese text is found in UTF-8 and GB18030 files. ' +
-    'PDF, Word and Excel files and pictures are not searched: what they say is found with the case tools, or by reading them.',
+    'Search the text files and mails (.eml) of a folder for a regular expression. Gives "file:line: text". Small and capital letters count as the same. Chinese text is found in UTF-8 and GB18030 files. ' +
+    'PDF, Word and Excel files, pictures and what is attached to mails are not searched: what they say is found with the case tools, or by reading them.',
   parameters: {
     type: 'object',
     properties: {
@@ -42,20 +43,27 @@ export const grepTool: NativeTool = {
       context?: number;
     };
     const folder = await existingPlace(context.cwd, input.path);
+    const { context: around = 0 } = input;
+    const files = [...ALL_FILES, ...(input.glob ? ['--glob-case-insensitive', '-g', input.glob] : [])];
     const options = [
-      ...ALL_FILES,
       ...['-nH', '--null', '--no-heading', '--color=never', '--column'],
-      ...(input.glob ? ['--glob-case-insensitive', '-g', input.glob] : []),
       ...(input.literal ? ['-F'] : []),
       ...(input.match_case ? [] : ['-i']),
-      ...(input.context ? ['-C', String(input.context)] : []),
+      ...(around ? ['-C', String(around)] : []),
     ];
-    const search = (encoding: string[]) => runRipgrep([...options, ...encoding, '--', input.pattern, folder], signal);
+    const search = (encoding: string[]) =>
+      isMail(folder)
+        ? nothing
+        : runRipgrep([...files, '-g', '!*.[eE][mM][lL]', ...options, ...encoding, '--', input.pattern, folder], signal);
     // The program looks for the pattern's bytes: Chinese text in an old encoding is found only when told which.
     const chinese = /[^\0-\x7f]/.test(input.pattern);
-    const [first, second] = await Promise.all([search([]), chinese ? search(['-E', 'gb18030']) : undefined]);
+    const [first, second, inMails] = await Promise.all([
+      search([]),
+      chinese ? search(['-E', 'gb18030']) : undefined,
+      searchMails(await mailsIn(folder, files, signal), around, [...options, '--', input.pattern], signal),
+    ]);
     const lines = new Map<string, string>();
-    for (const line of [...first.lines, ...(second?.lines ?? [])]) {
+    for (const line of [...first.lines, ...(second?.lines ?? []), ...inMails.lines]) {
       const match = readMatch(line, context);
       if (match && !lines.has(match.place)) lines.set(match.place, match.text);
     }
@@ -65,16 +73,58 @@ export const grepTool: NativeTool = {
         throw new Error(`The pattern is no valid expression: ${mistake}. To find it as it stands, set "literal".`);
       if (first.problem) throw new Error(`The search failed: ${first.problem}`);
       return answer(
-        `Nothing found for ${input.pattern} in the text files. PDF, Word and Excel files and pictures were not searched.`,
+        `Nothing found for ${input.pattern} in the text files and mails. PDF, Word and Excel files, pictures and what is attached to mails were not searched.`,
       );
     }
     const cut =
-      first.cut || second?.cut
+      first.cut || second?.cut || inMails.cut
         ? `\n\n[Only the first ${MATCH_LIMIT} matches. Narrow the pattern, the path or the glob to see others.]`
         : '';
     return answer([...lines].map(([place, text]) => `${place} ${text}`).join('\n') + cut);
   },
 };
+
+const nothing: SearchOutput = { lines: [], cut: false };
+
+const isMail = (path: string) => /\.eml$/i.test(path);
+
+async function mailsIn(place: string, files: readonly string[], signal: AbortSignal): Promise<string[]> {
+  const { lines } = await runRipgrep(['--files', ...files, '--', place], signal, { limit: 100_000 });
+  return lines.map(String).filter(isMail).toSorted(byName);
+}
+
+/**
+ * Most mails are coded, and none of their words stands in the file. They are searched as `read` gives them, one behind the
+ * other, with room between them for the lines around a match.
+ */
+async function searchMails(
+  paths: readonly string[],
+  around: number,
+  options: readonly string[],
+  signal: AbortSignal,
+): Promise<SearchOutput> {
+  if (paths.length === 0) return nothing;
+  const lines: string[] = [];
+  const mails: { path: string; start: number; end: number }[] = [];
+  for (const path of paths) {
+    // One that is gone or closed by now is like one that nobody has listed.
+    const bytes = await readFile(path).catch(() => undefined);
+    if (!bytes) continue;
+    const start = lines.length;
+    for (const line of mailText(bytes).split('\n')) lines.push(line);
+    mails.push({ path, start, end: lines.length });
+    for (let gap = 0; gap < around; gap++) lines.push('');
+  }
+  const found = await runRipgrep(['-a', ...options, '-'], signal, { input: lines.join('\n') });
+  const named = found.lines.flatMap((line) => {
+    const [, digits, rest] = /\0(\d+)(.*)/s.exec(line.toString('latin1')) ?? [];
+    const mail = mails.findLast(({ start }) => start < Number(digits));
+    if (!mail || Number(digits) > mail.end) return [];
+    const place = Buffer.from(`${mail.path}\0${Number(digits) - mail.start}`);
+    return Buffer.concat([place, Buffer.from(rest!, 'latin1')]);
+  });
+  return { ...found, lines: named };
+}
 
 async function existingPlace(cwd: string, path = '.'): Promise<string> {
   const place = resolvePath(cwd, path);
@@ -125,8 +175,7 @@ export const findTool: NativeTool = {
     const { lines, problem } = await runRipgrep(
       ['--files', ...ALL_FILES, '--glob-case-insensitive', ...globsOf(pattern).flatMap((glob) => ['-g', glob])],
       signal,
-      folder,
-      100_000,
+      { cwd: folder, limit: 100_000 },
     );
     const files = lines.map((line) => line.toString('utf8')).toSorted(byName);
     if (files.length === 0) return answer(problem ? `The search failed: ${problem}` : `No file fits ${pattern}.`);
@@ -211,17 +260,18 @@ interface SearchOutput {
 async function runRipgrep(
   options: readonly string[],
   signal: AbortSignal,
-  cwd?: string,
-  limit = MATCH_LIMIT,
+  { cwd, limit = MATCH_LIMIT, input }: { cwd?: string; limit?: number; input?: string } = {},
 ): Promise<SearchOutput> {
   const { rgPath } = await import('@vscode/ripgrep');
   return new Promise((resolve, reject) => {
     const program = spawn(rgPath, options, {
       signal,
       windowsHide: true,
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['pipe', 'pipe', 'pipe'],
       ...(cwd ? { cwd } : {}),
     });
+    // It may have seen enough before the end.
+    program.stdin.on('error', () => undefined).end(input);
     const lines: Buffer[] = [];
     let open: Buffer[] = [];
     let problem = '';

@@ -193,7 +193,7 @@ test('grep finds text in every encoding, also in hidden and ignored files', asyn
   expect(await text('grep', { pattern: 'rent', path: 'search' })).toBe('search/lease.txt:1: Rent is due.');
   expect(await text('grep', { pattern: 'rent', path: 'search', match_case: true })).toContain('Nothing found');
   expect(await text('grep', { pattern: 'none', path: 'search' })).toContain(
-    'PDF, Word and Excel files and pictures were not searched',
+    'PDF, Word and Excel files, pictures and what is attached to mails were not searched',
   );
   expect(await text('grep', { pattern: '600', path: 'search', glob: '*.TXT', context: 1 })).toBe(
     'search/new.txt:1: 违约金 600 元',
@@ -202,6 +202,36 @@ test('grep finds text in every encoding, also in hidden and ignored files', asyn
     'The pattern is no valid expression: unclosed group. To find it as it stands, set "literal".',
   );
   expect(await text('grep', { pattern: '(', path: 'search', literal: true })).toContain('Nothing found');
+});
+
+test('grep finds the words of coded mails, where read shows them', async () => {
+  const mail = (subject: string, body: string) =>
+    [
+      'From: a@example.com',
+      `Subject: ${subject}`,
+      'Content-Type: text/plain; charset=utf-8',
+      'Content-Transfer-Encoding: base64',
+      '',
+      Buffer.from(body).toString('base64'),
+    ].join('\r\n');
+  put('mails/in/brackets.eml', mail('Brackets', 'Dermot,\ngrade 1.4301 will rust (雨水).\nMarkus'));
+  put('mails/in/later.EML', mail('Later', 'Markus,\nthey know.'));
+  put('mails/list.txt', 'brackets: 1.4301\n');
+  const found = 'mails/in/brackets.eml:5: grade 1.4301 will rust (雨水).';
+  expect(await text('grep', { pattern: '1\\.4301', path: 'mails' })).toBe(`mails/list.txt:1: brackets: 1.4301\n${found}`);
+  expect(await text('read', { path: 'mails/in/brackets.eml', offset: 5, limit: 1 })).toContain('grade 1.4301');
+  expect(await text('grep', { pattern: '雨水', path: 'mails', glob: '*.eml' })).toBe(found);
+  expect(await text('grep', { pattern: 'MARKUS', path: 'mails/in/later.EML' })).toBe('mails/in/later.EML:4: Markus,');
+  expect(await text('grep', { pattern: 'markus', path: 'mails', context: 1 })).toBe(
+    [
+      'mails/in/brackets.eml:5- grade 1.4301 will rust (雨水).',
+      'mails/in/brackets.eml:6: Markus',
+      'mails/in/later.EML:3- ',
+      'mails/in/later.EML:4: Markus,',
+      'mails/in/later.EML:5- they know.',
+    ].join('\n'),
+  );
+  expect(await text('grep', { pattern: 'nobody', path: 'mails', glob: '*.eml' })).toContain('Nothing found');
 });
 
 test('find and ls', async () => {
