@@ -6,6 +6,7 @@ test.each([
   ['租金为五千元[[a-1]]，已付[[a-2]][[b-3]]。', '租金为五千元，已付。'],
   ['As agreed on 1 March [[a-1]], the rent [[a-2]] [[b-3]] was due.', 'As agreed on 1 March, the rent was due.'],
   ['共付三笔[[银行 流水.XLSX，第 3 行]][[a-1]]，见[[注]]。[[扫描件.pdf，印章]]', '共付三笔，见[[注]]。'],
+  ['They knew [[[EXTERNAL] FW [SPAM] rust.eml, body]] in May [[[2023] 12.xlsx, row 3]][[a-1]].', 'They knew in May.'],
   ['“已付。” [[a-1]] 2024年，被告 [[a-2]] [[a-3]] 未付。 [[a-4]] “好”', '“已付。”2024年，被告未付。“好”'],
   ['It was paid in 长沙 [[a-1]] on 1 May.” [[a-2]] 2 May', 'It was paid in 长沙 on 1 May.” 2 May'],
   ['被告未付（[[a-1]]、[[a-2]]）。见附件（一）[[a-3]]', '被告未付。见附件（一）'],

@@ -27,6 +27,11 @@ export function papersIn(text: string): string[] {
   return [...new Set(Array.from(text.matchAll(new RegExp(paperMark, 'gi')), ([found]) => found.slice(2, -2)))];
 }
 
+/** Puts what `write` says in the place of each of them. */
+export function replacePapers(text: string, write: (name: string) => string): string {
+  return text.replace(new RegExp(paperMark, 'gi'), (found) => write(found.slice(2, -2)));
+}
+
 export function cite(passageId: string): string {
   return `[[${passageId}]]`;
 }

@@ -16,8 +16,11 @@ const endings = new Set(
 /** Materials may have no passages either: a scan that waits to be recognised, a text in letters of another system. */
 const materials = Object.keys(fileFormats).filter(isMaterial);
 
+/** Mails are saved under names such as "[EXTERNAL] FW brackets.eml". */
+const signs = String.raw`(?:[^\][\n]|\[[^\][\n]*\])`;
+
 /** A paper whose text has no passages, with the place in it: "流水.xlsx，第 3 行". */
-export const unreadPaperPattern = String.raw`[^\][\n]+\.(?:${[...endings, ...materials].join('|')})(?![\w.])[^\][\n]*`;
+export const unreadPaperPattern = `${signs}+\\.(?:${[...endings, ...materials].join('|')})(?![\\w.])${signs}*`;
 
 /**
  * What programs put beside a document: locks of office programs, notes of a Mac and of Windows, files of ours on their way.

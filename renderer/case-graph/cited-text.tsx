@@ -1,4 +1,4 @@
-import { citation, cite, papersIn } from '../../common/links.ts';
+import { citation, replacePapers } from '../../common/links.ts';
 import { useLabels } from '../ui/i18n.tsx';
 
 /** A text of the case with its citations as numbers that open the cited passage. */
@@ -6,10 +6,9 @@ export function CitedText({ text, onSource }: { text: string; onSource: (anchorI
   const { l } = useLabels();
   const cited: string[] = [];
   // Every second piece is the id of a passage.
-  return text.split(citation).map((piece, index) => {
+  const withPapers = replacePapers(text, (paper) => ` (${paper})`);
+  return withPapers.split(citation).map((piece, index) => {
     if (index % 2 === 0) return piece;
-    // Not a passage, but a paper without any.
-    if (papersIn(cite(piece)).length > 0) return ` (${piece})`;
     if (!cited.includes(piece)) cited.push(piece);
     const title = l('查看原文', 'View original source');
     return (

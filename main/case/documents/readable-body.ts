@@ -1,7 +1,7 @@
 import { isForOthers, type ArtifactRecord, type Matter } from '../../../common/case.ts';
 import { withoutCitations } from '../../../common/cited-sentences.ts';
 import { findPassage } from '../../../common/find-passage.ts';
-import { citation, citedIds, papersIn } from '../../../common/links.ts';
+import { citation, citedIds, replacePapers } from '../../../common/links.ts';
 import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { verbatim } from './read-paper.ts';
 import { resultWords, shownPlace } from './result-words.ts';
@@ -11,8 +11,9 @@ export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kin
   if (isForOthers(artifact)) return withoutCitations(artifact.body);
   const words = resultWords(artifact);
   const cited = citedIds(artifact.body);
-  const body = artifact.body.replace(citation, (mark, id: string) =>
-    cited.includes(id) ? `[${cited.indexOf(id) + 1}]` : papersIn(mark).map(words.paper).join(''),
+  const body = replacePapers(artifact.body, words.paper).replace(
+    citation,
+    (_, id: string) => `[${cited.indexOf(id) + 1}]`,
   );
   if (cited.length === 0) return body;
   const references = cited.map((id, index) => {
