@@ -58,6 +58,11 @@ test.each<[string, CollectionSettings, 'materials' | 'results' | 'graph', string
   expect(matchingFiles(files, tab, view).map(({ name }) => name)).toEqual(names);
 });
 
+test('An accent is found as a Mac packs it: a sign of its own', () => {
+  const reply = caseFile('Re\u0301ponse.pdf');
+  expect(matchingFiles([...files, reply], 'materials', { listScroll: 0, search: 'réponse' })).toEqual([reply]);
+});
+
 test('a day begins when it does where the lawyer is', async () => {
   const browser = cdp() as unknown as { send: (method: string, options: object) => Promise<void> };
   const setPlace = (timezoneId: string) => browser.send('Emulation.setTimezoneOverride', { timezoneId });

@@ -7,6 +7,7 @@ import {
   type Matter,
 } from '../../../common/case.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
+import { searchForm } from '../../../common/search-text.ts';
 import type { CaseTab } from '../workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
 import { beginningOf } from './dates.ts';
@@ -50,7 +51,7 @@ function resultStatus(version: FileVersion | undefined): CollectionSettings['sta
 
 /** Filters that the tab doesn't show stay stored for another tab, and don't count here. */
 export function matchingFiles(files: readonly CaseFile[], tab: CaseTab, view: CollectionSettings): readonly CaseFile[] {
-  const search = view.search?.toLowerCase();
+  const search = searchForm(view.search ?? '');
   const since = beginningOf(view.since);
   const wants = <Value>(chosen: Value | undefined, value: Value | undefined) => !chosen || chosen === value;
   return files.filter((file) => {
@@ -64,7 +65,7 @@ export function matchingFiles(files: readonly CaseFile[], tab: CaseTab, view: Co
       wants(view.format, typeOf(file)) &&
       wants(view.folder, groupOf(file, view.group)) &&
       (version?.createdAt ?? '') >= since &&
-      (!search || `${file.name} ${file.relativePath ?? ''}`.toLowerCase().includes(search))
+      searchForm(`${file.name} ${file.relativePath ?? ''}`).includes(search)
     );
   });
 }

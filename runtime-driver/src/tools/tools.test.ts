@@ -218,7 +218,9 @@ test('grep finds the words of coded mails, where read shows them', async () => {
   put('mails/in/later.EML', mail('Later', 'Markus,\nthey know.'));
   put('mails/list.txt', 'brackets: 1.4301\n');
   const found = 'mails/in/brackets.eml:5: grade 1.4301 will rust (雨水).';
-  expect(await text('grep', { pattern: '1\\.4301', path: 'mails' })).toBe(`mails/list.txt:1: brackets: 1.4301\n${found}`);
+  expect(await text('grep', { pattern: '1\\.4301', path: 'mails' })).toBe(
+    `mails/list.txt:1: brackets: 1.4301\n${found}`,
+  );
   expect(await text('read', { path: 'mails/in/brackets.eml', offset: 5, limit: 1 })).toContain('grade 1.4301');
   expect(await text('grep', { pattern: '雨水', path: 'mails', glob: '*.eml' })).toBe(found);
   expect(await text('grep', { pattern: 'MARKUS', path: 'mails/in/later.EML' })).toBe('mails/in/later.EML:4: Markus,');

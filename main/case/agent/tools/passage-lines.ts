@@ -37,7 +37,7 @@ export function redlineOf(row: readonly Anchor[]): string | undefined {
 
 const prepared = new WeakMap<readonly PassageLine[], { name: string; texts: readonly string[] }>();
 
-/** Each line with what was taken out of it and its document's name behind it, ready to be searched. */
+/** Each line with what was taken out of it and its document's names behind it, ready to be searched. */
 export function searchableTexts(lines: readonly PassageLine[], name: string): readonly string[] {
   let known = prepared.get(lines);
   if (known?.name !== name) {

@@ -173,6 +173,17 @@ test('One paper counts once, however often it lies in the folder, and own papers
   expect(matches[0]).toMatchObject({ copies: ['发票 (1).txt'] });
 });
 
+test.each([
+  ['Report (1).txt', 'Corrosion report, final.txt'],
+  ['Copy of Invoice.txt', 'Invoice.txt'],
+  ['Scan_Document_003.txt', '租赁合同.txt'],
+  ['Agreement FINAL.txt', 'Agreement - draft 1.txt'],
+])('Of two equal papers %j is cited as %j', async (copy, name) => {
+  const { ask } = await openTools({ [copy]: 'paid', [name]: 'paid' });
+  const query = `paid ${copy.slice(0, 5)}`;
+  expect((await ask<Found>('case_search', { query })).matches).toMatchObject([{ name, copies: [copy] }]);
+});
+
 test('Whoever reads a replaced passage is told what it says now, and what the lawyer has changed', async () => {
   const { ask, write, files, id, file } = await openTools({ '合同.txt': '租金五千元\n押金一万元' });
   const { matches } = await ask<Found>('case_search', { query: '' });

@@ -68,7 +68,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
       // The first search of a large case takes a while, since it prepares every passage.
       await takeTurns();
       const lines = paperLines(document.anchors, file);
-      for (const [index, text] of searchableTexts(lines, name).entries()) {
+      for (const [index, text] of searchableTexts(lines, [name, ...copies].join(' ')).entries()) {
         if (!isMatch(text)) continue;
         const isOnPage = total >= offset && matches.length < pageLength;
         total++;
