@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Matter } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../../base/workspace-paths.ts';
+import { readDrives } from '../../store/drive-of.ts';
 import { exists, portable, safeName } from '../record/file-identity.ts';
 import { checkParent, makeFolder } from './folder-entries.ts';
 import type { MatterStore } from '../record/matter-store.ts';
@@ -52,6 +53,19 @@ export async function folderIdentity(folder: string): Promise<string | undefined
   if ((await stateOf(folder)) !== 'there') return undefined;
   const { ino, birthtimeNs } = await stat(folder, { bigint: true });
   return ino > 0n && birthtimeNs > 0n ? `${ino}:${birthtimeNs}` : undefined;
+}
+
+/** The same of many, by their paths. Where one folder doesn't answer, the others on its drive aren't asked. */
+export async function folderIdentities(folders: readonly string[]): Promise<ReadonlyMap<string, string>> {
+  const identities = new Map<string, string>();
+  const driveOf = await readDrives();
+  const silentDrives = new Set<string>();
+  for (const folder of folders) {
+    const identity = silentDrives.has(driveOf(folder)) ? undefined : await folderIdentity(folder);
+    if (identity !== undefined) identities.set(folder, identity);
+    else if (silent.has(folder)) silentDrives.add(driveOf(folder));
+  }
+  return identities;
 }
 
 type FolderState = 'there' | 'gone' | 'forbidden' | 'silent';

@@ -4,6 +4,7 @@ import type { Matter } from '../../../common/case.ts';
 import type { TaskSessionOptions } from '../../../runtime-driver/src/task-session.ts';
 import { loadEffectiveModelSettingsForWorkspace, sessionOptionsOf } from '../../store/model-settings.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
+import { folderIdentities } from '../files/available-path.ts';
 import { caseFiles } from '../files/case-files.ts';
 import { writeAllOwed } from '../files/write-owed.ts';
 import type { CaseGraphOperations } from '../record/case-graph.ts';
@@ -32,6 +33,7 @@ export async function openOwnerContext(side: CaseSide, ownerId: string, startupA
     const store = new MatterStore(root, graph);
     const interrupted = await store.initialize();
     if (graph) await takeBackRights(graph, interrupted, ownerId);
+    store.identifyFolders(folderIdentities).catch(console.error);
     // A drive that doesn't answer keeps no case shut.
     await Promise.race([writeAllOwed(store), delay(LONGEST_WRITING_MS, undefined, { ref: false })]);
     const publish: ReportMatter = (matter) => side.publish('onChanged', matter);

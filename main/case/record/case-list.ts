@@ -46,8 +46,8 @@ export class CaseList {
   /** All cases, the last changed first. */
   async read(): Promise<CaseEntry[]> {
     const known = await this.known();
-    const entries = [...((await this.store.graph?.listMatters()) ?? [])];
-    for (const entry of entries) this.remember(known, entry);
+    const stored = (await this.store.graph?.listMatters()) ?? [];
+    const entries: CaseEntry[] = stored.map((entry) => this.remember(known, entry));
     const listed = new Set(entries.map(({ id }) => id));
     for (const id of await this.folders()) {
       const entry = listed.has(id) ? undefined : await this.readEntry(known, id);
@@ -84,6 +84,25 @@ export class CaseList {
         console.error(`[case-list] what a crash left in ${directory} could not be removed`, error);
       }
     }
+  }
+
+  /**
+   * A case learns when it is opened which folder is its own, under whatever name. For those that nobody has opened since an
+   * earlier version of the program had them, the list knows it: a folder that is renamed before that takes its case along.
+   */
+  async identifyFolders(identify: (folders: readonly string[]) => Promise<ReadonlyMap<string, string>>): Promise<void> {
+    const unknown = (await this.read()).filter(({ folderId }) => folderId === undefined);
+    const found = await identify(unknown.flatMap(({ projectPath }) => projectPath ?? []));
+    if (found.size === 0) return;
+    const known = await this.known();
+    for (const { id, projectPath = '' } of unknown) {
+      const entry = known.get(id);
+      const folderId = found.get(projectPath);
+      if (folderId === undefined || entry?.projectPath !== projectPath || entry.folderId !== undefined) continue;
+      known.set(id, { ...entry, folderId });
+      this.hasNews = true;
+    }
+    await this.save();
   }
 
   /** Keeps the list for the next start. */
@@ -127,8 +146,7 @@ export class CaseList {
     const last = known.get(id);
     if (last && stamp !== undefined && last.stamp === stamp) return last;
     try {
-      const entry = caseEntry(await this.store.get(id));
-      this.remember(known, entry, stamp);
+      const entry = this.remember(known, caseEntry(await this.store.get(id)), stamp);
       this.unreadable.delete(id);
       return entry;
     } catch (error) {
@@ -143,10 +161,14 @@ export class CaseList {
     return entryOfUnknownForm(id, reading?.value);
   }
 
-  private remember(known: Map<string, KnownCase>, entry: CaseEntry, stamp?: string): void {
-    const last = known.get(entry.id);
-    known.set(entry.id, { ...entry, ...(stamp !== undefined && { stamp }) });
-    if (!last || last.stamp !== stamp || last.projectPath !== entry.projectPath) this.hasNews = true;
+  private remember(known: Map<string, KnownCase>, given: CaseEntry, stamp?: string): KnownCase {
+    const last = known.get(given.id);
+    const isSameFolder = last?.projectPath === given.projectPath;
+    const folderId = given.folderId ?? (isSameFolder ? last?.folderId : undefined);
+    const entry = { ...given, ...(folderId !== undefined && { folderId }), ...(stamp !== undefined && { stamp }) };
+    known.set(entry.id, entry);
+    if (!last || last.stamp !== stamp || !isSameFolder) this.hasNews = true;
+    return entry;
   }
 }
 

@@ -63,6 +63,11 @@ export class MatterStore extends CaseRecords {
     return this.cases.read();
   }
 
+  /** See `CaseList`. */
+  identifyFolders(identify: Parameters<CaseList['identifyFolders']>[0]): Promise<void> {
+    return this.cases.identifyFolders(identify);
+  }
+
   /** The case that works on this folder. One whose record is damaged is answered too, and fails when it is read. */
   async caseOfFolder(folder: string): Promise<string | undefined> {
     return this.cases.findByFolder(folder);

@@ -2,6 +2,8 @@ import { cp, mkdir, readdir, readFile, rename, rm, rmdir, symlink, writeFile } f
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { addWorkspace, renameWorkspace } from '../../threads/workspaces.ts';
+import { graphOwnerRoot } from '../owners/owner-context.ts';
+import { MatterStore } from '../record/matter-store.ts';
 import { openCaseSide, type OpenCaseSide } from '../testing/open-case-side.ts';
 
 test('A project has one case, which bears its name', async () => {
@@ -56,6 +58,22 @@ test.each<[string, (legal: OpenCaseSide['legal'], id: string, fileId: string) =>
   // Another folder in its place, which nobody has looked at yet, has a case of its own.
   await mkdir(moved);
   expect((await legal.project(project)).id).not.toBe(id);
+});
+
+test('A folder takes its case along that an earlier version has made and nobody has opened since', async () => {
+  const { legal, application, folder } = await openCaseSide();
+  const root = graphOwnerRoot(join(dirname(dirname(folder)), 'legal'), 'local');
+  const earlier = new MatterStore(root);
+  const { id } = await earlier.create({ name: '旧案', position: '原告', objective: '收回租金' });
+  await earlier.mutate(id, (matter) => void (matter.projectPath = folder));
+  await legal.list();
+  const list = () => readFile(join(root, 'case-list.json'), 'utf8');
+  await vi.waitFor(async () => expect(await list()).toContain('folderId'));
+  const renamed = `${folder}（已结）`;
+  await rename(folder, renamed);
+  await addWorkspace(application, renamed);
+  const project = application.state.workspaces.find(({ path }) => path === renamed)!.id;
+  expect((await legal.project(project)).id).toBe(id);
 });
 
 test('A folder that was copied elsewhere gets its case back, though its papers are registered by then', async () => {
