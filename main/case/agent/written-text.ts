@@ -1,7 +1,7 @@
 import type { Matter } from '../../../common/case.ts';
-import { citedIn } from '../../../common/cited-sentences.ts';
+import { citedIn, withoutCitations } from '../../../common/cited-sentences.ts';
 import { passageMeantBy } from '../../../common/find-passage.ts';
-import { citationMark, cite } from '../../../common/links.ts';
+import { cite, paperMark } from '../../../common/links.ts';
 import { replaceCitations } from './written-citations.ts';
 
 /**
@@ -15,10 +15,12 @@ export function textForCase(matter: Matter, text: string): string {
 /** The same for facts and other items whose sources stand beside them: the windows show their text as it is. */
 export function itemForCase(matter: Matter, written: string): { text: string; sources: string[] } {
   const text = textForCase(matter, written);
-  return { text: text.replace(marks, ''), sources: citedIn(text) };
+  // A paper without passages is named in the text alone.
+  const plain = text.split(papers).map((piece, index) => (index % 2 === 0 ? withoutCitations(piece) : piece));
+  return { text: plain.join(''), sources: citedIn(text) };
 }
 
-const marks = new RegExp(` *${citationMark}`, 'g');
+const papers = new RegExp(`(${paperMark})`, 'gi');
 
 /** Around a whole text. */
 const fence = /^\s*(`{3,})[^\n`]*\n((?:(?!\1)[^])*?)\s*\1\s*$/;

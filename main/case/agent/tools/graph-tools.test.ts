@@ -203,6 +203,31 @@ test('A letter that is written in the graph is printed like any other', async ()
   expect(kept.at(-1)!.versions).toMatchObject([{ sources: [source] }]);
 });
 
+test('What an agent notes in the graph bears its sources beside it, each once', async () => {
+  const { apply, ask, store, files, id, write } = await openWithStages();
+  await write('合同.txt', '月租金五千元\n押金一万元');
+  await files.sync(id);
+  const { matches } = await ask<{ matches: { id: string }[] }>('case_search', { query: '元' });
+  const [rent, deposit] = matches.map((match) => match.id) as [string, string];
+  const data = { title: `月租金五千元[[${rent}]]`, body: `月租金五千元[[${rent}]]。`, origin: 'record' } as const;
+  const question = { title: '押金退还了吗？', notes: `约定一万元（见[[${deposit}]]）` };
+  await apply([
+    { op: 'createNode', kind: 'fact', data },
+    { op: 'createNode', id: 'question', kind: 'issue', data: question },
+    { op: 'createRelation', kind: 'cites', from: 'question', to: deposit },
+  ]);
+  await apply([{ op: 'updateNode', nodeId: 'question', data: { body: `押金退还了吗[[${deposit}]][[${rent}]]？` } }]);
+  const { facts, workpapers } = await store.get(id);
+  expect(facts).toMatchObject([{ text: '月租金五千元。', sources: [rent] }]);
+  expect(workpapers).toMatchObject([{ text: '押金退还了吗？', notes: '约定一万元', sources: [deposit, rent] }]);
+  const { nodes, relations } = await ask<Read>('case_graph_read', {});
+  expect(nodes.find(({ kind }) => kind === 'fact')!.title).toBe('月租金五千元');
+  const cited = relations.filter(({ kind, from }) => kind === 'cites' && from === 'question');
+  expect(cited.map(({ to }) => to)).toEqual([deposit, rent]);
+  const invented = { title: `押金两万元[[${deposit}0]]`, origin: 'record' } as const;
+  await expect(apply([{ op: 'createNode', kind: 'fact', data: invented }])).rejects.toThrow('无效引用');
+});
+
 test('A task of a stage that waits saves nothing yet', async () => {
   const { call, policy, id, store } = await openWithStages();
   await policy.update(id, { mode: 'collaborative', commandPermission: 'any' });

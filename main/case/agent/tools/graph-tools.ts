@@ -1,8 +1,7 @@
-import type { Matter } from '../../../../common/case.ts';
 import { type CaseGraphChange, type CaseGraphQuery, provenanceKinds } from '../../../../common/graph-records.ts';
 import type { CaseGraphOperations } from '../../record/case-graph.ts';
-import { textForCase } from '../written-text.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
+import { changesForCase } from './changes-for-case.ts';
 import { commandId } from './command-id.ts';
 import { overviewOf } from './graph-overview.ts';
 import { graphAgentChangeSchema, graphQuerySchema } from './graph-schemas.ts';
@@ -172,14 +171,14 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
     await policy.assertTool(caseId, 'case_graph_apply');
 
     const { expectedCaseCommit, grantId, reason } = input;
-    const matter = await context.store.get(caseId);
-    const changes = input.changes.map((change) => withTextForCase(matter, change));
+    const callName = commandId(actor.sessionId ?? actor.id, call.id);
+    const changes = await changesForCase(graph, await context.store.get(caseId), input.changes, callName);
     const request = {
       expectedCaseCommit,
       ...(grantId && { grantId }),
       reason,
       changes,
-      commandId: commandId(actor.sessionId ?? actor.id, call.id),
+      commandId: callName,
       ...(actor.sessionId !== undefined && { sourceSessionId: actor.sessionId }),
     };
     const { commit, nodes } = await graph.change(caseId, request, actor, cancelled, true);
@@ -201,12 +200,6 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
     });
   },
 };
-
-function withTextForCase(matter: Matter, change: CaseGraphChange): CaseGraphChange {
-  if ((change.op !== 'createNode' && change.op !== 'updateNode') || !change.data.body) return change;
-  const data = { ...change.data, body: textForCase(matter, change.data.body) };
-  return { ...change, data } as CaseGraphChange;
-}
 
 /** The nodes that the changes touch, in their order, without those that the same batch creates. */
 function existingNodes(changes: readonly CaseGraphChange[]): string[] {

@@ -186,7 +186,7 @@ test('All moves of one turn are one task, and a call that is repeated moves noth
 
 test('A question bears its sources beside it, wherever the agent has written them', async () => {
   const { call, id, store, contract, law } = await openWithSources();
-  const notes = `合同未约定[[${contract}]]，见[[流水.xlsx，第 3 行]]。`;
+  const notes = `合同未约定（见[[${contract}]]），见[[流水.xlsx，第 3 行]]。`;
   await call('save_workpaper', { kind: 'question', text: `押金多少？【${law}】`, notes, sources: [contract] });
   const plain = { text: '押金多少？', notes: '合同未约定，见[[流水.xlsx，第 3 行]]。', sources: [contract, law] };
   expect((await store.get(id)).workpapers).toMatchObject([plain]);

@@ -21,13 +21,16 @@ export interface Citing {
   readonly seeds: Seeds;
 }
 
-/** What somebody archived in the graph stays archived until the passage is cited anew. */
+/** What somebody archived in the graph stays archived until the passage is cited anew, and what they drew isn't drawn again. */
 export function citePassage(
   { before, state, draft, context }: Citing,
   { id, from, to }: Pick<RelationSeed, 'id' | 'from' | 'to'>,
 ): void {
   if (!findById(state.relations, id)) {
-    addRelation(draft, { id, kind: 'cites', from, to }, context, { underArchived: true });
+    const isDrawn = relationsOf(state, 'from', from).some(
+      (other) => other.kind === 'cites' && other.to === to && !relationHeadOf(state, other.id)!.archived,
+    );
+    if (!isDrawn) addRelation(draft, { id, kind: 'cites', from, to }, context, { underArchived: true });
     return;
   }
   const old = headOf(before, from);
