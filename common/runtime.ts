@@ -32,7 +32,7 @@ export interface ProviderProbeInput {
 }
 
 /** Why an endpoint gave no list of models. */
-export type ProbeFailure = 'address' | 'key' | 'no-list' | 'refused' | 'certificate' | 'no-answer';
+export type ProbeFailure = 'address' | 'key' | 'no-list' | 'refused' | 'certificate' | 'network' | 'no-answer';
 
 export type ProviderProbeResult =
   | { ok: true; models: readonly string[] }

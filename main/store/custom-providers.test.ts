@@ -81,4 +81,7 @@ test('an endpoint beyond the firm’s proxy is asked through it, as its models w
   for (const name of ['no_proxy', 'NO_PROXY']) vi.stubEnv(name, '');
   const answer = await probeCustomProviderModels(store, { baseUrl: 'http://models.invalid/v1' });
   expect(answer).toEqual({ ok: true, models: ['a'] });
+  proxy.removeAllListeners('connect').on('connect', (_, socket) => socket.end('HTTP/1.1 407 Sign in\r\n\r\n'));
+  const refused = await probeCustomProviderModels(store, { baseUrl: 'https://models.invalid/v1' });
+  expect(refused).toMatchObject({ ok: false, reason: 'network', error: expect.stringContaining('407') as string });
 });

@@ -1,4 +1,3 @@
-import { codeOf } from '../../base/coded-error.ts';
 import { isRecord } from '../../common/read-json.ts';
 import type {
   CustomProviderEntry,
@@ -10,7 +9,7 @@ import type {
 } from '../../common/runtime.ts';
 import type { DesktopAppState } from '../../common/state.ts';
 import { checkedKey, isValidHttpBaseUrl } from '../../runtime-driver/src/config.ts';
-import { isCertificateProblem, modelFetch, modelsIn } from '../../runtime-driver/src/upstream.ts';
+import { isCertificateProblem, modelFetch, modelsIn, networkCodeOf } from '../../runtime-driver/src/upstream.ts';
 import { isManagedMode } from './managed-mode.ts';
 import { changeProvider } from './providers.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -79,7 +78,9 @@ export async function probeCustomProviderModels(
     const response = await modelFetch(target, { signal, redirect: 'follow', headers });
     if (!response.ok) {
       const error = `${response.status} ${response.statusText} from ${target}`;
-      return { ok: false, reason: refusals.get(response.status) ?? 'refused', error };
+      // Who refuses with a page is no model server.
+      const isPage = response.status === 403 && response.headers.get('content-type')?.includes('html');
+      return { ok: false, reason: isPage ? 'network' : (refusals.get(response.status) ?? 'refused'), error };
     }
     const entries = modelsIn(await response.json());
     const models = listOf(entries, (entry) => (isRecord(entry) ? filledText(entry['id']) : undefined));
@@ -87,9 +88,10 @@ export async function probeCustomProviderModels(
     return { ok: false, reason: 'no-list', error: `Response from ${target} is missing a "data" array` };
   } catch (error) {
     if (signal.aborted) return { ok: false, reason: 'no-answer', error: `Timed out after 5s contacting ${target}` };
-    // Of a request that failed on its way, only the cause says why.
-    const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
-    return { ok: false, reason: reasonOf(cause), error: cause instanceof Error ? cause.message : String(cause) };
+    // Of a request that failed on its way, only the first cause says why.
+    let cause = error;
+    while (cause instanceof Error && cause.cause instanceof Error) cause = cause.cause;
+    return { ok: false, reason: reasonOf(error), error: cause instanceof Error ? cause.message : String(cause) };
   }
 }
 
@@ -101,7 +103,9 @@ const refusals: ReadonlyMap<number, ProbeFailure> = new Map([
 
 function reasonOf(error: unknown): ProbeFailure {
   if (error instanceof SyntaxError) return 'no-list';
-  return isCertificateProblem(codeOf(error).code ?? '') ? 'certificate' : 'no-answer';
+  const code = networkCodeOf(error);
+  if (code.startsWith('PROXY_')) return 'network';
+  return isCertificateProblem(code) ? 'certificate' : 'no-answer';
 }
 
 function probeKey(store: DesktopAppStore, input: ProviderProbeInput): string | undefined {

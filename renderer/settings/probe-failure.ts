@@ -10,5 +10,6 @@ export const adviceForProbeFailure: Readonly<Record<ProbeFailure, string | undef
   'no-list': 'There is no list of models at this address. Check the base URL.',
   refused: 'The server cannot answer at the moment.',
   certificate: 'The certificate of this server is not trusted on this computer.',
+  network: 'Your network refuses the connection to this address. Ask whoever looks after it.',
   'no-answer': 'No server answers at this address. Check the base URL, and whether the server is running.',
 };

@@ -6,4 +6,4 @@ export type { TaskEvent, TaskMessage, TaskSession, TaskSessionOptions } from './
 export { awaitBrowser } from './models/browser-callback.ts';
 export type { BrowserCallback } from './models/browser-callback.ts';
 export { modelsIn } from './models/listed-model.ts';
-export { isCertificateProblem, modelFetch } from './models/network.ts';
+export { isCertificateProblem, modelFetch, networkCodeOf } from './models/network.ts';

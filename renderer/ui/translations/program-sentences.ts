@@ -82,6 +82,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{name} broke off in the middle of the answer.': '{name}在回答途中中断。',
   '{name} broke off the connection.': '{name}中断了连接。',
   "{name} sent an answer that can't be read.": '{name}的回答无法读取。',
+  "{name} can't be reached: a web page came in place of its answer ({status}).":
+    '无法连接{name}：收到的是网页，而不是它的回答（{status}）。',
+  '{message} Your network may want you to sign in, or not allow this service. Open any page in your browser to see, or ask whoever looks after the network.':
+    '{message}所在网络可能需要先登录，或不允许使用此服务。请在浏览器中打开任一网页查看，或联系负责网络的人员。',
   "{name} doesn't answer like a model service. Check its address: {address}":
     '{name}的应答不像模型服务。请检查地址：{address}',
   "{name} can't be reached safely: its certificate is not valid, or not known here. Ask whoever looks after your network: the environment variable NODE_EXTRA_CA_CERTS can name a file with your firm's own certificates.":

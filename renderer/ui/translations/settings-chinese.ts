@@ -6,6 +6,8 @@ export const settingsChinese: Readonly<Record<string, string>> = {
   'There is no list of models at this address. Check the base URL.': '该地址没有模型列表，请检查接口地址。',
   'The server cannot answer at the moment.': '服务器暂时无法应答。',
   'The certificate of this server is not trusted on this computer.': '本机不信任该服务器的证书。',
+  'Your network refuses the connection to this address. Ask whoever looks after it.':
+    '所在网络拒绝连接此地址。请联系负责网络的人员。',
   'No server answers at this address. Check the base URL, and whether the server is running.':
     '该地址没有服务器应答。请检查接口地址，并确认服务器已启动。',
 

@@ -78,6 +78,8 @@ test.each([
   'The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).',
   'the request exceeds the available context size. try increasing the context size or enable context shift',
   'Invalid request: Your request exceeded model token limit: 262144 (requested: 300000)',
+  'Input validation error: `inputs` must have less than 4097 tokens. Given: 5000',
+  'Input validation error: `inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens and 100 `max_new_tokens`',
 ])('too long: %s', async (message) => {
   expect(await ask({ status: 400, body: inError(message) })).toMatchObject({ kind: 'tooLong' });
 });
@@ -155,6 +157,18 @@ const sentences: [name: string, status: number, body: string, expected: object][
     { kind: 'temporary', retryAfterMs: 432_500 },
   ],
   [
+    "a firm's budget that is used up",
+    400,
+    inError('Budget has been exceeded! Current cost: 10.2, Max budget: 10.0', { type: 'budget_exceeded' }),
+    { kind: 'account', message: expect.stringContaining('takes no more requests from this account') as string },
+  ],
+  [
+    "the page of a firm's filter",
+    403,
+    '<!DOCTYPE html><title>Access denied</title>',
+    { kind: 'refused', message: expect.stringContaining('a web page came in place of its answer (403)') as string },
+  ],
+  [
     'a gateway that takes less at once than the model',
     413,
     '<html><title>413 Request Entity Too Large</title></html>',
@@ -219,6 +233,11 @@ const streams: [name: string, body: string, expected: unknown][] = [
     'half an event',
     `${said}data: {"choi`,
     { kind: 'temporary', message: 'Office broke off in the middle of the answer.' },
+  ],
+  [
+    'a limit for the minute that counts tokens, in mid-answer',
+    `${said}data: ${inError('Rate limit reached on tokens per min: Limit 30000, Used 29000, Requested 2000. Please try again in 20s.', { type: 'tokens', code: 'rate_limit_exceeded' })}\n\n`,
+    { kind: 'temporary', retryAfterMs: 20_000 },
   ],
   [
     'an overloaded server, in mid-answer',

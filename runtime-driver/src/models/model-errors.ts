@@ -54,7 +54,8 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   }
   if (status === 401 || WRONG_KEY.test(text)) return fail('account', describeKeyProblem(provider));
   // Only the service knows when its limit ends: asking again every few seconds would go on for hours.
-  if (status === 429 && retryAfterMs === undefined && USED_UP.test(text) && !PASSING.test(text))
+  const isUsedUp = status === 429 && retryAfterMs === undefined && USED_UP.test(text) && !PASSING.test(text);
+  if (isUsedUp || OVER_BUDGET.test(text))
     return fail('account', `${name} takes no more requests from this account for now.${detail}`);
   if (status === 429) return new ModelError('temporary', `${tooMany}${detail}`, retryAfterMs ?? waitNamedIn(text));
   if (NO_MEMORY.test(text))
@@ -64,20 +65,23 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     const advice = orAsk(`Choose another one${orServer}.`);
     return fail('refused', `The model "${modelId}" can't use tools, so it can read no files. ${advice}`);
   }
+  const isMoved = status !== undefined && status >= 300 && status < 400;
+  if (status === 511 || (status === 403 && facts.isPage) || (isMoved && provider.kind === 'known'))
+    return fail('refused', `${name} can't be reached: a web page came in place of its answer (${status}). ${NETWORK}`);
   // Who has begun to answer had nothing against the question.
   if (isServerFault(facts) || (status === undefined && request.hasAnswered)) {
     const number = status && status >= 400 ? ` (${status})` : '';
     return fail('temporary', `${name} is overloaded or out of order at the moment${number}.${detail}`);
   }
   if (status === undefined && facts.nonsense) return nonsenseError(provider);
-  if (status === 404) {
+  if (status === 404 || status === 410) {
     const address = provider.kind === 'custom' ? `, or check the address ${provider.baseUrl}` : '';
     const advice = orAsk(`Choose another one${address}.`);
     return fail('refused', `${name} doesn't know the model "${modelId}". ${advice}${detail}`);
   }
   if (status === 403)
     return fail('account', `${name} doesn't allow this account to use the model "${modelId}".${detail}`);
-  if (status !== undefined && status >= 300 && status < 400)
+  if (isMoved)
     return fail(
       'refused',
       `${name} has moved away from ${provider.baseUrl}. ${orAsk('Correct the address in the settings.')}`,
@@ -141,6 +145,10 @@ export function isCutOff(error: unknown): boolean {
 
 const ASK = 'Ask whoever looks after it.';
 
+/** Hotels ask for a sign-in that way, and firms forbid services. */
+const NETWORK =
+  'Your network may want you to sign in, or not allow this service. Open any page in your browser to see, or ask whoever looks after the network.';
+
 const BROKEN_OFF = (name: string) => `${name} broke off the connection.`;
 
 /** The provider found something that its rules forbid: asking again would change nothing. */
@@ -160,7 +168,7 @@ export function lostConnectionError(provider: Provider): ModelError {
 
 /** An answer, but not one of a model. */
 export function nonsenseError({ name, kind, baseUrl }: Provider): ModelError {
-  if (kind === 'known') return new ModelError('temporary', `${name} sent an answer that can't be read.`);
+  if (kind === 'known') return new ModelError('temporary', `${name} sent an answer that can't be read. ${NETWORK}`);
   return new ModelError(
     'refused',
     kind === 'registered'
@@ -228,9 +236,9 @@ function hasPictures(prompt: LanguageModelV3Prompt): boolean {
 }
 
 const TOO_LONG =
-  /context.?(length|window|size|limit)|maximum.{0,20}(context|tokens|length)|(prompt|input|request|message).{0,30}too (long|large)|longer than the maximum|too many (input )?tokens|exceed.{0,40}(token|context|length)|reduce the length|range of input length|characters_too_long|length of prompt_tokens|max input characters|超(出|过).{0,12}(长度|上下文|token)|(上下文|输入).{0,8}过长|prompt.{0,4}超长/i;
+  /context.?(length|window|size|limit)|maximum.{0,20}(context|tokens|length)|(prompt|input|request|message).{0,30}too (long|large)|longer than the maximum|too many (input )?tokens|exceed.{0,40}(token|context|length)|reduce the length|range of input length|characters_too_long|length of prompt_tokens|tokens.{0,20}must be <=|must have less than \d+ tokens|max input characters|超(出|过).{0,12}(长度|上下文|token)|(上下文|输入).{0,8}过长|prompt.{0,4}超长/i;
 /** The length that was allowed for the answer is another matter, unless the same words name the conversation too. */
-const ABOUT_ANSWERS = /max_(completion_|output_)?tokens|output tokens/i;
+const ABOUT_ANSWERS = /max_(completion_|output_|new_)?tokens|output tokens/i;
 const ABOUT_PROMPT = /prompt|input|context (length|limit)|messages|上下文|输入/i;
 /** A case tells of violence and fraud, and the services' filters know no lawyers. */
 const FORBIDDEN_WORDS =
@@ -239,6 +247,7 @@ const NO_CREDIT =
   /insufficient.{0,3}(balance|quota|credit|funds)|exceeded your current (token )?quota|account balance|billing|credit balance|arrearage|overdue|good standing|余额不足|欠费|额度(不足|已用)/i;
 const USED_UP =
   /(reached|hit|exceeded|used up).{0,40}(limit|quota|allowance)|(limit|quota|allowance).{0,40}(reached|exceeded|used up)|\bresets? (at|on|in)\b|上限|限额|额度|次数/i;
+const OVER_BUDGET = /budget.{0,40}(reached|exceeded|used up)|exceeded.?budget|over budget/i;
 const PER_MINUTE = /per.{0,3}min|\b[RTQ]PM\b|每分钟/i;
 /** Over within a minute or so. */
 const PASSING =
@@ -255,8 +264,9 @@ const NO_MEMORY = /more (system )?memory|out of memory|(not enough|insufficient)
 /** Small models, and servers that were started without it. */
 const NO_TOOLS =
   /(not|no endpoints found that) support.{0,12}\b(tool|function)|\b(tool|function)s?.{0,12}\b(is|are) not (supported|enabled)|enable-auto-tool-choice|requires --jinja/i;
-const OVERLOADED =
-  /overloaded|server_error|internal.{0,2}error|unavailable|rate.?limit|too many requests|try again|繁忙|限流/i;
+const OVERLOADED = /overloaded|server_error|internal.{0,2}error|unavailable|try again|繁忙/i;
+/** What a refusal with the status 429 says where the answer had begun, and its status was a good one. */
+const TOO_MANY = /rate.?limit|too many requests|限流/i;
 
 /** Most limits for a minute count tokens too, and pass: nothing of the conversation may be given up for them. */
 const isTooMuchAtOnce = (text: string) => /request too large|must be reduced/i.test(text);
@@ -272,6 +282,8 @@ interface Facts {
   status?: number;
   networkCode?: string;
   nonsense?: boolean;
+  /** It is written for people, not for programs. */
+  isPage?: boolean;
   retryAfterMs?: number;
   /** The server itself said, among its reasons, when to come again. */
   isPassing?: boolean;
@@ -301,10 +313,11 @@ function factsOf(error: unknown): Facts {
     const networkCode = error instanceof Error ? networkCodeOf(error) : '';
     if (networkCode) return { message: '', text: '', networkCode };
     const { words, retryAfterMs } = reasonsIn(error);
-    const { code } = thrown;
+    const text = words.join(' ');
+    const { code = TOO_MANY.test(text) ? 429 : undefined } = thrown;
     return {
       message: words[0] ?? '',
-      text: words.join(' '),
+      text,
       ...(typeof code === 'number' && code >= 400 && code < 600 ? { status: code } : {}),
       ...(retryAfterMs === undefined ? {} : { retryAfterMs, isPassing: true }),
     };
@@ -322,6 +335,7 @@ function factsOf(error: unknown): Facts {
     message: said.words[0] ?? '',
     text: [message, ...said.words].join(' '),
     status: statusCode,
+    isPage: /^\s*<(!doctype|html)/i.test(responseBody),
     ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
     ...(said.retryAfterMs === undefined ? {} : { isPassing: true }),
   };

@@ -3,8 +3,9 @@ import { createFileReader } from '../config/file-reader.ts';
 import { withLockedFile } from '../config/locked-file.ts';
 import { modelsIn, readListedModel } from './listed-model.ts';
 import { askOllama, isOllama } from './ollama.ts';
-import { isLoopback, modelFetch } from './network.ts';
+import { modelFetch } from './network.ts';
 import type { KnownModel, ProviderRow } from './provider-table.ts';
+import { isLoopback } from './proxy.ts';
 
 /** What a provider last said it has. */
 export interface ModelList {

@@ -1,5 +1,6 @@
 import tls from 'node:tls';
-import type { Agent, EnvHttpProxyAgent, RequestInit as PatientRequest } from 'undici';
+import type { Dispatcher, RequestInit as PatientRequest } from 'undici';
+import { proxyFor } from './proxy.ts';
 
 /**
  * A local server may read a long case for many minutes before its first word, so only the user's patience ends a
@@ -7,8 +8,8 @@ import type { Agent, EnvHttpProxyAgent, RequestInit as PatientRequest } from 'un
  */
 const PATIENT = { headersTimeout: 0, bodyTimeout: 0 } as const;
 let trust: ReturnType<typeof systemTrust>;
-let direct: Agent | undefined;
-let proxied: EnvHttpProxyAgent | undefined;
+/** By proxy; the one without a name asks directly. */
+const agents = new Map<string | undefined, Dispatcher>();
 
 /** Honours the firm's proxy from the environment, except for servers on this computer. */
 export const modelFetch: typeof globalThis.fetch = async (input, init) => {
@@ -19,7 +20,7 @@ export const modelFetch: typeof globalThis.fetch = async (input, init) => {
     if (trust || !isCertificateProblem(networkCodeOf(error))) throw error;
     trust = systemTrust();
     if (!trust) throw error;
-    [direct, proxied] = [undefined, undefined];
+    agents.clear();
     return send(input, init);
   }
 };
@@ -40,7 +41,7 @@ export const isCertificateProblem = (code: string) => /CERT|SIGNATURE/.test(code
 export function networkCodeOf(error: unknown): string {
   if (typeof error !== 'object' || error === null) return '';
   const { code, cause, message } = error as { code?: unknown; cause?: unknown; message?: unknown };
-  const refusal = typeof message === 'string' ? /^Proxy response \((\d+)\)/.exec(message)?.[1] : undefined;
+  const refusal = typeof message === 'string' ? /^Proxy .{0,30}\((\d+)\)/.exec(message)?.[1] : undefined;
   return networkCodeOf(cause) || (refusal ? `PROXY_${refusal}` : typeof code === 'string' ? code : '');
 }
 
@@ -48,10 +49,18 @@ const send: typeof globalThis.fetch = async (input, init) => {
   const url = input instanceof Request ? input.url : String(input);
   // Loaded with the first request: it takes longer than all else that start-up needs of this component.
   const undici = await import('undici');
-  const dispatcher =
-    usesProxy() && !isLoopback(url)
-      ? (proxied ??= new undici.EnvHttpProxyAgent({ ...PATIENT, ...trust }))
-      : (direct ??= new undici.Agent({ ...PATIENT, ...trust }));
+  const proxy = proxyFor(url);
+  let dispatcher = agents.get(proxy);
+  if (!dispatcher) {
+    const options = { ...PATIENT, ...trust };
+    // Strict proxies open a tunnel for safe connections alone, and pass on all else.
+    const passingOn = {
+      proxyTunnel: false,
+      factory: (origin: URL, own: object) => new undici.Pool(origin, { ...own, ...PATIENT }),
+    };
+    dispatcher = proxy ? new undici.ProxyAgent({ ...options, ...passingOn, uri: proxy }) : new undici.Agent(options);
+    agents.set(proxy, dispatcher);
+  }
   const response = await undici.fetch(url, { redirect: 'manual', ...init, dispatcher } as PatientRequest);
   return response.ok ? (response as unknown as Response) : withoutMostOf(response as unknown as Response);
 };
@@ -79,13 +88,4 @@ function withoutMostOf(response: Response): Response {
     },
   });
   return new Response(body.pipeThrough(beginning), { status, statusText, headers: [...headers] });
-}
-
-function usesProxy(): boolean {
-  return ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY'].some((name) => Boolean(process.env[name]));
-}
-
-export function isLoopback(url: string): boolean {
-  const { hostname } = new URL(url);
-  return hostname === 'localhost' || hostname === '[::1]' || /^127\.\d+\.\d+\.\d+$/.test(hostname);
 }
