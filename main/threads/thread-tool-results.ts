@@ -7,7 +7,7 @@ import {
   projectOrchestrationChildren,
   projectOrchestrationChildrenForSession,
   toChildTranscript,
-  whyItBrokeOff,
+  whatIsMissing,
 } from '../store/child-threads/child-projection.ts';
 import { childSessionOf, isChildOf, isLegacyChild, isSessionOfChild } from '../store/child-threads/child-records.ts';
 import { sendFollowUp } from './child-requests.ts';
@@ -100,7 +100,7 @@ export async function readThreadToolResult(
   const messages = waiting
     ? [
         ...all.slice(answer, answer + 1),
-        ...toChildTranscript(whyItBrokeOff(store.sessions.of(sessionRef).transcript), 1),
+        ...toChildTranscript(whatIsMissing(store.sessions.of(sessionRef).transcript), 1),
       ]
     : all;
   const text = [

@@ -147,6 +147,22 @@ test.each(['chat', 'messages', 'responses'] as const)(
   },
 );
 
+test('an answer that may pass for a whole one has a remark, also when the conversation is opened again', async () => {
+  const { driver, server, startThread } = await startDriver();
+  server.script(
+    { pieces: ['Dear Ms Pryce, we'], stop: 'length' },
+    { pieces: ['I look at the files.', { tool: 'ls' }] },
+    { pieces: [] },
+  );
+  const { ref, events } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'Write to her' });
+  await driver.sendUserMessage(ref, { text: 'Who pays?' });
+  const told = story(events).filter((line) => line.startsWith('notice'));
+  const kept = (await driver.getTranscript(ref)).flatMap((item) => (item.kind === 'activity' ? [item.label] : []));
+  expect(kept).toEqual([expect.stringContaining('length limit'), expect.stringContaining('without a word')]);
+  expect(told).toEqual(kept.map((label) => `notice ${label}`));
+});
+
 test('thoughts that a server leaves in the answer are not part of it', async () => {
   const { driver, server, startThread } = await startDriver();
   const { ref, events } = await startThread();

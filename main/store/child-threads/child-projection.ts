@@ -2,6 +2,7 @@ import type { ChildTranscriptMessage, OrchestrationChild, OrchestrationStatus } 
 import type { SessionRef, SessionStatus } from '../../../common/state.ts';
 import type { TranscriptItem } from '../../../common/transcript.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
+import { REMARKS } from '../../../runtime-driver/src/index.ts';
 import { latestSessionActivityAt, previewFromTranscript } from '../session-records.ts';
 import type { DesktopAppStore } from '../store.ts';
 import { childSessionOf, isLegacyChild, isSessionOfChild } from './child-records.ts';
@@ -84,10 +85,19 @@ export function isResponse(item: TranscriptItem): boolean {
 
 /** What stands behind the last words of a thread that failed, was stopped or ended with the program: they aren't whole. */
 export function whyItBrokeOff(transcript: readonly TranscriptItem[]): TranscriptItem[] {
+  return behindLastWords(transcript).filter((row) => row.tone === 'error' || row.label === 'Stopped');
+}
+
+/** The same, and what the thread itself remarks on an answer that may pass for a whole one. */
+export function whatIsMissing(transcript: readonly TranscriptItem[]): TranscriptItem[] {
+  const remarks: readonly string[] = Object.values(REMARKS);
+  const remarked = behindLastWords(transcript).filter(({ label }) => remarks.includes(label));
+  return [...whyItBrokeOff(transcript), ...remarked];
+}
+
+function behindLastWords(transcript: readonly TranscriptItem[]) {
   const last = transcript.findLastIndex((row) => row.kind === 'message');
-  return transcript
-    .slice(last + 1)
-    .filter((row) => row.kind === 'activity' && (row.tone === 'error' || row.label === 'Stopped'));
+  return transcript.slice(last + 1).filter((row) => row.kind === 'activity');
 }
 
 /** The last messages with a text, oldest first, as one thread tells another about them. */

@@ -131,6 +131,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '回答完成前程序已退出。输入“继续”可重新获取回答。',
   'The answer reached the length limit of the model. Write "go on" to get the rest.':
     '回答已达到模型的长度上限。输入“继续”可获取其余部分。',
+  'The agent ended its work without a word. If something is missing, write "go on".':
+    'Agent 没有作出说明就结束了工作。如有遗漏，请输入“继续”。',
   'Summing up the earlier part of the conversation to make room.': '正在概括较早的对话，以腾出空间。',
 
   // Threads

@@ -20,6 +20,7 @@ import { textOf } from '../sessions/entries.ts';
 import type { AssistantMessage, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';
 import type { SessionFile } from '../sessions/session-file.ts';
+import { remarkOn } from '../sessions/transcript.ts';
 import { nativeTools } from '../tools/native-tools.ts';
 import type {
   ExtensionCompatibilityIssue,
@@ -238,8 +239,8 @@ export class AgentSession {
         if (last.count === MOST_REPETITIONS) throw new Error(SAME_STEP);
       } else if (!takeMessages()) {
         if (!hasSpoken) throw new Error(message.stopReason === 'length' ? ONLY_THOUGHTS : EMPTY_ANSWER);
-        if (message.stopReason === 'length')
-          this.notify('The answer reached the length limit of the model. Write "go on" to get the rest.');
+        const remark = remarkOn(message);
+        if (remark) this.notify(remark);
         return;
       }
     }

@@ -41,14 +41,38 @@ export function transcriptOf(
     }
     return message.role === 'assistant' ? assistantItems(id, createdAt, message, results, running) : [];
   };
+  const remarkBehind = (entry: SessionEntry, next: SessionEntry | undefined): DriverTranscriptItem[] => {
+    const label = entry.type === 'message' && entry.message.role === 'assistant' && remarkOn(entry.message);
+    const isFailure = next?.type === 'message' && next.message.role === 'assistant';
+    if (!label || isFailure) return [];
+    return [{ kind: 'activity', id: `${entry.id}:end`, label, createdAt: entry.timestamp }];
+  };
   return [
     ...damage(null, branch[0]?.timestamp ?? ''),
-    ...branch.flatMap((entry) => [...itemsOf(entry), ...damage(entry.id, entry.timestamp)]),
+    ...branch.flatMap((entry, index) => [
+      ...itemsOf(entry),
+      ...remarkBehind(entry, branch[index + 1]),
+      ...damage(entry.id, entry.timestamp),
+    ]),
   ];
 }
 
 const DAMAGED = ':damaged';
 const UNREADABLE = "Something that was said here can't be read. The file of this thread is damaged.";
+
+/** What the user must know of an answer with which the agent ended its work, and which may pass for a whole one. */
+export function remarkOn({ content, stopReason }: AssistantMessage): string | undefined {
+  if (content.some((part) => part.type === 'toolCall')) return undefined;
+  if (stopReason === 'length') return REMARKS.cutOff;
+  const hasText = content.some((part) => part.type === 'text' && part.text.trim() !== '');
+  if (stopReason !== 'stop' || hasText) return undefined;
+  return REMARKS.silent;
+}
+
+export const REMARKS = {
+  cutOff: 'The answer reached the length limit of the model. Write "go on" to get the rest.',
+  silent: 'The agent ended its work without a word. If something is missing, write "go on".',
+} as const;
 
 /** Every run that ended left word of it. A question without an answer is one that a crash cut off. */
 export function sayWhatIsMissing(items: DriverTranscriptItem[]): DriverTranscriptItem[] {
