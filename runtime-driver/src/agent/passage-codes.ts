@@ -4,7 +4,8 @@
  * a vowel of a word, or looks like another sign.
  *
  * Neighbours have nothing in common: in a long answer a model takes the code of the line above or below if they look
- * alike. And most codes stand for no passage of a document, so that a slip is found out instead of opening another one.
+ * alike. Each document begins at a place of its own, or a model learns the codes of the first lines by heart and counts. And
+ * most codes stand for no passage of a document, so that a slip is found out instead of opening another one.
  */
 const letters = 'ghjkmnpqrstvwxyz';
 const shortest = 3;
@@ -16,12 +17,12 @@ const room = (length: number) => letters.length ** length;
 /** One step to the next number changes every letter: the digits of the golden section do. */
 const step = (length: number) => Math.floor(0x9e3779 / letters.length ** (6 - length));
 
-/** Every number from 1 to some 17 million has one code. */
-export function codeOf(number: number): string {
+/** Every number from 1 to some 17 million has one code in each document. */
+export function codeOf(number: number, document: string): string {
   let length = shortest;
   let place = number - 1;
   for (; place >= room(length); length++) place -= room(length);
-  let left = (place * step(length)) % room(length);
+  let left = (((place + startOf(document)) % room(length)) * step(length)) % room(length);
   let code = '';
   for (let at = 0; at < length; at++) {
     code = letters[left % letters.length]! + code;
@@ -30,13 +31,17 @@ export function codeOf(number: number): string {
   return code;
 }
 
-export function numberOf(code: string): number {
+export function numberOf(code: string, document: string): number {
   const { length } = code;
   const scattered = Array.from(code).reduce((sum, letter) => sum * letters.length + letters.indexOf(letter), 0);
   let shorter = 0;
   for (let before = shortest; before < length; before++) shorter += room(before);
-  return ((scattered * stepBack(length)) % room(length)) + shorter + 1;
+  const place = (scattered * stepBack(length)) % room(length);
+  return ((place + room(length) - (startOf(document) % room(length))) % room(length)) + shorter + 1;
 }
+
+/** From digits of its identifier that the model doesn't read. */
+const startOf = (document: string) => Number.parseInt(document.slice(-6), 16);
 
 /** What undoes a step: their product is one more than a multiple of the room. */
 function stepBack(length: number): number {

@@ -6,11 +6,13 @@ import { withShortIds } from './short-ids.ts';
 
 const contract = '6ff932f2-0d59-4080-8a41-18af7305c5ce';
 const letter = 'b94e703a-11f2-4c1e-9d0e-0f6f6b1f3a11';
-const first = codeOf(1);
-const second = codeOf(2);
+/** A file, which has no passages of its own. */
+const file = '3bec62f8-5b1e-4c1e-9d0e-0f6f6b1f3a11';
+const first = codeOf(1, contract);
+const second = codeOf(2, letter);
 /** Begins as the contract does. */
 const twin = '6ff932f2-aaaa-4080-8a41-18af7305c5ce';
-const date = '20250815-0d59-4080-8a41-18af7305c5ce';
+const date = '20250815-0d59-4080-8a41-18af7305c5cf';
 
 /** What the model is sent, and what comes of its answer, which arrives in pieces of each length. */
 async function ask(prompt: LanguageModelV3Prompt, answer: string, end?: Error) {
@@ -45,7 +47,7 @@ async function ask(prompt: LanguageModelV3Prompt, answer: string, end?: Error) {
 }
 
 const known: LanguageModelV3Prompt = [
-  { role: 'user', content: [{ type: 'text', text: `${contract}-1 ${letter} ${twin}-3 ${date}-4` }] },
+  { role: 'user', content: [{ type: 'text', text: `${contract}-1 ${letter}-7 ${twin}-3 ${date}-4 ${file}` }] },
 ];
 
 test('identifiers are short for the model, but not where they lead to a place on the disk or could be mistaken', async () => {
@@ -66,11 +68,15 @@ test('identifiers are short for the model, but not where they lead to a place on
   );
   expect(sent).toMatchObject([
     { content: `corvelane-file:6ff932f2:b94e703a, /cases/${contract}/a, ${letter}.pdf` },
-    { content: [{ text: `6ff932f2-${first} b94e703a ${twin}-3 20250815-0d59-${codeOf(4)}` }] },
+    {
+      content: [
+        { text: `6ff932f2-${first} b94e703a-${codeOf(7, letter)} ${twin}-3 20250815-0d59-${codeOf(4, date)} 3bec62f8` },
+      ],
+    },
     { content: [{ text: letter }] },
     {
       content: [
-        { output: { value: `{"id":"b94e703a-${codeOf(300)}"}` } },
+        { output: { value: `{"id":"b94e703a-${codeOf(300, letter)}"}` } },
         { output: { value: `{"id":"${letter}-300"}` } },
       ],
     },
@@ -83,7 +89,8 @@ test.each([
     `已付清[[${contract}-1]]。See ${letter}-2, be bad.`,
   ],
   [`[[6ff932f2-${first}, b94e703a-${second}]] ${twin}-3`, `[[${contract}-1, ${letter}-2]] ${twin}-3`],
-  [`20250815 [[20250815-0d59-${codeOf(4)}]] 20250815-0d59`, `20250815 [[${date}-4]] ${date}`],
+  [`20250815 [[20250815-0d59-${codeOf(4, date)}]] 20250815-0d59`, `20250815 [[${date}-4]] ${date}`],
+  [`[[3bec62f8-${first}]] [[3bec62f8-${second}]]`, `[[${contract}-1]] [[3bec62f8-${second}]]`],
   // A clause's number is no passage, and nobody has told of the last one.
   [
     '[[6ff932f2-22]] [[0a1b2c3d-ggg]] x6ff932f2 abcdefabcdef',
@@ -101,9 +108,10 @@ test.each([
 
 test('every number has a code of its own, which shares no place with that of its neighbour', () => {
   const numbers = [...Array(6000).keys(), 70_000, 1_200_000, 9_999_998].map((number) => number + 1);
-  const codes = numbers.map(codeOf);
+  const codes = numbers.map((number) => codeOf(number, contract));
   expect(new Set(codes).size).toBe(codes.length);
-  expect(codes.map(numberOf)).toEqual(numbers);
+  expect(codes.map((code) => numberOf(code, contract))).toEqual(numbers);
+  expect(codeOf(1, letter)).not.toBe(codes[0]);
   for (let at = 1; at < 4000; at++) {
     expect(Array.from(codes[at]!).some((letter, place) => letter === codes[at - 1]![place])).toBe(false);
   }

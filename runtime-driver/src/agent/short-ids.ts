@@ -30,6 +30,10 @@ const shortId = new RegExp(String.raw`(?<![\w-])(${beginning})(?:-(${codePattern
 /** The identifiers of one request. The order in which they come decides, so that the same beginning stays the same. */
 class ShortIds {
   private readonly wholes = new Map<string, string>();
+  /** The documents of which passages were told. */
+  private readonly documents = new Set<string>();
+  /** The passages that were told, by their codes; nothing where several have the same. */
+  private readonly passages = new Map<string, string | undefined>();
 
   shorten(text: string): string {
     return text.replace(wholeId, (id: string, beginning: string, number: string | undefined) => {
@@ -38,7 +42,13 @@ class ShortIds {
       const known = this.wholes.get(short);
       if (known === undefined) this.wholes.set(short, whole);
       else if (known !== whole) return id;
-      return number === undefined ? short : `${short}-${codeOf(Number(number))}`;
+      if (number === undefined) return short;
+      const code = codeOf(Number(number), whole);
+      const passage = `${whole}-${number}`;
+      this.documents.add(whole);
+      const isOnly = !this.passages.has(code) || this.passages.get(code) === passage;
+      this.passages.set(code, isOnly ? passage : undefined);
+      return `${short}-${code}`;
     });
   }
 
@@ -47,7 +57,10 @@ class ShortIds {
     return text.replace(shortId, (written: string, beginning: string, code: string | undefined) => {
       const whole = this.wholes.get(beginning.toLowerCase());
       if (whole === undefined) return written;
-      return code === undefined ? whole : `${whole}-${numberOf(code.toLowerCase())}`;
+      if (code === undefined) return whole;
+      if (this.documents.has(whole)) return `${whole}-${numberOf(code.toLowerCase(), whole)}`;
+      // Of a file, whose passages bear the id of its version.
+      return this.passages.get(code.toLowerCase()) ?? written;
     });
   }
 }
