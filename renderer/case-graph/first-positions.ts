@@ -43,7 +43,7 @@ export function firstPositions(
   const joined = nodes.map(({ id }) =>
     JSON.stringify([graph.predecessors(id)?.toSorted(), graph.successors(id)?.toSorted()]),
   );
-  const places = direction === 'TB' ? placed : inTheirOrder(fromTheTop(placed), joined);
+  const places = direction === 'TB' ? placed : inTheirOrder(fromTheTop(placed, joined), joined);
   return Object.fromEntries(
     places.map(({ x, y }, index) => [nodes[index]!.id, { x: x - cardWidth / 2, y: y - cardHeight / 2 }]),
   );
@@ -54,13 +54,16 @@ interface Place {
   readonly y: number;
 }
 
-/** Where any order of a column would do, the layout begins at the wrong end: then the whole drawing is turned over. */
-function fromTheTop(placed: readonly Place[]): readonly Place[] {
-  const lastOf = new Map<number, Place>();
-  const neighbours = placed.flatMap((place) => {
-    const before = lastOf.get(place.x);
-    lastOf.set(place.x, place);
-    return before ? [before.y < place.y] : [];
+/**
+ * Where any order of a column would do, the layout begins at the wrong end: then the whole drawing is turned over. The tasks
+ * within a stage tell nothing of that.
+ */
+function fromTheTop(placed: readonly Place[], joined: readonly string[]): readonly Place[] {
+  const lastOf = new Map<number, number>();
+  const neighbours = placed.flatMap(({ x, y }, index) => {
+    const before = lastOf.get(x);
+    lastOf.set(x, index);
+    return before === undefined || joined[before] === joined[index] ? [] : [placed[before]!.y < y];
   });
   if (neighbours.filter((isBelow) => !isBelow).length * 2 <= neighbours.length) return placed;
   const heights = placed.map(({ y }) => y);

@@ -68,6 +68,16 @@ test.each([[[]], [['旧函']]])('a plan is read from the top, also beside result
   expect(column('开庭', '准备')).toEqual(['准备', '开庭']);
 });
 
+test('stages that wait for none stand in the order of the plan, whatever number of tasks they have', () => {
+  const stages = ['取保', '排除', '鉴定', '意见', '退赃'];
+  const tasks = stages.flatMap((stage) => ['核实', '调取', '起草'].map((task) => ({ id: stage + task, from: stage })));
+  const relations = tasks.map(({ id, from }) => ({ id, kind: 'contains', from, to: id }));
+  const places = firstPositions([...stages.map((id) => ({ id })), ...tasks], relations);
+  const fromTop = (ids: readonly string[]) => ids.toSorted((one, other) => places[one]!.y - places[other]!.y);
+  expect(fromTop(stages)).toEqual(stages);
+  expect(fromTop(tasks.map(({ id }) => id))).toEqual(tasks.map(({ id }) => id));
+});
+
 test('a new card takes no place that another has; those that were placed stay', () => {
   const stored = { a: { x: 0, y: 0 }, b: { x: 0, y: 136 } };
   const computed = { a: { x: 300, y: 0 }, b: { x: 300, y: 136 }, c: { x: 10, y: 20 }, d: { x: 10, y: 20 } };
