@@ -43,11 +43,19 @@ export function citedIn(text: string): string[] {
  * Behind a full stop and what it takes along: closing signs and citations. In doubt there is no end, since half a sentence
  * may say the opposite. `No. 5` and `Mr. Roe` end none, nor does a quotation in the middle of one.
  */
-export const sentenceEnd = new RegExp(
+const sentenceEnd = new RegExp(
   String.raw`(?<=[。！？](?: *${mark})*)(?! *\[\[)(?=[^"”’」』）)\s])|` +
     String.raw`(?<=(?<!\b(?:\p{L}|Mr|Mrs|Ms|Dr|Prof|Ltd|Co|Inc|Corp|Hon|St|vs|Messrs))[.!?]["”’)]*(?: *${mark})*)\s+(?=["“‘(]?\p{Lu})`,
   'u',
 );
+
+/** The sentences of a text, each with its citations. A table's row is one. */
+export function sentencesIn(text: string): string[] {
+  return text
+    .split('\n')
+    .flatMap((line) => (/^\s*\|/.test(line) ? [line] : line.split(sentenceEnd)))
+    .filter((sentence) => sentence.trim() !== '');
+}
 
 /** The sentences of a text, whole, that the part from `start` to `end` touches. */
 export function sentencesAround(text: string, start: number, end: number): string {

@@ -1,5 +1,5 @@
 import type { CaseFile, FileVersion } from './case.ts';
-import { type CitedSentence, citedIn, sentenceEnd, withoutCitations } from './cited-sentences.ts';
+import { type CitedSentence, citedIn, sentencesIn, withoutCitations } from './cited-sentences.ts';
 import { papersIn } from './links.ts';
 import { readMarkdown } from './markdown/read-markdown.ts';
 import { textOf } from './markdown/text-of.ts';
@@ -21,14 +21,11 @@ export function sentencesOf(matter: Papers, file: CaseFile, version: FileVersion
 
 /** Every sentence of a Markdown text that cites something: whole, without Markdown's signs, a table's row as a row. */
 export function citedSentences(body: string): CitedSentence[] {
-  return body
-    .split('\n')
-    .flatMap((line) => (/^\s*\|/.test(line) ? [line] : line.split(sentenceEnd)))
-    .flatMap((sentence) => {
-      const [sources, papers] = [citedIn(sentence), papersIn(sentence)];
-      if (sources.length + papers.length === 0) return [];
-      return [{ text: plain(withoutCitations(sentence)), sources, ...(papers.length > 0 && { papers }) }];
-    });
+  return sentencesIn(body).flatMap((sentence) => {
+    const [sources, papers] = [citedIn(sentence), papersIn(sentence)];
+    if (sources.length + papers.length === 0) return [];
+    return [{ text: plain(withoutCitations(sentence)), sources, ...(papers.length > 0 && { papers }) }];
+  });
 }
 
 function plain(sentence: string): string {

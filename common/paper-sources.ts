@@ -1,5 +1,5 @@
 import { type ArtifactRecord, type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
-import { type CitedSentence, citedIn, sentencesAround, withoutCitations } from './cited-sentences.ts';
+import { type CitedSentence, citedIn, sentencesAround, sentencesIn, withoutCitations } from './cited-sentences.ts';
 import { papersIn } from './links.ts';
 import { lineOf } from './version-line.ts';
 
@@ -96,10 +96,9 @@ export function sentencesAfter(
 ): readonly CitedSentence[] {
   const start = Math.max(passage.indexOf(quote), 0);
   const end = start + quote.length;
-  const words = withoutCitations(replacement);
-  const edited = passage.slice(0, start) + words + passage.slice(end);
+  const isTakenOut = withoutCitations(replacement).trim() === '';
+  const edited = passage.slice(0, start) + replacement + passage.slice(end);
   const cited = citedIn(replacement);
-  const named = papersIn(replacement);
 
   const touched: CitedSentence[] = [];
   const after: CitedSentence[] = [];
@@ -113,23 +112,31 @@ export function sentencesAfter(
     }
     if (place < 0) place = after.length;
     // A sentence that was taken out rests on nothing any more.
-    if (isCell || words.trim() !== '' || from < start || to > end) touched.push(sentence);
+    if (isCell || !isTakenOut || from < start || to > end) touched.push(sentence);
   }
-  if (touched.length + cited.length + named.length === 0) return place < 0 ? sentences : after;
+  if (touched.length + cited.length + papersIn(replacement).length === 0) return place < 0 ? sentences : after;
 
   const row = touched.map(cellsOf).find((cells) => cells.some((cell) => isSame(cell, passage)));
-  const text = row
-    ? row.map((cell) => (isSame(cell, passage) ? edited : cell)).join(between)
-    : sentencesAround(edited, start, start + words.length);
-  const kept = touched
-    .flatMap(({ sources }) => sources)
-    .filter((id) => !cited.some((other) => isNewer(matter, other, id)));
-  const papers = [...new Set([...touched.flatMap((sentence) => sentence.papers ?? []), ...named])];
-  after.splice(place < 0 ? after.length : place, 0, {
-    text,
-    sources: [...new Set([...kept, ...cited])],
-    ...(papers.length > 0 && { papers }),
+  const written = row
+    ? [row.map((cell) => (isSame(cell, passage) ? edited : cell)).join(between)]
+    : sentencesIn(sentencesAround(edited, start, start + replacement.length));
+  const before = {
+    sources: touched
+      .flatMap(({ sources }) => sources)
+      .filter((id) => !cited.some((other) => isNewer(matter, other, id))),
+    papers: touched.flatMap(({ papers = [] }) => papers),
+  };
+  const namesNothing = (sentence: string) => citedIn(sentence).length + papersIn(sentence).length === 0;
+  // What the old words rested on stays with those that name nothing else.
+  const heirs = written.some(namesNothing) ? written.filter(namesNothing) : written.slice(0, 1);
+  const now = written.flatMap((sentence): CitedSentence[] => {
+    const kept = heirs.includes(sentence) ? before : undefined;
+    const sources = [...new Set([...(kept?.sources ?? []), ...citedIn(sentence)])];
+    const papers = [...new Set([...(kept?.papers ?? []), ...papersIn(sentence)])];
+    if (sources.length + papers.length === 0) return [];
+    return [{ text: withoutCitations(sentence).trim(), sources, ...(papers.length > 0 && { papers }) }];
   });
+  after.splice(place < 0 ? after.length : place, 0, ...now);
   return after;
 }
 
