@@ -1,3 +1,5 @@
+import { longestPath, type Matrix, plain, shapesOf, Surfaces, times } from './pdf-surfaces.ts';
+
 /** Where a PDF page draws each of its signs, told from the list of its drawing steps. */
 
 export interface Drawing {
@@ -26,6 +28,21 @@ export type StepNumbers = Readonly<
     | 'showText'
     | 'setTextRenderingMode'
     | 'constructPath'
+    | 'fill'
+    | 'eoFill'
+    | 'fillStroke'
+    | 'eoFillStroke'
+    | 'clip'
+    | 'eoClip'
+    | 'setFillRGBColor'
+    | 'setFillColorN'
+    | 'setFillTransparent'
+    | 'setGState'
+    | 'beginGroup'
+    | 'endGroup'
+    | 'beginMarkedContent'
+    | 'beginMarkedContentProps'
+    | 'endMarkedContent'
     | 'beginAnnotation'
     | 'endAnnotation',
     number
@@ -44,6 +61,10 @@ export interface DrawnSign {
   isVertical: boolean;
   /** Neither filled nor outlined, as the words are that a scanner's program puts on a picture of them. */
   isInvisible: boolean;
+  /** Covered by something, of the colour of its ground, or on a layer that is switched off. */
+  isUnseen: boolean;
+  /** Nothing for letters that are more than filled. */
+  colour: string | undefined;
   /** The stamp, note or field that it belongs to. */
   annotation: string | undefined;
 }
@@ -72,51 +93,22 @@ interface Glyph {
   vmetric?: readonly number[] | null;
 }
 
-type Matrix = readonly [number, number, number, number, number, number];
-const plain: Matrix = [1, 0, 0, 1, 0, 0];
-
-function times([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix {
-  return [a * g + c * h, b * g + d * h, a * i + c * j, b * i + d * j, a * k + c * l + e, b * k + d * l + f];
-}
-
-/** Drawings have longer ones; the lines of a table may come in one. */
-const longestPath = 20_000;
-
 /** As thick as a line through the largest usual letters. */
 const thickestRule = 2.5;
 
-/** The lines among the shapes of a path, of which each begins with a step to its first corner. */
+/** The lines among the shapes of a path. */
 function rulesOf(path: ArrayLike<number>, page: Matrix, isAdded: boolean): DrawnRule[] {
-  const rules: DrawnRule[] = [];
-  let corners: (readonly [number, number])[] = [];
-  const end = () => {
-    const [across, up] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
-    const [left, right, lower, upper] = [Math.min(...across), Math.max(...across), Math.min(...up), Math.max(...up)];
-    if (upper - lower < thickestRule && right - left > thickestRule)
-      rules.push({ left, right, y: (lower + upper) / 2, isAdded });
-    corners = [];
-  };
-  // The numbers of steps are those of moving, lines, curves of two kinds, and of closing.
-  const numbersOf = [2, 2, 6, 4, 0];
-  for (let index = 0; index < path.length;) {
-    const step = path[index]!;
-    const count = numbersOf[step];
-    // Curves are no rules, and nothing else is known.
-    if (count === undefined || count > 2) return rules;
-    if (step === 0) end();
-    const [, , , , x, y] = times(page, [1, 0, 0, 1, path[index + 1]!, path[index + 2]!]);
-    if (count > 0) corners.push([x, y]);
-    index += 1 + count;
-  }
-  end();
-  return rules;
+  return shapesOf(path, page)
+    .shapes.filter(({ left, right, lower, upper }) => upper - lower < thickestRule && right - left > thickestRule)
+    .map(({ left, right, lower, upper }) => ({ left, right, y: (lower + upper) / 2, isAdded }));
 }
 
-/** `unitOf` tells in which unit a font gives the widths of its signs. */
+/** `unitOf` tells in which unit a font gives the widths of its signs, `isShown` whether a layer is switched on. */
 export function readDrawing(
   { fnArray, argsArray }: Drawing,
   steps: StepNumbers,
   unitOf: (font: string) => number,
+  isShown: (layer: unknown) => boolean,
 ): DrawnPage {
   const signs: DrawnSign[] = [];
   const rules: DrawnRule[] = [];
@@ -130,12 +122,14 @@ export function readDrawing(
     stretch: 1,
     leading: 0,
     isInvisible: false,
+    isFilled: true,
     /** What had been drawn when this state began. */
     drawnBefore: 0,
   };
   let drawn = 0;
   let pictureArea = 0;
   const saved: (typeof state)[] = [];
+  const surfaces = new Surfaces(steps, isShown);
   let line = plain;
   let place = plain;
   const move = (x: number, y: number) => {
@@ -151,7 +145,8 @@ export function readDrawing(
     const height = Math.abs(size) * (Math.hypot(c, d) || 1);
     const way = [a / along, b / along] as const;
     const { isInvisible } = state;
-    const looks = { way, size: height, isVertical, isInvisible, annotation };
+    const colour = state.isFilled ? surfaces.colour : undefined;
+    const looks = { way, size: height, isVertical, isInvisible, isUnseen: surfaces.isHidden, colour, annotation };
     signs.push({ text: glyph.unicode, x, y, width: width * along, ...looks });
     const spacing = (letterSpacing + (glyph.isSpace ? wordSpacing : 0)) * stretch;
     if (!isVertical) place = times(place, [1, 0, 0, 1, width + spacing, 0]);
@@ -203,6 +198,7 @@ export function readDrawing(
       }
       case steps.setTextRenderingMode:
         state.isInvisible = first === 3;
+        state.isFilled = first === 0;
         break;
       case steps.beginText:
         line = place = plain;
@@ -245,6 +241,8 @@ export function readDrawing(
         break;
       default:
     }
+    surfaces.follow(step, values, state.page, signs.length);
   }
+  for (const sign of surfaces.unseen(signs)) sign.isUnseen = true;
   return { signs, rules, pictureArea };
 }

@@ -147,7 +147,8 @@ function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): 
     }
     from = at + read.text.length;
     let owners = drawn.owners.slice(at, from);
-    const order = orderOnPage(line, owners, signs);
+    const seen = [...owners.keys()].filter((letter) => !signs[owners[letter]!]!.isUnseen);
+    const order = orderOnPage(line, seen, owners, signs) ?? (seen.length < owners.length ? seen : undefined);
     if (order) {
       line = reordered(line, order, read.owners, owners, signs);
       read = lettersOf(line.flatMap(({ str }) => Array.from(str)));
@@ -173,20 +174,21 @@ function withSpaces(pieces: readonly TextPiece[], signs: readonly DrawnSign[]): 
  */
 function orderOnPage(
   line: readonly TextPiece[],
+  letters: readonly number[],
   owners: readonly number[],
   signs: readonly DrawnSign[],
 ): number[] | undefined {
-  const [first] = owners.map((owner) => signs[owner]!);
+  const first = signs[owners[letters[0]!]!];
   if (!first || line.some(({ dir }) => dir !== 'ltr')) return undefined;
   const [a, b] = first.way;
   const placeOf = (letter: number) => signs[owners[letter]!]!.x * a + signs[owners[letter]!]!.y * b;
   const heightOn = (letter: number) => signs[owners[letter]!]!.y * a - signs[owners[letter]!]!.x * b;
-  const letters = [...owners.keys()];
-  const isBack = (letter: number) => letter > 0 && placeOf(letter) < placeOf(letter - 1) - 0.3 * first.size;
+  const isBack = (letter: number, index: number) =>
+    index > 0 && placeOf(letter) < placeOf(letters[index - 1]!) - 0.3 * first.size;
   if (!letters.some(isBack)) return undefined;
   const order = letters.toSorted((one, other) => placeOf(one) - placeOf(other));
   const isApartFromLast = (letter: number, index: number) => {
-    if (Math.abs(heightOn(letter) - heightOn(0)) > 0.7 * first.size) return false;
+    if (Math.abs(heightOn(letter) - heightOn(letters[0]!)) > 0.7 * first.size) return false;
     const last = order[index - 1];
     if (last === undefined || owners[last] === owners[letter]) return true;
     const { way, width, isVertical } = signs[owners[last]!]!;
@@ -221,6 +223,8 @@ function reordered(
       parts.push({ ...piece, str: text, transform, width, hasEOL: false, from: piece });
     }
   }
+  // Nobody sees any of them.
+  if (parts.length === 0) return line.slice(-1).map((piece) => ({ ...piece, str: '', width: 0 }));
   return parts.map(({ from: _from, ...part }, index) => ({
     ...part,
     hasEOL: index === parts.length - 1 && line.at(-1)!.hasEOL,

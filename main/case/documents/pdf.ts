@@ -95,6 +95,7 @@ export async function readPdf(file: string): Promise<PdfText> {
   try {
     if (document.numPages > maxPages) throw new Error('首版每份 PDF 支持至多 250 页，请拆分后导入');
     const pages: PageText[] = [];
+    const layers = await document.getOptionalContentConfig();
     const attached = Array.from((await document.getAttachments())?.values() ?? [], ({ filename }) => filename);
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
@@ -106,8 +107,10 @@ export async function readPdf(file: string): Promise<PdfText> {
         pages.push({ text: '', isPartial: true });
         continue;
       }
-      const drawn = readDrawing(await drawings.of(number), OPS, unitsOf(page));
-      const { items: pieces, styles } = readWords(content, drawn);
+      const isShown = (layer: unknown) => layers.isVisible(layer);
+      const whole = readDrawing(await drawings.of(number), OPS, unitsOf(page), isShown);
+      const { items: pieces, styles } = readWords(content, whole);
+      const drawn = { ...whole, signs: whole.signs.filter(({ isUnseen }) => !isUnseen) };
       const own = pageText(pieces).trim();
       const { typed, remarks, files } = await addedTexts(page, drawn);
       page.cleanup();
@@ -125,8 +128,8 @@ export async function readPdf(file: string): Promise<PdfText> {
         (isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number))) ||
         (isOnEdge(pieces, page.view) && isPicture(drawn, page.view) && (await drawings.showMore(number)));
       const isRecognised = isReadByScanner(drawn);
-      const whole = [repairRadicals(text).trimEnd(), ...remarks].filter(Boolean).join('\n');
-      pages.push({ text: whole, isPartial, ...(isRecognised && { isRecognised }) });
+      const read = [repairRadicals(text).trimEnd(), ...remarks].filter(Boolean).join('\n');
+      pages.push({ text: read, isPartial, ...(isRecognised && { isRecognised }) });
     }
     for (const stamped of alikePages(pages)) {
       // One tells for all: whether another one is blank is found out when it is drawn to be recognised.

@@ -158,12 +158,13 @@ test.each([
   ],
   [
     'what somebody remarked on it, behind its own text',
-    '租金每月五千元，逾期付违约金\n✎ Lee · “租金每月”: Not agreed.',
+    '租金每月五千元，逾期付违约金\n✎ Lee · “租金每月”: Not agreed.\n✎ Roe: Withdrawn.',
     {
       drawing: write('租金每月五千元，逾期付违约金', 50, 780),
       annotations: [
         '<< /Type /Annot /Subtype /Highlight /Rect [50 778 100 792] /QuadPoints [50 792 100 792 50 778 100 778] /T (Lee) /Contents (Not agreed.) >>',
         '<< /Type /Annot /Subtype /Highlight /Rect [50 778 100 792] /QuadPoints [50 792 100 792 50 778 100 778] /T (Lee) >>',
+        '<< /Type /Annot /Subtype /Text /Rect [50 778 60 792] /F 30 /IRT 3 0 R /T (Roe) /Contents (Withdrawn.) >>',
       ],
     },
   ],
@@ -232,6 +233,27 @@ test.each([
       drawing:
         `${latin('(\\2435040 for CO) Tj /L 9 Tf -3 Ts (2) Tj').drawing} 56 704.2 12 0.6 re f ` +
         '110 698.4 4.5 0.6 re f',
+    },
+  ],
+  [
+    'a sum that was painted over to write another one',
+    'rent 900 due',
+    { drawing: `${latin('(rent 850 due) Tj').drawing} 1 g 73 698 19 12 re f 0 g BT /L 12 Tf 73 700 Td (900) Tj ET` },
+  ],
+  [
+    'an answer that was painted anew',
+    'rent 850 due',
+    { drawing: `${latin('(rent 850 due) Tj').drawing} 1 g 73 698 19 12 re f 0 g BT /L 12 Tf 73 700 Td (850) Tj ET` },
+  ],
+  [
+    'words below a black box or of its colour, and others that were marked with a pen',
+    'paid        to      by      or him',
+    {
+      drawing:
+        '85 698 20 12 re f ' +
+        `BT /L 12 Tf 50 700 Td (paid) Tj 38 0 Td (Lee) Tj 24 0 Td (to) Tj 18 0 Td (Roe) Tj 26 0 Td (by) Tj ET` +
+        ' 129 698 22 12 re f /Pen gs 1 1 0 rg 40 698 30 12 re f ' +
+        '/OC /Off BDC BT /L 12 Tf 173 700 Td (Fox) Tj ET EMC 0 g BT /L 12 Tf 198 700 Td (or him) Tj ET',
     },
   ],
   ['sums of cells that hardly part', '1,200 500', latin('80 Tz [(1,200)-90(500)] TJ')],

@@ -16,6 +16,7 @@ interface Annotation {
   /** The words that are marked. */
   overlaidText?: string;
   file?: { filename: string };
+  inReplyTo?: string | null;
   fieldType?: string;
   fieldValue?: string | string[] | null;
   password?: boolean;
@@ -45,7 +46,8 @@ const longestWords = 30;
 
 export async function addedTexts(page: PDFPageProxy, drawn: DrawnPage): Promise<AddedTexts> {
   const all = (await page.getAnnotations()) as Annotation[];
-  const shown = all.filter(({ annotationFlags }) => (annotationFlags & invisible) === 0);
+  // Answers to a remark have no mark of their own on the page, and stand below it in the list of remarks.
+  const shown = all.filter(({ annotationFlags, inReplyTo }) => (annotationFlags & invisible) === 0 || inReplyTo);
   const looks = shown.length > 0 ? shownTexts(drawn) : new Map<string, string>();
   const typed = shown
     .map((annotation) => ({ text: textOf(annotation, looks).replace(/\r\n?/g, '\n').trim(), place: annotation.rect }))
@@ -71,8 +73,14 @@ function textOf(annotation: Annotation, looks: ReadonlyMap<string, string>): str
   const values = [fieldValue ?? []].flat().filter(Boolean);
   // Signatures, and fields that only show their answer.
   if (fieldType === 'Sig' || values.length === 0) return looks.get(id) ?? '';
-  if (fieldType === 'Tx') return values.join('\n');
+  if (fieldType === 'Tx') return shownNumber(values.join('\n'), looks.get(id) ?? '');
   if (fieldType !== 'Ch') return '';
   const shown = new Map(annotation.options?.map(({ exportValue, displayValue }) => [exportValue, displayValue]));
   return values.map((value) => shown.get(value) ?? value).join('，');
+}
+
+/** Forms keep 0.05 and show 5 %, or a date in another order than it was typed in. */
+function shownNumber(value: string, look: string): string {
+  const isAlike = look.replace(/\s/g, '') === value.replace(/\s/g, '');
+  return !isAlike && /\d/.test(look) && /^[\d\s.,/-]+$/.test(value) ? look : value;
 }

@@ -6,7 +6,8 @@ export type PdfPage =
 
 /**
  * A text as a drawing shows it: `BT /F 12 Tf 50 780 Td ${pdfText('甲方')} Tj ET`. The font /V is a vertical one, /L has
- * Latin letters, `(Rent) Tj`, and /D draws "a", "b" and "c", each 5 wide at the size 0.1.
+ * Latin letters, `(Rent) Tj`, and /D draws "a", "b" and "c", each 5 wide at the size 0.1. The layer /Off is switched off,
+ * and after `/Pen gs` what is painted mixes with what lies below.
  */
 export const pdfText = (text: string) => `<${Buffer.from(text, 'utf16le').swap16().toString('hex')}>`;
 
@@ -20,8 +21,8 @@ export function makePdf(pages: readonly PdfPage[], size = [595, 842]): Buffer {
     '\nendstream',
   ];
   const isPicture = (page: PdfPage) => 'jpeg' in page;
-  const first = 9;
-  add('<< /Type /Catalog /Pages 2 0 R >>');
+  const first = 10;
+  add('<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [9 0 R] /D << /OFF [9 0 R] >> >> >>');
   add(
     `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, index) => `${first + index * 3} 0 R`).join(' ')}] >>`,
   );
@@ -36,9 +37,11 @@ export function makePdf(pages: readonly PdfPage[], size = [595, 842]): Buffer {
   const signs = '/Encoding << /Differences [97 /a /b /c] >> /CharProcs << /a 8 0 R /b 8 0 R /c 8 0 R >>';
   add(`<< /Type /Font /Subtype /Type3 ${box3} ${signs} >>`);
   add(...stream('', '50 0 d0 5 0 40 70 re f'));
+  add('<< /Type /OCG /Name (Off) >>');
+  const others = '/Properties << /Off 9 0 R >> /ExtGState << /Pen << /BM /Multiply >> >>';
   for (const [index, page] of pages.entries()) {
     const own = first + index * 3;
-    const resources = `<< /Font << /F 3 0 R /V 4 0 R /L 6 0 R /D 7 0 R >>${isPicture(page) ? ` /XObject << /P ${own + 2} 0 R >>` : ''} >>`;
+    const resources = `<< /Font << /F 3 0 R /V 4 0 R /L 6 0 R /D 7 0 R >> ${others}${isPicture(page) ? ` /XObject << /P ${own + 2} 0 R >>` : ''} >>`;
     const box = `/MediaBox [0 0 ${size.join(' ')}]`;
     const annotations = 'drawing' in page ? `/Annots [${(page.annotations ?? []).join(' ')}]` : '';
     add(`<< /Type /Page /Parent 2 0 R ${box} /Contents ${own + 1} 0 R /Resources ${resources} ${annotations} >>`);

@@ -116,7 +116,9 @@ export async function drawPage(document: PdfDocument, number: number, options: P
     left: scale > whole ? ground / 2 + (hidden * empty.left) / beside : 0,
     async addText(container) {
       const content = await page.getTextContent();
-      const drawn = readDrawing(await page.getOperatorList(), pdfjs.OPS, unitsOf(page));
+      const layers = await document.getOptionalContentConfig();
+      const isShown = (layer: unknown) => layers.isVisible(layer);
+      const drawn = readDrawing(await page.getOperatorList(), pdfjs.OPS, unitsOf(page), isShown);
       // Here, too, the pictures came along.
       page.cleanup();
       signal.throwIfAborted();

@@ -1,0 +1,249 @@
+import type { DrawnSign, StepNumbers } from './pdf-signs.ts';
+
+/** What a PDF page paints over its signs: nobody sees a sum below a white box, or a name below a black one. */
+
+export type Matrix = readonly [number, number, number, number, number, number];
+export const plain: Matrix = [1, 0, 0, 1, 0, 0];
+
+export function times([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix {
+  return [a * g + c * h, b * g + d * h, a * i + c * j, b * i + d * j, a * k + c * l + e, b * k + d * l + f];
+}
+
+/** Drawings have longer ones; the lines of a table may come in one. */
+export const longestPath = 20_000;
+
+export interface Box {
+  left: number;
+  right: number;
+  lower: number;
+  upper: number;
+}
+
+type Corners = readonly (readonly [number, number])[];
+
+/** The parts of a path up to the first one with curves, and whether it is nothing but one upright box. */
+export function shapesOf(path: ArrayLike<number>, page: Matrix): { shapes: readonly Box[]; isBox: boolean } {
+  const shapes: (readonly [number, number])[][] = [];
+  // The numbers of steps are those of moving, lines, curves of two kinds, and of closing.
+  const numbersOf = [2, 2, 6, 4, 0];
+  for (let index = 0; index < path.length;) {
+    const step = path[index]!;
+    const count = numbersOf[step];
+    // Nothing else is known.
+    if (count === undefined || count > 2) return { shapes: shapes.slice(0, -1).map(boxOf), isBox: false };
+    if (step === 0) shapes.push([]);
+    if (count > 0) shapes.at(-1)?.push(placeOn(page, path[index + 1]!, path[index + 2]!));
+    index += 1 + count;
+  }
+  const [first, ...others] = shapes;
+  return { shapes: shapes.map(boxOf), isBox: first !== undefined && others.length === 0 && isUpright(first) };
+}
+
+function placeOn(page: Matrix, x: number, y: number): readonly [number, number] {
+  const [, , , , across, up] = times(page, [1, 0, 0, 1, x, y]);
+  return [across, up];
+}
+
+function boxOf(corners: Corners): Box {
+  const [across, up] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
+  return { left: Math.min(...across), right: Math.max(...across), lower: Math.min(...up), upper: Math.max(...up) };
+}
+
+/** The box around what is given as its left, lower, right and upper edge. */
+function boxAround([left = 0, lower = 0, right = 0, upper = 0]: readonly number[], page: Matrix): Box {
+  const corners = [left, right].flatMap((x) => [lower, upper].map((y) => placeOn(page, x, y)));
+  return boxOf(corners);
+}
+
+/** Four corners, each of them above or beside the next one. */
+function isUpright(corners: Corners): boolean {
+  const isSame = (one: number, other: number) => Math.abs(one - other) < 0.1;
+  const sides = corners.slice(0, 4).map(([x, y], index, all) => {
+    const [right, up] = all[(index + 1) % 4] ?? [NaN, NaN];
+    return isSame(x, right) ? 'up' : isSame(y, up) ? 'along' : '';
+  });
+  return corners.length <= 5 && /^(up,along|along,up),\1$/.test(sides.join());
+}
+
+function common(one: Box, other: Box): Box {
+  return {
+    left: Math.max(one.left, other.left),
+    right: Math.min(one.right, other.right),
+    lower: Math.max(one.lower, other.lower),
+    upper: Math.min(one.upper, other.upper),
+  };
+}
+
+interface Surface extends Box {
+  /** Nothing where something shows through, or where its form isn't known. */
+  colour: string | undefined;
+  /** How many signs were drawn before it. */
+  place: number;
+}
+
+interface Look {
+  colour: string | undefined;
+  /** What lets something through: its strength, the way in which it mixes, a mask. */
+  sheer: Readonly<Record<string, boolean>>;
+  /** It is a part of something that does, or was cut out with scissors. */
+  isUnsure: boolean;
+  clip: Box;
+}
+
+const everywhere: Box = { left: -Infinity, right: Infinity, lower: -Infinity, upper: Infinity };
+const usualLook: Look = { colour: '#000000', sheer: {}, isUnsure: false, clip: everywhere };
+const isFull: Readonly<Record<string, unknown>> = { ca: 1, BM: 'source-over', SMask: false };
+
+/** Lines, through words for instance, hide nothing. */
+const thinnest = 1;
+
+/** Pages with more of them are drawings. */
+const mostSurfaces = 5000;
+
+export class Surfaces {
+  private readonly steps: StepNumbers;
+  private readonly isShown: (layer: unknown) => boolean;
+  private readonly surfaces: Surface[] = [];
+  private readonly saved: Look[] = [];
+  /** For each marked part that has begun, whether it belongs to a layer that is switched off. */
+  private readonly hidden: boolean[] = [];
+  private look = usualLook;
+  private willCut = false;
+
+  constructor(steps: StepNumbers, isShown: (layer: unknown) => boolean) {
+    this.steps = steps;
+    this.isShown = isShown;
+  }
+
+  get isHidden(): boolean {
+    return this.hidden.at(-1) === true;
+  }
+
+  get colour(): string | undefined {
+    return this.look.colour;
+  }
+
+  /** To be told of each step, of the page's places as they are then, and how many signs have been drawn. */
+  follow(step: number, values: readonly unknown[], page: Matrix, place: number): void {
+    const { steps, look } = this;
+    const change = (changes: Partial<Look>) => void (this.look = { ...look, ...changes });
+    switch (step) {
+      case steps.save:
+        this.saved.push(look);
+        break;
+      case steps.paintFormXObjectBegin:
+        this.saved.push(look);
+        this.cut(values[1], page);
+        break;
+      case steps.beginAnnotation:
+        this.saved.push(look);
+        this.look = usualLook;
+        this.cut(values[1], plain);
+        break;
+      case steps.beginGroup: {
+        const { matrix, bbox, smask } = values[0] as { matrix?: Matrix; bbox?: unknown; smask?: unknown };
+        this.saved.push(look);
+        change({ sheer: {}, isUnsure: isUnsure(look) || Boolean(smask) });
+        this.cut(bbox, matrix ? times(page, matrix) : page);
+        break;
+      }
+      case steps.restore:
+      case steps.paintFormXObjectEnd:
+      case steps.endGroup:
+      case steps.endAnnotation:
+        this.look = this.saved.pop() ?? look;
+        break;
+      case steps.beginMarkedContent:
+        this.hidden.push(this.isHidden);
+        break;
+      case steps.beginMarkedContentProps:
+        this.hidden.push(this.isHidden || (values[0] === 'OC' && !this.isShown(values[1])));
+        break;
+      case steps.endMarkedContent:
+        this.hidden.pop();
+        break;
+      case steps.setFillRGBColor:
+        change({ colour: String(values[0]) });
+        break;
+      case steps.setFillColorN:
+      case steps.setFillTransparent:
+        change({ colour: undefined });
+        break;
+      case steps.setGState: {
+        const settings = (values[0] as readonly [string, unknown][]).filter(([name]) => name in isFull);
+        const sheer = Object.fromEntries(settings.map(([name, value]) => [name, value !== isFull[name]]));
+        change({ sheer: { ...look.sheer, ...sheer } });
+        break;
+      }
+      case steps.clip:
+      case steps.eoClip:
+        this.willCut = true;
+        break;
+      case steps.constructPath: {
+        const [paint, [path], edges] = values as [number, readonly (ArrayLike<number> | null)[], ArrayLike<number>];
+        const isBox = path !== null && path !== undefined && path.length < longestPath && shapesOf(path, page).isBox;
+        const box = common(look.clip, boxAround(Array.from(edges ?? []), page));
+        const isFilled = [steps.fill, steps.eoFill, steps.fillStroke, steps.eoFillStroke].includes(paint);
+        if (isFilled && !this.isHidden && box.upper - box.lower > thinnest)
+          this.surfaces.push({ ...box, colour: isBox && !isUnsure(look) ? look.colour : undefined, place });
+        if (this.willCut) change({ clip: box, isUnsure: look.isUnsure || !isBox });
+        this.willCut = false;
+        break;
+      }
+      default:
+    }
+  }
+
+  private cut(box: unknown, page: Matrix): void {
+    if (!box) return;
+    this.look = { ...this.look, clip: common(this.look.clip, boxAround(Array.from(box as ArrayLike<number>), page)) };
+  }
+
+  /** Those that nobody sees. */
+  unseen(signs: readonly DrawnSign[]): readonly DrawnSign[] {
+    const { surfaces } = this;
+    if (surfaces.length === 0 || surfaces.length > mostSurfaces) return [];
+    const runs: DrawnSign[][] = [];
+    let isRun = false;
+    for (const [place, sign] of signs.entries()) {
+      const holding = surfacesWith(sign, surfaces);
+      const ground = holding.findLast((surface) => surface.place <= place);
+      const isOfGround = sign.colour !== undefined && sign.colour === ground?.colour && isDark(sign.colour);
+      const isGone = isOfGround || holding.some((surface) => surface.place > place && surface.colour !== undefined);
+      if (isGone && isRun) runs.at(-1)!.push(sign);
+      else if (isGone) runs.push([sign]);
+      isRun = isGone;
+    }
+    const gone = new Set(runs.flat());
+    // Some programs paint the answers of a form anew.
+    const isAgain = (run: readonly DrawnSign[]) =>
+      signs.some((_, start) =>
+        run.every(({ text, x, y, size }, index) => {
+          const other = signs[start + index];
+          const isSame = other?.text === text && Math.hypot(other.x - x, other.y - y) < 0.12 * size;
+          return isSame && !gone.has(other);
+        }),
+      );
+    return runs.filter((run) => !isAgain(run)).flat();
+  }
+}
+
+const isUnsure = ({ isUnsure, sheer }: Look) => isUnsure || Object.values(sheer).some(Boolean);
+
+/** White words may stand on a picture, which isn't always among the steps. */
+const isDark = (colour: string) =>
+  (colour.match(/[\da-f]{2}/gi) ?? []).every((part) => Number.parseInt(part, 16) < 128);
+
+/** Those that a sign lies on, or below, with what tells it from others: a line through a word hides nothing. */
+function surfacesWith({ x, y, width, way: [a, b], size }: DrawnSign, surfaces: readonly Surface[]): readonly Surface[] {
+  const [across, up] = [x + (a * width) / 2, y + (b * width) / 2];
+  const [low, high] = [0.1 * size, 0.5 * size];
+  const [leftmost, rightmost] = [
+    Math.min(across - b * low, across - b * high),
+    Math.max(across - b * low, across - b * high),
+  ];
+  const [lowest, highest] = [Math.min(up + a * low, up + a * high), Math.max(up + a * low, up + a * high)];
+  return surfaces.filter(
+    ({ left, right, lower, upper }) => left < leftmost && right > rightmost && lower < lowest && upper > highest,
+  );
+}
