@@ -27,9 +27,14 @@ export function papersIn(text: string): string[] {
   return [...new Set(Array.from(text.matchAll(new RegExp(paperMark, 'gi')), ([found]) => found.slice(2, -2)))];
 }
 
-/** Puts what `write` says in the place of each of them. */
+/** Puts what `write` says in the place of each of them. What sets itself off needs no blank before it. */
 export function replacePapers(text: string, write: (name: string) => string): string {
-  return text.replace(new RegExp(paperMark, 'gi'), (found) => write(found.slice(2, -2)));
+  return text.replace(new RegExp(`( ?)(${paperMark})`, 'gi'), (_, blank: string, found: string, at: number) => {
+    const written = write(found.slice(2, -2));
+    // Behind the sign of a list's item the blank belongs to that.
+    const isInSentence = /[\p{L}\p{N}\]”）。，；：、]/u.test(text[at - 1] ?? '');
+    return /^ /.test(written) || (isInSentence && /^（/.test(written)) ? written : blank + written;
+  });
 }
 
 export function cite(passageId: string): string {

@@ -23,6 +23,11 @@ test('Citations are numbered by their first place, and what they cite follows', 
       '[1] 合同.pdf，第 2 页（材料版本 0123456789）\n原文2\n\n[2] 合同.pdf，第 1 页（材料版本 0123456789）\n原文1',
   );
   expect(readableBody(matter, result('[没有]引用[[流水.xlsx]]'))).toBe('[没有]引用（流水.xlsx）');
+  expect(readableBody(matter, result('已付 [[流水.xlsx]]\n- [[流水.xlsx]]'))).toBe(
+    '已付（流水.xlsx）\n- （流水.xlsx）',
+  );
+  const english = { ...result('Paid [[Ledger.xlsx, row 3]].'), title: 'Analysis' };
+  expect(readableBody(matter, english)).toBe('Paid (Ledger.xlsx, row 3).');
   const renamed = { name: '章程修正案.docx', versions: [{ documentId: 'd' }] };
   expect(readableBody({ ...matter, files: [renamed] } as unknown as Matter, result('[[d-1]]'))).toContain(
     '[1] 章程修正案.docx',
