@@ -56,6 +56,15 @@ test('a long text is cut, and a cut character does no harm', async () => {
   expect(read.content).toMatch(/^a律+\uFFFD*$/);
 });
 
+test('a mail shows its words, not their code', async () => {
+  const head = 'Subject: Brackets\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: base64';
+  await write('FW.eml', `${head}\r\n\r\n${Buffer.from('1.4301 会生锈').toString('base64')}`);
+  const words = 'Subject: Brackets\n\n1.4301 会生锈';
+  const { data } = await previewWorkspaceFile(workspace, 'FW.eml');
+  expect(Buffer.from(data, 'base64').toString()).toBe(words);
+  expect(await readWorkspaceFile(workspace, 'FW.eml')).toMatchObject({ content: words, truncated: false });
+});
+
 test('what cannot be shown as text says so', async () => {
   await write('data.bin', Buffer.from([1, 0, 2]));
   await write('scan.PNG', Buffer.from([1, 0, 2]));

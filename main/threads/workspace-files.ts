@@ -1,4 +1,5 @@
-import { readdir, stat } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { type FileHandle, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatOf, isDrawn } from '../../common/file-formats.ts';
 import { holdsNoPapers, isLeftBeside, isPaper } from '../../common/unread-papers.ts';
@@ -8,6 +9,7 @@ import { hasCode } from '../../base/has-code.ts';
 import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { runGit } from '../../base/run-git.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
+import { mailText } from '../../runtime-driver/src/tools/mail-text.ts';
 
 /** Reading a workspace's folder for a page: nothing outside the folder, and never more than a bounded amount. */
 
@@ -57,9 +59,10 @@ export async function previewWorkspaceFile(workspacePath: string, filePath: stri
       truncated: false,
     };
     if (documentFormat && stats.size > MAX_DOCUMENT_BYTES) return { ...preview, unavailable: 'too-large' };
-    const bytes = await readStart(file, Math.min(stats.size, documentFormat ? MAX_DOCUMENT_BYTES : MAX_PREVIEW_BYTES));
-    if (!documentFormat && bytes.includes(0)) return { ...preview, unavailable: 'unsupported' };
-    return { ...preview, data: bytes.toString('base64'), truncated: stats.size > bytes.length };
+    if (documentFormat) return { ...preview, data: (await readStart(file, stats.size)).toString('base64') };
+    const { bytes, truncated } = await readShownText(file, stats, format);
+    if (bytes.includes(0)) return { ...preview, unavailable: 'unsupported' };
+    return { ...preview, data: bytes.toString('base64'), truncated };
   });
 }
 
@@ -69,11 +72,23 @@ export async function readWorkspaceFile(workspacePath: string, filePath: string)
   const nothing = { path: filePath, content: '', truncated: false, binary: true, sizeBytes: stats.size };
   if (!stats.isFile()) return nothing;
   return withRegularFile(path, async (file, { size }) => {
-    const bytes = await readStart(file, Math.min(size, MAX_PREVIEW_BYTES));
-    const truncated = size > MAX_PREVIEW_BYTES;
+    const { bytes, truncated } = await readShownText(file, { size }, formatOf(filePath));
     if (bytes.includes(0)) return { ...nothing, truncated };
     return { ...nothing, content: bytes.toString('utf8'), truncated, binary: false };
   });
+}
+
+/** The beginning of a text. Most mails are coded, and nobody could read what stands in the file. */
+async function readShownText(
+  file: FileHandle,
+  { size }: Pick<Stats, 'size'>,
+  format: string,
+): Promise<{ bytes: Buffer; truncated: boolean }> {
+  if (format !== 'eml' || size > MAX_DOCUMENT_BYTES) {
+    return { bytes: await readStart(file, Math.min(size, MAX_PREVIEW_BYTES)), truncated: size > MAX_PREVIEW_BYTES };
+  }
+  const bytes = Buffer.from(mailText(await readStart(file, size)));
+  return { bytes: bytes.subarray(0, MAX_PREVIEW_BYTES), truncated: bytes.length > MAX_PREVIEW_BYTES };
 }
 
 const fileCache = new Map<string, { files: readonly string[]; timestamp: number }>();
