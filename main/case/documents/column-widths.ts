@@ -9,8 +9,11 @@ export function columnWidths(rows: readonly (readonly string[])[], tableWidth: n
     .map((row) => rows[0]!.map((_, column) => linesOf(row[column] ?? '')));
   const room = Math.max(tableWidth - rows[0]!.length * padding, 0);
   // Of many columns, those that say much get none of the room that the others could spare.
-  const ways = [narrowest(cells, shortCell), narrowest(cells, shortCell, 3), narrowest(cells, 0, 3)];
-  const least = ways.find((widths, index) => sum(widths) <= room * (index === 0 ? 0.8 : 1)) ?? ways[2]!;
+  const closest = narrowest(cells, 0, 3);
+  const ways = [narrowest(cells, shortCell), narrowest(cells, shortCell, 3), closest].map((widths) =>
+    widths.map((width, column) => (isBlank(rows, column) ? Math.max(width, toWrite) : width)),
+  );
+  const least = ways.find((widths, index) => sum(widths) <= room * (index === 0 ? 0.8 : 1)) ?? closest;
   let spare = room - sum(least);
   for (; spare > step && isAnyBroken(cells, least); spare -= step) {
     const heights = least.map((width, column) => totalHeight(cells, least.with(column, width + step)));
@@ -29,16 +32,36 @@ export function columnWidths(rows: readonly (readonly string[])[], tableWidth: n
 export function isGroupRow(rows: readonly (readonly string[])[], index: number): boolean {
   const [name = '', ...others] = rows[index]!;
   if (others.length < 2 || !isAlone(rows[index]) || /^[\d.]+$/.test(name)) return false;
+  if (!numbered.test(name) && isToFillIn(rows)) return false;
+  // One heading may stand below another, but no third one.
+  if (
+    [index - 2, index - 1, index].some((from) => rows.slice(Math.max(from, 1), from + 3).filter(isAlone).length > 2)
+  ) {
+    return false;
+  }
   const [next, second] = rows.slice(index + 1);
   if (next === undefined) return index > 1 && isFilled(rows[index - 1]) && widthOf(name) > shortCell;
   return isFilled(next) || (isAlone(next) && isFilled(second));
 }
+
+const numbered = /^[（(]?(?:[\d.]+|[一二三四五六七八九十]+|[A-Z])(?:[、.．）)]|$)/;
+
+/** Whoever is named in such a row writes into the column that is blank in all of them. */
+function isToFillIn(rows: readonly (readonly string[])[]): boolean {
+  const filled = rows.slice(1).filter(isFilled);
+  return rows[0]!.some((_, column) => isBlank(rows, column)) && filled.every(([name = '']) => !numbered.test(name));
+}
+
+const isBlank = (rows: readonly (readonly string[])[], column: number) =>
+  rows.length > 1 && rows.slice(1).every((row) => !row[column]);
 
 const isFilled = (row: readonly string[] = []) => row.slice(1).some((text) => text !== '');
 const isAlone = (row: readonly string[] = []) => Boolean(row[0]) && !isFilled(row);
 
 const step = 0.5;
 const minWidth = 1.5;
+/** For a signature or a date by hand. */
+const toWrite = 6;
 /** What is longer than this may be broken, so that the others keep some room. */
 const maxWord = 8;
 /** "12 September 2023" or "£1,234,567.00"; words may be broken between each other. */

@@ -371,13 +371,27 @@ test('Among many columns the one that says most is the broadest', () => {
 });
 
 test('Rows that somebody fills in keep their cells, and lines of a cell make no column broader', async () => {
-  const cells = async (rows: string) => {
-    const body = `| 序号 | 姓名 | 签字 |\n|---|---|---|\n${rows}`;
+  const cells = async (rows: string, head = '| 序号 | 姓名 | 签字 |') => {
+    const body = `${head}\n|---|---|---|\n${rows}`;
     const written = await readDocxBody(await buildDocx({ title: 'A', subtitle: '', body, platform: 'linux' }));
     return written.match(/<w:tr>.*?<\/w:tr>/gs)!.map((row) => row.match(/<w:tc>/g)!.length);
   };
   expect(await cells('| 张三 | | |\n| 李四 | | |')).toEqual([3, 3, 3]);
   expect(await cells('| 甲组 | | |\n| 1 | 张三 | |\n| 2 | | |')).toEqual([3, 1, 3, 3]);
+  const directors = '| 董事 | 表决意见 | 签字 |';
+  expect(await cells('| 罗惟真 | | |\n| 贺知夏 | 回避 | |', directors)).toEqual([3, 3, 3]);
+  expect(await cells('| 甲 | | |\n| 乙 | | |\n| 丙 | | |\n| 丁 | 回避 | 不签 |', directors)).toEqual([3, 3, 3, 3, 3]);
+  const list = '| 证据 | 证明目的 | 页码 |';
+  expect(await cells('| 一、合同 | | |\n| 租赁合同 | 租期 | |\n| 补充协议 | 租金 | |', list)).toEqual([3, 1, 3, 3]);
+  const toSign = columnWidths(
+    [
+      ['董事', '表决意见（同意 / 反对 / 弃权）', '签字'],
+      ['罗惟真', '', ''],
+    ],
+    43,
+    0.8,
+  );
+  expect(toSign[2]! * 43).toBeGreaterThan(6);
   const [first, second] = columnWidths(
     [
       ['序号', '证据'],

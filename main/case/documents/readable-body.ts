@@ -11,10 +11,10 @@ export function readableBody(matter: Matter, artifact: Pick<ArtifactRecord, 'kin
   if (isForOthers(artifact)) return withoutCitations(artifact.body);
   const words = resultWords(artifact);
   const cited = citedIds(artifact.body);
-  const body = replacePapers(artifact.body, words.paper).replace(
-    citation,
-    (_, id: string) => `[${cited.indexOf(id) + 1}]`,
-  );
+  const body = replacePapers(artifact.body, words.paper)
+    // Models set a source off with a blank, and so do the words of an English paper.
+    .replace(/(?<=\S) {2}(?=\()/g, ' ')
+    .replace(citation, (_, id: string) => `[${cited.indexOf(id) + 1}]`);
   if (cited.length === 0) return body;
   const references = cited.map((id, index) => {
     const passage = findPassage(matter, id);
