@@ -19,6 +19,7 @@ const printStyle = `
   .item { display: block; padding-left: 1.4em; text-indent: -1.4em; }
   .to-sign { margin-top: 36pt; }
   table { border-collapse: collapse; width: 100%; margin-bottom: 8pt; font-size: 10pt; }
+  .dense { font-size: 8.5pt; }
   thead { display: table-header-group; }
   tr, .signed { break-inside: avoid; }
   th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }

@@ -96,7 +96,11 @@ function tableHtml(node: Table): string {
   const texts = children.map((row) =>
     header.map((_, column) => (row.children[column] ? textOf(row.children[column]) : '')),
   );
-  const columns = columnWidths(texts, 47, 1.5).map((part) => `<col style="width: ${(part * 100).toFixed(1)}%">`);
+  // As in Word, tables of many columns have smaller letters.
+  const isDense = header.length >= 7;
+  const columns = columnWidths(texts, isDense ? 55 : 47, 1.5).map(
+    (part) => `<col style="width: ${(part * 100).toFixed(1)}%">`,
+  );
   const rows = children.map((row, index) => {
     if (isGroupRow(texts, index)) {
       return `<tr>\n<th colspan="${header.length}" class="group">${inlineHtml(row.children[0]!.children)}</th>\n</tr>\n`;
@@ -112,7 +116,7 @@ function tableHtml(node: Table): string {
   });
   const [head, ...body] = rows;
   const headline = hasHeadline(node) ? `<thead>\n${head}</thead>\n` : '';
-  return `<table${classOf([isToSignIn(node) && 'signed'])}>${columns.join('')}\n${headline}<tbody>${body.join('')}</tbody></table>\n`;
+  return `<table${classOf([isToSignIn(node) && 'signed', isDense && 'dense'])}>${columns.join('')}\n${headline}<tbody>${body.join('')}</tbody></table>\n`;
 }
 
 function inlineHtml(nodes: readonly PhrasingContent[], lineBreak = '<br>'): string {

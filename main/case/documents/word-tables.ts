@@ -8,6 +8,7 @@ export const cellMargin = 80;
 
 /** Tables of many columns have smaller letters. */
 export function letterSize(columns: number): number {
+  if (columns >= 7) return 18;
   return columns >= 5 ? 21 : 24;
 }
 
