@@ -69,7 +69,7 @@ export function useHeldCase(shownWorkspaceId: string): OpenCase {
       hold,
       take: (answer: Matter) =>
         setHeld((now) => {
-          const isOvertaken = now?.matter.id === answer.id && now.matter.revision > answer.revision;
+          const isOvertaken = now?.matter.id === answer.id && now.matter.updatedAt > answer.updatedAt;
           return now && !isOvertaken ? { ...now, matter: answer } : now;
         }),
       ask: (request: Parameters<OpenCase['ask']>[0]) => {

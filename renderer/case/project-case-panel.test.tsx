@@ -1,7 +1,7 @@
 import axe from 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { HistoricalReference } from '../../common/case.ts';
+import type { HistoricalReference, Matter } from '../../common/case.ts';
 import type { FakeBridges } from '../testing/fake-bridges.ts';
 import { sampleDesk } from '../testing/sample-cases.ts';
 import { showPage } from '../testing/show.tsx';
@@ -223,6 +223,24 @@ test('a dismissed notice stays away until it says something else', async () => {
   notice = 'The folder is gone.';
   focus();
   await expect.element(page.getByText(notice)).toBeVisible();
+});
+
+test('an answer that took its time takes back nothing that has changed since', async () => {
+  const bridges = await showPage();
+  await page.getByRole('button', { name: 'Workbench', exact: true }).click();
+  const permission = page.getByRole('combobox', { name: 'What the agent may do in this case' });
+  await expect.element(permission).toHaveValue('read-only');
+  const old = await window.legalApp!.get(matterId);
+  let answer!: (matter: Matter) => void;
+  bridges.legal.syncFiles = () => new Promise((resolve) => (answer = resolve));
+  window.dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(answer).toBeDefined());
+  const executionPolicy = { mode: 'yolo', commandPermission: 'any', revision: 2 } as const;
+  bridges.push('onChanged', { ...old, executionPolicy, updatedAt: new Date().toISOString() });
+  await expect.element(permission).toHaveValue('any');
+  answer(old);
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  await expect.element(permission).toHaveValue('any');
 });
 
 test('files that could not be imported are named, also to who was at another project meanwhile', async () => {

@@ -15,6 +15,7 @@ import {
   type NodeData,
   provenanceKinds,
 } from '../../../common/graph-records.ts';
+import { laterOf } from '../../../base/now.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
 import type { StoredCase } from '../../../case-graph-worker/messages.ts';
 import { citedIds } from '../../../common/links.ts';
@@ -52,7 +53,7 @@ export async function projectMatter(
   // A delivery writes no new revision of its node.
   for (const event of next.audit.slice(old.audit.length))
     if (event.milestone === 'delivered') projectDelivery(projection, view, event);
-  matter.updatedAt = context.at;
+  matter.updatedAt = laterOf(context.at, previous.updatedAt);
   const projected = reuseUnchanged(previous, matter);
   return { matter: projected, graph: agreeWithRecord(old, next, projected, context, projection.renewed) };
 }

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { join } from 'node:path';
 import type { Actor, DocumentRecord, Matter } from '../../../common/case.ts';
-import { now } from '../../../base/now.ts';
+import { laterOf, now } from '../../../base/now.ts';
 import { reuseUnchanged } from '../../../base/reuse-unchanged.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
 import type { CaseGraph } from './case-graph.ts';
@@ -74,7 +74,8 @@ export class CaseRecords {
       const before = await this.get(id);
       const draft = draftOf(before);
       if ((await action(draft)) === unchanged) return before;
-      draft.updatedAt = now();
+      // By this the windows tell which of two states is newer.
+      draft.updatedAt = laterOf(now(), before.updatedAt);
       const matter = reuseUnchanged(before, draft);
       await this.persist(matter);
       // Should the record ever be damaged, the list still tells whose folder it is.
