@@ -40,6 +40,7 @@ export async function saveWorkpaper(store: MatterStore, id: string, input: Workp
     } else {
       matter.workpapers.push({ id: randomUUID(), ...content, history: [] });
     }
-    matter.revision++;
+    // What an agent asks the lawyer changes nothing that papers rest on, least of all the letter that it writes meanwhile.
+    if (store.actor?.kind !== 'agent') matter.revision++;
   });
 }

@@ -1,5 +1,6 @@
 import { memo, useMemo, useState } from 'react';
 import type { Anchor, CaseFile, DocumentRecord } from '../../../common/case.ts';
+import { nameInCase } from '../../../common/name-in-case.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { RowsInView } from '../../ui/rows-in-view.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
@@ -20,7 +21,7 @@ export const SourceChoice = memo(function SourceChoice({ documents, files, chose
   const { t } = useI18n();
   const [opened, setOpened] = useState<ReadonlySet<string>>(new Set());
   const rows = useMemo(() => rowsOf(documents, opened), [documents, opened]);
-  const versions = useMemo(() => versionNumbers(files), [files]);
+  const papers = useMemo(() => papersByDocument(files), [files]);
   const choose = (id: string, isChosen: boolean) =>
     onChange(isChosen ? [...chosen, id] : chosen.filter((one) => one !== id));
   const toggle = (id: string) =>
@@ -29,9 +30,9 @@ export const SourceChoice = memo(function SourceChoice({ documents, files, chose
     );
 
   const drawDocument = ({ id, name }: DocumentRecord) => {
-    const version = versions.get(id);
+    const { name: today = name, version } = papers.get(id) ?? {};
     const count = chosen.filter((anchorId) => anchorId.startsWith(`${id}-`)).length;
-    const summary = [name, version && `${t('Version')} ${version}`, count > 0 && `${count} ${t('selected')}`];
+    const summary = [today, version && `${t('Version')} ${version}`, count > 0 && `${count} ${t('selected')}`];
     return (
       <details key={id} className="disclosure" open={opened.has(id)}>
         <summary
@@ -79,10 +80,23 @@ function rowsOf(
   });
 }
 
-/** Which version of its file a document is, where there are several. */
-function versionNumbers(files: readonly CaseFile[] = []): ReadonlyMap<string, number> {
-  const several = files.filter(({ versions }) => versions.length > 1);
-  return new Map(several.flatMap(({ versions }) => versions.map(({ id }, index) => [id, index + 1] as const)));
+interface Paper {
+  /** Of its file today; a document keeps the one that it came with. */
+  name: string;
+  /** Where there are several. */
+  version: number | undefined;
+}
+
+function papersByDocument(files: readonly CaseFile[] = []): ReadonlyMap<string, Paper> {
+  return new Map(
+    files.flatMap((file) => {
+      const { versions } = file;
+      const name = nameInCase(files, file);
+      return versions.map(({ documentId }, index) => {
+        return [documentId, { name, version: versions.length > 1 ? index + 1 : undefined }] as const;
+      });
+    }),
+  );
 }
 
 /** In the order in which they are offered; passages that the case no longer has are left out. */

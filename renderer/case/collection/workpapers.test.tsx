@@ -42,7 +42,11 @@ test('a half-written issue outlives other tabs and the changes of the agent; its
   await button('Add issue').click();
   await expect.element(field('Issue')).toHaveFocus();
   await userEvent.keyboard('Who keeps the door in repair?');
-  await page.getByText('Lease 2019.docx · Version 2').click();
+  // By the names of today.
+  bridges.cases.change('matter-harbour', ({ files = [] }) => ({
+    files: files.map((file) => (file.name === 'Lease 2019.docx' ? { ...file, name: 'Lease (signed).docx' } : file)),
+  }));
+  await page.getByText('Lease (signed).docx · Version 2').click();
   await page.getByRole('checkbox', { name: /To keep the inside/ }).click();
   await page.getByRole('checkbox', { name: /To pay the rent/ }).click();
   await button('Other tab').click();
@@ -101,4 +105,16 @@ test('an untouched field follows the record, so that saving never undoes what th
   await expect.element(field('Issue')).toHaveValue('Thirty days from when?');
   await page.getByRole('combobox', { name: 'Issue type' }).first().selectOptions('question');
   await expect.element(page.getByText('Rent came in June.').first()).not.toBeInTheDocument();
+});
+
+test('a double click on a correction doesn’t confirm the new words', async () => {
+  const bridges = await showWorkpapers();
+  bridges.cases.change('matter-harbour', () => ({
+    facts: [{ id: 'f', text: 'Rent came in April.', kind: 'confirmed', sources: [], history: [] }],
+  }));
+  bridges.legal.updateFact = () => new Promise(() => undefined);
+  await page.getByText('Correct', { exact: true }).click();
+  await field('Correct').fill('Rent came in June.');
+  await button('Save correction').dblClick();
+  expect(bridges.asked.filter(({ name }) => name === 'updateFact')).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-import { memo, useState } from 'react';
+import { memo, useRef, useState } from 'react';
 import type { FactKind, Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
@@ -42,12 +42,18 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
     setOpen({ edited: undefined, isAsked: false });
   };
   const edit = useStableCallback((id: string) => setOpen({ edited: id, isAsked: true }));
+  const correcting = useRef(new Set<string>());
   const correct = useStableCallback(async (factId: string, text: string, factKind: FactKind) => {
+    // The second half of a double click would confirm the new words of a confirmed fact.
+    if (correcting.current.has(factId)) return;
+    correcting.current.add(factId);
     try {
       onUpdate(await legal.updateFact(matter.id, factId, text, factKind));
       forget(factId);
     } catch (reason) {
       onError(reason);
+    } finally {
+      correcting.current.delete(factId);
     }
   });
   const listed = kind ? workpapers.filter((one) => one.kind === kind) : [...workpapers, ...facts];

@@ -254,6 +254,16 @@ test('A paper for others is corrected in one go, shows no source, and still rest
   expect(next).not.toHaveProperty('conflict');
 });
 
+test('A question that an agent notes makes none of its papers out of date', async () => {
+  const { ask, call, id, store } = await openTools(materials);
+  const question = { kind: 'question', text: '验收报告在哪？', notes: '', sources: [] };
+  await call('save_workpaper', question);
+  await ask<Saved>('save_result', draft('催款函'));
+  await call('save_workpaper', { ...question, text: '押金退了吗？' });
+  const { artifacts, revision } = await store.get(id);
+  expect(artifacts[0]!.basedOnRevision).toBe(revision);
+});
+
 test('A question that is on record is not noted again, and the agent learns what the lawyer wrote', async () => {
   const { ask, call, id, files, store } = await openTools(materials);
   const question: WorkpaperInput = { kind: 'question', status: 'open', text: '验收报告在哪？', notes: '', sources: [] };
