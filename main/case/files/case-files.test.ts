@@ -32,6 +32,7 @@ import { buildDocx } from '../documents/build-docx.ts';
 import { readDocxBody, replaceDocxBody } from '../documents/docx-package.ts';
 import { patchDocx } from '../documents/patch-docx.ts';
 import { paragraphs } from '../documents/docx-text.ts';
+import { MatterStore } from '../record/matter-store.ts';
 import { ScanNotice } from './scan-folder.ts';
 import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 import { publishStoredVersion } from './working-copies.ts';
@@ -108,7 +109,14 @@ test('Papers that an earlier reader has read get what it left out, unless citati
       document.anchors = document.id === other ? anchors.slice(1) : anchors.slice(0, -1);
     }
   });
-  const { documents } = await files.sync(id);
+  const savers: unknown[] = [];
+  vi.spyOn(store, 'persist').mockImplementation((matter) => {
+    savers.push(store.actor?.kind);
+    return MatterStore.prototype.persist.call(store, matter);
+  });
+  const { documents } = await store.withActor({ kind: 'human', id: 'lawyer' }, () => files.sync(id));
+  // Who opens the case has changed none of its papers.
+  expect(new Set(savers)).toEqual(new Set(['system']));
   expect(documents[1]).toEqual(read.documents[1]);
   const labels = documents.map(({ anchors }) => anchors.find(({ text }) => text.startsWith('The deposit'))?.label);
   expect(labels).toEqual(['第 19 段', '第 19 段 · 2']);

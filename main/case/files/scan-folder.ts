@@ -62,15 +62,15 @@ export async function scanAnyway(files: FilesContext, id: string): Promise<Matte
  * First what others did in the folder, so that nothing of it is written over; then what the folder is still to get.
  */
 export async function scan(files: FilesContext, id: string): Promise<Matter> {
-  await readAgain(files.store, id);
-  await readInterrupted(files.store, id);
+  const { store } = files;
+  // Whoever looks at the folder has made none of these changes, nor written a draft that waited.
+  const asSystem = <Result>(work: () => Result) => store.withActor(systemActor(store, 'case-folder'), work);
+  await asSystem(() => readAgain(store, id));
+  await asSystem(() => readInterrupted(store, id));
   const documents = await registerDocuments(files, id);
   const root = documents.matter.projectPath;
   // While the whole folder is away, nothing can be said of the files in it.
   const problem = await folderProblem(documents.matter);
-  const { store } = files;
-  // Whoever looks at the folder has made none of these changes, nor written a draft that waited.
-  const asSystem = <Result>(work: () => Result) => store.withActor(systemActor(store, 'case-folder'), work);
   const isSeen = root !== undefined && problem === undefined;
   if (isSeen) await asSystem(() => rememberFolder(store, documents.matter, root));
   const found = isSeen ? await asSystem(() => lookThrough(files, documents.matter, root)) : [];
