@@ -1,3 +1,4 @@
+import { nameInCase } from '../../../common/name-in-case.ts';
 import {
   currentVersion,
   type CaseFile,
@@ -40,17 +41,17 @@ export function currentDocuments({ documents, files = [] }: Matter): CurrentDocu
     }
     const key = `${document.hash} ${document.format} ${paper.category}`;
     const other = papers.get(key);
-    papers.set(key, other ? together(other, paper) : paper);
+    papers.set(key, other ? together(other, paper, files) : paper);
   }
   return [...papers.values(), ...written];
 }
 
 /** "Corrosion report, final.pdf" rather than "Report (1).pdf", and "Invoice.pdf" rather than "Copy of Invoice.pdf". */
-function together(one: CurrentDocument, other: CurrentDocument): CurrentDocument {
+function together(one: CurrentDocument, other: CurrentDocument, files: readonly CaseFile[]): CurrentDocument {
   const more = wordsIn(other.name) - wordsIn(one.name);
   const isBetter = more > 0 || (more === 0 && other.name.length < one.name.length);
   const [kept, copy] = isBetter ? [other, one] : [one, other];
-  return { ...kept, copies: [...one.copies, ...other.copies, copy.name] };
+  return { ...kept, copies: [...one.copies, ...other.copies, nameInCase(files, copy.file!)] };
 }
 
 /** What people and machines call any paper. */

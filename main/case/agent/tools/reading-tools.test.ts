@@ -74,6 +74,19 @@ test('A search shows 30 passages at a time and counts all of them', async () => 
   expect(await ask('case_search', { query: '租', offset: 99 })).toEqual({ total: 70, matches: [] });
 });
 
+test('A search shows where in a long page it found the words, and papers that only bear them in their name last', async () => {
+  const page = `${'其他事项。'.repeat(800)}违约金每日万分之三。${'其他事项。'.repeat(300)}`;
+  const { ask } = await openTools({ '违约金条款.txt': '甲方\n乙方', '说明.txt': page, '往来.txt': '违约金' });
+  const { total, matches } = await ask<Found>('case_search', {
+    query: '违约金',
+  });
+  expect([total, matches.slice(2).map(({ text }) => text)]).toEqual([4, ['甲方', '乙方']]);
+  expect(matches.find(({ name }) => name === '说明.txt')).toMatchObject({
+    text: expect.stringMatching(/^….*违约金每日万分之三。/),
+    totalCharacters: page.length,
+  });
+});
+
 test('Only what a case consists of now is searched, but every version can be read', async () => {
   const { ask, write, files, folder, id, store, file } = await openTools({
     '合同.txt': '租金五千元',
@@ -182,6 +195,12 @@ test.each([
   const { ask } = await openTools({ [copy]: 'paid', [name]: 'paid' });
   const query = `paid ${copy.slice(0, 5)}`;
   expect((await ask<Found>('case_search', { query })).matches).toMatchObject([{ name, copies: [copy] }]);
+});
+
+test('A copy that bears the same name in another folder is told with its folder', async () => {
+  const { ask } = await openTools({ '旧/合同.txt': '租金', '新/合同.txt': '租金' });
+  const { matches } = await ask<{ matches: { name: string; copies: string[] }[] }>('case_search', { query: '租金' });
+  expect(matches.flatMap(({ name, copies }) => [name, ...copies]).toSorted()).toEqual(['新/合同.txt', '旧/合同.txt']);
 });
 
 test('Whoever reads a replaced passage is told what it says now, and what the lawyer has changed', async () => {

@@ -6,9 +6,9 @@ import { searchForm } from '../../../../common/search-text.ts';
 import { caseFiles } from '../../files/case-files.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
 import { replacementOf } from './replaced-papers.ts';
-import { currentDocuments } from '../current-documents.ts';
+import { type CurrentDocument, currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { paperLines, redlineOf, searchableTexts } from './passage-lines.ts';
+import { paperLines, type PassageLine, redlineOf, searchableTexts } from './passage-lines.ts';
 import { readWhole } from './read-whole.ts';
 import { type CaseToolResult, jsonResult, textResult } from './tool-context.ts';
 
@@ -33,7 +33,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
     '逐段查找当前案件的材料，返回每段的来源标识 id、文件名 name、位置 label 和用途 category。表格的一行作为一段，各格以 | 隔开。',
     'query 用材料所用的语言写几个短词，以空格隔开，每个词都须在同一段（或其文件名）中出现：“逾期付款违约金”往往查不到，应写“逾期 违约金”。',
     '没有查到时换说法再查，如“解除”“终止”“退租”，查过几种说法才能说材料里没有。要读完一份文件，用 read_case_file 的 whole，不要逐词去查。',
-    '每页 30 段，total 是总数，用 offset 翻页。每段只给前 1500 个字符；带 totalCharacters 的，引用前先用 read_source 读完整段。redline 是 text 中尚未接受的修订，不能当作已经约定。',
+    '每页 30 段，total 是总数，用 offset 翻页；只因文件名相符的段落排在后面。每段最多给 1500 个字符；带 totalCharacters 的，引用前先用 read_source 读完整段。redline 是 text 中尚未接受的修订，不能当作已经约定。',
     '只查各文件的当前版本；内容完全相同的文件只查一份，其余名称在 copies 中，不能当作两份证据。needs-ocr（待识别）和 failed（读取失败）的材料查不到，可能与问题有关时须告诉律师。',
     'category 为 document 或 workpaper 的是本案写成的文书和工作底稿，排在最后，查到多少次也不能证明任何事实；要沿着其中的引用回到材料原文。',
     'scope 为 facts 时查找已记录的案件事实，包括律师更正过的。',
@@ -60,35 +60,69 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
       return jsonResult({ total: facts.length, facts: facts.slice(offset, offset + pageLength) });
     }
     const takeTurns = turnTaker();
-    let total = 0;
-    const matches: object[] = [];
-    for (const { document, file, category, copies, ...paper } of currentDocuments(matter)) {
-      if (document.status !== 'ready') continue;
-      const name = file ? nameInCase(matter.files ?? [], file) : paper.name;
+    const found: Found[] = [];
+    for (const paper of currentDocuments(matter)) {
+      if (paper.document.status !== 'ready') continue;
+      const name = paper.file ? nameInCase(matter.files ?? [], paper.file) : paper.name;
       // The first search of a large case takes a while, since it prepares every passage.
       await takeTurns();
-      const lines = paperLines(document.anchors, file);
-      for (const [index, text] of searchableTexts(lines, [name, ...copies].join(' ')).entries()) {
+      const lines = paperLines(paper.document.anchors, paper.file);
+      const isOwn = paper.category === 'document' || paper.category === 'workpaper';
+      const names = [name, ...paper.copies].join(' ');
+      const isNamed = terms.length > 0 && isMatch(searchForm(names));
+      for (const [index, text] of searchableTexts(lines, names).entries()) {
         if (!isMatch(text)) continue;
-        const isOnPage = total >= offset && matches.length < pageLength;
-        total++;
-        if (!isOnPage) continue;
-        const { anchor, text: whole, redline } = lines[index]!;
-        matches.push({
-          id: anchor.id,
-          text: whole.slice(0, excerptLength),
-          ...(whole.length > excerptLength && { totalCharacters: whole.length }),
-          redline,
-          label: anchor.label,
-          name,
-          category,
-          ...(copies.length > 0 && { copies }),
-        });
+        const line = lines[index]!;
+        const saysNothing = isNamed && !isMatch(searchForm(line.text + (line.redline ?? '')));
+        found.push({ paper, name, line, rank: (isOwn ? 2 : 0) + (saysNothing ? 1 : 0) });
       }
     }
+    const total = found.length;
+    const matches = found
+      .toSorted((one, other) => one.rank - other.rank)
+      .slice(offset, offset + pageLength)
+      .map(({ paper: { category, copies }, name, line: { anchor, text, redline } }) => ({
+        id: anchor.id,
+        text: excerptOf(text, terms),
+        ...(text.length > excerptLength && { totalCharacters: text.length }),
+        redline,
+        label: anchor.label,
+        name,
+        category,
+        ...(copies.length > 0 && { copies }),
+      }));
     return jsonResult({ total, matches });
   },
 };
+
+interface Found {
+  paper: CurrentDocument;
+  name: string;
+  line: PassageLine;
+  /** Materials come first, and last of each what only its file's name says: a contract has hundreds of such passages. */
+  rank: number;
+}
+
+/** A page of a PDF is one passage, and what was looked for may stand at its end. */
+function excerptOf(text: string, terms: readonly string[]): string {
+  if (text.length <= excerptLength) return text;
+  const ends = terms.map((term) => endOf(term, text)).filter((end) => end <= text.length);
+  const last = Math.max(0, ...ends);
+  if (last <= excerptLength) return text.slice(0, excerptLength);
+  const start = Math.min(last - excerptLength / 2, text.length - excerptLength);
+  return `…${text.slice(start, start + excerptLength)}`;
+}
+
+/** Where a text first holds this, which is compared in another form; behind its end when it doesn't. */
+function endOf(term: string, text: string): number {
+  let [from, to] = [0, text.length + 1];
+  while (from < to) {
+    const middle = Math.floor((from + to) / 2);
+    if (middle > text.length || searchForm(text.slice(0, middle)).includes(term)) to = middle;
+    else from = middle + 1;
+  }
+  return from;
+}
 
 export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {
   name: 'read_source',
