@@ -22,6 +22,7 @@ import { letteredItem } from './lettered-item.ts';
 import { hasHeadline, type Note, noteOf, type Paper } from './read-paper.ts';
 import { englishWords, isChinese } from './result-words.ts';
 import { oneStep, signOfNumbers } from './written-lines.ts';
+import { startOfSources } from './sources-below.ts';
 import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
 /** Sizes in twentieths of a point, those of letters in half points. */
@@ -30,6 +31,7 @@ const indentStep = 420;
 /** Above a line that stands alone, as it does below "Yours faithfully,". */
 const roomToSign = 800;
 const textSize = 24;
+const sourceSize = 18;
 
 /** Of the brackets, letters and blanks before the text of an item. */
 const letterWidth = 82;
@@ -58,11 +60,15 @@ type ParagraphLooks = Pick<IParagraphOptions, 'alignment' | 'heading'> & {
   isLastRow?: boolean;
   /** It stands beside other words of a table, where a line waits for a number and not for a signature. */
   isInRow?: boolean;
+  /** Quoted to be looked up, and often longer than the paper itself. */
+  isSource?: boolean;
 };
 
 /** The paragraphs and tables of a Word document that a Markdown text becomes. */
 export function docxBlocks({ nodes, title }: Paper): (Paragraph | Table)[] {
+  const sources = startOfSources(nodes);
   const blocks = nodes.flatMap((node, index) => {
+    if (index > sources) return blocksOf(node, { isSource: true });
     if (node === title) return [titleOf(textOf(node).trim())];
     const above = nodes[index - 1]?.type;
     // A table keeps no distance by itself.
@@ -98,7 +104,7 @@ function blocksOf(node: RootContent, looks: ParagraphLooks): (Paragraph | Table)
       return node.children.flatMap((inner) => blocksOf(inner, { ...looks, indent }));
     }
     case 'paragraph':
-      return paragraphsOf(spansOf(node.children), looks);
+      return paragraphsOf(spansOf(node.children, looks.isSource ? { size: sourceSize } : {}), looks);
     case 'code':
       return node.value === '' ? [] : paragraphsOf([{ text: node.value }], looks);
     default:
@@ -215,9 +221,16 @@ function spansOf(nodes: readonly PhrasingContent[], looks: Looks = {}): Span[] {
  */
 function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Paragraph[] {
   const { indent = 0, hanging = 0, before: above = 0, ...rest } = looks;
-  const { canSplit = false, isFollowed = false, isLastRow = false, isInRow = false, ...others } = rest;
+  const {
+    canSplit = false,
+    isFollowed = false,
+    isLastRow = false,
+    isInRow = false,
+    isSource = false,
+    ...others
+  } = rest;
   const lines = linesOf(spans).map(stepIn);
-  const before = !isInRow && isToSign(wordsOf(lines[0]!.spans)) ? roomToSign : above;
+  const before = !isInRow && !isSource && isToSign(wordsOf(lines[0]!.spans)) ? roomToSign : above;
   const isHeading = looks.heading !== undefined || (spans.length > 0 && spans.every(({ bold }) => bold));
   // Who signs, where and when stays on one page.
   const staysWhole = isHeading || (!canSplit && lines.length <= 5);
@@ -238,7 +251,7 @@ function paragraphsOf(spans: readonly Span[], looks: ParagraphLooks = {}): Parag
         ...(index === 0 && before > 0 && { before }),
         after: isLast ? spaceBetween : 0,
         // One and a half lines. Without the rule, which Word takes for granted, others read it as a height in points.
-        line: 360,
+        line: isSource ? 240 : 360,
         lineRule: LineRuleType.AUTO,
       },
       children: line.flatMap(runsOf),

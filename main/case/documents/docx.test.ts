@@ -51,6 +51,13 @@ test.each([
   expect(paragraphs(body(xml))).toEqual(expected);
 });
 
+test('What a workpaper cites is printed small below it: it is there to be looked up', async () => {
+  const text = '应付五千元[1]\n\n## 引用材料\n\n[1] 合同\n租金五千元';
+  const xml = await readDocxBody(await buildDocx({ title: '分析', subtitle: '', body: text, platform: 'linux' }));
+  const [paper, sources] = xml.split('引用材料');
+  expect([paper, sources].map((part) => /w:sz w:val="18"/.test(part!))).toEqual([false, true]);
+});
+
 test('A document that would expand into others or is nested without end is refused', () => {
   const bomb = `<!DOCTYPE d [<!ENTITY a "ha"><!ENTITY b "&a;&a;">]>${body(p(run('&b;'))).slice(21)}`;
   expect(() => paragraphs(bomb)).toThrow('DOCX 正文结构异常');

@@ -25,6 +25,7 @@ const printStyle = `
   th, td { border: 1px solid #aaa; padding: 6pt; vertical-align: top; overflow-wrap: break-word; }
   th { background: #eee; }
   .group { background: none; text-align: left; }
+  #sources ~ p { font-size: 9pt; line-height: 1.4; }
   sup { line-height: 0; }
   .notes { margin-top: 24pt; padding: 8pt 0 0 2em; border-top: 1px solid #aaa; font-size: 10pt; }
   .meta { text-align: center; font-size: 10pt; color: #555; }

@@ -6,11 +6,14 @@ import { letteredItem } from './lettered-item.ts';
 import { hasHeadline, noteOf, type Paper } from './read-paper.ts';
 import { oneStep, signOfNumbers } from './written-lines.ts';
 import { englishWords, isChinese } from './result-words.ts';
+import { startOfSources } from './sources-below.ts';
 import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
 /** A paper's text for a page to be printed, which leads nowhere and fetches nothing. Its notes stand at its end. */
 export function paperHtml({ nodes, title, notes }: Paper): string {
+  const sources = startOfSources(nodes);
   const blocks = nodes.map((node, index) => {
+    if (index === sources) return `<h2 id="sources">${escapeHtml(textOf(node))}</h2>\n`;
     if (node === title) return `<h1>${escapeHtml(textOf(node).trim())}</h1>\n`;
     const toSign = isNameBelow(nodes, index) && 'to-sign';
     const headline = isSignedBelow(nodes, index) && 'headline';
