@@ -21,6 +21,8 @@ test('A search finds words in any order, small or large, and those that a line e
   expect(await textsOf('不得单方')).toEqual(['乙方不得 单方解除合同']);
   expect(await textsOf('breach NOTICE')).toEqual(['Notice of Breach']);
   expect(await textsOf('ofbreach')).toEqual([]);
+  expect(await textsOf('"notice of" breach')).toEqual(['Notice of Breach']);
+  expect(await textsOf('"breach notice"')).toEqual([]);
   expect(await textsOf('违约金 往来函件')).toEqual(['违约金过高']);
   expect(await textsOf('过高往来')).toEqual(['违约金过高']);
   expect(await textsOf(' ')).toHaveLength(4);

@@ -20,6 +20,9 @@ const windowLength = 12_000;
 /** Enough to see whether a passage is the right one. */
 const excerptLength = 1500;
 
+/** A word, or several in quotation marks, as other search engines have them. */
+const termIn = /["“]([^"“”]+)["”]|\S+/g;
+
 interface Offset {
   offset?: number;
 }
@@ -31,7 +34,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
   label: '查找案件材料',
   description: [
     '逐段查找当前案件的材料，返回每段的来源标识 id、文件名 name、位置 label 和用途 category。表格的一行作为一段，各格以 | 隔开。',
-    'query 用材料所用的语言写几个短词，以空格隔开，每个词都须在同一段（或其文件名）中出现：“逾期付款违约金”往往查不到，应写“逾期 违约金”。',
+    'query 用材料所用的语言写几个短词，以空格隔开，每个词都须在同一段（或其文件名）中出现：“逾期付款违约金”往往查不到，应写“逾期 违约金”。PDF 的一页是一段，常见的英文词请加引号连成短语，如 "pay less notice"。',
     '没有查到时换说法再查，如“解除”“终止”“退租”，查过几种说法才能说材料里没有。要读完一份文件，用 read_case_file 的 whole，不要逐词去查。',
     '每页 30 段，total 是总数，用 offset 翻页；只因文件名相符的段落排在后面。每段最多给 1500 个字符；带 totalCharacters 的，引用前先用 read_source 读完整段。redline 是 text 中尚未接受的修订，不能当作已经约定。',
     '只查各文件的当前版本；内容完全相同的文件只查一份，其余名称在 copies 中，不能当作两份证据。needs-ocr（待识别）和 failed（读取失败）的材料查不到，可能与问题有关时须告诉律师。',
@@ -53,7 +56,7 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
   },
   async run({ context, caseId, input: { query, scope, offset = 0 } }) {
     const matter = await context.store.get(caseId);
-    const terms = query.split(/\s+/).map(searchForm).filter(Boolean);
+    const terms = Array.from(query.matchAll(termIn), ([word, phrase]) => searchForm(phrase ?? word)).filter(Boolean);
     const isMatch = (text: string) => terms.every((term) => text.includes(term));
     if (scope === 'facts') {
       const facts = matter.facts.filter(({ text, archived }) => !archived && isMatch(searchForm(text)));
