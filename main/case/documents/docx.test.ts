@@ -195,6 +195,10 @@ test('A letter has its title where it puts it, and any other paper on top', asyn
     'Dear Sirs',
     'Facts',
   ]);
+  expect(await words('# 甲公司董事会决议\n\n一、同意', '董事会决议（成都合资公司）')).toEqual([
+    '# 甲公司董事会决议',
+    '一、同意',
+  ]);
   expect(await words('结论\n\n# 证据目录', '证据目录审查意见')).toEqual(['# 证据目录审查意见', '结论', '证据目录']);
 });
 
