@@ -165,6 +165,7 @@ export function readDrawing(
         if (state.drawnBefore === drawn) {
           const [a, b, c, d] = state.page;
           pictureArea += Math.abs(a * d - b * c);
+          surfaces.layPicture(state.page);
           drawn++;
         }
         state = saved.pop() ?? state;

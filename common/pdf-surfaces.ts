@@ -74,6 +74,16 @@ function common(one: Box, other: Box): Box {
   };
 }
 
+function isWithin(inner: Box, outer: Box): boolean {
+  const slack = 1;
+  return (
+    inner.left > outer.left - slack &&
+    inner.right < outer.right + slack &&
+    inner.lower > outer.lower - slack &&
+    inner.upper < outer.upper + slack
+  );
+}
+
 interface Surface extends Box {
   /** Nothing where something shows through, or where its form isn't known. */
   colour: string | undefined;
@@ -192,6 +202,12 @@ export class Surfaces {
       }
       default:
     }
+  }
+
+  /** What a picture lies on isn't seen, and it may show the words below: those that were recognised in it, for instance. */
+  layPicture(page: Matrix): void {
+    const picture = boxAround([0, 0, 1, 1], page);
+    for (const surface of this.surfaces) if (isWithin(surface, picture)) surface.colour = undefined;
   }
 
   private cut(box: unknown, page: Matrix): void {

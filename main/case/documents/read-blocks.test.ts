@@ -256,6 +256,13 @@ test.each([
         '/OC /Off BDC BT /L 12 Tf 173 700 Td (Fox) Tj ET EMC 0 g BT /L 12 Tf 198 700 Td (or him) Tj ET',
     },
   ],
+  [
+    'words below the scan in which they were recognised, and its white ground',
+    'rent 850 due',
+    {
+      drawing: `${latin('(rent 850 due) Tj').drawing} 1 g 0 0 595 842 re f q 595 0 0 842 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q`,
+    },
+  ],
   ['sums of cells that hardly part', '1,200 500', latin('80 Tz [(1,200)-90(500)] TJ')],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],
 ])('The words of a PDF stand apart as people see them: %s', async (_, expected, page) => {
