@@ -39,7 +39,7 @@ export function changesSince(matter: Matter, place: Place, named?: string): obje
       : undefined;
   return {
     since: known.version.id,
-    by: named ? undefined : authorOf(known.version, place),
+    by: named || isNewPaper(matter, place) ? undefined : authorOf(known.version, place),
     places,
     more: all ? left : '两版差别太大，请分别读完。',
   };
@@ -61,6 +61,10 @@ function knownBefore({ file, version }: Place): Place | undefined {
     .findLast(({ conflict, origin }) => !conflict && (file.role === 'material' || origin === 'agent'));
   return known && { file, version: known };
 }
+
+/** Nobody corrects a PDF: whoever wrote it has sent another one. */
+const isNewPaper = ({ documents }: Matter, { version }: Place) =>
+  documents.find(({ id }) => id === version.documentId)?.format === 'pdf';
 
 const authorOf = (known: FileVersion, { file: { versions }, version }: Place) =>
   versions.slice(versions.indexOf(known) + 1, versions.indexOf(version) + 1).some(({ origin }) => origin === 'external')

@@ -80,16 +80,19 @@ test('The graph is read as it stands, and a node in windows of its text', async 
   await expect(ask('case_node_read', { nodeId: 'none' })).rejects.toThrow('节点版本不属于当前案件');
 });
 
-test('Among hundreds of long passages an agent sees the whole work, in an answer that reaches its model whole', async () => {
-  const { ask, call, write, files, id } = await openWithStages();
+test('An agent sees the whole work, and of hundreds of long passages as many as reach its model whole when it asks for them', async () => {
+  const { ask, call, write, files, file, id } = await openWithStages();
   await write('笔录.txt', Array.from({ length: 300 }, (_, line) => `第 ${line} 问：${'答'.repeat(200)}`).join('\n'));
   await files.sync(id);
-  const read = await ask<Read & { truncated: boolean }>('case_graph_read', {});
-  const kinds = new Set(read.nodes.map(({ kind }) => kind));
-  expect([...kinds].toSorted()).toEqual(['case', 'material', 'source', 'stage', 'task']);
-  expect(read.nodes.filter(({ kind }) => kind === 'task')).toHaveLength(2);
-  expect(read.truncated).toBe(true);
-  const { content } = await call('case_graph_read', {});
+  const kindsIn = ({ nodes }: Read) => [...new Set(nodes.map(({ kind }) => kind))].toSorted();
+  const work = await ask<Read & { truncated: boolean }>('case_graph_read', {});
+  expect(kindsIn(work)).toEqual(['case', 'material', 'stage', 'task']);
+  expect(work.truncated).toBe(false);
+
+  const { content } = await call('case_graph_read', { rootNodeId: (await file('笔录.txt')).id });
+  const around = JSON.parse(content[0].text) as typeof work;
+  expect(kindsIn(around)).toContain('source');
+  expect(around.truncated).toBe(true);
   // Half the window of a model that reads 100,000 tokens.
   expect(content[0].text.length).toBeLessThan(50_000);
 });
@@ -220,7 +223,7 @@ test('What an agent notes in the graph bears its sources beside it, each once', 
   const { facts, workpapers } = await store.get(id);
   expect(facts).toMatchObject([{ text: '月租金五千元。', sources: [rent] }]);
   expect(workpapers).toMatchObject([{ text: '押金退还了吗？', notes: '约定一万元', sources: [deposit, rent] }]);
-  const { nodes, relations } = await ask<Read>('case_graph_read', {});
+  const { nodes, relations } = await ask<Read>('case_graph_read', { rootNodeId: 'question' });
   expect(nodes.find(({ kind }) => kind === 'fact')!.title).toBe('月租金五千元');
   const cited = relations.filter(({ kind, from }) => kind === 'cites' && from === 'question');
   expect(cited.map(({ to }) => to)).toEqual([deposit, rent]);

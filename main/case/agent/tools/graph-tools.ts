@@ -32,7 +32,7 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
   name: 'case_graph_read',
   label: '读取案件办理图',
   description: [
-    '读取当前案件的办理图，或一个节点周围的局部关系，并返回提交号 commit 和有效的修改授权 grants。',
+    '读取当前案件的办理图，或一个节点周围的局部关系，并返回提交号 commit 和有效的修改授权 grants。原文段落（source）只在给出 rootNodeId 或 query 时列出。',
     '给出 query 时在整个案件版本中按标题或正文、阶段、工作类别、执行或复核状态筛选，返回一页节点；query.total 是全部匹配数。',
     'truncated 为 true 不代表没有更多结果：用 query 的 offset 和 limit 翻页，或用 locateNodeId 定位。',
     '给出历史 commit 就读取那时的图，不会换成最新的。',
@@ -44,14 +44,17 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
     const commit = input.commit ?? viewedCommit(context);
     const snapshot = await graph.snapshot(caseId, commit, input.rootNodeId || undefined, input.query);
     const { query } = snapshot;
-    const { nodes, relations, isCut } = overviewOf(snapshot);
+    // An agent reads the whole graph before each change, and knows the passages from the papers. They come last.
+    const work = input.rootNodeId || query ? snapshot.nodes : snapshot.nodes.filter(({ kind }) => kind !== 'source');
+    const hasAll = !snapshot.truncated || work.length < snapshot.nodes.length;
+    const { nodes, relations, isCut } = overviewOf({ nodes: work, relations: snapshot.relations });
     const ids = new Set([snapshot.caseId, ...nodes.map(({ id }) => id)]);
     return jsonResult({
       caseId: snapshot.caseId,
       commit: snapshot.commit,
       readonly: snapshot.readonly || context.graphReadonly === true,
       selectedNode: context.selectedGraphNode,
-      truncated: snapshot.truncated || isCut,
+      truncated: !hasAll || isCut,
       query: query && {
         total: query.total,
         offset: query.offset,
