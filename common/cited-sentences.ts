@@ -49,12 +49,15 @@ const sentenceEnd = new RegExp(
   'u',
 );
 
+/** The full stop behind a paragraph's number ends no sentence. */
+const onlyNumber = /^\s*(?:\d{1,3}[.)])?\s*$/;
+
 /** The sentences of a text, each with its citations. A table's row is one. */
 export function sentencesIn(text: string): string[] {
   return text
     .split('\n')
     .flatMap((line) => (/^\s*\|/.test(line) ? [line] : line.split(sentenceEnd)))
-    .filter((sentence) => sentence.trim() !== '');
+    .filter((sentence) => !onlyNumber.test(sentence));
 }
 
 /** The sentences of a text, whole, that the part from `start` to `end` touches. */

@@ -96,6 +96,17 @@ test('Signs of any kind may stand in a sentence, and printed numbers in its pass
   expect(after).toEqual({ text: 'HY-24/3 (new)  costs $6*2.[1] [sic] {a}', sources: ['old-1'] });
 });
 
+test('A paragraph goes on resting on its sources behind its number', () => {
+  const sentences = [{ text: '6. She left at noon.', sources: ['old-1'] }];
+  const edit = {
+    passage: '6. She left at noon.',
+    quote: '6. She left at noon.',
+    replacement: '6. She left at one [[note-1]].',
+  };
+  const after = sentencesAfter({ artifacts: [], files: [] }, sentences, edit);
+  expect(after).toEqual([{ text: 'She left at one.', sources: ['old-1', 'note-1'] }]);
+});
+
 test('The cell of a row is edited, and the row goes on resting on its sources', () => {
   const rows = [
     { text: '3月 · 5,000', sources: ['old-1'] },

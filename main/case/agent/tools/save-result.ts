@@ -17,7 +17,11 @@ interface ResultsToSave {
 const parameters = {
   type: 'object',
   properties: {
-    taskId: { type: 'string', description: '办理图中要关联的任务。不填则关联律师在图中选中的任务（selectedNode）：成果与它无关时，填所属的任务。' },
+    taskId: {
+      type: 'string',
+      description:
+        '办理图中要关联的任务。不填则关联律师在图中选中的任务（selectedNode）：成果与它无关时，填所属的任务。',
+    },
     facts: {
       type: 'array',
       description: '随成果一并记入案件的事实，每项只写一件事；没有则为空数组。已有的相同事实不会重复记入。',
