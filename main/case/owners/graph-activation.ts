@@ -27,8 +27,9 @@ export async function activationStatus(side: CaseSide): Promise<GraphActivationS
     const { ownerId } = side.account;
     const state = await activationState(side, ownerId);
     if (side.account.ownerId !== ownerId) continue;
+    const isDone = state.enabled && !state.needsRestart;
     // While the cases are moved, that is the reason, and not the requests that wait for it.
-    const blockedReason = state.blockedReason ?? activationBlocker(side);
+    const blockedReason = state.blockedReason ?? (isDone ? undefined : activationBlocker(side));
     const error = side.owners.failureOf(ownerId);
     return {
       ...state,

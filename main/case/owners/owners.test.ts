@@ -100,6 +100,11 @@ test('The case graph is asked for when nothing runs, and the restart is given up
   const isOpen = '请先关闭文件选择、保存或确认对话框，再启用办理图。';
   const dialog = openDialog();
   await expect(legal.enableCaseGraph()).rejects.toThrow(isOpen);
+  expect((await legal.getGraphActivationStatus()).blockedReason).toBe(isOpen);
+  // Where the graph is in use, nobody has to close anything to switch it on.
+  Object.assign(state, { enabled: true });
+  expect((await legal.getGraphActivationStatus()).blockedReason).toBeUndefined();
+  Object.assign(state, { enabled: false });
   close();
   await dialog;
 
