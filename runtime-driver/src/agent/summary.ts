@@ -172,7 +172,9 @@ function lineOf(entry: SessionEntry): string {
 function withoutMiddle(text: string): string {
   const left = text.length - LONGEST_RESULT;
   const end = LONGEST_RESULT / 3;
-  return left <= 0 ? text : `${text.slice(0, 2 * end)} [${left} characters are left out here] ${text.slice(-end)}`;
+  return left <= 0
+    ? text
+    : `${text.slice(0, 2 * end)} [${left} characters are left out here: name what they belong to under "Open", to be read again] ${text.slice(-end)}`;
 }
 
 function attachmentsOf({ attachments = [] }: UserMessage): string {
