@@ -2,6 +2,7 @@ import { join, posix } from 'node:path';
 import { currentVersion, executionPolicy, type Matter } from '../../../common/case.ts';
 import { fileLink } from '../../../common/links.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
+import { withoutSpareCopies } from '../../../common/spare-copies.ts';
 import { resolveCorvelaneHome } from '../../../runtime-driver/src/config.ts';
 import { newestResults } from '../record/case-results.ts';
 import { type CurrentDocument, currentDocuments } from '../agent/current-documents.ts';
@@ -38,7 +39,7 @@ export function promptWithCase(
   const facts = snapshot.facts.filter(
     ({ kind, history, archived }) => !archived && (kind === 'confirmed' || history.length > 0),
   );
-  const removed = (snapshot.files ?? []).flatMap(({ role, missing, name }) =>
+  const removed = withoutSpareCopies(snapshot.files ?? []).flatMap(({ role, missing, name }) =>
     role === 'material' && missing ? name : [],
   );
   // What isn't named here would pass for what isn't there.

@@ -254,7 +254,7 @@ test('A paper whose room a sync program has freed is not fetched again', async (
   expect(after.files).toEqual(before.files);
 });
 
-test('Copies are files of their own, also when the original went away at the same time', async () => {
+test('Of two equal papers that are renamed at once, each goes on under one of the new names', async () => {
   const { id, files, folder, write } = await openCase();
   await write('a.txt', '同样');
   await write('b.txt', '同样');
@@ -263,10 +263,10 @@ test('Copies are files of their own, also when the original went away at the sam
   await rename(join(folder, 'b.txt'), join(folder, 'd.txt'));
   const matter = await files.sync(id);
   expect(matter.files?.map(({ relativePath, missing = false }) => [relativePath, missing])).toEqual([
-    ['a.txt', true],
-    ['b.txt', true],
     ['c.txt', false],
     ['d.txt', false],
+    ['a.txt', true],
+    ['b.txt', true],
   ]);
 });
 

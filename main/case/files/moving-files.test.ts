@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ProjectEntryMutation } from '../../../common/case.ts';
 import type { OrganizeContext } from './history/organize-files.ts';
+import { withoutSpareCopies } from '../../../common/spare-copies.ts';
 import { portable } from '../record/file-identity.ts';
 import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 
@@ -185,6 +186,26 @@ test('A deleted file comes back to its place, byte for byte, unless another one 
   await write('b.txt', '别的');
   await expect(files.applyRestore(id, late.token)).rejects.toThrow('文件在预览后已变化，请重新预览');
   expect(await read('b.txt')).toBe('别的');
+});
+
+test('Who copies a folder and deletes the old one later has moved its papers', async () => {
+  const { id, files, folder, write, file } = await openWithFiles({ '来函/一.txt': '甲', '来函/二.txt': '乙' });
+  const cited = await file('来函/一.txt');
+  await files.update(id, cited.id, { category: 'reference' });
+  for (const [name, text] of Object.entries({ '一.txt': '甲', '二.txt': '乙' })) await write(`整理后/${name}`, text);
+  await files.sync(id);
+  await rm(join(folder, '来函'), { recursive: true });
+  for (let look = 0; look < 2; look++) {
+    const { files: all = [] } = await files.sync(id);
+    expect(withoutSpareCopies(all)).toMatchObject([
+      { id: cited.id, relativePath: '整理后/一.txt', category: 'reference' },
+      { relativePath: '整理后/二.txt' },
+    ]);
+    expect(all.map(({ missing = false }) => missing)).toEqual([false, false, true, true]);
+  }
+  expect((await files.history(id, { fileId: cited.id })).entries[0]).toMatchObject({ kind: 'moved' });
+  await rm(join(folder, '整理后'), { recursive: true });
+  expect(withoutSpareCopies((await files.sync(id)).files!)).toHaveLength(4);
 });
 
 test('On a drive that knows no second names, files are moved, replaced and taken in by copying', async ({

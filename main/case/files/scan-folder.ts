@@ -199,9 +199,43 @@ async function markMissing(files: FilesContext, id: string, present: ReadonlySet
   await files.store.mutate(id, (matter) => {
     for (const file of matter.files?.filter(isStale) ?? []) {
       if (file.missing) delete file.missing;
-      else file.missing = true;
+      else if (!takePlaceOfCopy(matter, file, missing)) file.missing = true;
     }
   });
+}
+
+/**
+ * Many copy a folder before they delete the old one. What is cited, and what somebody has said of a paper, stays with the one
+ * that is left; the copy's record goes with the file that was deleted.
+ */
+function takePlaceOfCopy({ files = [] }: Matter, file: CaseFile, missing: ReadonlySet<string>): boolean {
+  if (file.role !== 'material') return false;
+  const hash = currentVersion(file)?.hash;
+  const isCopy = ({ id, role, relativePath, versions, category, source, batch, missing: isGone }: CaseFile) =>
+    role === 'material' &&
+    relativePath !== undefined &&
+    !isGone &&
+    !missing.has(id) &&
+    versions.length === 1 &&
+    versions[0]!.hash === hash &&
+    !category &&
+    !source &&
+    !batch;
+  const nearness = ({ relativePath }: CaseFile) => sharedNames(relativePath!, file.relativePath!);
+  const [copy] = files
+    .slice(files.indexOf(file) + 1)
+    .filter(isCopy)
+    .toSorted((one, other) => nearness(other) - nearness(one));
+  if (!copy) return false;
+  const placeOf = ({ name, relativePath, observed }: CaseFile) => ({
+    name,
+    relativePath: relativePath!,
+    ...(observed && { observed }),
+  });
+  const [left, deleted] = [placeOf(copy), placeOf(file)];
+  Object.assign(file, left);
+  Object.assign(copy, deleted, { missing: true });
+  return true;
 }
 
 /** The files that are not at their place in the folder any more. */

@@ -8,6 +8,7 @@ import {
 } from '../../../common/case.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
 import { searchForm } from '../../../common/search-text.ts';
+import { withoutSpareCopies } from '../../../common/spare-copies.ts';
 import type { CaseTab } from '../workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
 import { beginningOf } from './dates.ts';
@@ -20,7 +21,7 @@ export function filesOfTab(
 ): readonly CaseFile[] {
   const results = tab === 'results' && resultsGroup === 'workpaper' ? 'workpaper' : 'document';
   const role: CaseFileRole = tab === 'materials' ? 'material' : results;
-  return files.filter((file) => file.role === role);
+  return withoutSpareCopies(files).filter((file) => file.role === role);
 }
 
 export const categoryOf = (file: CaseFile) => file.category ?? 'evidence';

@@ -1,6 +1,7 @@
 import { memo, useMemo, useState } from 'react';
 import type { CaseFile, FileVersion, Matter } from '../../../common/case.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
+import { withoutSpareCopies } from '../../../common/spare-copies.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
@@ -26,7 +27,7 @@ export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDial
   // What was chosen comes first: in a case of hundreds of files nobody would find it.
   const [chosenFirst] = useState(initial);
   const files = useMemo(() => {
-    const all = matter.files ?? [];
+    const all = withoutSpareCopies(matter.files ?? []);
     const chosen = chosenFirst.flatMap((id) => all.find((file) => file.id === id) ?? []);
     return [...chosen, ...all.filter(({ id }) => !chosenFirst.includes(id))];
   }, [matter.files, chosenFirst]);
