@@ -39,6 +39,7 @@ function UpdateDialog({ state, act, failed }: UpdateDialogProps) {
       title={l('软件更新', 'Software update')}
       description={`${l('当前版本', 'Current version')} ${currentVersion}`}
       isBusy={status === 'opening'}
+      isUnasked
       onEscape={() => act('later')}
       actions={
         <>

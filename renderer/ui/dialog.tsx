@@ -26,15 +26,20 @@ interface DialogProps {
    * use, and keeps the focus once it has it.
    */
   isOverPanel?: boolean;
+  /** It opens by itself. Whoever is typing somewhere at that moment must not answer it by that. */
+  isUnasked?: boolean;
   /** The buttons at its end. */
   actions?: ReactNode;
   children?: ReactNode;
 }
 
+/** Less lies between two keys of somebody who is typing. */
+const TYPING_PAUSE_MS = 700;
+
 /** A modal dialog over the page. The focus begins in its first control and ends where it came from. */
 export function Dialog(props: DialogProps) {
   const { title, kind, description, role = 'dialog', className = '', closeButton, isBusy = false, actions } = props;
-  const { isOverPanel = false } = props;
+  const { isOverPanel = false, isUnasked = false } = props;
   const dialog = useRef<HTMLElement>(null);
   const lastFocused = useRef<HTMLElement>(undefined);
   const id = useId();
@@ -73,6 +78,19 @@ export function Dialog(props: DialogProps) {
     return () => document.removeEventListener('focusin', bringBack);
   }, [isOverPanel, keepFocus]);
 
+  const lastTyped = useRef(0);
+  useEffect(() => {
+    if (isUnasked) lastTyped.current = performance.now();
+  }, [isUnasked]);
+  const passOverTyping = (event: KeyboardEvent<HTMLElement>) => {
+    const isTyped = event.key.length === 1 || event.key === 'Enter';
+    if (!isTyped || !lastTyped.current) return;
+    const isTypingOn = event.timeStamp - lastTyped.current < TYPING_PAUSE_MS;
+    lastTyped.current = isTypingOn ? event.timeStamp : 0;
+    if (!isTypingOn) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Tab') {
       if (!isOverPanel) trapDialogFocus(event, dialog.current);
@@ -101,6 +119,7 @@ export function Dialog(props: DialogProps) {
         aria-labelledby={`${id}title`}
         aria-describedby={description && `${id}description`}
         tabIndex={-1}
+        onKeyDownCapture={passOverTyping}
         onKeyDown={handleKey}
         onFocus={(event) => {
           if (event.target !== event.currentTarget) lastFocused.current = event.target;

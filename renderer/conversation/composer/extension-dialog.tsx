@@ -29,6 +29,7 @@ export function ExtensionDialog({ dialog, onRespond }: ExtensionDialogProps) {
       className="extension-dialog"
       title={title}
       description={kind === 'confirm' ? dialog.message : undefined}
+      isUnasked={kind === 'confirm' || kind === 'select'}
       onEscape={cancel}
       onKey={handleKey}
       actions={
