@@ -35,6 +35,8 @@ export interface ModelRequest {
   thinkingLevel?: string;
   /** Less than the model's own limit, for short answers such as titles. */
   maxOutputTokens?: number;
+  /** Without fields that came into the chat form later: some gateways refuse what they don't know. */
+  isPlain?: true;
   /** Names the conversation to providers that cache by key. */
   sessionId: string;
   signal: AbortSignal;

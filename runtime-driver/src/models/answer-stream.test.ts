@@ -374,6 +374,18 @@ test.each([
   expect(server.requests.map(({ body }) => body['max_tokens'])).toEqual([20_000, allowed]);
 });
 
+test.each([
+  ['Unrecognized request argument supplied: stream_options'],
+  ['[{"type":"extra_forbidden","loc":["body","tools",0,"function","strict"],"msg":"Extra inputs are not permitted"}]'],
+])('a gateway that knows only the oldest fields is asked with them: %s', async (error) => {
+  server.script({ status: 400, error }, 'In May.');
+  const tools = [{ type: 'function' as const, name: 'read', inputSchema: {}, strict: false }];
+  const parts = await ask(providerFor('chat'), requestFor({ tools }));
+  expect(parts).toContainEqual(expect.objectContaining({ type: 'text-delta', delta: 'In May.' }));
+  const sent = server.requests.map(({ body }) => JSON.stringify(body));
+  expect(sent.map((body) => /stream_options|strict/.test(body))).toEqual([true, false]);
+});
+
 test.each(forms)(
   '%s: pictures from before go when a gateway takes less at once, and the question stays',
   async (form) => {

@@ -38,7 +38,7 @@ export async function* streamAnswer(
   const { signal } = request;
   signal.throwIfAborted();
   const details = createDetailsCollector();
-  const wire = await createWire(provider, model, details);
+  const wire = await createWire(provider, model, details, request.isPlain);
   const failed = { provider, modelId: model.id, prompt: request.prompt, hasAnswered: false };
   let hasText = false;
   const limit = limitFor(provider, model, request);
@@ -117,6 +117,7 @@ async function createWire(
   provider: Provider,
   model: KnownModel,
   details: ReturnType<typeof createDetailsCollector>,
+  isPlain = false,
 ): Promise<LanguageModelV3> {
   const { baseUrl, form, headers = {} } = provider;
   // Without a key of ours the packages would send one from the environment to this address.
@@ -124,8 +125,9 @@ async function createWire(
   switch (form) {
     case 'chat': {
       const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
-      const settings = { ...connection, name: optionsKeyOf(provider), includeUsage: true };
-      const transformRequestBody = (body: object) => withReasoningFields(model.id, body);
+      const settings = { ...connection, name: optionsKeyOf(provider), includeUsage: !isPlain };
+      const transformRequestBody = (body: object) =>
+        withReasoningFields(model.id, isPlain ? withPlainTools(body) : body);
       const metadataExtractor = { extractMetadata: async () => undefined, createStreamExtractor: () => details };
       return createOpenAICompatible({ ...settings, transformRequestBody, metadataExtractor })(model.id);
     }
@@ -256,6 +258,11 @@ function withTurns(prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
     turns[turns.length - 1] = { ...last, content };
   }
   return turns;
+}
+
+function withPlainTools(body: { tools?: { function: object }[] }): object {
+  const tools = body.tools?.map((tool) => ({ ...tool, function: { ...tool.function, strict: undefined } }));
+  return { ...body, tools };
 }
 
 /**

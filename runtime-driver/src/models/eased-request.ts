@@ -1,6 +1,6 @@
 import type { LanguageModelV3Message } from '@ai-sdk/provider';
 import type { ModelRequest } from '../internal.ts';
-import { limitAllowedBy, refusesSize, refusesThoughts } from './model-errors.ts';
+import { limitAllowedBy, refusesFields, refusesSize, refusesThoughts } from './model-errors.ts';
 import type { KnownModel } from './provider-table.ts';
 
 /** The same question without what this service refuses in it, if that is something that the question can do without. */
@@ -16,6 +16,7 @@ export function easedAfter(
       ? withoutEarlierPictures(request)
       : undefined;
   if (bare) return [model, bare];
+  if (!request.isPlain && refusesFields(error)) return [model, { ...request, isPlain: true }];
   const allowed = limit === undefined ? undefined : limitAllowedBy(error, limit);
   if (allowed === undefined) return undefined;
   const { maxOutputTokens: _refused, ...rest } = request;

@@ -126,6 +126,13 @@ export function refusesThoughts(error: unknown): boolean {
   return status === 400 && /invalid.{0,20}signature|signature.{0,40}(in|not )valid|encrypted.?content/i.test(text);
 }
 
+export function refusesFields(error: unknown): boolean {
+  const { status, text } = factsOf(error);
+  return (
+    (status === 400 || status === 422) && /stream_options|\bstrict\b|extra.{0,8}(forbidden|not permitted)/i.test(text)
+  );
+}
+
 /**
  * How long an answer may be, where a service refuses the length that was asked for. Of many models nobody tells it
  * before.
