@@ -113,6 +113,14 @@ test('whatever is pasted and however small the model: an answer rests on what wa
     expect(minutes.some((request) => request.messages[0]?.text.includes(part))).toBe(true);
 });
 
+test('a server that reads less than the first question needs is told as such', async () => {
+  const { server, ask, choose, answerWith } = await start();
+  choose('large');
+  answerWith(() => ({ status: 400, error: "This model's maximum context length is 8192 tokens." }));
+  expect(await ask('Who pays?')).toMatch(/reads too little at once for this work.*raise its context length/);
+  expect(server.requests).toHaveLength(1);
+});
+
 test('minutes that were cut off are written again, shorter, and never taken for whole ones', async () => {
   const { server, ask, minutesWith } = await start();
   const long = `${'The landlord says the roof was sound in May. '.repeat(350)}Who is right?`;

@@ -67,7 +67,8 @@ export class ConversationRoom {
     const smaller = this.measured(model);
     const mayFit = this.leastSize(smaller.info, fixed) < smaller.info.contextWindow;
     if (mayFit && (await this.shorten(smaller, fixed, signal))) return;
-    throw this.isQuestionLong(smaller.info) ? new Error(this.describeTooLong(smaller.info)) : refusal;
+    // A new conversation, or minutes of this one, would help only where something else takes the room.
+    throw !mayFit || this.isQuestionLong(smaller.info) ? new Error(this.describeTooLong(smaller.info)) : refusal;
   }
 
   /** Sums up the older part of the conversation. False when that would free no more than `least` tokens. */
