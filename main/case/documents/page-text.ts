@@ -14,7 +14,7 @@ export interface TypedText {
 }
 
 export function pageText(pieces: readonly PagePiece[], typed: readonly TypedText[] = []): string {
-  return joinPieces(typed.reduce(placeTyped, withLineNumbers(pieces)));
+  return joinPieces(typed.reduce(placeTyped, inRows(withLineNumbers(pieces))));
 }
 
 /** Fewer may be something else. */
@@ -57,6 +57,80 @@ function withLineNumbers(pieces: readonly PagePiece[]): readonly PagePiece[] {
     } else lines.splice(place, 0, line);
   }
   return found < numbers.length / 2 ? pieces : lines.flat();
+}
+
+/** What stands together on a line. */
+interface Cell {
+  pieces: PagePiece[];
+  left: number;
+  right: number;
+  y: number;
+  size: number;
+}
+
+function cellsOf(pieces: readonly PagePiece[]): Cell[] {
+  const cells: Cell[] = [];
+  let isNew = true;
+  for (const piece of pieces) {
+    const [, , , , x = 0, y = 0] = piece.transform;
+    const cell = cells.at(-1);
+    if (piece.str.trim() === '' && (isNew || piece.width > 1.5 * sizeOf(piece))) isNew = true;
+    else if (isNew || !cell) {
+      cells.push({ pieces: [piece], left: x, right: x + piece.width, y, size: sizeOf(piece) });
+      isNew = false;
+    } else {
+      cell.pieces.push(piece);
+      cell.right = Math.max(cell.right, x + piece.width);
+    }
+    isNew ||= piece.hasEOL;
+  }
+  return cells;
+}
+
+const isBeside = (one: Cell, other: Cell) => Math.abs(one.y - other.y) < 0.3 * one.size;
+
+/**
+ * Some spreadsheet programs draw the cells that take several lines after all others: what was done would stand at the end of
+ * the page, far from its price. Such a page is read row by row.
+ */
+function inRows(pieces: readonly PagePiece[]): readonly PagePiece[] {
+  const cells = cellsOf(pieces);
+  const isLate = (cell: Cell, index: number) => {
+    const { left, right, size } = cell;
+    const last = cells[index - 1];
+    if (!last || last.y > cell.y - size) return false;
+    const isInColumn = (one: Cell | undefined) => one !== undefined && Math.abs(one.left - left) < 1;
+    let end = index;
+    const goesOn = ({ y }: Cell, next?: Cell) => isInColumn(next) && next!.y < y && next!.y > y - 2 * size;
+    while (goesOn(cells[end]!, cells[end + 1])) end++;
+    if (end === index) return false;
+    const [lower, upper] = [cells[end]!.y - 0.3 * size, cell.y + 0.3 * size];
+    const before = cells.slice(0, index);
+    const row = before.filter(({ y }) => y > lower && y < upper);
+    const behind = row.filter((one) => one.left >= right).length;
+    // Other tables are drawn cell by cell, and columns of text one after the other.
+    const isAfterLower = () => before.slice(before.indexOf(row[0]!)).some((one) => isInColumn(one) && one.y < lower);
+    return behind > 1 || (behind > 0 && row.length > behind) || (row.length > 0 && isAfterLower());
+  };
+  const [a = 1, b = 0] = usualPiece(cells.flatMap((cell) => cell.pieces))?.transform ?? [];
+  if (a < Math.abs(b) || !cells.some(isLate)) return pieces;
+  const rows: Cell[][] = [];
+  for (const cell of cells.toSorted((one, other) => other.y - one.y)) {
+    const row = rows.at(-1);
+    if (row && isBeside(row[0]!, cell)) row.push(cell);
+    else rows.push([cell]);
+  }
+  return rows.flatMap((row) =>
+    row
+      .toSorted((one, other) => one.left - other.left)
+      .flatMap((cell, index) => {
+        const [first] = cell.pieces;
+        const gap = { ...first!, str: ' ', width: 2 * cell.size, hasEOL: false };
+        const own = cell.pieces.map((piece) => ({ ...piece, hasEOL: false }));
+        return index > 0 ? [gap, ...own] : own;
+      })
+      .map((piece, index, all) => (index === all.length - 1 ? { ...piece, hasEOL: true } : piece)),
+  );
 }
 
 /** Paragraphs and the points of a list begin nearer to the edge. */

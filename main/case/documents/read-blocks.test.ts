@@ -133,6 +133,23 @@ test.each([
     },
   ],
   [
+    'the rows of a table whose longer cells were drawn after all others',
+    ['Work      Price', 'Replace   4,200.00', 'roof', 'Paint     860.00'].join('\n'),
+    {
+      drawing: [
+        ['Work', 50, 780],
+        ['Price', 170, 780],
+        ['4,200.00', 170, 760],
+        ['Paint', 50, 730],
+        ['860.00', 170, 730],
+        ['Replace', 50, 760],
+        ['roof', 50, 745],
+      ]
+        .map(([text, x, y]) => write(String(text), Number(x), Number(y)))
+        .join(''),
+    },
+  ],
+  [
     'the numbers of its lines, though they are drawn apart, one below another',
     ['1   Q. Did you sign?', '2   A. No.', '3', '4   Q. Who did?', '5   A. 7'].join('\n'),
     {
