@@ -219,6 +219,8 @@ export interface Matter {
   projectPath?: string;
   /** The case folder itself, under whatever name and in whatever place. */
   folderId?: string;
+  /** Where it lay before it was renamed or moved. */
+  formerFolders?: string[];
   files?: CaseFile[];
   workpapers?: WorkpaperRecord[];
   handoffs?: HandoffRecord[];

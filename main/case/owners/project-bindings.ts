@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { isUntouched, type Matter, unnamedObjective, unnamedPosition } from '../../../common/case.ts';
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
-import { folderIdentity } from '../files/available-path.ts';
+import { folderIdentity, goneFolders } from '../files/available-path.ts';
 import type { CaseEntry } from '../record/case-entry.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import type { OwnerCaseContext } from './owner-context.ts';
@@ -44,6 +44,7 @@ async function bind(store: MatterStore, { name, path }: Workspace): Promise<Matt
   const present = known === undefined ? undefined : await store.get(known);
   const moved = present && !isUntouched(present) ? undefined : await caseThatCameAlong(store, folder);
   if (moved !== undefined) return moveInto(store, { name, folder }, moved, present);
+  if (!present) await refuseFormerFolder(store, folder);
   const matter = present ?? (await createFor(store, name, folder));
   if (matter.name === name) return matter;
   return store.mutate(matter.id, (matter) => void (matter.name = name));
@@ -66,6 +67,16 @@ async function caseThatCameAlong(store: MatterStore, folder: string): Promise<st
   return (found.find(({ isUntouched }) => !isUntouched) ?? found[0])?.id;
 }
 
+/**
+ * A project stays in the list when its folder is renamed, and so do its conversations. What is asked and written there would
+ * go into an empty case that nobody looks at.
+ */
+async function refuseFormerFolder(store: MatterStore, folder: string): Promise<void> {
+  const moved = (await store.entries()).find(({ formerFolders }) => formerFolders?.includes(folder));
+  if (moved?.projectPath === undefined || !(await goneFolders([folder])).has(folder)) return;
+  throw new Error(`此案件的文件夹现在位于 ${moved.projectPath}。请打开该项目，并把原有对话拖到其中继续。`);
+}
+
 /** Makes a folder that of another case. The one that it had stays as a case without a folder. */
 export async function moveInto(
   store: MatterStore,
@@ -75,6 +86,8 @@ export async function moveInto(
 ): Promise<Matter> {
   if (present) await store.mutate(present.id, (matter) => delete matter.projectPath);
   return store.mutate(id, (matter) => {
+    const { formerFolders = [], projectPath = folder } = matter;
+    matter.formerFolders = [...new Set([...formerFolders, projectPath])].filter((former) => former !== folder);
     matter.projectPath = folder;
     matter.name = name;
   });

@@ -7,6 +7,7 @@ export interface CaseEntry {
   summary: MatterSummary;
   projectPath?: string;
   folderId?: string;
+  formerFolders?: readonly string[];
   /** Something was being read or run when the record was saved. */
   isBusy: boolean;
   /** The case folder is still to get something. */
@@ -15,13 +16,14 @@ export interface CaseEntry {
 }
 
 export function caseEntry(matter: Matter): CaseEntry {
-  const { id, name, position, updatedAt, synthetic, projectPath, folderId } = matter;
+  const { id, name, position, updatedAt, synthetic, projectPath, folderId, formerFolders } = matter;
   const counts = { documents: matter.documents.length, artifacts: matter.artifacts.length };
   return {
     id,
     summary: { id, name, position, updatedAt, ...counts, synthetic },
     ...(projectPath !== undefined && { projectPath }),
     ...(folderId !== undefined && { folderId }),
+    ...(formerFolders !== undefined && { formerFolders }),
     isBusy: isBusy(matter),
     hasOrders: ordersOf(matter).length > 0 || hasUnfiledResult(matter),
     isUntouched: isUntouched(matter),

@@ -51,7 +51,8 @@ test.each<[string, (legal: OpenCaseSide['legal'], id: string, fileId: string) =>
   expect(await legal.project(project)).toMatchObject({ id, name: '张某诉王某（一审）', projectPath: moved });
   const after = await legal.syncFiles(id);
   expect([after.executionPolicy, after.files![0]!.versions]).toEqual([executionPolicy, files![0]!.versions]);
-  expect((await legal.project('case')).id).not.toBe(id);
+  // The project of the old name and its conversations are still there, and must not begin a case that nobody looks at.
+  await expect(legal.project('case')).rejects.toThrow(`此案件的文件夹现在位于 ${moved}。`);
 
   await rename(moved, folder);
   expect((await legal.project('case')).id).toBe(id);

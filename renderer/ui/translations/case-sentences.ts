@@ -23,6 +23,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   整理说明: 'The description',
   '无法访问案件文件夹：{place}。它可能已被移动或删除，或者所在磁盘未连接。':
     "The case folder can't be reached: {place}. It was moved or deleted, or its drive is not connected.",
+  '此案件的文件夹现在位于 {place}。请打开该项目，并把原有对话拖到其中继续。':
+    'The folder of this case is now {place}. Open that project, and drag your earlier conversations onto it to go on with them.',
   '系统不允许本程序读取案件文件夹：{place}。请在“系统设置 › 隐私与安全性 › 文件与文件夹”中允许，然后重新打开本程序。':
     'This program is not allowed to read the case folder: {place}. Allow it in System Settings › Privacy & Security › Files and Folders, then open the program again.',
   '系统不允许本程序读取案件文件夹：{place}。请检查该文件夹的访问权限。':
