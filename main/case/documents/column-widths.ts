@@ -15,9 +15,13 @@ export function columnWidths(rows: readonly (readonly string[])[], tableWidth: n
   );
   const least = ways.find((widths, index) => sum(widths) <= room * (index === 0 ? 0.8 : 1)) ?? closest;
   let spare = room - sum(least);
-  for (; spare > step && isAnyBroken(cells, least); spare -= step) {
-    const heights = least.map((width, column) => totalHeight(cells, least.with(column, width + step)));
-    least[heights.indexOf(Math.min(...heights))]! += step;
+  for (; spare > step; spare -= step) {
+    const heights = least.map((width, column) =>
+      isBroken(cells, column, width) ? totalHeight(cells, least.with(column, width + step)) : Infinity,
+    );
+    const lowest = Math.min(...heights);
+    if (lowest === Infinity) break;
+    least[heights.indexOf(lowest)]! += step;
   }
   const rest = room - sum(least);
   // Where everything has its room, the broad columns look too broad if they got as much more as they are broader.
@@ -101,8 +105,8 @@ function narrowest(cells: readonly (readonly (readonly Line[])[])[], short: numb
 }
 
 /** Lines that were meant as such can't be put right by more room. */
-function isAnyBroken(cells: readonly (readonly (readonly Line[])[])[], widths: readonly number[]): boolean {
-  return cells.some((row) => row.some((lines, column) => lines.some(({ width }) => width > widths[column]!)));
+function isBroken(cells: readonly (readonly (readonly Line[])[])[], column: number, room: number): boolean {
+  return cells.some((row) => row[column]!.some(({ width }) => width > room));
 }
 
 /** As a high cell beside another one counts for little, a row's height is a mean that favours its highest. */

@@ -425,6 +425,17 @@ test('A date stays on one line, however much the others say', () => {
   expect(widths[0]).toBeLessThan(11);
 });
 
+test('Room that is left goes to the cells that lack it, not to the first column', () => {
+  const rows = [
+    ['Date', 'Item', 'Amount (£)'],
+    ['14 February 2024', 'Taxi to urology', '18.40'],
+    ['4 March 2024', 'Parking, Royal Infirmary', '6.80'],
+  ];
+  const [date, item, amount] = columnWidths(rows, 43, 1).map((part) => part * 43 - 1);
+  expect(item).toBeGreaterThan(date!);
+  expect(amount).toBeGreaterThan(5.5);
+});
+
 test('A short remark that names a sum or a date takes no room from those that say much', () => {
   const issue = '韩立群所持45%股权的出质登记仍为有效；收到的解除说明没有签字和日期。';
   const advice = '提供质权人的书面同意、主合同和注销登记的安排。';
