@@ -35,7 +35,7 @@ export function firstPositions(
     graph.setEdge(before, after, {}, id);
   }
   // No lines of a hierarchy cross, and what belongs to a node stands there in its order.
-  dagre.layout(graph, { disableOptimalOrderHeuristic: direction === 'TB' });
+  dagre.layout(graph, direction === 'TB' ? { disableOptimalOrderHeuristic: true } : { customOrder: asPlanned });
   const placed = nodes.map(({ id }) => {
     const { x = 0, y = 0 } = graph.node(id) as { x?: number; y?: number };
     return { x, y };
@@ -48,6 +48,21 @@ export function firstPositions(
     places.map(({ x, y }, index) => [nodes[index]!.id, { x: x - cardWidth / 2, y: y - cardHeight / 2 }]),
   );
 }
+
+type Order = NonNullable<NonNullable<Parameters<typeof dagre.layout>[1]>['customOrder']>;
+
+/** In the order of the plan. Only where many lines cross, as between results and their sources, another one is looked for. */
+const asPlanned: Order = (graph, order) => {
+  order(graph, { disableOptimalOrderHeuristic: true });
+  const places = new Map(graph.nodes().map((id) => [id, graph.node(id) as { rank: number; order: number }]));
+  const lines = graph.edges().map(({ v, w }) => [places.get(v)!, places.get(w)!] as const);
+  const crossings = lines.flatMap(([from, to], index) =>
+    lines.slice(0, index).filter(([otherFrom, otherTo]) => {
+      return from.rank === otherFrom.rank && (from.order - otherFrom.order) * (to.order - otherTo.order) < 0;
+    }),
+  );
+  if (crossings.length > lines.length) order(graph, {});
+};
 
 interface Place {
   readonly x: number;

@@ -52,7 +52,7 @@ test('a flow is read from its first step: each stage before what waits for it, i
   expect(rows('LR', [...contained, ...pairs(waits, 'dependsOn')])).toEqual([
     ['查明'],
     ['到货', '付款', '取证', '发函'],
-    ['报告', '函', '起诉'],
+    ['报告', '起诉', '函'],
     ['诉状', '目录'],
   ]);
   expect(rows('TB')).toEqual([Object.keys(stages), Object.values(stages).flat()]);
@@ -76,6 +76,18 @@ test('stages that wait for none stand in the order of the plan, whatever number 
   const fromTop = (ids: readonly string[]) => ids.toSorted((one, other) => places[one]!.y - places[other]!.y);
   expect(fromTop(stages)).toEqual(stages);
   expect(fromTop(tasks.map(({ id }) => id))).toEqual(tasks.map(({ id }) => id));
+});
+
+test('steps that wait for each other across stages turn no plan over', () => {
+  const stages = { 起诉: ['催签', '保密', '立案'], 文书: ['顾问', '诉状', '清单', '证言'], 送达: ['送达书'] };
+  const waits = { 送达: ['起诉', '文书'], 诉状: ['顾问', '保密'], 证言: ['保密'] };
+  const relations = [
+    ...Object.entries(stages).flatMap(([from, tasks]) => tasks.map((to) => ({ kind: 'contains', from, to }))),
+    ...Object.entries(waits).flatMap(([from, others]) => others.map((to) => ({ kind: 'dependsOn', from, to }))),
+  ].map((relation, index) => ({ ...relation, id: `${index}` }));
+  const nodes = Object.entries(stages).flatMap((entry) => entry.flat().map((id) => ({ id })));
+  const places = firstPositions(nodes, relations);
+  expect(places['起诉']!.y).toBeLessThan(places['文书']!.y);
 });
 
 test('a new card takes no place that another has; those that were placed stay', () => {
