@@ -111,16 +111,22 @@ test('a key from the environment connects too, and a saved one goes before it', 
   expect(supervisor.resolveProviderApiKey('anthropic')).toBe('saved');
 });
 
-test('an endpoint of one’s own tells which of the chosen models see pictures', async () => {
+test('an endpoint of one’s own tells which of the chosen models see pictures, and how much they read', async () => {
   const origin = await serve(() => ({
-    data: [{ id: 'plain', architecture: { input_modalities: ['text'] } }, { id: 'silent' }, { id: 'not chosen' }],
+    data: [
+      { id: 'plain', architecture: { input_modalities: ['text'] }, max_model_len: 32_768 },
+      { id: 'silent' },
+      { id: 'not chosen' },
+    ],
   }));
-  const { supervisor } = open();
+  const { supervisor, models: source } = open();
   const models = [{ id: 'plain' }, { id: 'silent' }];
   await supervisor.setCustomProvider(user, { providerId: 'firm', baseUrl: origin, credentialAction: 'remove', models });
   const sees = async () =>
     modelsOf(await supervisor.getRuntimeSnapshot(user), 'firm').map(({ supportsImages }) => supportsImages);
   await vi.waitFor(async () => expect(await sees()).toEqual([false, undefined]));
+  const reads = models.map(({ id }) => source.find({ provider: 'firm', modelId: id }, {})?.contextWindow);
+  expect(reads).toEqual([32_768, 128_000]);
 });
 
 test('a provider that is asked for its models refuses a wrong key before it is saved', async () => {

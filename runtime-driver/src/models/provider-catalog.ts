@@ -162,7 +162,10 @@ function settingsOf(
 }
 
 function modelOf(entry: unknown, listed: readonly KnownModel[]): KnownModel | undefined {
-  const assumed = (id: string) => ({ ...unknownModel(id), ...seesOf(listed.find((model) => model.id === id)) });
+  const assumed = (id: string): KnownModel => {
+    const found = listed.find((model) => model.id === id) ?? unknownModel(id);
+    return { ...unknownModel(id), contextWindow: found.contextWindow, ...seesOf(found) };
+  };
   if (typeof entry === 'string' && entry) return assumed(entry);
   if (!isTable(entry) || typeof entry['id'] !== 'string' || !entry['id']) return undefined;
   const { id, context_window: contextWindow, images, reasoning } = entry;
