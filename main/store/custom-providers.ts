@@ -79,8 +79,9 @@ export async function probeCustomProviderModels(
     if (!response.ok) {
       const error = `${response.status} ${response.statusText} from ${target}`;
       // Who refuses with a page is no model server.
-      const isPage = response.status === 403 && response.headers.get('content-type')?.includes('html');
-      return { ok: false, reason: isPage ? 'network' : (refusals.get(response.status) ?? 'refused'), error };
+      const isPage = response.headers.get('content-type')?.includes('html');
+      const reasons = isPage ? refusalsByPage : refusals;
+      return { ok: false, reason: reasons.get(response.status) ?? 'refused', error };
     }
     const entries = modelsIn(await response.json());
     const models = listOf(entries, (entry) => (isRecord(entry) ? filledText(entry['id']) : undefined));
@@ -98,6 +99,13 @@ export async function probeCustomProviderModels(
 const refusals: ReadonlyMap<number, ProbeFailure> = new Map([
   [401, 'key'],
   [403, 'key'],
+  [404, 'no-list'],
+]);
+
+const refusalsByPage: ReadonlyMap<number, ProbeFailure> = new Map([
+  [400, 'no-list'],
+  [401, 'key'],
+  [403, 'network'],
   [404, 'no-list'],
 ]);
 

@@ -169,6 +169,12 @@ const sentences: [name: string, status: number, body: string, expected: object][
     { kind: 'refused', message: expect.stringContaining('a web page came in place of its answer (403)') as string },
   ],
   [
+    'a port for https that is spoken to in http',
+    400,
+    '<html><head><title>400 The plain HTTP request was sent to HTTPS port</title></head></html>',
+    { kind: 'refused', message: expect.stringContaining('Check its address: http://127.0.0.1') as string },
+  ],
+  [
     'a gateway that takes less at once than the model',
     413,
     '<html><title>413 Request Entity Too Large</title></html>',

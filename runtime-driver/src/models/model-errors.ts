@@ -73,7 +73,8 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
     const number = status && status >= 400 ? ` (${status})` : '';
     return fail('temporary', `${name} is overloaded or out of order at the moment${number}.${detail}`);
   }
-  if (status === undefined && facts.nonsense) return nonsenseError(provider);
+  // Who speaks http to a port for https gets a page that says so.
+  if ((status === undefined && facts.nonsense) || (status === 400 && facts.isPage)) return nonsenseError(provider);
   if (status === 404 || status === 410) {
     const address = provider.kind === 'custom' ? `, or check the address ${provider.baseUrl}` : '';
     const advice = orAsk(`Choose another one${address}.`);
@@ -389,7 +390,7 @@ function parsed(text: string): unknown {
 /** What the server said, if it is a short plain sentence that repeats neither a key nor anything of the conversation. */
 function quotable(message: string, { provider, prompt }: FailedRequest): string {
   const text = message.replaceAll(/\s+/g, ' ').trim();
-  if (text === '' || text.length > 200 || /[{}[\]]|<[a-z/!]|:\/\/\S*@/i.test(text)) return '';
+  if (text === '' || text.length > 200 || /[{}[\]\uFFFD]|<[a-z/!]|:\/\/\S*@/i.test(text)) return '';
   const secrets = [provider.key, ...Object.values(provider.headers ?? {})];
   if (secrets.some((secret) => secret && text.includes(secret)) || /\b(sk|key|token)[-_*]\S+/i.test(text)) return '';
   const conversation = JSON.stringify(prompt);
