@@ -11,6 +11,7 @@ import {
 } from '../graph-records.ts';
 import type { Steps } from './steps.ts';
 import { computeProgress } from './compute-progress.ts';
+import { nodeAt } from './current-node.ts';
 import { requireValue } from './errors.ts';
 import { alignList, findById, ListForm, ofKinds, positionById } from './growing-lists.ts';
 import { relationsOf } from './relations-of.ts';
@@ -88,7 +89,7 @@ const currentRelations = new ListForm<GraphRelation, CaseGraphRelation>();
 
 function currentView({ nodes, nodeRevisions, relations, relationRevisions }: CaseGraphState): View {
   return {
-    nodes: currentNodes.of(nodes, (node) => ({ ...node, revision: findById(nodeRevisions, node.currentRevisionId)! })),
+    nodes: currentNodes.of(nodes, (node) => nodeAt(node, findById(nodeRevisions, node.currentRevisionId)!)),
     relations: currentRelations.of(relations, (relation) => ({
       ...relation,
       revision: findById(relationRevisions, relation.currentRevisionId)!,
@@ -104,16 +105,18 @@ function historicalView(state: CaseGraphState, commit: number): View {
   for (const revision of state.relationRevisions) {
     if (revision.commit <= commit) relationHeads.set(revision.relationId, revision);
   }
-  const nodes = state.nodes.flatMap((node) => viewed(node, nodeHeads.get(node.id)));
-  const relations = state.relations.flatMap((relation) => viewed(relation, relationHeads.get(relation.id)));
+  const nodes = state.nodes.flatMap((node) => {
+    const revision = nodeHeads.get(node.id);
+    return revision ? nodeAt(node, revision) : [];
+  });
+  const relations = state.relations.flatMap((relation) => {
+    const revision = relationHeads.get(relation.id);
+    return revision ? { ...relation, currentRevisionId: revision.id, revision } : [];
+  });
   // What came later stands behind, so the places are the same.
   alignList(state.nodes, nodes);
   alignList(state.relations, relations);
   return { nodes, relations };
-}
-
-function viewed<Item extends object, Revision extends { readonly id: string }>(item: Item, revision?: Revision) {
-  return revision ? [{ ...item, currentRevisionId: revision.id, revision }] : [];
 }
 
 function milestonesAt(

@@ -10,6 +10,7 @@ import type {
 import { type Matter, ordersOf } from '../../../common/case.ts';
 import { undecidedVersions } from '../../../common/version-line.ts';
 import { inTurns } from '../../../base/turn-taker.ts';
+import { nodeAt } from '../../../common/case-graph/current-node.ts';
 import * as reading from '../../../common/case-graph/read-graph.ts';
 import type { GraphContext } from './graph-context.ts';
 
@@ -69,7 +70,7 @@ export async function revisionForFile(
       !archived && file?.fileId === fileId && file.versionId === versionId && files.has(nodeId),
   );
   if (!revision) throw new Error('成果的准确文件版本不属于当前案件图，未关联任务。');
-  return reading.forReaders({ ...files.get(revision.nodeId)!, currentRevisionId: revision.id, revision });
+  return reading.forReaders(nodeAt(files.get(revision.nodeId)!, revision));
 }
 
 export async function history(service: GraphContext, id: string): Promise<readonly CaseCommit[]> {

@@ -168,6 +168,23 @@ test('A repeated call changes nothing again, and no agent does what only a lawye
   );
 });
 
+test('A file of the folder is a result in the graph as long as the lawyer says that it is a document', async () => {
+  const { ask, call, files, id, write } = await openWithStages();
+  await write('损失计算.txt', '一万元');
+  const { files: [file] = [] } = await files.sync(id);
+  const { id: fileId, currentVersionId: versionId } = file!;
+  const kindOf = async () =>
+    (await ask<Read>('case_graph_read', { rootNodeId: fileId })).nodes.find((one) => one.id === fileId)!.kind;
+  const link = () => call('case_link_result', { taskId: 'drafting-task', files: [{ fileId, versionId }] });
+  expect(await kindOf()).toBe('material');
+  await expect(link()).rejects.toThrow('任务成果必须是');
+  await files.update(id, fileId, { role: 'document' });
+  expect(await kindOf()).toBe('artifact');
+  await link();
+  await files.update(id, fileId, { role: 'material' });
+  expect(await kindOf()).toBe('material');
+});
+
 test('A saved result belongs to its task, with the version that was saved last', async () => {
   const { ask, surroundings, store, id } = await openWithStages();
   const linksOf = async () => {

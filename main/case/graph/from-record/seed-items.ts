@@ -11,6 +11,7 @@ import type { NodeReview } from '../../../../common/graph-records.ts';
 import { compareTexts } from '../../../../base/compare-texts.ts';
 import { citedIds } from '../../../../common/links.ts';
 import { artifactRootIdentity } from '../../record/case-results.ts';
+import { kindOfRole } from '../../../../common/case-graph/current-node.ts';
 import { requireValue } from '../../../../common/case-graph/errors.ts';
 import { addNode, addSeedRelation, baselineId, cite, type DeliverySeed, pending, type SeedItem } from './seeds.ts';
 import { stableId } from './stable-id.ts';
@@ -86,7 +87,7 @@ function fileItem(
     document: documents.get(version.documentId),
     artifact: version.artifactId === undefined ? undefined : artifacts.get(version.artifactId),
   }));
-  const kind = file.role === 'material' ? 'material' : 'artifact';
+  const kind = kindOfRole(file.role);
   return {
     key: file.id,
     parts: [
