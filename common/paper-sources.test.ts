@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { CaseFile, FileVersion, Matter } from './case.ts';
+import type { CaseFile, FactRecord, FileVersion, Matter } from './case.ts';
 import { sentencesOf } from './paper-sentences.ts';
-import { replacedSources, sentencesAfter } from './paper-sources.ts';
+import { isOutdated, replacedSources, sentencesAfter } from './paper-sources.ts';
 
 const version = (id: string, at: number, more: Partial<FileVersion> = {}): FileVersion => ({
   id,
@@ -133,4 +133,18 @@ test('A replaced source marks a paper through every edit, until somebody reviews
   const marked = draft.versions.map((one) => [...replacedSources(matter, draft, one).keys()]);
   expect(marked).toEqual([['old-1'], ['old-1'], [], []]);
   expect(sentencesOf(matter, draft, later)).toEqual([{ text: '租金五千元，已付。', sources }]);
+});
+
+test('A fact is out of date when its paper was replaced, until a lawyer confirms it', () => {
+  const matter = { artifacts: [], files: [contract] };
+  const outdated = (kind: FactRecord['kind'], ...changes: string[]) => {
+    const history = changes.map((changedAt) => ({ text: '租金五千元', kind, changedAt }));
+    return isOutdated(matter, { id: 'f', text: '租金五千元', kind, sources: ['old-1'], history });
+  };
+  expect([outdated('record'), outdated('record', '2027-01-09'), outdated('confirmed', '2027-01-01')]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  expect(outdated('confirmed', '2027-01-01', '2027-01-09')).toBe(false);
 });

@@ -1,4 +1,12 @@
-import { type ArtifactRecord, type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
+import {
+  type ArtifactRecord,
+  type CaseFile,
+  currentVersion,
+  type FactRecord,
+  type FileVersion,
+  type Matter,
+  type WorkpaperRecord,
+} from './case.ts';
 import { type CitedSentence, citedIn, sentencesAround, sentencesIn, withoutCitations } from './cited-sentences.ts';
 import { papersIn } from './links.ts';
 import { lineOf } from './version-line.ts';
@@ -39,11 +47,24 @@ export function replacedSources(
   file: CaseFile,
   version: FileVersion,
 ): ReadonlyMap<string, FileVersion> {
+  return version.sources?.length
+    ? replacedSince(matter, version.sources, lastReview(matter, file, version))
+    : new Map();
+}
+
+/** Whether the paper that a fact or a question rests on says something else by now, and no lawyer has confirmed it since. */
+export function isOutdated(matter: Papers, item: FactRecord | WorkpaperRecord): boolean {
+  const [isConfirmed, confirmedAt] =
+    'status' in item
+      ? [item.status === 'confirmed', item.history.at(-1)?.at]
+      : [item.kind === 'confirmed', item.history.at(-1)?.changedAt];
+  return replacedSince(matter, item.sources, (isConfirmed && confirmedAt) || '').size > 0;
+}
+
+function replacedSince(matter: Papers, sources: readonly string[], reviewedAt: string): Map<string, FileVersion> {
   const replaced = new Map<string, FileVersion>();
-  if (!version.sources?.length) return replaced;
-  const reviewedAt = lastReview(matter, file, version);
   const replacements = new Map<string, FileVersion | undefined>();
-  for (const id of version.sources) {
+  for (const id of sources) {
     const documentId = id.slice(0, id.lastIndexOf('-'));
     if (!replacements.has(documentId)) replacements.set(documentId, replacementOf(matter, documentId));
     const replacement = replacements.get(documentId);

@@ -3,6 +3,7 @@ import { currentVersion, executionPolicy, type Matter } from '../../../common/ca
 import { fileLink } from '../../../common/links.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
 import { withoutSpareCopies } from '../../../common/spare-copies.ts';
+import { describeFact } from '../agent/tools/reading-tools.ts';
 import { resolveCorvelaneHome } from '../../../runtime-driver/src/config.ts';
 import { newestResults } from '../record/case-results.ts';
 import { type CurrentDocument, currentDocuments } from '../agent/current-documents.ts';
@@ -62,7 +63,7 @@ export function promptWithCase(
     // What can be searched, and what can't be read: a version that was replaced would be a second document.
     documents: documents.slice(-mostDocuments).map((paper) => describe(snapshot, paper)),
     notListed: notListed.length > 0 ? notListed : undefined,
-    facts: facts.slice(-mostFacts),
+    facts: facts.slice(-mostFacts).map((fact) => describeFact(snapshot, fact)),
     artifacts: newestResults(snapshot)
       .slice(-mostArtifacts)
       .map(({ id, kind, title }) => ({ id, kind, title })),
@@ -94,6 +95,7 @@ function describe(matter: Matter, { document, file, name, category, copies }: Cu
     pictures: document.pictures,
     category,
     ...(version?.reviewedAt && { reviewed: true }),
+    ...(version?.deliveredAt && { delivered: true }),
     // With a new one the agent also learns that somebody has changed the paper: what it read before may no longer hold.
     ...(version && file.role !== 'material' && { url: fileLink({ fileId: file.id, versionId: version.id }) }),
     ...(version && file.role === 'material' && version !== file.versions[0] && { versionId: version.id }),

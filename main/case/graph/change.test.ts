@@ -316,6 +316,24 @@ test('what a lawyer puts away or drops on one side is gone from the other', asyn
   expect(await known()).toBe(1);
 });
 
+test('a fact that is confirmed again in the record has been looked at, for the graph too', async () => {
+  const { id, graph, store, write, files } = await openGraphCase();
+  await write('合同.txt', '月租金五千元');
+  const [{ anchors }] = (await files.sync(id)).documents as [Matter['documents'][number]];
+  const fact = { id: 'rent', text: '月租金五千元', kind: 'confirmed', sources: [anchors[0]!.id], history: [] } as const;
+  await store.withActor(lawyer, () =>
+    store.mutate(id, (matter) => void matter.facts.push({ ...fact, sources: [...fact.sources], history: [] })),
+  );
+  const isStale = async () => Boolean((await graph.node(id, 'rent')).needsReview);
+  expect(await isStale()).toBe(false);
+  await write('合同.txt', '月租金五千元，另付押金');
+  await files.sync(id);
+  expect(await isStale()).toBe(true);
+  await store.withActor(lawyer, () => store.updateFact(id, 'rent', fact.text, 'confirmed'));
+  expect(await isStale()).toBe(false);
+  expect((await graph.node(id, 'rent')).revision.review).toMatchObject({ status: 'confirmed', actorId: lawyer.id });
+});
+
 test('a review that is taken back is gone from the record and the graph', async () => {
   const { id, change, store, head, files } = await openGraphCase();
   await change([create('起诉状', 'artifact', { body: '请付款。' }, id)]);

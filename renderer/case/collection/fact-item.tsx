@@ -14,6 +14,8 @@ const kindLabels: Readonly<Record<FactKind, string>> = {
 
 interface FactItemProps {
   fact: FactRecord;
+  /** A paper that it rests on has been replaced. */
+  isOutdated: boolean;
   /** What stands in the form instead of the record. */
   typed: Partial<Pick<FactRecord, 'text' | 'kind'>> | undefined;
   onType: (factId: string, fields: Partial<Pick<FactRecord, 'text' | 'kind'>>) => void;
@@ -21,7 +23,8 @@ interface FactItemProps {
   onSource: (anchorId: string) => void;
 }
 
-export const FactItem = memo(function FactItem({ fact, typed, onType, onCorrect, onSource }: FactItemProps) {
+export const FactItem = memo(function FactItem(props: FactItemProps) {
+  const { fact, isOutdated, typed, onType, onCorrect, onSource } = props;
   const { t } = useI18n();
   const { text, kind } = { ...fact, ...typed };
   const submit = (event: FormEvent) => {
@@ -30,7 +33,10 @@ export const FactItem = memo(function FactItem({ fact, typed, onType, onCorrect,
   };
   return (
     <article className="workpaper">
-      <header>{t(kindLabels[fact.kind] ?? kindLabels.record)}</header>
+      <header>
+        {t(kindLabels[fact.kind] ?? kindLabels.record)}
+        {isOutdated && ` · ${t('Evidence changed')}`}
+      </header>
       <p>{fact.text}</p>
       <SourceButtons sources={fact.sources} onSource={onSource} />
       <Disclosure summary={t('Correct')} open={typed !== undefined}>

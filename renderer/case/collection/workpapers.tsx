@@ -1,5 +1,6 @@
 import { memo, useRef, useState } from 'react';
 import type { FactKind, Matter, WorkpaperInput, WorkpaperRecord } from '../../../common/case.ts';
+import { isOutdated } from '../../../common/paper-sources.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useBitByBit } from '../../ui/use-bit-by-bit.ts';
@@ -98,11 +99,12 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
         .slice(0, drawn)
         .map((one) =>
           'notes' in one ? (
-            <Issue key={one.id} issue={one} onEdit={edit} onSource={onSource} />
+            <Issue key={one.id} issue={one} isOutdated={isOutdated(matter, one)} onEdit={edit} onSource={onSource} />
           ) : (
             <FactItem
               key={one.id}
               fact={one}
+              isOutdated={isOutdated(matter, one)}
               typed={typedOver(one.id)}
               onType={type}
               onCorrect={correct}
@@ -119,17 +121,20 @@ export function Workpapers({ matter, onUpdate, onSource, onError }: WorkpapersPr
 
 interface IssueProps {
   issue: WorkpaperRecord;
+  /** A paper that it rests on has been replaced. */
+  isOutdated: boolean;
   onEdit: (id: string) => void;
   onSource: (anchorId: string) => void;
 }
 
-const Issue = memo(function Issue({ issue, onEdit, onSource }: IssueProps) {
+const Issue = memo(function Issue({ issue, isOutdated: isOld, onEdit, onSource }: IssueProps) {
   const { t } = useI18n();
   const { id, kind, status, text, notes, sources, history } = issue;
   return (
     <article className="workpaper">
       <header>
         {t(labels[kind])} · {t(statusLabels[status] ?? statusLabels.open)}
+        {isOld && ` · ${t('Evidence changed')}`}
         <button type="button" className="button is-quiet is-small" onClick={() => onEdit(id)}>
           {t('Edit')}
         </button>

@@ -1,4 +1,5 @@
-import { currentVersion } from '../../../../common/case.ts';
+import { currentVersion, type FactRecord, type Matter } from '../../../../common/case.ts';
+import { isOutdated } from '../../../../common/paper-sources.ts';
 import { rowOf, rowText } from '../../../../common/table-rows.ts';
 import { turnTaker } from '../../../../base/turn-taker.ts';
 import { nameInCase } from '../../../../common/name-in-case.ts';
@@ -60,7 +61,8 @@ export const searchTool: CaseTool<Offset & { query: string; scope?: 'materials' 
     const isMatch = (text: string) => terms.every((term) => text.includes(term));
     if (scope === 'facts') {
       const facts = matter.facts.filter(({ text, archived }) => !archived && isMatch(searchForm(text)));
-      return jsonResult({ total: facts.length, facts: facts.slice(offset, offset + pageLength) });
+      const page = facts.slice(offset, offset + pageLength);
+      return jsonResult({ total: facts.length, facts: page.map((fact) => describeFact(matter, fact)) });
     }
     const takeTurns = turnTaker();
     const found: Found[] = [];
@@ -125,6 +127,11 @@ function endOf(term: string, text: string): number {
     else from = middle + 1;
   }
   return from;
+}
+
+/** What the lawyer has confirmed has to be kept to, but for what its paper says otherwise since. */
+export function describeFact(matter: Matter, fact: FactRecord): FactRecord & { outdated?: true } {
+  return isOutdated(matter, fact) ? { ...fact, outdated: true } : fact;
 }
 
 export const readSourceTool: CaseTool<Offset & { sourceId: string }> = {

@@ -185,10 +185,26 @@ function writeNode({ state, draft, context }: Citing, { id, kind, revisions, cur
     if (!isSeen(state, revision)) draft.nodeRevisions.push(seededRevision(draft, revision, context));
   }
   const isAsJudged = sameValue(judged(old.data), judged(current.data), besidePassages);
+  const isAgain = isAsJudged && context.actor.kind === 'human' && isConfirmedAgain(old.data, current.data);
+  if (isAgain) {
+    const review = { status: 'confirmed', actorId: context.actor.id, at: context.at } as const;
+    appendNodeRevision(draft, id, mergedData(node.kind, old.data, current.data), context, { review });
+    return { review, isNew: true };
+  }
   const known = isAsJudged ? old.review : reviewOfVersion(state, current);
   const review = known ? keptReview(known, context) : reviewFor(current.review, old, context);
   appendNodeRevision(draft, id, mergedData(node.kind, old.data, current.data), context, { review });
   return { review, isNew: !known };
+}
+
+/** Whoever saves a confirmed fact or question as it stands has looked at what it rests on now. */
+function isConfirmedAgain(old: SeedData, fresh: SeedData): boolean {
+  const [before, after] = [old, fresh].map(({ legacyData }) => {
+    const { workpaper, kind, history } = (legacyData ?? {}) as LegacyData;
+    const isConfirmed = workpaper ? workpaper.status === 'confirmed' : kind === 'confirmed';
+    return isConfirmed ? (workpaper?.history ?? history ?? []).length : -1;
+  });
+  return before! >= 0 && after! > before!;
 }
 
 /** An earlier version that counts again, since the newer one could not be written, was confirmed then or never. */
