@@ -319,6 +319,22 @@ test.each(forms)('%s: a picture that a tool returned arrives as a picture', asyn
   expect(messages.map((message) => message.text).join()).not.toContain('aGk=');
 });
 
+test('in the chat form each picture stands behind the words of its own result', async () => {
+  const result = (toolCallId: string, text: string) => ({
+    ...{ type: 'tool-result' as const, toolCallId, toolName: 'read' },
+    output: { type: 'content' as const, value: [{ type: 'text' as const, text }, picture] },
+  });
+  const content = [result('c1', 'Picture a.png'), result('c2', 'Picture b.png')];
+  await ask(providerFor('chat'), requestFor({ prompt: [...history.slice(0, 3), { role: 'tool', content }] }));
+  const messages = server.requests[0]?.body['messages'] as { content: { type: string; text?: string }[] }[];
+  expect(
+    messages
+      .at(-1)!
+      .content.slice(1)
+      .map(({ type, text }) => text ?? type),
+  ).toEqual([...['Picture a.png', 'image_url'], ...['Picture b.png', 'image_url']]);
+});
+
 test.each(forms)('%s: a call that another model made has a name that every provider takes', async (form) => {
   const foreign = JSON.parse(JSON.stringify(history).replaceAll('"c1"', '"functions.read:0"')) as LanguageModelV3Prompt;
   await ask(providerFor(form), requestFor({ prompt: foreign }));

@@ -225,11 +225,13 @@ function withPicturesBehindResults(message: LanguageModelV3Message): LanguageMod
   const pictures: Extract<LanguageModelV3Message, { role: 'user' }>['content'] = [];
   const content = message.content.map((part) => {
     if (part.type !== 'tool-result' || part.output.type !== 'content') return part;
-    const texts: string[] = [];
-    for (const piece of part.output.value) {
-      if (piece.type === 'text') texts.push(piece.text);
-      if (piece.type === 'image-data') pictures.push({ type: 'file', mediaType: piece.mediaType, data: piece.data });
-    }
+    const texts = part.output.value.flatMap((piece) => (piece.type === 'text' ? piece.text : []));
+    const shown = part.output.value.flatMap((piece) =>
+      piece.type === 'image-data' ? { type: 'file' as const, mediaType: piece.mediaType, data: piece.data } : [],
+    );
+    // Each with what its result says of it: of twenty photographs nobody could tell which is which.
+    const label = shown.length > 0 ? texts.join('\n').slice(0, 300) : '';
+    pictures.push(...(label ? [{ type: 'text' as const, text: label }] : []), ...shown);
     return { ...part, output: { type: 'text', value: texts.join('\n') } } satisfies LanguageModelV3ToolResultPart;
   });
   const results: LanguageModelV3Message = { ...message, content };
