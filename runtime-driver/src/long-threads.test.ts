@@ -97,7 +97,9 @@ test('whatever is pasted and however small the model: an answer rests on what wa
   const tooLong = expect.stringContaining('Your last message is too long for the model "small"') as string;
   expect(await ask(`${contract}\nWho repairs the roof?`)).toEqual(tooLong);
   expect(server.requests).toHaveLength(0);
-  expect(await ask('What do these photos show?', 8)).toBe('8 pictures. What do these photos show?');
+  expect(await ask('What do these photos show?', 8)).toMatch(
+    /^8 pictures\. .*photo 7\.png\n\nWhat do these photos show\?$/,
+  );
   const long = `${'The landlord says the roof was sound in May. '.repeat(180)}Who is right about June?`;
   expect(await ask(long)).toMatch(/Who is right about June\?$/);
   choose('large');

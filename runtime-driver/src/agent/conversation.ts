@@ -86,8 +86,13 @@ function userContent(
 ): UserContent {
   const attachments = message.attachments ?? [];
   const files = attachments.flatMap((attachment) => (attachment.kind === 'file' ? [`- ${attachment.fsPath}`] : []));
+  const pictureNames = attachments.flatMap((attachment) =>
+    attachment.kind === 'image' ? (attachment.name ?? []) : [],
+  );
   const text = [
     notice,
+    // Without their names nobody could say which of them proves something.
+    pictureNames.length > 1 ? `Attached pictures, in this order: ${pictureNames.join(', ')}` : '',
     message.expanded ?? message.text,
     files.length > 0 ? `Attached files:\n${files.join('\n')}` : '',
   ]
