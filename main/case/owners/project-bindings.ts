@@ -5,6 +5,7 @@ import type { DesktopAppStore } from '../../store/store.ts';
 import { folderIdentity, goneFolders } from '../files/available-path.ts';
 import type { CaseEntry } from '../record/case-entry.ts';
 import type { MatterStore } from '../record/matter-store.ts';
+import { caseOfMovedFolder } from './moved-folder.ts';
 import type { OwnerCaseContext } from './owner-context.ts';
 
 type Workspace = Pick<WorkspaceRecord, 'name' | 'path'>;
@@ -64,7 +65,7 @@ async function caseThatCameAlong(store: MatterStore, folder: string): Promise<st
     // Two paths may lead to one folder, each with a project of its own.
     if ((await folderIdentity(projectPath)) !== identity) found.push(entry);
   }
-  return (found.find(({ isUntouched }) => !isUntouched) ?? found[0])?.id;
+  return (found.find(({ isUntouched }) => !isUntouched) ?? found[0])?.id ?? caseOfMovedFolder(store, folder);
 }
 
 /**

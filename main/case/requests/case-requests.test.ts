@@ -1,6 +1,6 @@
-import { cp, mkdir, readdir, readFile, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { addWorkspace, renameWorkspace } from '../../threads/workspaces.ts';
 import { graphOwnerRoot } from '../owners/owner-context.ts';
 import { MatterStore } from '../record/matter-store.ts';
@@ -76,6 +76,31 @@ test('A folder takes its case along that an earlier version has made and nobody 
   const project = application.state.workspaces.find(({ path }) => path === renamed)!.id;
   expect((await legal.project(project)).id).toBe(id);
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'A folder that is moved to another drive takes its case along, too',
+  async () => {
+    const { legal, application, folder, write } = await openCaseSide();
+    const { id } = await legal.project('case');
+    await write('projects/张某诉王某/借条.txt', '今借到五万元。');
+    await legal.syncFiles(id);
+    await legal.updateProject('case', { position: '原告', objective: '收回借款' });
+    const drive = await mkdtemp('/dev/shm/another-drive-');
+    onTestFinished(() => rm(drive, { recursive: true, force: true }));
+    const openCopy = async (path: string) => {
+      await cp(folder, path, { recursive: true, preserveTimestamps: true });
+      return async () => {
+        await addWorkspace(application, path);
+        return legal.project(application.state.workspaces.find((workspace) => workspace.path === path)!.id);
+      };
+    };
+    const copy = await openCopy(join(drive, '副本', basename(folder)));
+    expect((await copy()).id).not.toBe(id);
+    const moved = await openCopy(join(drive, basename(folder)));
+    await rm(folder, { recursive: true });
+    expect(await moved()).toMatchObject({ id, objective: '收回借款' });
+  },
+);
 
 test('A folder that was copied elsewhere gets its case back, though its papers are registered by then', async () => {
   const { legal, application, folder, write } = await openCaseSide();
