@@ -3,13 +3,13 @@ import { fileFormats, formatOf, isMaterial } from './file-formats.ts';
 
 /**
  * What people send to their lawyer and no case can read: letters and tables in other formats, mails, photographs as
- * telephones take them, recordings, packed files.
+ * telephones take them, recordings, packed files, invoices for programs, signed ones in their envelope.
  */
 const endings = new Set(
   (
     'rtf odt ods odp docm dotx dot wps et dps ofd ceb caj pages numbers key xlsm xlsb ppt pps ppsx dwg dxf htm html ' +
     'mht mhtml eml msg pst mbox vcf tif tiff bmp gif webp ' +
-    'heic heif mp3 m4a wav amr aac ogg opus wma mp4 mov avi mkv 3gp wmv zip rar 7z'
+    'heic heif avif jfif mp3 m4a wav amr aac ogg opus wma mp4 mov avi mkv 3gp wmv webm zip rar 7z xml p7m asice xps vsdx hwp'
   ).split(' '),
 );
 
@@ -39,7 +39,15 @@ export function holdsNoPapers(folderName: string): boolean {
 
 /** Whether the file is something that people write, send or keep, and no part of a program. */
 export function isPaper(path: string): boolean {
-  return isMaterial(formatOf(path)) || endings.has(formatOf(path));
+  return isMaterial(formatOf(path)) || isOtherPaper(path);
+}
+
+function isOtherPaper(path: string): boolean {
+  const format = formatOf(path);
+  const [kind = ''] = format.split(/[^a-z\d]/);
+  // "Lease signed", "lease.pdf." and "lease.pdf (1)" are papers, too; programs name their own in one plain word.
+  if (kind === '') return /(^|\/)(?!\.)[^/]*[^\w/-][^/]*$/.test(path);
+  return endings.has(kind) || (kind !== format && isMaterial(kind));
 }
 
 /** The papers among the files of a case folder that are none of its materials, because nothing can be read from them. */
@@ -50,7 +58,7 @@ export function unreadPapers(paths: readonly string[], { files = [] }: Pick<Matt
     // Git lists what lies in such folders, too.
     if (path.split('/').slice(0, -1).some(holdsNoPapers)) return false;
     // A name from another system's packed folder may hold letters that nobody can write, nor open the file by them.
-    return (endings.has(formatOf(path)) || path.includes('\ufffd')) && !listed.has(path);
+    return (isOtherPaper(path) || path.includes('\ufffd')) && !listed.has(path);
   };
   return paths.filter(isUnread);
 }

@@ -131,6 +131,8 @@ export async function readPdf(file: string): Promise<PdfText> {
       const read = [repairRadicals(text).trimEnd(), ...remarks].filter(Boolean).join('\n');
       pages.push({ text: read, isPartial, ...(isRecognised && { isRecognised }) });
     }
+    if (pages.length === 1 && (await isShownElsewhere(document, pages[0]!.text)))
+      throw new Error('此 PDF 是动态表单，内容只在 Adobe Reader 中显示。请在那里打印为 PDF 后导入。');
     for (const stamped of alikePages(pages)) {
       // One tells for all: whether another one is blank is found out when it is drawn to be recognised.
       for (const index of stamped) {
@@ -144,6 +146,13 @@ export async function readPdf(file: string): Promise<PdfText> {
     await drawings.close();
     await close();
   }
+}
+
+/** Some authorities' forms hold one page that says which program shows them, and no field that others know. */
+async function isShownElsewhere(document: PdfDocument, text: string): Promise<boolean> {
+  const { info } = await document.getMetadata();
+  const { IsXFAPresent: isDynamic, IsAcroFormPresent: hasFields } = info as Record<string, unknown>;
+  return isDynamic === true && hasFields !== true && /adobe/i.test(text);
 }
 
 /** How much of a page its upper and its lower edge take. */

@@ -289,6 +289,20 @@ test.each([
   expect(read?.text).toBe(expected);
 });
 
+test('A form whose only page says which program shows it is not taken for what it says', async () => {
+  const text = 'Please wait, or open this form in Adobe Reader.';
+  const form = (catalog: string) =>
+    Buffer.from(
+      makePdf([latin(`(${text}) Tj`)])
+        .toString('latin1')
+        .replace('/OCProperties', `${catalog}$&`),
+      'latin1',
+    );
+  const { blocks } = await readFile('a.pdf', form('/AcroForm << /Fields [] /XFA 8 0 R >> '));
+  await expect(blocks).rejects.toThrow('动态表单');
+  expect(await (await readFile('b.pdf', form(''))).blocks).toMatchObject({ blocks: [{ text }] });
+});
+
 test.each([
   { size: [595, 842], pixels: [893, 1263] },
   { size: [1200, 2400], pixels: [900, 1800] },

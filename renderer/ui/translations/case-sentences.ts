@@ -98,6 +98,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '图片无法识别，请提供清晰材料': "The picture can't be recognized. Provide a clearer copy.",
   '首版每份 PDF 支持至多 250 页，请拆分后导入': 'A PDF can have at most 250 pages. Split it and import the parts.',
   页码不存在: 'This document has no such page.',
+  '此 PDF 是动态表单，内容只在 Adobe Reader 中显示。请在那里打印为 PDF 后导入。':
+    'This PDF is a dynamic form that only Adobe Reader can show. Print it to a PDF there and import that.',
   'PDF 设有密码，请移除密码后重新导入。': 'The PDF has a password. Remove it and import the file again.',
   'PDF 已用证书加密，请向提供方索取未加密的副本。':
     'The PDF is locked by a certificate. Ask the sender for an unprotected copy.',
