@@ -82,6 +82,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{name} broke off in the middle of the answer.': '{name}在回答途中中断。',
   '{name} broke off the connection.': '{name}中断了连接。',
   "{name} sent an answer that can't be read.": '{name}的回答无法读取。',
+  "{name} can't be reached: another server answers in its place.": '无法连接{name}：应答的是另一台服务器。',
   "{name} can't be reached: a web page came in place of its answer ({status}).":
     '无法连接{name}：收到的是网页，而不是它的回答（{status}）。',
   '{message} Your network may want you to sign in, or not allow this service. Open any page in your browser to see, or ask whoever looks after the network.':

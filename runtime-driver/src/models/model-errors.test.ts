@@ -4,8 +4,10 @@ import type { LanguageModelV3Prompt } from '@ai-sdk/provider';
 import { expect, test, vi } from 'vitest';
 import type { ModelError } from '../internal.ts';
 import { streamAnswer } from './answer-stream.ts';
+import { toModelError } from './model-errors.ts';
 import type { WireForm } from './provider-table.ts';
 import { unknownModel } from './provider.ts';
+import type { Provider } from './provider.ts';
 
 /** What the services really answer, each in its own form. */
 
@@ -352,4 +354,16 @@ test('a proxy that refuses is named, and not the service', async () => {
   });
   vi.unstubAllEnvs();
   proxy.close();
+});
+
+test('a certificate of somebody else is that of a hotel, or the fault of whoever set up the own server', () => {
+  const cause = Object.assign(new Error('altnames'), { code: 'ERR_TLS_CERT_ALTNAME_INVALID' });
+  const error = new TypeError('fetch failed', { cause });
+  const told = (kind: Provider['kind']) => {
+    const place = { id: 'a', name: 'A', baseUrl: 'https://a.example', form: 'chat', models: [] } as const;
+    const provider: Provider = { ...place, kind, connected: true, keySource: 'none' };
+    return toModelError(error, { provider, modelId: 'm', prompt: question, hasAnswered: false }).message;
+  };
+  expect(told('known')).toContain('Your network may want you to sign in');
+  expect(told('custom')).toContain('its certificate is not valid');
 });

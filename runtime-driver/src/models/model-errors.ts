@@ -194,6 +194,9 @@ function describeKeyProblem({ name, kind, key }: Provider): string {
 }
 
 function networkError(code: string, { name, kind, baseUrl }: Provider): ModelError {
+  // A certificate of somebody else: this service never shows one.
+  if (code === 'ERR_TLS_CERT_ALTNAME_INVALID' && kind === 'known')
+    return new ModelError('refused', `${name} can't be reached: another server answers in its place. ${NETWORK}`);
   if (isCertificateProblem(code)) {
     return new ModelError(
       'refused',
