@@ -397,6 +397,16 @@ test('What a scan can only complain of keeps nobody from working with the case',
   expect(matter.files!.slice(-2)).toMatchObject([{ versions: [{}, {}] }, { relativePath: '改名.txt', versions: [{}] }]);
 });
 
+test('Where not all papers find room, copies are left out first', async () => {
+  const { id, files, write } = await openCase();
+  const numbers = Array.from({ length: 250 }, (_, number) => `${number}.txt`);
+  for (const folder of ['0 备份', '卷宗']) await Promise.all(numbers.map((name) => write(`${folder}/${name}`, name)));
+  for (const name of ['判决.txt', '裁定.txt']) await write(`法院/${name}`, name);
+  const { matter } = (await files.sync(id).catch((error: unknown) => error)) as ScanNotice;
+  expect(matter.files).toHaveLength(500);
+  expect(pathsOf(matter)).toEqual(expect.arrayContaining(['法院/判决.txt', '法院/裁定.txt']));
+});
+
 test('Imported files are copied into the folder, those in it stay where they are, and one failure stops no other', async () => {
   const opened = await openCase();
   const { id, files, folder, write, read, file } = opened;

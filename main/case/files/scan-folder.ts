@@ -183,7 +183,8 @@ async function registerChanged(
     failed,
   };
   const likely = likeliestFirst(changed, intake.gone);
-  await registerFiles(files, matter.id, incomingFrom(intake, likely), (file, error) =>
+  const ordered = likely.length > intake.room ? copiesLast(likely, matter.files) : likely;
+  await registerFiles(files, matter.id, incomingFrom(intake, ordered), (file, error) =>
     failed(file.relativePath!, error),
   );
   if (failures.length > 0) throw failures[0];
@@ -381,6 +382,19 @@ async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): Asy
       note: { observed, ...(file.relativePath !== entry && { relativePath: entry, name: posix.basename(entry) }) },
     };
   }
+}
+
+/** Where not all papers find room, none is left out for a second copy of another: whole sticks are copied twice. */
+function copiesLast(looks: readonly ChangedLook[], files: readonly CaseFile[] = []): readonly ChangedLook[] {
+  const keyOf = (name: string, size?: number) => `${size} ${name}`;
+  const keyOfLook = ({ entry, observed }: ChangedLook) => keyOf(posix.basename(entry), observed.size);
+  const present = files.filter(({ missing }) => !missing);
+  const first = new Map<string, ChangedLook | undefined>(
+    present.map(({ name, observed }) => [keyOf(name, observed?.size), undefined]),
+  );
+  for (const look of looks) if (!first.has(keyOfLook(look))) first.set(keyOfLook(look), look);
+  const isCopy = (look: ChangedLook) => first.get(keyOfLook(look)) !== look;
+  return [...looks.filter((look) => !isCopy(look)), ...looks.filter(isCopy)];
 }
 
 /** Somebody may have copied a file and then moved it: what looks more like the file itself is asked first. */
