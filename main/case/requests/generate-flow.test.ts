@@ -80,6 +80,19 @@ test('a paper that comes in while a model plans costs nothing; what the lawyer p
   expect(await titles()).toEqual([...planned, '调解']);
 });
 
+test('a plan for a large case begins with the number of its papers, not only with those that find room', async () => {
+  const { legal, id, server, write } = await openPlanning();
+  for (let number = 0; number < 100; number++) await write(`projects/张某诉王某/日志 ${number}.txt`, `第 ${number} 日`);
+  await legal.syncFiles(id);
+  server.script(save(plan), '好了。');
+  await legal.graphGenerateFlow(id, '追回租金');
+  const { totalMaterials, materials } = JSON.parse(server.requests[0]!.messages.at(-1)!.text) as Record<
+    string,
+    unknown[]
+  >;
+  expect([totalMaterials, materials!.length]).toEqual([101, 100]);
+});
+
 test('a planned stage is complete with the tasks that the lawyer has left and added', async () => {
   const { legal, id, server } = await openPlanning();
   const tasks = [{ title: '核对合同' }, { title: '核对付款' }];

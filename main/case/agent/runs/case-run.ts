@@ -191,6 +191,6 @@ function recordOf(matter: Matter): object {
       .slice(-60)
       .map(({ text, kind, sources }) => ({ text, kind, sources })),
     memoryNote:
-      '以上事实是律师最近确认或更正过的，以此为准。全部事实用 case_search（scope 为 facts）分页查看；材料原文用工具读取，不要依据对话摘要。',
+      '以上事实是律师最近确认或更正过的，以此为准。全部事实用 case_search（scope 为 facts）分页查看；documents 只列前 100 份，其余的用 read_case_file 逐页列出，邮件等用 find 查找；材料原文用工具读取，不要依据对话摘要。',
   };
 }

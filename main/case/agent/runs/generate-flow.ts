@@ -19,6 +19,7 @@ const systemPrompt = [
   '每项任务的 notes 写三行：需要哪些材料、形成什么成果、由谁作出哪些人工判断，各占一行。任务执行完毕不等于律师已经确认。',
   '阶段和任务用律师要求所用的语言书写；没有写要求的，用案件目标或材料的语言。时间以 today 为准，已经过去的期限写明已过。',
   '可以并行的工作不要设成先后。after 填写本次 stages 数组中所等待阶段的位置，从 0 开始。',
+  'materials 只列前 100 份，totalMaterials 是总数：其余的用 read_case_file 逐页列出，邮件等用 find 查找，再作安排。',
   '不得把任何事项记为已经完成。必须调用一次 save_case_flow，只调用一次，然后简要说明。',
 ].join('\n');
 
@@ -173,6 +174,7 @@ function isSameWork(before: CaseGraphSnapshot, now: CaseGraphSnapshot): boolean 
 
 function requestOf({ matter, before, instruction }: FlowRun): object {
   const { name, parties, position, objective, facts } = matter;
+  const materials = currentDocuments(matter);
   return {
     // As the lawyer's calendar has it.
     today: new Date().toLocaleDateString('sv'),
@@ -186,7 +188,8 @@ function requestOf({ matter, before, instruction }: FlowRun): object {
         ? '请为本案制定办理流程。'
         : 'Plan the work on this case.'
     ).slice(0, 10_000),
-    materials: currentDocuments(matter)
+    totalMaterials: materials.length,
+    materials: materials
       .slice(0, 100)
       .map(({ document: { status }, file, name, category }) => ({ name, fileId: file?.id, status, category })),
     confirmedFacts: facts
