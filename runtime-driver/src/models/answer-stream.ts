@@ -83,7 +83,9 @@ export async function* streamAnswer(
     throw isOwnFault(error) ? ownFault(error, provider) : toModelError(error, failed);
   }
   signal.throwIfAborted();
-  throw failed.hasAnswered ? lostConnectionError(provider) : nonsenseError(provider);
+  // Who is in the midst of the work has answered at this address before.
+  const isAtWork = request.prompt.at(-1)?.role === 'tool';
+  throw failed.hasAnswered || isAtWork ? lostConnectionError(provider) : nonsenseError(provider);
 }
 
 async function newKey(renewKey: NonNullable<Provider['renewKey']>, refused = ''): Promise<string> {

@@ -325,6 +325,18 @@ test('a connection that is cut behind the end costs nothing', async () => {
   expect(await ask({ body: said + end('stop'), isCut: true })).toEqual(['The accused is said to have', 'stop']);
 });
 
+test('nothing at all is a wrong address for the first question, and a stumble in the midst of the work', async () => {
+  const call = { toolCallId: 'a', toolName: 'read' };
+  const output = { type: 'text' as const, value: 'A lease.' };
+  const work: LanguageModelV3Prompt = [
+    ...question,
+    { role: 'assistant', content: [{ type: 'tool-call', ...call, input: {} }] },
+    { role: 'tool', content: [{ type: 'tool-result', ...call, output }] },
+  ];
+  expect(await ask({ body: '' })).toMatchObject({ kind: 'refused' });
+  expect(await ask({ body: '' }, work)).toMatchObject({ kind: 'temporary' });
+});
+
 test('a refusal with the status of an answer is a refusal', async () => {
   const body = inError('Invalid token', { code: 401 });
   expect(await ask({ body })).toMatchObject({ kind: 'account' });
