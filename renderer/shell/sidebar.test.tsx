@@ -114,7 +114,10 @@ test('the menu of a project asks before it removes, and closes either way', asyn
   await expect.element(question).not.toBeInTheDocument();
   await expect.poll(() => header('pellworth').contains(document.activeElement)).toBe(true);
   expect(projects()).toBe(3);
+  // Without its folder the project can't be opened again, nor can its conversations.
+  bridges.desktop.listWorkspaceDirectory = () => Promise.reject(new Error('ENOENT'));
   await ask();
+  await expect.element(question).toHaveTextContent('drag them onto another project first');
   await question.getByRole('button', { name: 'Remove' }).click();
   await expect.poll(projects).toBe(2);
   expect(bridges.getState().workspaces).toHaveLength(3);

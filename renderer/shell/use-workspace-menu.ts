@@ -16,6 +16,17 @@ export function projectMenuFor(menu: WorkspaceMenuState, projectId: string): Pro
   return menu.workspaceMenuId === projectId || menu.workspaceRenameId === projectId ? menu : menu.idle;
 }
 
+/** A drive that doesn't answer at once keeps nobody waiting. */
+const longestLookMs = 1000;
+
+function isGone(app: Requests['app'], { id }: WorkspaceRecord): Promise<boolean> {
+  const look = app.listWorkspaceDirectory(id, '').then(
+    () => false,
+    () => true,
+  );
+  return Promise.race([look, new Promise<boolean>((resolve) => setTimeout(() => resolve(false), longestLookMs))]);
+}
+
 /** What the projects of the sidebar and the top bar's choice of folder remember, and the requests behind their menus. */
 export function useWorkspaceMenu(confirm: Confirm) {
   const { app, change } = useRequests();
@@ -86,10 +97,15 @@ export function useWorkspaceMenu(confirm: Confirm) {
       removeWorkspace: (workspace: WorkspaceRecord) => {
         setMenuId(undefined);
         setRenameId(undefined);
-        const question = 'Remove {workspace} from Corvelane? This will not delete any files.';
-        ask(question, { workspace: workspace.name }, 'Remove').then((confirmed) => {
-          if (confirmed) send(() => app.removeWorkspace(workspace.id));
-        }, reportRequest);
+        const remove = async () => {
+          const isLoss = workspace.sessions.length > 0 && (await isGone(app, workspace));
+          const question = isLoss
+            ? "Remove {workspace} from Corvelane? Its folder is no longer where it was, and without it the conversations of this project can't be opened again. To keep them, drag them onto another project first."
+            : 'Remove {workspace} from Corvelane? This will not delete any files.';
+          const isConfirmed = await ask(question, { workspace: workspace.name }, 'Remove');
+          if (isConfirmed) send(() => app.removeWorkspace(workspace.id));
+        };
+        remove().catch(reportRequest);
       },
       toggleArchived: (id: string, open: boolean) => setExpandedArchived((before) => ({ ...before, [id]: open })),
       createWorktree: (workspaceId: string, fromSessionWorkspaceId?: string, fromSessionId?: string) => {

@@ -627,6 +627,8 @@ export const chinese: Readonly<Record<string, string>> = {
   'Drag to resize. Arrow keys adjust width; double-click resets.': '拖动调整宽度。方向键微调，双击还原。',
   '0 results': '0 个结果',
   'vLLM: pass through; Ollama: leave blank': 'vLLM：原样填写；Ollama：留空',
+  "Remove {workspace} from Corvelane? Its folder is no longer where it was, and without it the conversations of this project can't be opened again. To keep them, drag them onto another project first.":
+    '从 Corvelane 中移除“{workspace}”？它的文件夹已不在原处，移除后将无法再打开此项目的对话。如需保留，请先把对话拖到其他项目。',
   'Remove {workspace} from Corvelane? This will not delete any files.':
     '从 Corvelane 中移除“{workspace}”？文件不会被删除。',
   'Remove the copy “{worktree}”? Its folder is deleted from the disk.':
