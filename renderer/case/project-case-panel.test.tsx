@@ -286,6 +286,6 @@ test('papers that can not be read are named below the materials', async () => {
   await page.getByRole('button', { name: 'Workbench', exact: true }).click();
   await tab('Materials').click();
   await expect
-    .element(page.getByText("2 other files in the folder can't be read: Re rent.eml, Statement.rtf"))
+    .element(page.getByText("2 other files in the folder can't be searched or cited: Re rent.eml, Statement.rtf"))
     .toBeVisible();
 });

@@ -34,8 +34,8 @@ export function UnreadPapers({ workspaceId, matter }: { workspaceId: string; mat
   return (
     <p className="hint unread-papers" title={papers.slice(0, 50).join('\n')}>
       {l(
-        `文件夹中另有 ${count} 个文件无法读取：${names.join('、')}${isMore ? ' 等' : ''}`,
-        `${count} other ${count === 1 ? 'file' : 'files'} in the folder can't be read: ${names.join(', ')}${isMore ? ' …' : ''}`,
+        `文件夹中另有 ${count} 个文件不能检索和引用：${names.join('、')}${isMore ? ' 等' : ''}`,
+        `${count} other ${count === 1 ? 'file' : 'files'} in the folder can't be searched or cited: ${names.join(', ')}${isMore ? ' …' : ''}`,
       )}
     </p>
   );
