@@ -5,6 +5,7 @@ import type { XmlElement } from './xml.ts';
 
 interface Style extends Partial<Record<Look, boolean | undefined>> {
   basedOn?: string | undefined;
+  isHeading?: boolean | undefined;
   list?: string | undefined;
   level?: string | undefined;
 }
@@ -20,6 +21,8 @@ export class DocxStyles {
       const numbering = child(child(element, 'pPr'), 'numPr');
       this.styles.set(id, {
         basedOn: valueOf(child(element, 'basedOn')),
+        // In whatever language an office program shows it, the name is stored in English.
+        isHeading: /^(?:heading \d|title|subtitle)$/i.test(valueOf(child(element, 'name')) ?? '') || undefined,
         ...looksOf(child(element, 'rPr')),
         list: valueOf(child(numbering, 'numId')),
         level: valueOf(child(numbering, 'ilvl')),

@@ -1,8 +1,9 @@
 import { diffWordsWithSpace } from 'diff';
 import { lowerNumbers } from '../../../common/raised-numbers.ts';
-import { child, isWord, named, parseBody } from './docx-text.ts';
+import { child, isWord, named, parseBody, valueOf } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
-import { replaceDocxBody } from './docx-package.ts';
+import { readDocxParts, replaceDocxBody } from './docx-package.ts';
+import { DocxStyles } from './docx-styles.ts';
 import { changeEach, type TextChange } from './text-change.ts';
 import { refitTables } from './word-tables.ts';
 import { descendants, startOf, type XmlElement } from './xml.ts';
@@ -25,6 +26,7 @@ export async function patchDocx(
   leftOut?: LeftOut,
 ): Promise<Uint8Array> {
   const places = leftOut || changes.some(({ passages }) => passages) ? await placesOfPassages(bytes) : [];
+  const styles = await readDocxParts(bytes, async (parts) => new DocxStyles(await parts.related('styles')));
   return replaceDocxBody(bytes, (xml) => {
     // No edit adds or removes a paragraph before the end, so their numbers stay true.
     const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
@@ -35,7 +37,7 @@ export async function patchDocx(
       replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
     );
     const bare = leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited;
-    return splitParagraphs(refitTables(xml, withoutGone(bare)));
+    return splitParagraphs(refitTables(xml, withoutGone(bare)), styles);
   });
 }
 
@@ -73,10 +75,14 @@ function canBeTakenOut(root: XmlElement, paragraph: XmlElement): boolean {
 /** Where the new words of an edit begin a paragraph of their own. Unicode has this sign for it, and no office program writes it. */
 const newParagraph = '\u2029';
 
-/** A new claim in a pleading is a paragraph like the one before it, with its indent and its number, not a line in it. */
-function splitParagraphs(xml: string): string {
+/**
+ * A new claim in a pleading is a paragraph like the one before it, with its indent and its number, not a line in it. Behind a
+ * heading it is one like those of the text.
+ */
+function splitParagraphs(xml: string, styles: DocxStyles): string {
   if (!xml.includes(newParagraph)) return xml;
-  const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
+  const root = parseBody(xml);
+  const paragraphs = [...descendants(root)].filter((element) => isWord(element, 'p'));
   const texts = paragraphs.flatMap((paragraph) =>
     named(paragraph, 'r').flatMap((run) => named(run, 't').map((text) => ({ paragraph, run, text }))),
   );
@@ -87,12 +93,29 @@ function splitParagraphs(xml: string): string {
       .toSorted((one, other) => other.text.end - one.text.end)
       .reduce((source, { paragraph, run, text }) => {
         const [tag, runTag, textTag] = [paragraph, run, text].map((element) => nameAt(xml, element));
-        const looks = [child(paragraph, 'pPr'), child(run, 'rPr')].map((element) => sourceOf(xml, element));
+        const model = isHeading(paragraph, styles) ? textNear(root, paragraph, styles) : { paragraph, run };
+        const looks = [child(model?.paragraph, 'pPr'), child(model?.run, 'rPr')].map((element) =>
+          sourceOf(xml, element),
+        );
         const next = `</${textTag}></${runTag}></${tag}><${tag}>${looks[0]}<${runTag}>${looks[1]}<${textTag} xml:space="preserve">`;
         const words = source.slice(text.tagEnd, text.end).replaceAll(newParagraph, next);
         return source.slice(0, text.tagEnd) + words + source.slice(text.end);
       }, xml)
   );
+}
+
+const isHeading = (paragraph: XmlElement, styles: DocxStyles) =>
+  styles.find(valueOf(child(child(paragraph, 'pPr'), 'pStyle')), 'isHeading') === true;
+
+/** The next paragraph of the text itself, or else the last one before. */
+function textNear(root: XmlElement, heading: XmlElement, styles: DocxStyles) {
+  const siblings = [...descendants(root)].find(({ children }) => children.includes(heading))?.children ?? [];
+  const texts = siblings.flatMap((paragraph, place) => {
+    if (typeof paragraph === 'string' || !isWord(paragraph, 'p') || isHeading(paragraph, styles)) return [];
+    const run = named(paragraph, 'r').find((one) => named(one, 't').length > 0);
+    return run ? [{ paragraph, run, place }] : [];
+  });
+  return texts.find(({ place }) => place > siblings.indexOf(heading)) ?? texts.at(-1);
 }
 
 /** A page's looks end with their paragraph, and what stands in something else can't end it. */
