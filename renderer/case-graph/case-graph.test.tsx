@@ -280,6 +280,16 @@ test('a card that is half-written when the sign-in ends goes on after the next o
   await expect.element(title!).toHaveValue('');
 });
 
+test('to whom and when a paper was filed is told by the history', async () => {
+  const { bridges } = await showGraph();
+  await card('起草答辩状').click();
+  await page.getByText('办理与授权').click();
+  await page.getByRole('combobox', { name: '实际办理记录' }).selectOptions('已提交');
+  await page.getByRole('textbox', { name: '对象、时间与说明' }).fill('案管中心，1月4日 9:30');
+  await button('记录').click();
+  await expect.poll(() => lastChange(bridges)?.reason).toBe('记录办理里程碑: 已提交 · 案管中心，1月4日 9:30');
+});
+
 test('what a lawyer saves is not told as the newer version of somebody else', async () => {
   const { bridges } = await showGraph();
   await card('起草答辩状').click();

@@ -7,6 +7,9 @@ import { containerKinds, milestoneNames, name } from './vocabulary.ts';
 /** Exports are recorded by the program itself. */
 const recordedByHand = ['delivered', 'filed', 'completed'] as const satisfies readonly Milestone[];
 
+/** The longest that the graph takes. */
+const longestReason = 2000;
+
 type NodeControlsProps = Pick<
   NodeDetailsProps,
   'node' | 'busy' | 'onRelation' | 'onGrant' | 'onChange' | 'onArchive'
@@ -77,19 +80,12 @@ export function NodeControls({ node, progress, busy, onRelation, onGrant, onChan
         )}
         <form
           className="inspector-actions"
-          onSubmit={submit((field) =>
-            onChange(
-              [
-                {
-                  op: 'milestone',
-                  nodeId: node.id,
-                  milestone: field('milestone') as Milestone,
-                  detail: field('detail'),
-                },
-              ],
-              l('记录办理里程碑', 'Record workflow milestone'),
-            ),
-          )}
+          onSubmit={submit((field) => {
+            const [milestone, detail] = [field('milestone') as Milestone, field('detail')];
+            // The history tells the reason, and nothing else would say again to whom and when.
+            const reason = `${l('记录办理里程碑', 'Record workflow milestone')}: ${name(milestoneNames[milestone], zh)} · ${detail}`;
+            onChange([{ op: 'milestone', nodeId: node.id, milestone, detail }], reason.slice(0, longestReason));
+          })}
         >
           <label className="label">
             {l('实际办理记录', 'Completed action')}
