@@ -337,6 +337,14 @@ test('nothing at all is a wrong address for the first question, and a stumble in
   expect(await ask({ body: '' }, work)).toMatchObject({ kind: 'temporary' });
 });
 
+test.each([
+  { code: 'context_length_exceeded', message: 'Your input exceeds the context window of this model.' },
+  { error: { code: 'context_length_exceeded', message: 'Your input exceeds the context window of this model.' } },
+])('an error event of the responses form is read, whichever way it is written: %j', async (event) => {
+  const body = typed('response.created', { response: {} }) + typed('error', event);
+  expect(await ask({ body, form: 'responses' })).toMatchObject({ kind: 'tooLong' });
+});
+
 test('a refusal with the status of an answer is a refusal', async () => {
   const body = inError('Invalid token', { code: 401 });
   expect(await ask({ body })).toMatchObject({ kind: 'account' });

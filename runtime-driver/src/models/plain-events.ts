@@ -156,7 +156,8 @@ class ResponsesEvents implements Tidier {
   take(event: Fields): object[] {
     const { type, output_index: place } = event;
     const failed = type === 'response.failed' && isObject(event['response']) ? event['response'] : undefined;
-    const error = failed || type === undefined ? ((failed ?? event)['error'] ?? errorIn(event)) : undefined;
+    const isError = failed || type === 'error' || type === undefined;
+    const error = isError ? ((failed ?? event)['error'] ?? errorIn(event)) : undefined;
     if (isSaying(error)) return [{ type: 'error', sequence_number: 0, message: plainError(error)['message'] }];
     this.isOver ||= type === 'response.completed' || type === 'response.incomplete';
     this.isWhole ||= this.isOver;
