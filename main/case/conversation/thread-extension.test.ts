@@ -174,6 +174,21 @@ test('A prompt tells of each file once, whatever it went through, and of what no
   expect([documents!.length, removed]).toEqual([1, ['意见.txt']]);
 });
 
+test('A draft that the lawyer has deleted is none that the agent could go on with', async () => {
+  const { begin, call, folder } = await openThread();
+  const titles = async () => {
+    const prompt = await begin();
+    const { artifacts } = JSON.parse(prompt.slice(prompt.lastIndexOf('\n'))) as { artifacts: { title: string }[] };
+    return artifacts.map(({ title }) => title);
+  };
+  await begin();
+  const artifacts = ['催款函', '起诉状'].map((title) => ({ kind: 'draft', title, body: '请付款。' }));
+  await call('save_result', { facts: [], artifacts });
+  expect(await titles()).toEqual(['催款函', '起诉状']);
+  await rm(join(folder, '文书', '催款函.docx'));
+  expect(await titles()).toEqual(['起诉状']);
+});
+
 test('A case of thousands of papers leaves room for the question, and says that there are more', () => {
   const documents = Array.from({ length: 3000 }, (_, number) => ({
     id: `${number}`,

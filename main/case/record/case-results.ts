@@ -78,9 +78,14 @@ export async function saveArtifact(
   });
 }
 
-/** The last version of each result. An older one, continued, would become a second paper. */
-export function newestResults({ artifacts }: Pick<Matter, 'artifacts'>): ArtifactRecord[] {
-  return [...new Map(artifacts.map((artifact) => [artifact.fileId ?? artifact.id, artifact])).values()];
+/**
+ * The last version of each result: an older one, continued, would become a second paper. One that the lawyer has deleted is
+ * there no more, and whoever goes on from it would bring it back.
+ */
+export function newestResults({ artifacts, files = [] }: Pick<Matter, 'artifacts' | 'files'>): ArtifactRecord[] {
+  const newest = new Map(artifacts.map((artifact) => [artifact.fileId ?? artifact.id, artifact]));
+  for (const { id, missing } of files) if (missing) newest.delete(id);
+  return [...newest.values()];
 }
 
 /** The identity that all versions of a result share. */
