@@ -1,4 +1,4 @@
-import { type FormEvent, useRef, useState } from 'react';
+import { type FormEvent, type Ref, useRef, useState } from 'react';
 import type { CaseFile, CaseFileRole, FileVersion, MaterialCategory } from '../../../common/case.ts';
 import type { CaseRequests } from '../../../common/requests/case.ts';
 import { useI18n } from '../../ui/i18n.tsx';
@@ -20,6 +20,15 @@ export function FileDetails(props: FileDetailsProps) {
   const { t } = useI18n();
   const [open, setOpen] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
+  const form = useRef<HTMLFormElement>(null);
+  const close = () => {
+    setOpen(false);
+    if (!form.current || props.isReadOnly) return;
+    // All else here is saved at once, so nobody looks for the button that saves what was typed.
+    const { source, batch } = typedInto(form.current);
+    const { file, onUpdate } = props;
+    if (source !== (file.source ?? '') || batch !== (file.batch ?? '')) onUpdate({ source, batch });
+  };
   return (
     <>
       <button
@@ -28,21 +37,33 @@ export function FileDetails(props: FileDetailsProps) {
         className="button is-quiet is-icon is-small"
         aria-label={t('File details')}
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={() => (open ? close() : setOpen(true))}
       >
         <span className="glyph">⋯</span>
       </button>
-      {open && <Details {...props} button={button} onClose={() => setOpen(false)} />}
+      {open && <Details {...props} button={button} form={form} onClose={close} />}
     </>
   );
 }
 
 interface DetailsProps extends FileDetailsProps {
   button: { readonly current: HTMLButtonElement | null };
+  form: Ref<HTMLFormElement>;
   onClose: () => void;
 }
 
-function Details({ file, version, isReadOnly, busy, onUpdate, onReview, onExport, button, onClose }: DetailsProps) {
+function Details({
+  file,
+  version,
+  isReadOnly,
+  busy,
+  onUpdate,
+  onReview,
+  onExport,
+  button,
+  form,
+  onClose,
+}: DetailsProps) {
   const { t } = useI18n();
   const panel = useRef<HTMLDivElement>(null);
   useDismiss([panel, button], () => {
@@ -51,12 +72,7 @@ function Details({ file, version, isReadOnly, busy, onUpdate, onReview, onExport
   });
   const save = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    const fields = new FormData(event.currentTarget);
-    const text = (name: string) => {
-      const value = fields.get(name);
-      return typeof value === 'string' ? value : '';
-    };
-    onUpdate({ source: text('source'), batch: text('batch') });
+    onUpdate(typedInto(event.currentTarget));
   };
 
   return (
@@ -88,7 +104,7 @@ function Details({ file, version, isReadOnly, busy, onUpdate, onReview, onExport
           <option value="template">{t('Document template')}</option>
         </select>
       </label>
-      <form key={file.id} onSubmit={save}>
+      <form key={file.id} ref={form} onSubmit={save}>
         <label className="label">
           {t('Provided by')}
           <input className="field" name="source" defaultValue={file.source} disabled={isReadOnly} />
@@ -128,4 +144,9 @@ function Details({ file, version, isReadOnly, busy, onUpdate, onReview, onExport
       </div>
     </div>
   );
+}
+
+function typedInto(form: HTMLFormElement): { source: string; batch: string } {
+  const text = (name: string) => form.querySelector<HTMLInputElement>(`[name=${name}]`)!.value;
+  return { source: text('source'), batch: text('batch') };
 }

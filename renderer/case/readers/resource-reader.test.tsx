@@ -268,6 +268,22 @@ test('A format that nobody could draw is not fetched, and its marks can still be
   await expect.element(button('Mark as delivered')).not.toBeInTheDocument();
 });
 
+test('Details that are changed one after another are all kept, also what was only typed', async () => {
+  const { asked, bridges } = showReader({ name: 'Lease 2019.docx' });
+  await button('File details').click();
+  bridges.legal.updateFile = () => new Promise(() => undefined);
+  await page.getByRole('combobox', { name: 'File purpose' }).selectOptions('document');
+  await page.getByRole('combobox', { name: /^Material category/ }).selectOptions('template');
+  await page.getByRole('textbox', { name: 'Provided by' }).fill('Their solicitors');
+  await userEvent.click(document.body, { position: { x: 5, y: 5 } });
+  await expect.element(button('Mark as delivered')).not.toBeInTheDocument();
+  expect(asked('updateFile').map(({ args }) => args[2])).toMatchObject([
+    { role: 'document' },
+    { category: 'template' },
+    { source: 'Their solicitors' },
+  ]);
+});
+
 test('A press into a Word document closes what is open above it', async () => {
   showReader({ name: 'Lease 2019.docx' });
   await expect.poll(() => document.querySelector('iframe')?.contentDocument?.querySelector('p')).toBeTruthy();

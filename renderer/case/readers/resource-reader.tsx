@@ -4,6 +4,7 @@ import type { EditFileResult, FilePreview, Matter, OpenFileRef } from '../../../
 import { hasOwnText } from '../../../common/file-formats.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { caseContextBlock } from '../../ui/case-context.ts';
+import { failureMessage } from '../../ui/failure-message.ts';
 import { FileActions } from '../../ui/file-actions.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { isRecognised } from '../../ui/source-label.ts';
@@ -76,6 +77,12 @@ export function ResourceReader(props: ResourceReaderProps) {
   const notice = saved.versionId === ref.versionId ? saved.notice : undefined;
   const { unwritten } = notice ?? {};
   const change = (request: () => Promise<Matter>) => run(request, onMatter);
+  // The next field may be changed before the last one is stored, for which a look through the folder is waited for.
+  const update = (changes: Parameters<typeof legal.updateFile>[2]) => {
+    legal
+      .updateFile(matter.id, ref.fileId, changes)
+      .then(onMatter, (failure: unknown) => setError(failureMessage(failure)));
+  };
   const save = (passage: string, replacement: string, versionId = ref.versionId) => {
     const finish = ({ edit, fresh }: { edit: EditFileResult; fresh: Matter | undefined }) => {
       if (fresh) onMatter(fresh);
@@ -152,7 +159,7 @@ export function ResourceReader(props: ResourceReaderProps) {
             version={version}
             isReadOnly={isReadOnly}
             busy={busy}
-            onUpdate={(changes) => change(() => legal.updateFile(matter.id, ref.fileId, changes))}
+            onUpdate={update}
             onReview={(action) => change(() => legal.reviewFile(matter.id, ref, action))}
             onExport={result && (() => run(() => legal.exportArtifact(matter.id, result.id, 'pdf')))}
           />
