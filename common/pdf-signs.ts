@@ -1,4 +1,14 @@
-import { longestPath, type Matrix, plain, shapesOf, Surfaces, times } from './pdf-surfaces.ts';
+import {
+  type Box,
+  boxAround,
+  longestPath,
+  type Matrix,
+  type PathValues,
+  plain,
+  shapesOf,
+  Surfaces,
+  times,
+} from './pdf-surfaces.ts';
 
 /** Where a PDF page draws each of its signs, told from the list of its drawing steps. */
 
@@ -33,6 +43,7 @@ export type StepNumbers = Readonly<
     | 'fillStroke'
     | 'eoFillStroke'
     | 'clip'
+    | 'setLineWidth'
     | 'eoClip'
     | 'setFillRGBColor'
     | 'setFillColorN'
@@ -96,12 +107,12 @@ interface Glyph {
 /** As thick as a line through the largest usual letters. */
 const thickestRule = 2.5;
 
-/** The lines among the shapes of a path. */
-function rulesOf(path: ArrayLike<number>, page: Matrix, isAdded: boolean): DrawnRule[] {
-  return shapesOf(path, page)
-    .shapes.filter(({ left, right, lower, upper }) => upper - lower < thickestRule && right - left > thickestRule)
-    .map(({ left, right, lower, upper }) => ({ left, right, y: (lower + upper) / 2, isAdded }));
-}
+/** A line that somebody drew by hand isn't straight. */
+const highestWave = 6;
+
+const isRule = ({ left, right, lower, upper }: Box) => upper - lower < thickestRule && right - left > thickestRule;
+const isWave = ({ left, right, lower, upper }: Box) =>
+  upper - lower < highestWave && right - left > 4 * (upper - lower);
 
 /** `unitOf` tells in which unit a font gives the widths of its signs, `isShown` whether a layer is switched on. */
 export function readDrawing(
@@ -193,8 +204,15 @@ export function readDrawing(
         break;
       case steps.constructPath: {
         drawn++;
-        const [path] = (values[1] ?? []) as readonly (ArrayLike<number> | null)[];
-        if (path && path.length < longestPath) rules.push(...rulesOf(path, state.page, annotation !== undefined));
+        const [paint, [path], edges] = values as unknown as PathValues;
+        if (!path || path.length > longestPath) break;
+        const isAdded = annotation !== undefined;
+        const isPen = paint !== steps.fill && paint !== steps.eoFill;
+        // One that marks words draws lines as high as these are.
+        if (isPen && surfaces.lineWidth(state.page) > thickestRule) break;
+        const whole = boxAround(edges, state.page);
+        const lines = isAdded && isPen && isWave(whole) ? [whole] : shapesOf(path, state.page).shapes.filter(isRule);
+        for (const { left, right, lower, upper } of lines) rules.push({ left, right, y: (lower + upper) / 2, isAdded });
         break;
       }
       case steps.setTextRenderingMode:

@@ -50,7 +50,8 @@ function boxOf(corners: Corners): Box {
 }
 
 /** The box around what is given as its left, lower, right and upper edge. */
-function boxAround([left = 0, lower = 0, right = 0, upper = 0]: readonly number[], page: Matrix): Box {
+export function boxAround(edges: ArrayLike<number>, page: Matrix): Box {
+  const [left = 0, lower = 0, right = 0, upper = 0] = Array.from(edges);
   const corners = [left, right].flatMap((x) => [lower, upper].map((y) => placeOn(page, x, y)));
   return boxOf(corners);
 }
@@ -84,6 +85,9 @@ function isWithin(inner: Box, outer: Box): boolean {
   );
 }
 
+/** How a path is painted, its steps, and what it lies within. */
+export type PathValues = readonly [number, readonly (ArrayLike<number> | null)[], ArrayLike<number>];
+
 interface Surface extends Box {
   /** Nothing where something shows through, or where its form isn't known. */
   colour: string | undefined;
@@ -93,6 +97,7 @@ interface Surface extends Box {
 
 interface Look {
   colour: string | undefined;
+  lineWidth: number;
   /** What lets something through: its strength, the way in which it mixes, a mask. */
   sheer: Readonly<Record<string, boolean>>;
   /** It is a part of something that does, or was cut out with scissors. */
@@ -101,7 +106,7 @@ interface Look {
 }
 
 const everywhere: Box = { left: -Infinity, right: Infinity, lower: -Infinity, upper: Infinity };
-const usualLook: Look = { colour: '#000000', sheer: {}, isUnsure: false, clip: everywhere };
+const usualLook: Look = { colour: '#000000', lineWidth: 1, sheer: {}, isUnsure: false, clip: everywhere };
 const isFull: Readonly<Record<string, unknown>> = { ca: 1, BM: 'source-over', SMask: false };
 
 /** Lines, through words for instance, hide nothing. */
@@ -131,6 +136,10 @@ export class Surfaces {
 
   get colour(): string | undefined {
     return this.look.colour;
+  }
+
+  lineWidth([a, b, c, d]: Matrix): number {
+    return this.look.lineWidth * Math.sqrt(Math.abs(a * d - b * c));
   }
 
   /** To be told of each step, of the page's places as they are then, and how many signs have been drawn. */
@@ -172,6 +181,9 @@ export class Surfaces {
       case steps.endMarkedContent:
         this.hidden.pop();
         break;
+      case steps.setLineWidth:
+        change({ lineWidth: Number(values[0]) });
+        break;
       case steps.setFillRGBColor:
         change({ colour: String(values[0]) });
         break;
@@ -180,9 +192,12 @@ export class Surfaces {
         change({ colour: undefined });
         break;
       case steps.setGState: {
-        const settings = (values[0] as readonly [string, unknown][]).filter(([name]) => name in isFull);
-        const sheer = Object.fromEntries(settings.map(([name, value]) => [name, value !== isFull[name]]));
-        change({ sheer: { ...look.sheer, ...sheer } });
+        const settings = values[0] as readonly [string, unknown][];
+        const mixing = settings
+          .filter(([name]) => name in isFull)
+          .map(([name, value]) => [name, value !== isFull[name]]);
+        const width = settings.find(([name]) => name === 'LW')?.[1] ?? look.lineWidth;
+        change({ sheer: { ...look.sheer, ...Object.fromEntries(mixing) }, lineWidth: Number(width) });
         break;
       }
       case steps.clip:
@@ -190,9 +205,9 @@ export class Surfaces {
         this.willCut = true;
         break;
       case steps.constructPath: {
-        const [paint, [path], edges] = values as [number, readonly (ArrayLike<number> | null)[], ArrayLike<number>];
+        const [paint, [path], edges] = values as unknown as PathValues;
         const isBox = path !== null && path !== undefined && path.length < longestPath && shapesOf(path, page).isBox;
-        const box = common(look.clip, boxAround(Array.from(edges ?? []), page));
+        const box = common(look.clip, boxAround(edges ?? [], page));
         const isFilled = [steps.fill, steps.eoFill, steps.fillStroke, steps.eoFillStroke].includes(paint);
         if (isFilled && !this.isHidden && box.upper - box.lower > thinnest)
           this.surfaces.push({ ...box, colour: isBox && !isUnsure(look) ? look.colour : undefined, place });
@@ -212,7 +227,7 @@ export class Surfaces {
 
   private cut(box: unknown, page: Matrix): void {
     if (!box) return;
-    this.look = { ...this.look, clip: common(this.look.clip, boxAround(Array.from(box as ArrayLike<number>), page)) };
+    this.look = { ...this.look, clip: common(this.look.clip, boxAround(box as ArrayLike<number>, page)) };
   }
 
   /** Those that nobody sees. */

@@ -280,6 +280,21 @@ test.each([
       drawing: `${latin('(rent 850 due) Tj').drawing} 1 g 0 0 595 842 re f q 595 0 0 842 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q`,
     },
   ],
+  [
+    'words that a broad pen marks, and not those that it strikes out',
+    rent,
+    { drawing: `/Pen gs 1 1 0 RG 12 w 45 704 m 230 704 l S ${latin(`(${rent}) Tj`).drawing}` },
+  ],
+  [
+    'words that somebody struck out by hand',
+    `[-${rent}-]`,
+    {
+      ...latin(`(${rent}) Tj`),
+      annotations: [
+        '<< /Type /Annot /Subtype /Ink /Rect [45 698 230 712] /InkList [[49 702 90 705 140 703 220 705]] /C [1 0 0] >>',
+      ],
+    },
+  ],
   ['sums of cells that hardly part', '1,200 500', latin('80 Tz [(1,200)-90(500)] TJ')],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],
 ])('The words of a PDF stand apart as people see them: %s', async (_, expected, page) => {

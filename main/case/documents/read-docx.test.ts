@@ -33,9 +33,10 @@ async function wordFile(body: string, parts: Readonly<Record<string, string>> = 
 test('Pictures in the text are counted, once in both of their forms', async () => {
   const picture = `<w:r><mc:AlternateContent xmlns:mc="mc" xmlns:a="a" xmlns:v="v"><mc:Choice><w:drawing><a:blip r:embed="1"/></w:drawing></mc:Choice>
     <mc:Fallback><w:pict><v:imagedata r:id="1"/></w:pict></mc:Fallback></mc:AlternateContent></w:r>`;
-  expect(await readDocx(await wordFile(`<w:p>${run('聊天记录')}${picture}${picture}</w:p>`))).toMatchObject({
+  const chart = '<w:r><w:drawing><c:chart xmlns:c="c" r:id="2"/></w:drawing></w:r>';
+  expect(await readDocx(await wordFile(`<w:p>${run('聊天记录')}${picture}${picture}${chart}</w:p>`))).toMatchObject({
     blocks: [{ text: '聊天记录' }],
-    pictures: 2,
+    pictures: 3,
   });
 });
 

@@ -29,12 +29,14 @@ export async function readDocx(bytes: Uint8Array): Promise<{ blocks: Block[]; pi
 }
 
 /**
- * Screenshots of a chat are often put into a Word file, and charts of who owns whom are diagrams: nobody has read them. Older
- * programs draw them another way.
+ * Screenshots of a chat are often put into a Word file, charts of who owns whom are diagrams, and those of figures keep these
+ * elsewhere: nobody has read them. Older programs draw them another way.
  */
 function picturesIn(root: XmlElement): number {
   const names = Array.from(descendants(root), ({ name }) => name);
-  return Math.max(...[/^(blip|relIds)$/, /^imagedata$/].map((kind) => names.filter((name) => kind.test(name)).length));
+  return Math.max(
+    ...[/^(blip|relIds|chart)$/, /^imagedata$/].map((kind) => names.filter((name) => kind.test(name)).length),
+  );
 }
 
 /** The names of spreadsheets and other files that somebody put into the text, of which it shows a picture at most. */

@@ -16,7 +16,7 @@ const recognition =
 const stillReading = '此版正在读取，尚无文字：过几秒再读一次，不要当作空文件。';
 
 const lookAtPictures =
-  '文中还有这么多张图片或图示，其中的文字不在 text 里：可能与问题有关时，用命令从文件的 word/media（图示在 word/diagrams）中取到临时文件夹，再用 read 逐张查看。';
+  '文中还有这么多张图片或图示，其中的文字不在 text 里：可能与问题有关时，用命令从文件的 word/media（图示在 word/diagrams，图表的数字在 word/charts）中取到临时文件夹，再用 read 逐张查看。';
 
 const lookAtAttached =
   '末尾的〔附件〕是嵌在此文件里的其他文件，只读到了名称：可能与问题有关时，请律师把它另存到案件文件夹。';
