@@ -1,3 +1,4 @@
+import { nameOfTitle } from '../record/file-identity.ts';
 import { nameInCase } from '../../../common/name-in-case.ts';
 import {
   currentVersion,
@@ -26,7 +27,8 @@ export interface CurrentDocument {
  * another client's. The materials come first, and what was written in the case last. Their order is that of the files,
  * which no edit changes.
  */
-export function currentDocuments({ documents, files = [] }: Matter): CurrentDocument[] {
+export function currentDocuments(matter: Matter): CurrentDocument[] {
+  const { documents, files = [] } = matter;
   if (files.length === 0) return documents.map((document) => described(document));
   const byId = new Map(documents.map((document) => [document.id, document]));
   const papers = new Map<string, CurrentDocument>();
@@ -43,7 +45,26 @@ export function currentDocuments({ documents, files = [] }: Matter): CurrentDocu
     const other = papers.get(key);
     papers.set(key, other ? together(other, paper, files) : paper);
   }
-  return [...papers.values(), ...written];
+  return [...papers.values(), ...withPrints(matter, written)];
+}
+
+/**
+ * What the lawyer printed of a result into the case's folder says nothing else, and has all quotations in its text: half of
+ * what a search finds would come from there.
+ */
+function withPrints({ name, artifacts }: Matter, written: readonly CurrentDocument[]): CurrentDocument[] {
+  const results = new Map(artifacts.map(({ title, fileId }) => [nameOfTitle(`${name}-${title}`), fileId]));
+  const resultOf = ({ file, name }: CurrentDocument) => {
+    const version = file && currentVersion(file);
+    const isPrint = version?.origin === 'agent' && !version.artifactId;
+    const result = isPrint ? results.get(name.replace(/\.\w+$/, '')) : undefined;
+    return result && written.find((paper) => paper.file?.id === result);
+  };
+  const prints = written.map((paper) => ({ print: paper, result: resultOf(paper) }));
+  return prints.flatMap(({ print: paper, result }) => {
+    const copies = prints.flatMap(({ print, result }) => (result === paper ? print.name : []));
+    return result ? [] : { ...paper, copies };
+  });
 }
 
 /** "Corrosion report, final.pdf" rather than "Report (1).pdf", and "Invoice.pdf" rather than "Copy of Invoice.pdf". */

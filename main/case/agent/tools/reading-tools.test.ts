@@ -199,6 +199,20 @@ test.each([
   expect((await ask<Found>('case_search', { query })).matches).toMatchObject([{ name, copies: [copy] }]);
 });
 
+test('What was printed of a result is found once, as the result', async () => {
+  const { ask, write, files, id, store } = await openTools({ '合同.txt': '价款五千元' });
+  await ask('save_result', { facts: [], artifacts: [{ kind: 'analysis', title: '付款分析', body: '价款未付' }] });
+  const print = `${(await store.get(id)).name}-付款分析.txt`;
+  files.agentFiles.note(id, print);
+  await write(print, '价款未付\n引用材料 价款五千元');
+  await files.sync(id);
+  const { matches } = await ask<{ matches: { name: string; copies?: string[] }[] }>('case_search', { query: '价款' });
+  expect(matches.map(({ name, copies }) => [name, copies])).toEqual([
+    ['合同.txt', undefined],
+    ['付款分析.docx', [print]],
+  ]);
+});
+
 test('A copy that bears the same name in another folder is told with its folder', async () => {
   const { ask } = await openTools({ '旧/合同.txt': '租金', '新/合同.txt': '租金' });
   const { matches } = await ask<{ matches: { name: string; copies: string[] }[] }>('case_search', { query: '租金' });
