@@ -33,6 +33,7 @@ export const documentKinds: Record<string, string> = {
   '.ppt': 'an old presentation',
   '.odt': 'an OpenDocument text',
   '.wps': 'a WPS document',
+  '.msg': 'an Outlook mail',
 };
 
 export const readTool: NativeTool = {

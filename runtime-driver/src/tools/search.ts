@@ -73,7 +73,7 @@ export const grepTool: NativeTool = {
         throw new Error(`The pattern is no valid expression: ${mistake}. To find it as it stands, set "literal".`);
       if (first.problem) throw new Error(`The search failed: ${first.problem}`);
       return answer(
-        `Nothing found for ${input.pattern} in the text files and mails. PDF, Word and Excel files, pictures and what is attached to mails were not searched.`,
+        `Nothing found for ${input.pattern} in the text files and mails (.eml). Other mails (.msg), PDF, Word and Excel files, pictures and what is attached to mails were not searched.`,
       );
     }
     const cut =

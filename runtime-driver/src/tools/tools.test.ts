@@ -193,7 +193,7 @@ test('grep finds text in every encoding, also in hidden and ignored files', asyn
   expect(await text('grep', { pattern: 'rent', path: 'search' })).toBe('search/lease.txt:1: Rent is due.');
   expect(await text('grep', { pattern: 'rent', path: 'search', match_case: true })).toContain('Nothing found');
   expect(await text('grep', { pattern: 'none', path: 'search' })).toContain(
-    'PDF, Word and Excel files, pictures and what is attached to mails were not searched',
+    'Other mails (.msg), PDF, Word and Excel files, pictures and what is attached to mails were not searched',
   );
   expect(await text('grep', { pattern: '600', path: 'search', glob: '*.TXT', context: 1 })).toBe(
     'search/new.txt:1: 违约金 600 元',
