@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { addWorkspace, renameWorkspace } from '../../threads/workspaces.ts';
@@ -77,28 +79,34 @@ test('A folder takes its case along that an earlier version has made and nobody 
   expect((await legal.project(project)).id).toBe(id);
 });
 
-test.skipIf(process.platform !== 'linux')(
-  'A folder that is moved to another drive takes its case along, too',
-  async () => {
+/** A second drive is at hand on Linux only. */
+const moves = {
+  'another drive': { parent: '/dev/shm', leaves: (folder: string) => folder },
+  'another computer': { parent: tmpdir(), leaves: dirname },
+};
+
+test.for(Object.entries(moves).filter(([, { parent }]) => existsSync(parent)))(
+  'A folder that is moved to %s takes its case along, too',
+  async ([, { parent, leaves }]) => {
     const { legal, application, folder, write } = await openCaseSide();
     const { id } = await legal.project('case');
     await write('projects/张某诉王某/借条.txt', '今借到五万元。');
     await legal.syncFiles(id);
     await legal.updateProject('case', { position: '原告', objective: '收回借款' });
-    const drive = await mkdtemp('/dev/shm/another-drive-');
-    onTestFinished(() => rm(drive, { recursive: true, force: true }));
-    const openCopy = async (path: string) => {
+    const place = await mkdtemp(join(parent, 'moved-'));
+    onTestFinished(() => rm(place, { recursive: true, force: true }));
+    const copyTo = async (path: string) => {
       await cp(folder, path, { recursive: true, preserveTimestamps: true });
       return async () => {
         await addWorkspace(application, path);
         return legal.project(application.state.workspaces.find((workspace) => workspace.path === path)!.id);
       };
     };
-    const copy = await openCopy(join(drive, '副本', basename(folder)));
-    expect((await copy()).id).not.toBe(id);
-    const moved = await openCopy(join(drive, basename(folder)));
-    await rm(folder, { recursive: true });
-    expect(await moved()).toMatchObject({ id, objective: '收回借款' });
+    const openCopy = await copyTo(join(place, '副本', basename(folder)));
+    expect((await openCopy()).id).not.toBe(id);
+    const openMoved = await copyTo(join(place, basename(folder)));
+    await rm(leaves(folder), { recursive: true });
+    expect(await openMoved()).toMatchObject({ id, objective: '收回借款' });
   },
 );
 
