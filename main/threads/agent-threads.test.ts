@@ -95,6 +95,7 @@ test('an agent starts child threads; two answer, one fails, and everybody is tol
 test.each([
   [{}, 'complete', []],
   [{ stop: 'filter' as const }, 'failed', [expect.stringContaining('- system: ') as string]],
+  [{ stop: 'length' as const }, 'complete', [expect.stringContaining('- system: The answer reached') as string]],
 ])(
   'an agent waits for its child and reads the last answer alone; nobody waits for itself (%o)',
   async (end, status, reason) => {
