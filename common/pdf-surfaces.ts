@@ -75,14 +75,8 @@ function common(one: Box, other: Box): Box {
   };
 }
 
-function isWithin(inner: Box, outer: Box): boolean {
-  const slack = 1;
-  return (
-    inner.left > outer.left - slack &&
-    inner.right < outer.right + slack &&
-    inner.lower > outer.lower - slack &&
-    inner.upper < outer.upper + slack
-  );
+function areaOf({ left, right, lower, upper }: Box): number {
+  return Math.max(0, right - left) * Math.max(0, upper - lower);
 }
 
 /** How a path is painted, its steps, and what it lies within. */
@@ -93,6 +87,8 @@ interface Surface extends Box {
   colour: string | undefined;
   /** How many signs were drawn before it. */
   place: number;
+  /** How much of it lies below pictures. */
+  pictureArea: number;
 }
 
 interface Look {
@@ -210,7 +206,12 @@ export class Surfaces {
         const box = common(look.clip, boxAround(edges ?? [], page));
         const isFilled = [steps.fill, steps.eoFill, steps.fillStroke, steps.eoFillStroke].includes(paint);
         if (isFilled && !this.isHidden && box.upper - box.lower > thinnest)
-          this.surfaces.push({ ...box, colour: isBox && !isUnsure(look) ? look.colour : undefined, place });
+          this.surfaces.push({
+            ...box,
+            colour: isBox && !isUnsure(look) ? look.colour : undefined,
+            place,
+            pictureArea: 0,
+          });
         if (this.willCut) change({ clip: box, isUnsure: look.isUnsure || !isBox });
         this.willCut = false;
         break;
@@ -219,10 +220,16 @@ export class Surfaces {
     }
   }
 
-  /** What a picture lies on isn't seen, and it may show the words below: those that were recognised in it, for instance. */
+  /**
+   * What a picture lies on isn't seen, and it may show the words below: those that were recognised in it, for instance. Many
+   * scans come in strips.
+   */
   layPicture(page: Matrix): void {
     const picture = boxAround([0, 0, 1, 1], page);
-    for (const surface of this.surfaces) if (isWithin(surface, picture)) surface.colour = undefined;
+    for (const surface of this.surfaces) {
+      surface.pictureArea += areaOf(common(surface, picture));
+      if (surface.pictureArea > areaOf(surface) / 2) surface.colour = undefined;
+    }
   }
 
   private cut(box: unknown, page: Matrix): void {

@@ -107,6 +107,8 @@ function inRows(pieces: readonly PagePiece[]): readonly PagePiece[] {
     const [lower, upper] = [cells[end]!.y - 0.3 * size, cell.y + 0.3 * size];
     const before = cells.slice(0, index);
     const row = before.filter(({ y }) => y > lower && y < upper);
+    // Beside notes in the margin, and a firm's partners on its letters, the lines of the text go on.
+    if (!row.every((one) => isBeside(one, row[0]!))) return false;
     const behind = row.filter((one) => one.left >= right).length;
     // Other tables are drawn cell by cell, and columns of text one after the other.
     const isAfterLower = () => before.slice(before.indexOf(row[0]!)).some((one) => isInColumn(one) && one.y < lower);

@@ -150,6 +150,21 @@ test.each([
     },
   ],
   [
+    'lines beside the notes in their margin, which were drawn after them',
+    ['Rent is due', 'each month', 'in advance.', 'Payment', 'of rent'].join('\n'),
+    {
+      drawing: [
+        ['Rent is due', 150, 780],
+        ['each month', 150, 765],
+        ['in advance.', 150, 750],
+        ['Payment', 50, 780],
+        ['of rent', 50, 768],
+      ]
+        .map(([text, x, y]) => write(String(text), Number(x), Number(y)))
+        .join(''),
+    },
+  ],
+  [
     'the numbers of its lines, though they are drawn apart, one below another',
     ['1   Q. Did you sign?', '2   A. No.', '3', '4   Q. Who did?', '5   A. 7'].join('\n'),
     {
@@ -274,10 +289,12 @@ test.each([
     },
   ],
   [
-    'words below the scan in which they were recognised, and its white ground',
+    'words below the strips of the scan in which they were recognised, and its white ground',
     'rent 850 due',
     {
-      drawing: `${latin('(rent 850 due) Tj').drawing} 1 g 0 0 595 842 re f q 595 0 0 842 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q`,
+      drawing:
+        `${latin('(rent 850 due) Tj').drawing} 1 g 0 0 595 842 re f ` +
+        [0, 421].map((y) => `q 595 0 0 421 0 ${y} cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q`).join(' '),
     },
   ],
   [
