@@ -199,6 +199,7 @@ test('dropped photographs are still attached after a kill, and the model sees th
   await next.keyboard.press('Enter');
   await vi.waitFor(() => {
     const asked = server.requests.find(({ tools }) => tools.length > 0);
-    expect(asked?.messages.at(-1)).toMatchObject({ text: 'What do they show?', images: 2 });
+    const text = 'Attached pictures, in this order: door.png, window.png\n\nWhat do they show?';
+    expect(asked?.messages.at(-1)).toMatchObject({ text, images: 2 });
   }, patience);
 });
