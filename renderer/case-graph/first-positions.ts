@@ -56,12 +56,17 @@ const asPlanned: Order = (graph, order) => {
   order(graph, { disableOptimalOrderHeuristic: true });
   const places = new Map(graph.nodes().map((id) => [id, graph.node(id) as { rank: number; order: number }]));
   const lines = graph.edges().map(({ v, w }) => [places.get(v)!, places.get(w)!] as const);
-  const crossings = lines.flatMap(([from, to], index) =>
-    lines.slice(0, index).filter(([otherFrom, otherTo]) => {
-      return from.rank === otherFrom.rank && (from.order - otherFrom.order) * (to.order - otherTo.order) < 0;
-    }),
-  );
-  if (crossings.length > lines.length) order(graph, {});
+  // Only those between the same two columns can cross: a long plan has thousands, and all pairs of them would take a minute.
+  const columns = new Map<number, (typeof lines)[number][]>();
+  let crossings = 0;
+  for (const [from, to] of lines) {
+    const others = columns.get(from.rank) ?? [];
+    for (const [otherFrom, otherTo] of others)
+      if ((from.order - otherFrom.order) * (to.order - otherTo.order) < 0) crossings++;
+    others.push([from, to]);
+    columns.set(from.rank, others);
+  }
+  if (crossings > lines.length) order(graph, {});
 };
 
 interface Place {
