@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { unreadPapers } from './unread-papers.ts';
+import { isLeftBeside, unreadPapers } from './unread-papers.ts';
 
 test('What people send under unusual names is told as unread, and what programs put there is not', () => {
   const papers = [
@@ -11,6 +11,16 @@ test('What people send under unusual names is told as unread, and what programs 
     'Rechnung.xml',
     'SPA.pdf.p7m',
   ];
-  const others = ['LICENSE', 'my firm/Makefile', 'package.json', '.gitignore', '.DS_Store', 'v1.2', '~$lease.docx'];
-  expect(unreadPapers([...papers, ...others, 'lease.pdf'], {})).toEqual(papers);
+  const others = [
+    'LICENSE',
+    'my firm/Makefile',
+    'package.json',
+    '.gitignore',
+    '.DS_Store',
+    'v1.2',
+    '~$lease.docx',
+    'in/Icon\r',
+  ];
+  const listed = [...papers, ...others, 'lease.pdf'].filter((path) => !isLeftBeside(path));
+  expect(unreadPapers(listed, {})).toEqual(papers);
 });

@@ -23,10 +23,11 @@ const signs = String.raw`(?:[^\][\n]|\[[^\][\n]*\])`;
 export const unreadPaperPattern = `${signs}+\\.(?:${[...endings, ...materials].join('|')})(?![\\w.])${signs}*`;
 
 /**
- * What programs put beside a document: locks of office programs, notes of a Mac and of Windows, files of ours on their way.
+ * What programs put beside a document: locks of office programs, notes of a Mac and of Windows, files of ours on their way. A
+ * Mac keeps the picture of a folder under a name that ends in a line break.
  */
 export function isLeftBeside(path: string): boolean {
-  return /(^|\/)((~\$|\.~|\._|\.corvelane-)[^/]*|thumbs\.db|desktop\.ini)$/i.test(path);
+  return /(^|\/)((~\$|\.~|\._|\.corvelane-)[^/]*|icon\r|thumbs\.db|desktop\.ini)$/i.test(path);
 }
 
 /**
