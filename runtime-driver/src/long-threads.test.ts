@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest';
 import { startModelServer } from '../../tests/support/model-server.ts';
 import type { ModelAnswer, ModelServerRequest } from '../../tests/support/model-server.ts';
 import { estimateTokens } from './agent/tokens.ts';
+import { sayWhatIsMissing } from './sessions/transcript.ts';
 import { createTestDriver, partsFor } from './testing/test-driver.ts';
 
 /** Conversations that outgrow their model. */
@@ -129,11 +130,24 @@ test('minutes that were cut off are written again, shorter, and never taken for 
   minutesWith(({ text }) => (/in 1000 words/.test(text) ? { pieces: ['## Task: find'], stop: 'length' } : 'Whole.'));
   for (const question of [long, long, long, long, 'And now?'])
     expect(await ask(question)).toContain(question.slice(-12));
-  expect(server.requests.at(-1)?.messages[0]?.text).toMatch(/Whole\.$/);
+  expect(server.requests.at(-1)?.messages[0]?.text).toMatch(/\n\nWhole\.\n/);
   minutesWith(() => ({ pieces: ['## Task: find'], stop: 'length' }));
   const answers: string[] = [];
   for (let count = 0; count < 4; count++) answers.push(await ask(long));
   expect(answers.at(-1)).toMatch(/^The model "small" reached its length limit/);
+});
+
+test('what the lawyer forbade outlives minutes that the model refuses to write, each time anew', async () => {
+  const { server, ask, minutesWith } = await start();
+  minutesWith(() => "I'm sorry, but I can't help with that.");
+  await ask('Never mention the settlement offer to them.');
+  const isMinutes = (request: ModelServerRequest) => request.tools.length === 0;
+  for (let note = 1; server.requests.filter(isMinutes).length < 3; note++)
+    await ask(`Note ${note}: ${'The landlord says the roof was sound in May. '.repeat(100)}`);
+  await ask('Draft the letter to them.');
+  const { messages = [] } = server.requests.at(-1) ?? {};
+  expect(messages[0]?.text.split('Never mention the settlement offer to them.')).toHaveLength(2);
+  expect(messages.at(-1)?.text).toBe('Draft the letter to them.');
 });
 
 test('a model that reads more than it is said to is not refused for it', async () => {
@@ -163,4 +177,11 @@ test('a question outlives the work on it, however much is read for its answer', 
   const minutes = server.requests.filter((request) => request.tools.length === 0);
   expect(minutes.length).toBeLessThan(12);
   expect(minutes[0]!.messages[0]!.text).toContain('Schedule 1 changes that.');
+});
+
+test('a program that ended between the minutes and the answer says that the question is open', () => {
+  const message = (id: string, role: 'user' | 'compactionSummary') =>
+    ({ kind: 'message', id, role, text: id, createdAt: '' }) as const;
+  const items = [message('Who pays?', 'user'), message('Minutes', 'compactionSummary')];
+  expect(sayWhatIsMissing(items).at(-1)).toMatchObject({ kind: 'activity', tone: 'error' });
 });

@@ -22,12 +22,14 @@ export function contextOf(branch: readonly SessionEntry[]): SessionEntry[] {
   const at = branch.findLastIndex((entry) => entry.type === 'compaction');
   const compaction = branch[at];
   if (compaction?.type !== 'compaction') return [...branch];
-  const { firstKeptId, askedIds = [] } = compaction;
-  const firstKept = branch.findIndex((entry) => entry.id === firstKeptId);
-  const asked = branch.filter((entry) => askedIds.includes(entry.id));
-  // Among what stays may be earlier summaries; the last one tells all of theirs.
-  const staying = branch.slice(firstKept < 0 ? at : firstKept).filter((entry) => entry.type !== 'compaction');
-  return [compaction, ...asked, ...staying];
+  const { firstKeptId, askedIds = [], said } = compaction;
+  // What an earlier summary stands for stays away, also behind a question that outlived it.
+  const before = contextOf(branch.slice(0, at));
+  const firstKept = before.findIndex((entry) => entry.id === firstKeptId);
+  const asked = before.filter((entry) => askedIds.includes(entry.id));
+  const staying = firstKept < 0 ? [] : before.slice(firstKept);
+  const summary = said ? `${compaction.summary}\n\n${said}` : compaction.summary;
+  return [{ ...compaction, summary }, ...asked, ...staying, ...branch.slice(at + 1)];
 }
 
 /** The conversation in the form the model packages take. A notice stands before the question with its id. */

@@ -1,6 +1,6 @@
 import { contextOf } from './conversation.ts';
-import { planShortening, unansweredIn } from './shortening.ts';
-import { summarize } from './summary.ts';
+import { planShortening, roomForWords, unansweredIn } from './shortening.ts';
+import { summarize, wordsOfLawyer } from './summary.ts';
 import { contextTokens, estimateEntry, estimateRequest, estimateTokens } from './tokens.ts';
 import { ModelError } from '../internal.ts';
 import type { ModelInfo, ResolvedModel } from '../internal.ts';
@@ -94,7 +94,10 @@ export class ConversationRoom {
       question: unansweredIn(context).at(-1)?.message.text,
     });
     const tokensBefore = contextTokens(branch, fixed, contextWindow);
-    file.append({ type: 'compaction', summary, ...staying, tokensBefore });
+    const stays = new Set(context.filter((entry) => !summedUp.includes(entry)));
+    const gone = branch.filter((entry) => !stays.has(entry));
+    const said = wordsOfLawyer(gone, roomForWords(contextWindow));
+    file.append({ type: 'compaction', summary, ...(said && { said }), ...staying, tokensBefore });
     return true;
   }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SessionEntry } from '../sessions/entries.ts';
+import { contextOf } from './conversation.ts';
 import { planShortening } from './shortening.ts';
 
 const model = { provider: 'test', modelId: 'scripted', stopReason: 'stop' } as const;
@@ -28,4 +29,23 @@ test.each([
   ['inside work that alone fills the window', [{ steps: 5 }, { steps: 70, isOpen: true }], 'call 1-53', ['question 1']],
 ])('the conversation is cut %s', (_, turns, firstKeptId, askedIds) => {
   expect(planShortening(conversation(turns), 100_000, 2000, 5000)).toMatchObject({ firstKeptId, askedIds });
+});
+
+test('what was summed up stays away when later minutes begin behind a question that had outlived it', () => {
+  const entries = conversation([{ steps: 3, isOpen: true }, { steps: 3 }, { steps: 1 }]);
+  const minutes = (id: string, firstKeptId: string, askedIds: string[]): SessionEntry => {
+    const place = { id, parentId: null, timestamp: '' };
+    return { ...place, type: 'compaction', summary: id, firstKeptId, askedIds, tokensBefore: 0 };
+  };
+  const end = entries.findIndex(({ id }) => id === 'answer 1');
+  const first = minutes('first', 'call 1-2', ['question 0', 'question 1']);
+  const branch = [...entries.slice(0, end), first, ...entries.slice(end), minutes('second', 'question 1', [])];
+  expect(contextOf(branch).map(({ id }) => id)).toEqual([
+    'second',
+    'question 1',
+    'call 1-2',
+    'result 1-2',
+    'answer 1',
+    ...['question 2', 'call 2-0', 'result 2-0', 'answer 2'],
+  ]);
 });

@@ -15,6 +15,15 @@ export function roomForMinutes(contextWindow: number): number {
   return Math.min(8000, Math.floor(contextWindow / 8));
 }
 
+/** Beside them stand the user's own words. */
+export function roomForWords(contextWindow: number): number {
+  return roomForMinutes(contextWindow) / 2;
+}
+
+function roomForBeginning(contextWindow: number): number {
+  return roomForMinutes(contextWindow) + roomForWords(contextWindow);
+}
+
 /**
  * The last messages stay, up to a fifth of the window, and whatever of the user still waits for its answer. Nothing
  * when that would free no more than `least` tokens. What stays begins with a question, so that no work loses its first
@@ -30,7 +39,7 @@ export function planShortening(
   const sizeOf = (entry: SessionEntry) => estimateEntry(entry, contextWindow);
   const usual = Math.min(20_000, contextWindow / 5);
   const asked = staying(unansweredIn(context), usual, sizeOf);
-  const taken = [...asked].reduce((sum, entry) => sum + sizeOf(entry), fixed + roomForMinutes(contextWindow));
+  const taken = [...asked].reduce((sum, entry) => sum + sizeOf(entry), fixed + roomForBeginning(contextWindow));
   const free = contextWindow * 0.8 - taken;
   const firstKept = (mayBegin: (entry: SessionEntry) => boolean) => {
     let kept = context.length;
@@ -64,7 +73,7 @@ function planFrom(
   const summedUp = before.filter((entry) => !asked.has(entry));
   const freed = summedUp.reduce((sum, entry) => {
     // Earlier minutes are written anew, and take their room again.
-    const stays = entry.type === 'compaction' ? roomForMinutes(contextWindow) : 0;
+    const stays = entry.type === 'compaction' ? roomForBeginning(contextWindow) : 0;
     return sum + Math.max(0, sizeOf(entry) - stays);
   }, 0);
   const askedIds = before.filter((entry) => asked.has(entry)).map((entry) => entry.id);

@@ -68,6 +68,34 @@ export async function summarize(entries: readonly SessionEntry[], options: Summa
   return summary;
 }
 
+const OWN_WORDS = `## What the lawyer said, word for word
+These are no new questions, and the longest may be missing. But what they ask for or forbid still holds, even where the minutes forget it, unless a later line changes it.`;
+const LONGEST_SAYING = 600;
+
+/**
+ * Minutes may be bad, or refused in a polite sentence, and what they forget is lost for all later ones too: a limit that
+ * the lawyer set must not depend on them. Where room is short, the short messages stay.
+ */
+export function wordsOfLawyer(entries: readonly SessionEntry[], room: number): string {
+  const lines = entries.flatMap((entry) => {
+    if (entry.type !== 'message' || entry.message.role !== 'user') return [];
+    const { text } = entry.message;
+    const half = LONGEST_SAYING / 2;
+    const said = text.length > LONGEST_SAYING ? `${text.slice(0, half)} […] ${text.slice(-half)}` : text;
+    return [`- ${said}${attachmentsOf(entry.message)}`];
+  });
+  const kept = new Set<string>();
+  let used = estimateTokens(OWN_WORDS);
+  for (const line of lines.toSorted((one, other) => one.length - other.length)) {
+    if (!kept.has(line)) used += estimateTokens(line);
+    if (used > room) break;
+    kept.add(line);
+  }
+  // Said again, it counts where it was said last.
+  const staying = lines.filter((line, at) => kept.has(line) && lines.lastIndexOf(line) === at);
+  return staying.length > 0 ? [OWN_WORDS, ...staying].join('\n') : '';
+}
+
 /** Half an answer to a question that nobody sees would be taken for a whole one. */
 class CutOffError extends Error {
   constructor({ modelId }: ModelInfo) {

@@ -72,6 +72,8 @@ export type MessageEntry = EntryPlace & { type: 'message'; message: StoredMessag
 export type CompactionEntry = EntryPlace & {
   type: 'compaction';
   summary: string;
+  /** The user's own words from before, which stand beside the summary. */
+  said?: string;
   firstKeptId: string | null;
   /** Questions from before that entry which the model still reads word for word. */
   askedIds?: readonly string[];

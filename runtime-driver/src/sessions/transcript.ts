@@ -76,7 +76,11 @@ export const REMARKS = {
 
 /** Every run that ended left word of it. A question without an answer is one that a crash cut off. */
 export function sayWhatIsMissing(items: DriverTranscriptItem[]): DriverTranscriptItem[] {
-  const last = items.findLast((item) => item.kind !== 'activity' || !item.id.endsWith(DAMAGED));
+  const isSaid = (item: DriverTranscriptItem) =>
+    item.kind === 'activity'
+      ? !item.id.endsWith(DAMAGED)
+      : item.kind !== 'message' || item.role !== 'compactionSummary';
+  const last = items.findLast(isSaid);
   if (last?.kind !== 'message' || last.role !== 'user') return items;
   const label = 'The program ended before this was answered. Write "go on" to get the answer.';
   return [...items, { kind: 'activity', id: `${last.id}:end`, label, tone: 'error', createdAt: last.createdAt }];
