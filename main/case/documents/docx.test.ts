@@ -235,13 +235,16 @@ test('New lines of an edit are paragraphs like the one they stand in', async () 
   expect(looks(1)).not.toBe(looks(4));
 });
 
-test('Text that is added behind a heading looks like the text around it', async () => {
-  const body = '本案经过如下。\n\n## 因果关系\n\n## 损失';
+test.each([
+  ['heading', '因果关系', 1],
+  ['clause that has the style of a heading', '乙方应当按期付款。', 2],
+])('Text that is added behind a %s looks like others of its kind', async (_, before, alike) => {
+  const body = `本案经过如下。\n\n## ${before}\n\n## 损失`;
   const bytes = await buildDocx({ title: '起诉状', subtitle: '', body, platform: 'linux' });
-  const patched = await patchDocx(bytes, [{ quote: '因果关系', replacement: '因果关系\n被告的行为造成损失。' }]);
+  const patched = await patchDocx(bytes, [{ quote: before, replacement: `${before}\n被告的行为造成损失。` }]);
   const written = (await readDocxBody(patched)).match(/<w:p[ >].*?<\/w:p>/gs)!;
   const looks = written.map((paragraph) => /<w:pPr>.*?<\/w:pPr>/s.exec(paragraph)?.[0]);
-  expect(looks).toEqual([looks[0], looks[1], looks[2], looks[1], looks[2]]);
+  expect(looks).toEqual([looks[0], looks[1], looks[2], looks[alike], looks[2]]);
   expect(looks[2]).not.toBe(looks[1]);
 });
 

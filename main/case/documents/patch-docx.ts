@@ -104,8 +104,14 @@ function splitParagraphs(xml: string, styles: DocxStyles): string {
   );
 }
 
-const isHeading = (paragraph: XmlElement, styles: DocxStyles) =>
-  styles.find(valueOf(child(child(paragraph, 'pPr'), 'pStyle')), 'isHeading') === true;
+/** In many contracts the clauses themselves have the styles of headings, for the sake of their numbers. */
+const isClause = /[.;:,。；：，](?: *(?:and|or|且|或|以及))?\s*$/;
+
+function isHeading(paragraph: XmlElement, styles: DocxStyles): boolean {
+  const [words = ''] = [...descendants(paragraph)].map(textOf).join('').split(newParagraph);
+  const style = valueOf(child(child(paragraph, 'pPr'), 'pStyle'));
+  return styles.find(style, 'isHeading') === true && !isClause.test(words);
+}
 
 /** The next paragraph of the text itself, or else the last one before. */
 function textNear(root: XmlElement, heading: XmlElement, styles: DocxStyles) {
