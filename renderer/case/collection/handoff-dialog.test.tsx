@@ -1,4 +1,5 @@
 import axe from 'axe-core';
+import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { Matter } from '../../../common/case.ts';
@@ -38,6 +39,37 @@ test('the package has the ticked versions in the order of ticking, and a cancell
     { fileId: notice!.id, versionId: notice!.currentVersionId },
     { fileId: lease!.id, versionId: lease!.versions[0]!.id },
   ]);
+});
+
+test('a correction that is saved while the dialog is open goes into the package, unless an earlier version was chosen', async () => {
+  const matter = structuredClone(await showPane(null).legalApp.project('harbour')) as Matter;
+  let correct: (matter: Matter) => void = () => undefined;
+  const Open = () => {
+    const [shown, setShown] = useState(matter);
+    correct = setShown;
+    return <HandoffDialog matter={shown} initial={['file-0', 'file-1']} onClose={vi.fn()} onSaved={vi.fn()} />;
+  };
+  const bridges = showPane(<Open />);
+  const [lease, notice] = matter.files!;
+  const earlier = lease!.versions[0]!.id;
+  await page.getByRole('combobox', { name: 'Version for Lease 2019.docx' }).selectOptions(earlier);
+
+  const corrected = structuredClone(matter);
+  for (const file of corrected.files!) {
+    file.currentVersionId = `${file.id}-corrected`;
+    file.versions.push({ ...file.versions.at(-1)!, id: file.currentVersionId });
+  }
+  correct(corrected);
+  await expect
+    .element(page.getByRole('combobox', { name: 'Version for Notice 14 April.pdf' }))
+    .toHaveValue(`${notice!.id}-corrected`);
+  await button('Save handoff package').click();
+  await expect
+    .poll(() => bridges.asked.find(({ name }) => name === 'exportHandoff')?.args[1])
+    .toEqual([
+      { fileId: lease!.id, versionId: earlier },
+      { fileId: notice!.id, versionId: `${notice!.id}-corrected` },
+    ]);
 });
 
 test('a version that rests on a replaced paper is not called reviewed', async () => {

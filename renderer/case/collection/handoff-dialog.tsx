@@ -31,18 +31,18 @@ export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDial
     const chosen = chosenFirst.flatMap((id) => all.find((file) => file.id === id) ?? []);
     return [...chosen, ...all.filter(({ id }) => !chosenFirst.includes(id))];
   }, [matter.files, chosenFirst]);
-  // Version by file, in the order of the package.
-  const [choice, setChoice] = useState<ReadonlyMap<string, string>>(
-    () => new Map(files.filter(({ id }) => initial.includes(id)).map((file) => [file.id, file.currentVersionId])),
+  // In the order of the package. Without a version of the lawyer's choice a file goes as it stands when it is saved.
+  const [choice, setChoice] = useState<ReadonlyMap<string, string | undefined>>(
+    () => new Map(files.filter(({ id }) => initial.includes(id)).map(({ id }) => [id, undefined])),
   );
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState('');
 
-  const choose = useStableCallback((fileId: string, versionId: string | undefined) =>
+  const choose = useStableCallback((fileId: string, isChosen: boolean, versionId?: string) =>
     setChoice((before) => {
       const next = new Map(before);
-      if (versionId === undefined) next.delete(fileId);
-      else next.set(fileId, versionId);
+      if (isChosen) next.set(fileId, versionId);
+      else next.delete(fileId);
       return next;
     }),
   );
@@ -51,7 +51,8 @@ export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDial
     setSaving(true);
     setError('');
     try {
-      const refs = [...choice].map(([fileId, versionId]) => ({ fileId, versionId }));
+      const current = new Map(matter.files?.map(({ id, currentVersionId }) => [id, currentVersionId]));
+      const refs = [...choice].map(([fileId, versionId = current.get(fileId)!]) => ({ fileId, versionId }));
       // Nothing comes back when the lawyer has closed the system's dialog.
       if (await legal.exportHandoff(matter.id, refs)) {
         onSaved();
@@ -92,7 +93,8 @@ export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDial
                 key={file.id}
                 matter={matter}
                 file={file}
-                versionId={choice.get(file.id)}
+                isChosen={choice.has(file.id)}
+                versionId={choice.get(file.id) ?? file.currentVersionId}
                 isSaving={isSaving}
                 onChoose={choose}
               />
@@ -118,19 +120,19 @@ const roles: Readonly<Record<CaseFile['role'], string>> = {
 interface HandoffFileProps {
   matter: Matter;
   file: CaseFile;
-  /** Of the chosen version; without it the file isn't chosen. */
-  versionId: string | undefined;
+  isChosen: boolean;
+  versionId: string;
   isSaving: boolean;
-  onChoose: (fileId: string, versionId: string | undefined) => void;
+  onChoose: (fileId: string, isChosen: boolean, versionId?: string) => void;
 }
 
-const HandoffFile = memo(function HandoffFile({ matter, file, versionId, isSaving, onChoose }: HandoffFileProps) {
+const HandoffFile = memo(function HandoffFile(props: HandoffFileProps) {
+  const { matter, file, isChosen, versionId, isSaving, onChoose } = props;
   const { t } = useI18n();
   const reviewOf = (version: FileVersion) => {
     if (replacedSources(matter, file, version).size > 0) return t('Evidence changed');
     return version.reviewedAt && t('Reviewed');
   };
-  const isChosen = versionId !== undefined;
   return (
     <div className="handoff-file">
       <label>
@@ -138,7 +140,7 @@ const HandoffFile = memo(function HandoffFile({ matter, file, versionId, isSavin
           type="checkbox"
           checked={isChosen}
           disabled={isSaving}
-          onChange={({ target }) => onChoose(file.id, target.checked ? file.currentVersionId : undefined)}
+          onChange={({ target }) => onChoose(file.id, target.checked)}
         />
         <span className="one-line">{file.name}</span>
         <small>{t(roles[file.role])}</small>
@@ -147,8 +149,8 @@ const HandoffFile = memo(function HandoffFile({ matter, file, versionId, isSavin
         className="field is-quiet"
         aria-label={t('Version for {file}', { file: file.name })}
         disabled={!isChosen || isSaving}
-        value={versionId ?? file.currentVersionId}
-        onChange={({ target }) => onChoose(file.id, target.value)}
+        value={versionId}
+        onChange={({ target }) => onChoose(file.id, true, target.value)}
       >
         {file.versions.map((version, index) => (
           <option key={version.id} value={version.id}>
