@@ -143,7 +143,7 @@ const HandoffFile = memo(function HandoffFile(props: HandoffFileProps) {
           onChange={({ target }) => onChoose(file.id, target.checked)}
         />
         <span className="one-line">{file.name}</span>
-        <small>{t(roles[file.role])}</small>
+        <small>{[t(roles[file.role]), file.missing && t('File moved')].filter(Boolean).join(' · ')}</small>
       </label>
       <select
         className="field is-quiet"
