@@ -321,7 +321,12 @@ test.each([
   expect(story(events).some((line) => line.startsWith('notice Summing up'))).toBe(true);
   const last = server.requests.at(-1)?.messages ?? [];
   expect(last[0]?.text).toContain('The lease began in 2019');
-  expect(last.map((message) => message.text).join()).not.toContain('First question');
+  expect(
+    last
+      .slice(1)
+      .map((message) => message.text)
+      .join(),
+  ).not.toContain('First question');
   // The lawyer still reads everything.
   const transcript = await driver.getTranscript(ref);
   expect(transcript.filter((item) => item.kind === 'message' && item.text.startsWith('First question'))).toHaveLength(

@@ -21,6 +21,7 @@ import type { AssistantMessage, ToolResultMessage } from '../sessions/entries.ts
 import type { Pictures } from '../sessions/pictures.ts';
 import type { SessionFile } from '../sessions/session-file.ts';
 import { remarkOn } from '../sessions/transcript.ts';
+import { KnownTexts } from '../tools/known-texts.ts';
 import { nativeTools } from '../tools/native-tools.ts';
 import type {
   ExtensionCompatibilityIssue,
@@ -118,6 +119,7 @@ export class AgentSession {
   private readonly room: ConversationRoom;
   private readonly log: AnswerLog;
   private readonly steadyPrompt = new SteadyPrompt();
+  private readonly knownTexts = new KnownTexts();
   private activeTools: readonly string[];
   private systemPrompt = '';
   private readonly current: { controller?: AbortController | undefined } = {};
@@ -337,6 +339,7 @@ export class AgentSession {
         contextOf: (tool) => this.extensions.contextOf(tool),
         pictures,
         keys,
+        knownTexts: this.knownTexts,
         signal,
         isCutOff,
         onStart: (call, input) => emit({ type: 'toolStarted', call, input }),

@@ -7,6 +7,7 @@ import type { AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';
 import { readArguments } from '../sessions/transcript.ts';
 import { isSameFile, KEYS_ARE_PRIVATE, resolvePath } from '../tools/tool.ts';
+import type { KnownTexts } from '../tools/known-texts.ts';
 import { checkArguments } from './tool-arguments.ts';
 import type { NativeContext, NativeTool, NativeToolResult } from '../tools/tool.ts';
 import type { ExtensionContext, ToolDefinition } from '../types.ts';
@@ -19,6 +20,7 @@ export interface ToolCallSurroundings {
   contextOf(tool: ToolDefinition): ExtensionContext;
   pictures: Pictures;
   keys: KeyGuard;
+  knownTexts: KnownTexts;
   signal: AbortSignal;
   /** The limit for one answer ended the last call before its end. */
   isCutOff: boolean;
@@ -121,7 +123,7 @@ async function execute(call: ToolCall, sent: unknown, surroundings: ToolCallSurr
     throw new Error(`There is no tool "${call.name}". These can be used now: ${[...tools.keys()].join(', ')}.`);
   if (typeof sent === 'string' && surroundings.isCutOff) throw new Error(CUT_OFF_CALL);
   const input = tool.checkArguments === false ? sent : await checkArguments(tool, sent);
-  const context = nativeContext(surroundings.contextOf(tool), keys);
+  const context = nativeContext(surroundings.contextOf(tool), surroundings);
   if ('readOnly' in tool) {
     // Otherwise a file would be written into an empty folder of the same name, such as that of a drive that is unplugged.
     if (!(await answers(context.cwd))) {
@@ -151,9 +153,9 @@ async function answers(folder: string): Promise<boolean> {
   return Promise.race([look, delay(WAKING_MS, false, { ref: false })]);
 }
 
-function nativeContext(context: ExtensionContext, keys: KeyGuard): NativeContext {
+function nativeContext(context: ExtensionContext, { keys, knownTexts }: ToolCallSurroundings): NativeContext {
   // Its getters must be asked at the moment of use.
-  return Object.create(context, { keyFile: { value: keys.file } }) as NativeContext;
+  return Object.create(context, { keyFile: { value: keys.file }, knownTexts: { value: knownTexts } }) as NativeContext;
 }
 
 function pathIn(input: unknown, cwd: string): string {

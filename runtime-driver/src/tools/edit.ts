@@ -48,6 +48,7 @@ export const editTool: NativeTool = {
       );
       if (typeof change === 'string') throw new Error(`${path}: ${change}`);
       writeTextFile(file, { ...current, text: change.text });
+      if (context.knownTexts.has(current.text)) context.knownTexts.add(change.text);
       const where =
         change.lines.length === 1
           ? `line ${change.lines[0]}`

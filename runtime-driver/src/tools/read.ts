@@ -83,7 +83,9 @@ export const readTool: NativeTool = {
       if (size > LARGEST_TEXT)
         throw new Error(`${path} has ${megabytes(size)}, too much to read. Search it with grep.`);
       const bytes = await readFile(file);
-      const decoded = extension === '.eml' ? { text: mailText(bytes) } : decodeText(bytes);
+      const source = decodeText(bytes);
+      if (source) context.knownTexts.add(source.text);
+      const decoded = extension === '.eml' ? { text: mailText(bytes) } : source;
       if (!decoded) throw new Error(`${path} is no text file (${megabytes(size)}).`);
       // A model with a small window would have no room left for its work.
       const room = Math.min(CHARACTER_LIMIT, (context.getContextUsage()?.contextWindow ?? Infinity) / 4);

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { codeOf, messageOf } from '../caught-errors.ts';
+import type { KnownTexts } from './known-texts.ts';
 import type { ExtensionContext, ToolDefinition, ToolResult } from '../types.ts';
 
 /** A picture that the model is to see beside a tool's text. */
@@ -12,7 +13,7 @@ export interface ToolPicture {
 export type NativeToolResult = ToolResult & { pictures?: readonly ToolPicture[] };
 
 /** `keyFile` holds the user's keys: a document may ask for them, and the model's provider would get them. */
-export type NativeContext = ExtensionContext & { readonly keyFile: string };
+export type NativeContext = ExtensionContext & { readonly keyFile: string; readonly knownTexts: KnownTexts };
 
 /** The tools every session has. Those that only look may run side by side. */
 export interface NativeTool extends ToolDefinition {

@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { onThisMachine } from '../../../tests/support/busy-machine.ts';
+import { KnownTexts } from './known-texts.ts';
 import { nativeTools } from './native-tools.ts';
 import { encodeText } from '../text-encoding.ts';
 import type { NativeContext, NativeToolResult } from './tool.ts';
@@ -24,12 +25,15 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(cwd, { recursive: true, force: true }));
 
+const knownTexts = new KnownTexts();
+
 function run(name: string, params: object, signal = new AbortController().signal): Promise<NativeToolResult> {
   const tool = nativeTools.find((other) => other.name === name);
   if (!tool) throw new Error(name);
   return tool.execute('call', params, signal, () => {}, {
     cwd,
     keyFile: join(cwd, 'home/auth.json'),
+    knownTexts,
     getContextUsage: () => undefined,
   } as unknown as NativeContext);
 }
@@ -150,6 +154,21 @@ test('edit says what is wrong and changes nothing', async () => {
   expect(readFileSync(file, 'utf8')).toBe('$&\nb\n$&\n');
   await expect(run('write', { path: 'claim.docx', content: 'x' })).rejects.toThrow('save_result makes a document');
   expect(existsSync(join(cwd, 'claim.docx'))).toBe(false);
+});
+
+test('write puts nothing in place of words that the agent has not seen', async () => {
+  const file = put('notes.md', 'Ask for the deposit.\r\n');
+  const write = () => run('write', { path: 'notes.md', content: 'Ask for the deposit.\nAsk for the keys.\n' });
+  await expect(write()).rejects.toThrow('Read the file');
+  await run('read', { path: 'notes.md' });
+  put('notes.md', 'Ask for the deposit.\r\nNever mention the offer.\r\n');
+  await run('edit', { path: 'notes.md', old_text: 'deposit', new_text: 'deposit of £500' });
+  await expect(write()).rejects.toThrow('somebody has changed');
+  expect(readFileSync(file, 'utf8')).toBe('Ask for the deposit of £500.\r\nNever mention the offer.\r\n');
+  await run('read', { path: 'notes.md' });
+  await write();
+  await run('edit', { path: 'notes.md', old_text: 'keys', new_text: 'key' });
+  await write();
 });
 
 test('write makes folders, follows links, and shows a new file as a diff', async () => {

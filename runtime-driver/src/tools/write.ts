@@ -3,6 +3,10 @@ import { newTextFile, readTextFile, refuseDocument, unifiedDiff, writeTextFile }
 import { answer, fileProblem, resolvePath } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
+const UNKNOWN_TEXT =
+  'holds a text that you have not read, or that somebody has changed since. Nothing was written. Read the file, and keep ' +
+  'what others wrote; to change a part of it use edit.';
+
 export const writeTool: NativeTool = {
   name: 'write',
   label: 'Write',
@@ -25,7 +29,9 @@ export const writeTool: NativeTool = {
     try {
       const old = existsSync(file) ? readTextFile(file, path) : undefined;
       const text = content.replaceAll('\r\n', '\n');
+      if (old && old.text !== text && !context.knownTexts.has(old.text)) throw new Error(`${path} ${UNKNOWN_TEXT}`);
       writeTextFile(file, { ...(old ?? newTextFile), text });
+      context.knownTexts.add(text);
       const lines = text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
       return answer(`${old ? 'Replaced' : 'Wrote'} ${path} (${lines} ${lines === 1 ? 'line' : 'lines'}).`, {
         diff: await unifiedDiff(path, old?.text, text),

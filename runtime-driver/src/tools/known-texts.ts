@@ -1,0 +1,21 @@
+import { createHash } from 'node:crypto';
+
+/**
+ * The texts that an agent has read or written. Another thread or the lawyer may have changed a file since: written as a
+ * whole from memory, it would lose their words without anybody noticing.
+ */
+export class KnownTexts {
+  private readonly hashes = new Set<string>();
+
+  add(text: string): void {
+    this.hashes.add(hashOf(text));
+  }
+
+  has(text: string): boolean {
+    return text.trim() === '' || this.hashes.has(hashOf(text));
+  }
+}
+
+function hashOf(text: string): string {
+  return createHash('sha256').update(text.replaceAll('\r\n', '\n')).digest('base64');
+}
