@@ -58,7 +58,8 @@ function withPrints({ name, artifacts }: Matter, written: readonly CurrentDocume
     const version = file && currentVersion(file);
     const isPrint = version?.origin === 'agent' && !version.artifactId;
     const result = isPrint ? results.get(name.replace(/\.\w+$/, '')) : undefined;
-    return result && written.find((paper) => paper.file?.id === result);
+    // Somebody may have called the result itself so.
+    return result && result !== file?.id ? written.find((paper) => paper.file?.id === result) : undefined;
   };
   const prints = written.map((paper) => ({ print: paper, result: resultOf(paper) }));
   return prints.flatMap(({ print: paper, result }) => {

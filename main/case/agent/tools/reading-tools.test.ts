@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Anchor, CaseFile } from '../../../../common/case.ts';
@@ -211,6 +211,18 @@ test('What was printed of a result is found once, as the result', async () => {
     ['合同.txt', undefined],
     ['付款分析.docx', [print]],
   ]);
+});
+
+test('A result that bears the name of its print is found, also after an edit', async () => {
+  const { ask, folder, files, id, store } = await openTools({ '合同.txt': '价款五千元' });
+  await ask('save_result', { facts: [], artifacts: [{ kind: 'draft', title: '催款函', body: '请付清货款。' }] });
+  const name = `${(await store.get(id)).name}-催款函.docx`;
+  await rename(join(folder, '文书/催款函.docx'), join(folder, name));
+  const { files: [, letter] = [] } = await files.sync(id);
+  const changes = [{ quote: '付清', replacement: '立即付清' }];
+  await ask('edit_case_file', { fileId: letter!.id, versionId: letter!.currentVersionId, changes });
+  const { matches } = await ask<{ matches: { name: string }[] }>('case_search', { query: '货款' });
+  expect(matches.map((match) => match.name)).toEqual([name]);
 });
 
 test('A copy that bears the same name in another folder is told with its folder', async () => {
