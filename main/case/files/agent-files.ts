@@ -1,22 +1,25 @@
+import type { CaseFileRole } from '../../../common/case.ts';
+import { roleOfWritten } from './own-papers.ts';
+
 /**
- * The files that agents write in a case folder with general tools, by their paths there. A scan finds them like anybody
- * else's, and would take a draft for evidence.
+ * The files that agents write in a case folder with general tools, and the papers of our own that are saved there, by their
+ * paths. A scan finds them like anybody else's, and would take a draft for evidence.
  */
 export class AgentFiles {
-  private readonly paths = new Map<string, Set<string>>();
+  private readonly roles = new Map<string, Map<string, CaseFileRole>>();
 
-  note(caseId: string, path: string): void {
-    const known = this.paths.get(caseId);
-    if (known) known.add(path);
-    else this.paths.set(caseId, new Set([path]));
+  note(caseId: string, path: string, role: CaseFileRole = roleOfWritten(path)): void {
+    const known = this.roles.get(caseId);
+    if (known) known.set(path, role);
+    else this.roles.set(caseId, new Map([[path, role]]));
   }
 
-  has(caseId: string, path: string): boolean {
-    return this.paths.get(caseId)?.has(path) ?? false;
+  roleOf(caseId: string, path: string): CaseFileRole | undefined {
+    return this.roles.get(caseId)?.get(path);
   }
 
   /** What is found there from now on is somebody else's. */
   forget(caseId: string, paths: Iterable<string>): void {
-    for (const path of paths) this.paths.get(caseId)?.delete(path);
+    for (const path of paths) this.roles.get(caseId)?.delete(path);
   }
 }

@@ -154,7 +154,7 @@ async function registerArtifact(files: FilesContext, matter: Matter, artifact: A
   return files.store.get(matter.id);
 }
 
-function fileOfArtifact(matter: Matter, artifactId: string): CaseFile | undefined {
+export function fileOfArtifact(matter: Matter, artifactId: string): CaseFile | undefined {
   return matter.files?.find((file) => file.versions.some((version) => version.artifactId === artifactId));
 }
 

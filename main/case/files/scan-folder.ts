@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { Stats } from 'node:fs';
 import { lstat, stat } from 'node:fs/promises';
 import { join, posix, relative } from 'node:path';
-import { type CaseFile, currentVersion, type Matter, ordersOf } from '../../../common/case.ts';
+import { type CaseFile, type CaseFileRole, currentVersion, type Matter, ordersOf } from '../../../common/case.ts';
 import { garbledNames, isGarbled } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
@@ -179,7 +179,7 @@ async function registerChanged(
     beginnings: new Map(),
     room: maxMaterials - materials,
     leftOut: 0,
-    isAgents: (entry) => files.agentFiles.has(matter.id, entry),
+    roleOfOwn: (entry) => files.agentFiles.roleOf(matter.id, entry),
     failed,
   };
   const likely = likeliestFirst(changed, intake.gone);
@@ -347,7 +347,8 @@ interface Intake {
   /** How many new materials may still come in. */
   room: number;
   leftOut: number;
-  readonly isAgents: (entry: string) => boolean;
+  /** Of what an agent has written there, or we have saved. */
+  readonly roleOfOwn: (entry: string) => CaseFileRole | undefined;
   readonly failed: (entry: string, error: unknown) => void;
 }
 
@@ -367,15 +368,14 @@ async function* incomingFrom(intake: Intake, looks: readonly ChangedLook[]): Asy
       continue;
     }
     const known = registered ?? takeMoved(intake, entry, hash) ?? (await takeRenamed(intake, entry, path));
-    const isAgents = intake.isAgents(entry);
-    const roleOfNew = () => (isAgents ? 'document' : roleOfFound(entry, () => beginningOf(intake, path)));
-    const file = known ?? newFile(entry, await roleOfNew());
+    const ownRole = intake.roleOfOwn(entry);
+    const file = known ?? newFile(entry, ownRole ?? (await roleOfFound(entry, () => beginningOf(intake, path))));
     if (!known && file.role === 'material' && --intake.room < 0) {
       intake.leftOut++;
       continue;
     }
     const isCurrent = known && isAsLeft(matter, known, hash);
-    const origin = isAgents ? 'agent' : file.currentVersionId ? 'external' : 'received';
+    const origin = ownRole ? 'agent' : file.currentVersionId ? 'external' : 'received';
     yield {
       file,
       ...(!isCurrent && { content: { path, size: observed.size, origin } }),

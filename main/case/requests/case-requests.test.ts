@@ -242,6 +242,12 @@ test('A paper of our own that is saved into the case’s folder is no evidence t
   const { files = [] } = await legal.syncFiles(id);
   const roleOf = (name: string) => files.find((file) => file.name === name)?.role;
   expect([roleOf('我方文书.txt'), roleOf('证据副本.txt')]).toEqual(['document', 'material']);
+
+  // Nor is a workpaper a document for others, whether it is copied or printed there.
+  await legal.updateFile(id, draft.fileId, { role: 'workpaper' });
+  shell.answers.savePaths.push(join(folder, '底线.txt'));
+  await legal.copyFile(id, { fileId: draft.fileId });
+  expect((await legal.get(id)).files?.find(({ name }) => name === '底线.txt')?.role).toBe('workpaper');
 });
 
 test('A file that the lawyer attached is taken into the case once, and no other path of an answer is', async () => {

@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { inLanguage } from '../../store/in-language.ts';
-import type { ArtifactRecord, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
+import type { ArtifactRecord, CaseFileRole, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { isInside } from '../../../base/workspace-paths.ts';
 import { withNativeDialog } from '../../services/native-dialogs.ts';
 import { createDocx } from '../documents/create-docx.ts';
+import { fileOfArtifact } from '../files/register-records.ts';
 import { nameOfTitle, portable } from '../record/file-identity.ts';
 import { type CaseRequest, type CaseSide } from '../owners/case-side.ts';
 
@@ -25,7 +26,7 @@ export async function copyFile(
     name: file.name,
   });
   if (path === undefined) return null;
-  await save(owner, matter, path, bytes, file.role !== 'material');
+  await save(owner, matter, path, bytes, file.role);
   return path;
 }
 
@@ -72,7 +73,8 @@ export async function exportArtifact(
     format === 'docx'
       ? await createDocx(matter, artifact)
       : await side.shell.printToPdf(await printed(matter, artifact));
-  await save(owner, matter, path, bytes, true);
+  const isWorkpaper = fileOfArtifact(matter, artifact.id)?.role === 'workpaper';
+  await save(owner, matter, path, bytes, isWorkpaper ? 'workpaper' : 'document');
   return path;
 }
 
@@ -82,10 +84,11 @@ async function save(
   { id, projectPath }: Matter,
   path: string,
   bytes: Uint8Array,
-  isOwn: boolean,
+  role: CaseFileRole,
 ): Promise<void> {
-  const entry = isOwn && projectPath && isInside(projectPath, path) && portable(relative(projectPath, path));
-  if (entry) files.agentFiles.note(id, entry);
+  const entry =
+    role !== 'material' && projectPath && isInside(projectPath, path) && portable(relative(projectPath, path));
+  if (entry) files.agentFiles.note(id, entry, role);
   try {
     await replaceFile(path, (temporary) => writeFile(temporary, bytes));
     if (entry) await files.syncAnyway(id);
