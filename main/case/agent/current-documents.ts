@@ -1,5 +1,6 @@
 import { nameOfTitle } from '../record/file-identity.ts';
 import { nameInCase } from '../../../common/name-in-case.ts';
+import { tellsMore } from '../../../common/spare-copies.ts';
 import {
   currentVersion,
   type CaseFile,
@@ -68,22 +69,9 @@ function withPrints({ name, artifacts }: Matter, written: readonly CurrentDocume
   });
 }
 
-/** "Corrosion report, final.pdf" rather than "Report (1).pdf", and "Invoice.pdf" rather than "Copy of Invoice.pdf". */
 function together(one: CurrentDocument, other: CurrentDocument, files: readonly CaseFile[]): CurrentDocument {
-  const more = wordsIn(other.name) - wordsIn(one.name);
-  const isBetter = more > 0 || (more === 0 && other.name.length < one.name.length);
-  const [kept, copy] = isBetter ? [other, one] : [one, other];
+  const [kept, copy] = tellsMore(other.name, one.name) ? [other, one] : [one, other];
   return { ...kept, copies: [...one.copies, ...other.copies, nameInCase(files, copy.file!)] };
-}
-
-/** What people and machines call any paper. */
-const emptyWords =
-  /(?<!\p{L})(copy( of)?|final|scan|img|image|document|doc|new)(?!\p{L})|副本|复件|复印件|最终版?|终稿|扫描件?|\.\w+$/giu;
-
-/** How much a name tells, in letters; a Chinese one stands for some three of another script. */
-function wordsIn(name: string): number {
-  const words = name.replace(emptyWords, '');
-  return Array.from(words.matchAll(/\p{L}/gu)).length + 2 * Array.from(words.matchAll(/\p{Script=Han}/gu)).length;
 }
 
 function described(document: DocumentRecord, file?: CaseFile): CurrentDocument {

@@ -208,6 +208,14 @@ test('Who copies a folder and deletes the old one later has moved its papers', a
   expect(withoutSpareCopies((await files.sync(id)).files!)).toHaveLength(4);
 });
 
+test('A paper stays what is cited when its second copy is deleted', async () => {
+  const { id, files, folder, idOf } = await openWithFiles({ '发票 (1).txt': '甲', '发票.txt': '甲' });
+  const cited = await idOf('发票.txt');
+  await rm(join(folder, '发票 (1).txt'));
+  const [paper, ...others] = withoutSpareCopies((await files.sync(id)).files!);
+  expect([paper, others]).toMatchObject([{ id: cited, relativePath: '发票.txt' }, []]);
+});
+
 test('On a drive that knows no second names, files are moved, replaced and taken in by copying', async ({
   onTestFinished,
 }) => {

@@ -14,6 +14,7 @@ import { documentJobs } from '../documents/document-jobs.ts';
 import { exists, maxFileBytes, observationOf, portable } from '../record/file-identity.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import { formatOf, isMaterial } from '../../../common/file-formats.ts';
+import { tellsMore } from '../../../common/spare-copies.ts';
 import { systemActor } from '../record/system-actor.ts';
 import { readAgain, readInterrupted } from '../record/read-again.ts';
 import { type IncomingFile, registerFiles } from './register-files.ts';
@@ -212,8 +213,10 @@ async function markMissing(files: FilesContext, id: string, present: ReadonlySet
 function takePlaceOfCopy({ files = [] }: Matter, file: CaseFile, missing: ReadonlySet<string>): boolean {
   if (file.role !== 'material') return false;
   const hash = currentVersion(file)?.hash;
-  const isCopy = ({ id, role, relativePath, versions, category, source, batch, missing: isGone }: CaseFile) =>
+  const isCopy = ({ id, name, role, relativePath, versions, category, source, batch, missing: isGone }: CaseFile) =>
     role === 'material' &&
+    // What agents have cited is the one that tells more.
+    !tellsMore(name, file.name) &&
     relativePath !== undefined &&
     !isGone &&
     !missing.has(id) &&
