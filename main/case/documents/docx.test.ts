@@ -199,6 +199,7 @@ test('A letter has its title where it puts it, and any other paper on top', asyn
     '# 甲公司董事会决议',
     '一、同意',
   ]);
+  expect(await words('# 一、初步意见\n\n# 二、建议', '意见')).toEqual(['# 意见', '一、初步意见', '二、建议']);
   expect(await words('结论\n\n# 证据目录', '证据目录审查意见')).toEqual(['# 证据目录审查意见', '结论', '证据目录']);
 });
 

@@ -30,11 +30,12 @@ export function readPaper(text: string, title: string): Paper {
   const nodes = tree.children.filter(({ type }) => type !== 'footnoteDefinition' && type !== 'thematicBreak');
   const [first, ...others] = nodes;
   const says = (node: RootContent | undefined) => node !== undefined && bare(textOf(node)) === bare(title);
-  const isTitle = (node: RootContent | undefined) =>
-    node?.type === 'heading' && node.depth === 1 && isTitleOf(bare(textOf(node)), bare(title));
+  const isTop = (node: RootContent | undefined) => node?.type === 'heading' && node.depth === 1;
+  const isTitle = (node: RootContent | undefined) => isTop(node) && isTitleOf(bare(textOf(node!)), bare(title));
   // "董事会决议（成都合资公司）" is a name for files, and the paper says "某某有限公司董事会决议".
   const name = bare(title.split(/ [-–—] |[(（【[]/)[0]!);
-  const isLonger = first?.type === 'heading' && first.depth === 1 && name !== '' && bare(textOf(first)).endsWith(name);
+  // The first of several sections may end with the same words.
+  const isLonger = isTop(first) && !others.some(isTop) && name !== '' && bare(textOf(first!)).endsWith(name);
   // Models are told not to write it again, and do so with blanks between its signs, or in bold letters.
   if (says(first) || isTitle(first) || isLonger)
     return { nodes: others, headline: textOf(first!).trim(), title: undefined, notes };
