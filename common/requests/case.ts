@@ -80,7 +80,7 @@ export const caseRequests = {
   fileApplications: reading<(id: string, ref: OpenFileRef) => readonly FileApplication[]>(),
   revealFile: writing<(id: string, ref: OpenFileRef) => void>(),
   copyFile: writing<(id: string, ref: OpenFileRef) => string | null>(),
-  exportHandoff: writing<(id: string, refs: readonly FileRef[]) => string | null>(),
+  exportHandoff: writing<(id: string, refs: readonly OpenFileRef[]) => string | null>(),
   saveWorkpaper: writing<(id: string, input: WorkpaperInput) => Matter>(),
   resolveHistoricalReference:
     reading<(id: string, reference: FileRef | { anchorId: string }) => HistoricalReference>(2),

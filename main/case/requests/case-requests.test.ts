@@ -215,6 +215,15 @@ test('What is exported goes where the lawyer chose, and replaces a file only whe
   await legal.exportHandoff(matter.id, refs);
   expect((await legal.get(matter.id)).handoffs).toMatchObject([{ files: refs }]);
 
+  await writeFile(join(folder, '借条.txt'), '今借到六万元。');
+  shell.answers.savePaths.push(join(dirname(target), '交接.zip'));
+  await legal.exportHandoff(matter.id, [{ fileId: file!.id }]);
+  const corrected = await legal.get(matter.id);
+  expect(corrected.files![0]!.versions).toHaveLength(2);
+  expect(corrected.handoffs![1]!.files).toEqual([
+    { fileId: file!.id, versionId: corrected.files![0]!.currentVersionId },
+  ]);
+
   const demo = await legal.demo('complete');
   const [analysis] = demo.artifacts;
   for (const format of ['docx', 'pdf'] as const) {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { inLanguage } from '../../store/in-language.ts';
-import type { ArtifactRecord, CaseFileRole, FileRef, Matter, OpenFileRef } from '../../../common/case.ts';
+import type { ArtifactRecord, CaseFileRole, Matter, OpenFileRef } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { isInside } from '../../../base/workspace-paths.ts';
@@ -34,9 +34,11 @@ export async function exportHandoff(
   side: CaseSide,
   { window, owner }: CaseRequest,
   id: string,
-  refs: readonly FileRef[],
+  refs: readonly OpenFileRef[],
 ): Promise<string | null> {
   const { files, store } = owner;
+  // What was saved in Word a moment ago is meant.
+  if (refs.some(({ versionId }) => versionId === undefined)) await files.syncAnyway(id);
   const handoff = await files.handoff(id, refs);
   const path = await choosePath(side, window, await store.get(id), {
     title: inLanguage(side.application, '导出案件交接包', 'Save handoff package'),

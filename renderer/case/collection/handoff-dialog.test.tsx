@@ -36,7 +36,7 @@ test('the package has the ticked versions in the order of ticking, and a cancell
   await expect.poll(() => events.onClose.mock.calls.length).toBe(1);
   expect(events.onSaved).toHaveBeenCalledOnce();
   expect(bridges.asked.at(-1)?.args[1]).toEqual([
-    { fileId: notice!.id, versionId: notice!.currentVersionId },
+    { fileId: notice!.id },
     { fileId: lease!.id, versionId: lease!.versions[0]!.id },
   ]);
 });
@@ -66,10 +66,7 @@ test('a correction that is saved while the dialog is open goes into the package,
   await button('Save handoff package').click();
   await expect
     .poll(() => bridges.asked.find(({ name }) => name === 'exportHandoff')?.args[1])
-    .toEqual([
-      { fileId: lease!.id, versionId: earlier },
-      { fileId: notice!.id, versionId: `${notice!.id}-corrected` },
-    ]);
+    .toEqual([{ fileId: lease!.id, versionId: earlier }, { fileId: notice!.id }]);
 });
 
 test('a version that rests on a replaced paper is not called reviewed', async () => {

@@ -51,8 +51,7 @@ export function HandoffDialog({ matter, initial, onClose, onSaved }: HandoffDial
     setSaving(true);
     setError('');
     try {
-      const current = new Map(matter.files?.map(({ id, currentVersionId }) => [id, currentVersionId]));
-      const refs = [...choice].map(([fileId, versionId = current.get(fileId)!]) => ({ fileId, versionId }));
+      const refs = [...choice].map(([fileId, versionId]) => ({ fileId, ...(versionId && { versionId }) }));
       // Nothing comes back when the lawyer has closed the system's dialog.
       if (await legal.exportHandoff(matter.id, refs)) {
         onSaved();
