@@ -159,7 +159,7 @@ test('edit says what is wrong and changes nothing', async () => {
 test('write puts nothing in place of words that the agent has not seen', async () => {
   const file = put('notes.md', 'Ask for the deposit.\r\n');
   const write = () => run('write', { path: 'notes.md', content: 'Ask for the deposit.\nAsk for the keys.\n' });
-  await expect(write()).rejects.toThrow('Read the file');
+  await expect(write()).rejects.toThrow('Read it with "read"');
   await run('read', { path: 'notes.md' });
   put('notes.md', 'Ask for the deposit.\r\nNever mention the offer.\r\n');
   await run('edit', { path: 'notes.md', old_text: 'deposit', new_text: 'deposit of £500' });

@@ -4,7 +4,7 @@ import { answer, fileProblem, resolvePath } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
 const UNKNOWN_TEXT =
-  'holds a text that you have not read, or that somebody has changed since. Nothing was written. Read the file, and keep ' +
+  'holds a text that you have not read, or that somebody has changed since. Nothing was written. Read it with "read", and keep ' +
   'what others wrote; to change a part of it use edit.';
 
 export const writeTool: NativeTool = {
