@@ -8,8 +8,8 @@ export interface FolderWatcher {
 }
 
 interface FolderListener {
-  /** Says of the name of a folder that it is left out, with all that lies in it. */
-  isIgnored?: (name: string) => boolean;
+  /** Says of a folder, by its name and its whole path, that it is left out, with all that lies in it. */
+  isIgnored?: (name: string, path: string) => boolean;
   /** Says of the name of a file that its coming and going is no change. */
   isPassing?: (name: string) => boolean;
   /** Something changed, wherever it was: look at the whole folder soon. */
@@ -30,7 +30,9 @@ export function watchFolder(root: string, listener: FolderListener): FolderWatch
 
 function watchTree(root: string, { isIgnored, isPassing, onChange, onEnd }: FolderListener): FolderWatcher {
   const watcher = watch(root, { recursive: true, persistent: false }, (_, name) => {
-    if (name !== null && (isPassing?.(basename(name)) || name.split(sep).some((part) => isIgnored?.(part)))) return;
+    const parts = name?.split(sep) ?? [];
+    const isLeftOut = parts.some((part, index) => isIgnored?.(part, join(root, ...parts.slice(0, index + 1))));
+    if (isLeftOut || (name !== null && isPassing?.(basename(name)))) return;
     onChange();
   });
   watcher.once('error', (error) => {
@@ -83,8 +85,9 @@ function watchEachFolder(root: string, { isIgnored, isPassing, onChange, onEnd }
       // It may have gone before it was looked at for the first time.
       if (there === undefined || there !== (await watched)) return end();
     }
-    if (name === null || isIgnored?.(name)) return;
+    if (name === null) return;
     const path = join(parent, name);
+    if (isIgnored?.(name, path)) return;
     const isThere = await isFolder(path);
     if (isClosed) return;
     // Under the same name there may be another folder than before.
@@ -107,7 +110,8 @@ function watchEachFolder(root: string, { isIgnored, isPassing, onChange, onEnd }
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       if (isClosed) return;
-      if (entry.isDirectory() && !isIgnored?.(entry.name)) await include(join(folder, entry.name));
+      const path = join(folder, entry.name);
+      if (entry.isDirectory() && !isIgnored?.(entry.name, path)) await include(path);
     }
     if (entries.length > 0) onChange();
   }

@@ -106,7 +106,7 @@ function installBrowser() {
 async function spareEarlierVersion(/** @type {boolean} */ isToBeInstalled) {
   if (!existsSync(at('dist'))) return;
   const { greetInstance } = await import('../desktop-shell/src/running-instance.mjs');
-  const { userDataDir } = await import('../main/shell/user-data-dir.mjs');
+  const { userDataDir } = await import('../main/store/user-data-dir.mjs');
   if ((await greetInstance(userDataDir())) !== '') rmSync(at('dist'), { recursive: true, force: true });
   else if (isToBeInstalled) {
     stop('An earlier version of Corvelane is still running. Close it and start again to install the new one.');

@@ -7,7 +7,7 @@ import { isManagedMode } from '../store/managed-mode.ts';
 import { augmentPosixPath } from './search-path.ts';
 import { readSavedPlace, usualSize } from './saved-place.ts';
 import { hidesAutomatedWindows } from './test-mode.ts';
-import { userDataDir } from './user-data-dir.mjs';
+import { userDataDir } from '../store/user-data-dir.mjs';
 
 export interface Launch {
   /** Everything the application remembers lies here. */

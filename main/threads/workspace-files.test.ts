@@ -3,8 +3,9 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
+  listCaseFolderFiles,
   listWorkspaceDirectory,
   listWorkspaceFiles,
   previewWorkspaceFile,
@@ -114,5 +115,17 @@ test('the file list follows the ignore rules of a repository, but for papers, an
     expect(existsSync(ran)).toBe(false);
   } finally {
     await rm(folder, { recursive: true, force: true });
+  }
+});
+
+test("a whole user's folder as a case holds none of the papers that the program keeps of other cases", async () => {
+  const home = join(workspace, 'home');
+  await write('home/Library/Application Support/Corvelane/legal/originals/other client.docx');
+  await write('home/Library/Corvelane/lease.docx');
+  vi.stubEnv('CORVELANE_USER_DATA_DIR', `${home}/Library/Application Support/Corvelane/`);
+  try {
+    expect((await listCaseFolderFiles(home)).files).toEqual(['Library/Corvelane/lease.docx']);
+  } finally {
+    vi.unstubAllEnvs();
   }
 });

@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
 import { type FileHandle, readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { formatOf, isDrawn } from '../../common/file-formats.ts';
 import { holdsNoPapers, isLeftBeside, isPaper } from '../../common/unread-papers.ts';
 import type { WorkspaceDirectoryEntry, WorkspaceFilePreview, WorkspaceFileText } from '../../common/workspace-files.ts';
@@ -10,6 +10,7 @@ import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { runGit } from '../../base/run-git.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import { mailText } from '../../runtime-driver/src/tools/mail-text.ts';
+import { userDataDir } from '../store/user-data-dir.mjs';
 
 /** Reading a workspace's folder for a page: nothing outside the folder, and never more than a bounded amount. */
 
@@ -138,6 +139,14 @@ interface WalkedFolder {
   isCut: boolean;
 }
 
+/**
+ * Whoever opens a whole user's folder has our own records below it, with the papers of every case: each of them would be
+ * taken in and copied there, and the copy taken in again.
+ */
+export function isPassedOver(folderName: string, path: string): boolean {
+  return holdsNoPapers(folderName) || path === resolve(userDataDir());
+}
+
 /** So many folders are read at once: on a network drive each takes its time. */
 const FOLDERS_AT_ONCE = 8;
 
@@ -176,7 +185,7 @@ async function walk(workspacePath: string): Promise<WalkedFolder> {
         const path = folder ? `${folder}/${entry.name}` : entry.name;
         if (entry.isFile()) {
           if (!isLeftBeside(path)) files.push(path);
-        } else if (entry.isDirectory() && !holdsNoPapers(entry.name)) folders.push(path);
+        } else if (entry.isDirectory() && !isPassedOver(entry.name, join(workspacePath, path))) folders.push(path);
       }
     }
   }

@@ -1,9 +1,9 @@
 import type { Matter } from '../../../common/case.ts';
-import { holdsNoPapers } from '../../../common/unread-papers.ts';
 import { type FolderWatcher, watchFolder } from '../../../base/watch-folder.ts';
 import { folderProblem } from '../files/available-path.ts';
 import type { CaseFiles } from '../files/case-files.ts';
 import { isHiddenName } from '../files/working-copies.ts';
+import { isPassedOver } from '../../threads/workspace-files.ts';
 
 /** A program that saves a file touches it several times, and a copied folder arrives bit by bit. */
 const QUIET_MS = 1200;
@@ -38,7 +38,7 @@ export class FolderWatchers {
     this.forget(key);
     try {
       const watcher = watchFolder(projectPath, {
-        isIgnored: holdsNoPapers,
+        isIgnored: isPassedOver,
         isPassing: isHiddenName,
         onChange: () => this.scanSoon(key, id, files),
         onEnd: () => {

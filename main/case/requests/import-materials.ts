@@ -3,13 +3,14 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { pathTo, readName } from '../../../base/file-names.ts';
 import { hasCode } from '../../../base/has-code.ts';
-import { holdsNoPapers, isLeftBeside } from '../../../common/unread-papers.ts';
+import { isLeftBeside } from '../../../common/unread-papers.ts';
 import { inLanguage } from '../../store/in-language.ts';
 import type { Matter } from '../../../common/case.ts';
 import { withNativeDialog } from '../../services/native-dialogs.ts';
 import type { ImportSource } from '../files/import-file.ts';
 import { writeFailure } from '../files/write-failure.ts';
 import { type CaseRequest, type CaseSide } from '../owners/case-side.ts';
+import { isPassedOver } from '../../threads/workspace-files.ts';
 
 const mostFiles = 500;
 const deepestFolder = 12;
@@ -99,7 +100,7 @@ async function collectSources(paths: readonly string[], spare: () => Promise<str
     } else if (stats.isDirectory()) {
       for (const bytes of await readdir(path, { encoding: 'buffer' })) {
         const name = readName(bytes);
-        if (!holdsNoPapers(name) && !isLeftBeside(name))
+        if (!isPassedOver(name, join(String(path), name)) && !isLeftBeside(name))
           await collect(pathTo(path, bytes), depth + 1, join(nestedPath, name));
       }
     }
