@@ -70,6 +70,8 @@ export async function summarize(entries: readonly SessionEntry[], options: Summa
 
 const OWN_WORDS = `## What the lawyer said, word for word
 These are no new questions, and the longest may be missing. But what they ask for or forbid still holds, even where the minutes forget it, unless a later line changes it.`;
+/** Many services join it with the next question, which must not pass for one of these. */
+const END_OF_WORDS = '[Here the summary ends.]';
 const LONGEST_SAYING = 600;
 
 /**
@@ -93,7 +95,7 @@ export function wordsOfLawyer(entries: readonly SessionEntry[], room: number): s
   }
   // Said again, it counts where it was said last.
   const staying = lines.filter((line, at) => kept.has(line) && lines.lastIndexOf(line) === at);
-  return staying.length > 0 ? [OWN_WORDS, ...staying].join('\n') : '';
+  return staying.length > 0 ? [OWN_WORDS, ...staying, END_OF_WORDS].join('\n') : '';
 }
 
 /** Half an answer to a question that nobody sees would be taken for a whole one. */
