@@ -352,5 +352,7 @@ test('where minutes are refused, questions are answered for as long as there is 
   input = 19_000;
   await driver.sendUserMessage(ref, { text: 'Fourth' });
   expect(minutes()).toBe(1);
-  await expect(driver.sendUserMessage(ref, { text: 'Fifth' })).rejects.toThrow('because of its rules');
+  await expect(driver.sendUserMessage(ref, { text: 'Fifth' })).rejects.toThrow(
+    /because of its rules.*choose another model to go on/,
+  );
 });

@@ -9,6 +9,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   // Around other sentences
   'The answer above is incomplete: write "go on" to get the rest. {message}':
     '以上回答不完整，输入“继续”可获取其余部分。{message}',
+  "{message} So the earlier part of this conversation couldn't be summed up, and there is no room left: choose another model to go on.":
+    '{message}因此无法概括较早的对话，而此对话已没有剩余空间：请改用其他模型后继续。',
   '{message} Trying again in {seconds} s.': '{message}{seconds} 秒后重试。',
   '{message} Try again in {count} minutes.': '{message}请在 {count} 分钟后重试。',
   '{message} Try again in {count} hours.': '{message}请在 {count} 小时后重试。',

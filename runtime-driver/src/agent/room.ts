@@ -2,6 +2,7 @@ import { contextOf } from './conversation.ts';
 import { planShortening, roomForWords, unansweredIn } from './shortening.ts';
 import { summarize, wordsOfLawyer } from './summary.ts';
 import { contextTokens, estimateEntry, estimateRequest, estimateTokens } from './tokens.ts';
+import { messageOf } from '../caught-errors.ts';
 import { ModelError } from '../internal.ts';
 import type { ModelInfo, ResolvedModel } from '../internal.ts';
 import type { SessionFile } from '../sessions/session-file.ts';
@@ -12,6 +13,10 @@ const FULL_WINDOW = 0.8;
 const LAST_ROOM = 0.9;
 /** Beyond this even the most mistaken estimate leaves no doubt, and some servers would drop the question in silence. */
 const SURELY_TOO_LONG = 1.25;
+
+/** Each further question would fail like this one. */
+const NOT_SUMMED_UP =
+  "So the earlier part of this conversation couldn't be summed up, and there is no room left: choose another model to go on.";
 
 /** Keeps one conversation within what its model can read at once. */
 export class ConversationRoom {
@@ -50,9 +55,11 @@ export class ConversationRoom {
       await this.shorten(model, fixed, signal, { least: estimate() > contextWindow ? 0 : contextWindow / 20 });
     } catch (error) {
       // A filter may refuse the minutes of a case that tells of violence. Some questions still find room without them.
-      const maySucceedYet = error instanceof ModelError && error.kind === 'temporary';
-      if (signal.aborted || maySucceedYet || size > contextWindow * LAST_ROOM) throw error;
-      return size;
+      const kind = error instanceof ModelError ? error.kind : 'refused';
+      if (signal.aborted || kind === 'temporary') throw error;
+      if (size <= contextWindow * LAST_ROOM) return size;
+      if (kind !== 'refused') throw error;
+      throw new Error(`${messageOf(error)} ${NOT_SUMMED_UP}`, { cause: error });
     }
     const tokens = estimate();
     if (tokens > most) throw new Error(this.describeTooLong(model.info));
