@@ -89,7 +89,10 @@ export function ConnectModelGroup({ providers, onDone, ...on }: ConnectModelGrou
       {isReady && (
         <SettingsRow
           title={l('可以开始了', 'Ready')}
-          description={l('在输入框下方选择模型。', 'Choose the model below the message box.')}
+          description={l(
+            '模型显示在输入框下方；有多个时，在那里选择。',
+            'The model stands below the message box. If there are several, choose one there.',
+          )}
         >
           <button type="button" className="button is-primary" onClick={onDone}>
             {l('回到对话', 'Back to the conversation')}

@@ -73,7 +73,7 @@ export function SecondarySurfaces(props: SecondarySurfacesProps) {
   const handlers = useSettingHandlers(saveSetting, workspaceId);
 
   const runtime = workspace ? state.runtimeByWorkspace[workspaceId] : state.userRuntime;
-  const modelRuntime = workspace ? getEffectiveModelRuntime(state, workspace) : state.userRuntime;
+  const modelRuntime = getEffectiveModelRuntime(state, workspace);
 
   const skillCommands = skillCommandsSetting(configuration, scope === 'project', runtime);
   const setSkillCommands = useStableCallback(async (enabled: boolean | undefined) => {

@@ -53,7 +53,7 @@ function settingHandlers(save: SaveSetting, workspaceId: string) {
 
 /** The model that can be chosen, where there is just one and no default. */
 function onlyModel(state: DesktopAppState, workspaceId: string): ModelOption | undefined {
-  const runtime = workspaceId ? getEffectiveModelRuntime(state, { id: workspaceId }) : state.userRuntime;
+  const runtime = getEffectiveModelRuntime(state, workspaceId ? { id: workspaceId } : undefined);
   const [model, ...others] = buildModelOptions(runtime);
   return others.length > 0 || !choiceBecomesDefault(state, runtime) ? undefined : model;
 }

@@ -116,6 +116,18 @@ test('from an empty start the notice leads to what is missing; then a folder bec
   await expect.element(page.getByRole('heading', { name: 'Providers' }).first()).toBeVisible();
 });
 
+test('a model that is connected already can be seen and chosen before there is a project', async () => {
+  const userRuntime = sampleDesk().state.runtimeByWorkspace['harbour']!;
+  const bridges = await showPage({
+    desk: deskWith({ workspaces: [], runtimeByWorkspace: {}, selectedWorkspaceId: '', userRuntime }),
+  });
+  await button('lumen:lumen-3').click();
+  await page.getByRole('button', { name: 'Northgate · North 2' }).click();
+  await expect.element(button('northgate:north-2')).toBeVisible();
+  await expect.element(page.getByText('Choose a project before sending')).toBeVisible();
+  expect(bridges.asked.filter(({ name }) => name === 'startThread')).toEqual([]);
+});
+
 test('words for a new thread are there again after a look into another one', async () => {
   const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
   await field().fill('Half a thought');

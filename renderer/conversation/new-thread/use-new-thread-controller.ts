@@ -149,7 +149,7 @@ export function useNewThreadController(options: NewThreadOptions) {
 
   const setModel = (provider: string, modelId: string) => {
     changeDraft({ provider, modelId });
-    if (becomesDefault) inProject((id) => app.setDefaultModel(id, provider, modelId));
+    if (becomesDefault) change(() => app.setDefaultModel(workspace?.id ?? '', provider, modelId)).catch(reportRequest);
   };
 
   // ---- Prompt and files ----

@@ -48,12 +48,13 @@ function applyModelSettings(
 /** The last answer for each runtime: pushes of the state come many times a second, other models hardly ever. */
 const effective = new WeakMap<RuntimeSnapshot, { settings: ModelSettingsSnapshot; runtime: RuntimeSnapshot }>();
 
-/** The runtime of a workspace with the model settings that apply there. */
+/** The runtime of a workspace with the model settings that apply there; before a project is chosen, the user's own. */
 export function getEffectiveModelRuntime(
-  state: Pick<DesktopAppState, 'runtimeByWorkspace' | 'modelSettingsScopeMode' | 'globalModelSettings'>,
+  state: Pick<DesktopAppState, 'runtimeByWorkspace' | 'userRuntime' | 'modelSettingsScopeMode' | 'globalModelSettings'>,
   workspace: Pick<WorkspaceRecord, 'id'> | undefined,
 ): RuntimeSnapshot | undefined {
-  const published = workspace && state.runtimeByWorkspace[workspace.id];
+  if (!workspace) return state.userRuntime;
+  const published = state.runtimeByWorkspace[workspace.id];
   if (!published || state.modelSettingsScopeMode !== 'app-global') return published;
   const known = effective.get(published);
   if (known?.settings === state.globalModelSettings) return known.runtime;
