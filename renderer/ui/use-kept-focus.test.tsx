@@ -13,6 +13,18 @@ function Papers() {
     setSaving(true);
     setTimeout(() => setSaving(false), 300);
   };
+  const print = () => {
+    setSaving(true);
+    const dialog = document.createElement('dialog');
+    dialog.innerHTML = '<input>';
+    document.documentElement.append(dialog);
+    dialog.showModal();
+    setTimeout(() => {
+      dialog.close();
+      dialog.remove();
+      setTimeout(() => setSaving(false), 300);
+    }, 1000);
+  };
   return (
     <>
       <button type="button">Before</button>
@@ -27,6 +39,9 @@ function Papers() {
       </ul>
       <button type="button" disabled={isSaving} onClick={save}>
         Save
+      </button>
+      <button type="button" disabled={isSaving} onClick={print}>
+        Print
       </button>
       <button type="button" disabled={isLast} onClick={() => setLast(true)}>
         Next page
@@ -43,7 +58,8 @@ test('who works by keyboard keeps a place when a control goes away or is busy, a
     ['{Enter}', 'Delete Lease'],
     ['{Tab}{Enter}', 'Save'],
     ['{Shift>}{Tab}{/Shift}{Enter}', 'Save'],
-    ['{Tab}{Enter}', 'Save'],
+    ['{Tab}{Enter}', 'Print'],
+    ['{Tab}{Enter}', 'Print'],
   ] as const;
   for (const [keys, focused] of steps) {
     await userEvent.keyboard(keys);

@@ -5,6 +5,7 @@ import { getFocusableElements } from './dialog-focus.tsx';
 const GRACE_MS = 400;
 /** Few requests take longer. What is off after that stays off, like the button for the next page on the last one. */
 const LONGEST_REQUEST_MS = 2000;
+const systemDialog = ':root > dialog';
 
 /**
  * Keeps the keyboard in the page. A control that goes away, is hidden or is switched off would leave the focus to nobody:
@@ -22,16 +23,28 @@ export function useKeptFocus(): void {
     document.addEventListener(
       'focusout',
       ({ target, relatedTarget }) => {
+        // A dialog of the system lies outside of the page, and gives the focus back to nobody when its button is off.
+        const isOfSystem = (place: EventTarget | null) =>
+          place instanceof Element && place.closest(systemDialog) !== null;
+        if (isOfSystem(target)) return;
         clearTimeout(timer);
-        if (relatedTarget || !usesKeys || !document.hasFocus() || !(target instanceof HTMLElement)) return;
+        if (
+          (relatedTarget && !isOfSystem(relatedTarget)) ||
+          !usesKeys ||
+          !document.hasFocus() ||
+          !(target instanceof HTMLElement)
+        )
+          return;
         // Told before the control is gone, so its place is still known.
         const findNext = controlsAround(target);
-        const lostAt = performance.now();
+        let lostAt = performance.now();
         const isBusy = () =>
           target.matches(':disabled') && target.checkVisibility() && performance.now() < lostAt + LONGEST_REQUEST_MS;
         const giveFocus = () => {
-          if (document.activeElement !== document.body) return;
-          if (isBusy()) timer = setTimeout(giveFocus, GRACE_MS);
+          const isCovered = document.querySelector(systemDialog) !== null;
+          if (isCovered) lostAt = performance.now();
+          else if (document.activeElement !== document.body) return;
+          if (isCovered || isBusy()) timer = setTimeout(giveFocus, GRACE_MS);
           else findNext()?.focus({ preventScroll: true });
         };
         timer = setTimeout(giveFocus, GRACE_MS);
