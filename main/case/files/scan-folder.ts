@@ -10,6 +10,7 @@ import { listCaseFolderFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderIdentity, folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
+import { followFolder } from './renamed-folder.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { exists, maxFileBytes, observationOf, portable } from '../record/file-identity.ts';
 import type { MatterStore } from '../record/matter-store.ts';
@@ -66,6 +67,7 @@ export async function scan(files: FilesContext, id: string): Promise<Matter> {
   const { store } = files;
   // Whoever looks at the folder has made none of these changes, nor written a draft that waited.
   const asSystem = <Result>(work: () => Result) => store.withActor(systemActor(store, 'case-folder'), work);
+  await asSystem(async () => followFolder(store, await store.get(id)));
   await asSystem(() => readAgain(store, id));
   await asSystem(() => readInterrupted(store, id));
   const documents = await registerDocuments(files, id);

@@ -19,6 +19,7 @@ import { availablePath, folderProblem, workingFolder } from './available-path.ts
 import { makeFolder } from './folder-entries.ts';
 import { mayBeWritten, type MayBeWritten, type WorkingFile } from './may-be-written.ts';
 import { isOpenElsewhere } from './open-elsewhere.ts';
+import { followFolder } from './renamed-folder.ts';
 import { publishStoredVersion } from './working-copies.ts';
 import { writeFailure } from './write-failure.ts';
 
@@ -85,9 +86,12 @@ export async function writeOwed(store: MatterStore, id: string, how: HowToWrite 
 export async function writeAllOwed(store: MatterStore): Promise<void> {
   for (const id of await store.owing()) {
     // One case must not keep the others shut.
-    await writeOwed(store, id).catch((error: unknown) => {
+    try {
+      await followFolder(store, await store.get(id));
+      await writeOwed(store, id);
+    } catch (error) {
       console.error(`[case-files] the files of the case ${id} could not be written into its folder`, error);
-    });
+    }
   }
 }
 

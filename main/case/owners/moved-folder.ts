@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import type { CaseFile } from '../../../common/case.ts';
+import { basename, dirname } from 'node:path';
 import { goneFolders } from '../files/available-path.ts';
+import { liesIn } from '../files/renamed-folder.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 
 /**
@@ -40,13 +40,4 @@ async function hasLeft(before: string, folder: string): Promise<boolean> {
 
 async function driveOf(folder: string): Promise<number | undefined> {
   return (await stat(folder).catch(() => undefined))?.dev;
-}
-
-/** Memory sticks keep the time of a file to two seconds. */
-const leastStepMs = 2000;
-
-async function liesIn(folder: string, { relativePath = '', observed }: CaseFile): Promise<boolean> {
-  const there = await stat(join(folder, relativePath)).catch(() => undefined);
-  if (!there || !observed) return false;
-  return there.size === observed.size && Math.abs(there.mtimeMs - observed.mtimeMs) <= leastStepMs;
 }

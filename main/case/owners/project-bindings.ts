@@ -3,6 +3,7 @@ import { isUntouched, type Matter, unnamedObjective, unnamedPosition } from '../
 import type { WorkspaceRecord } from '../../../common/state.ts';
 import type { DesktopAppStore } from '../../store/store.ts';
 import { folderIdentity, goneFolders } from '../files/available-path.ts';
+import { followFolder, moveInto } from '../files/renamed-folder.ts';
 import type { CaseEntry } from '../record/case-entry.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import { caseOfMovedFolder } from './moved-folder.ts';
@@ -42,7 +43,8 @@ export class ProjectBindings {
 async function bind(store: MatterStore, { name, path }: Workspace): Promise<Matter> {
   const folder = resolve(path);
   const known = await store.caseOfFolder(folder);
-  const present = known === undefined ? undefined : await store.get(known);
+  const followed = known === undefined ? undefined : await followFolder(store, await store.get(known));
+  const present = followed?.projectPath === folder ? followed : undefined;
   const moved = present && !isUntouched(present) ? undefined : await caseThatCameAlong(store, folder);
   if (moved !== undefined) return moveInto(store, { name, folder }, moved, present);
   if (!present) await refuseFormerFolder(store, folder);
@@ -76,22 +78,6 @@ async function refuseFormerFolder(store: MatterStore, folder: string): Promise<v
   const moved = (await store.entries()).find(({ formerFolders }) => formerFolders?.includes(folder));
   if (moved?.projectPath === undefined || !(await goneFolders([folder])).has(folder)) return;
   throw new Error(`此案件的文件夹现在位于 ${moved.projectPath}。请打开该项目，并把原有对话拖到其中继续。`);
-}
-
-/** Makes a folder that of another case. The one that it had stays as a case without a folder. */
-export async function moveInto(
-  store: MatterStore,
-  { name, folder }: { name: string; folder: string },
-  id: string,
-  present?: Pick<Matter, 'id'>,
-): Promise<Matter> {
-  if (present) await store.mutate(present.id, (matter) => delete matter.projectPath);
-  return store.mutate(id, (matter) => {
-    const { formerFolders = [], projectPath = folder } = matter;
-    matter.formerFolders = [...new Set([...formerFolders, projectPath])].filter((former) => former !== folder);
-    matter.projectPath = folder;
-    matter.name = name;
-  });
 }
 
 async function createFor(store: MatterStore, name: string, folder: string): Promise<Matter> {

@@ -63,6 +63,47 @@ test.each<[string, (legal: OpenCaseSide['legal'], id: string, fileId: string) =>
   expect((await legal.project(project)).id).not.toBe(id);
 });
 
+test.each(['is opened', 'was read first'])(
+  'A new folder of the same name gets nothing of another client: it %s',
+  async (how) => {
+    const { legal, application, folder, write } = await openCaseSide();
+    const template = await mkdtemp(join(tmpdir(), 'template-'));
+    onTestFinished(() => rm(template, { recursive: true }));
+    await writeFile(join(template, '委托书.txt'), '委托人：');
+    const copyTemplate = () => cp(template, folder, { recursive: true, preserveTimestamps: true });
+    await copyTemplate();
+    await write('projects/张某诉王某/借条.txt', '今借到五万元。');
+    const { id } = await legal.project('case');
+    await legal.syncFiles(id);
+
+    const renamed = join(dirname(folder), '王某');
+    await rename(folder, renamed);
+    await copyTemplate();
+    if (how === 'was read first') await legal.syncFiles(id);
+    const next = await legal.project('case');
+    expect(next.id).not.toBe(id);
+    expect((await legal.syncFiles(next.id)).files!.map(({ name }) => name)).toEqual(['委托书.txt']);
+    await addWorkspace(application, renamed);
+    const project = application.state.workspaces.find(({ path }) => path === renamed)!.id;
+    expect((await legal.project(project)).id).toBe(id);
+    const { files } = await legal.syncFiles(id);
+    expect(files!.map(({ name, missing }) => [name, missing])).toEqual([
+      ['借条.txt', undefined],
+      ['委托书.txt', undefined],
+    ]);
+  },
+);
+
+test('A backup that is put in the place of its case folder goes on as that case', async () => {
+  const { legal, folder, write } = await openCaseSide();
+  await write('projects/张某诉王某/借条.txt', '今借到五万元。');
+  const { id } = await legal.project('case');
+  await legal.syncFiles(id);
+  await rename(folder, `${folder}（损坏）`);
+  await cp(`${folder}（损坏）`, folder, { recursive: true, preserveTimestamps: true });
+  expect((await legal.project('case')).id).toBe(id);
+});
+
 test('A folder takes its case along that an earlier version has made and nobody has opened since', async () => {
   const { legal, application, folder } = await openCaseSide();
   const root = graphOwnerRoot(join(dirname(dirname(folder)), 'legal'), 'local');

@@ -1,10 +1,11 @@
 import { resolve } from 'node:path';
 import { isUntouched, type Matter, type MatterSummary } from '../../../common/case.ts';
 import { goneFolders } from '../files/available-path.ts';
+import { moveInto } from '../files/renamed-folder.ts';
 import { requireText } from '../record/required.ts';
 import type { CaseRequest, CaseSide } from '../owners/case-side.ts';
 import type { OwnerCaseContext } from '../owners/owner-context.ts';
-import { findWorkspace, moveInto } from '../owners/project-bindings.ts';
+import { findWorkspace } from '../owners/project-bindings.ts';
 
 /** All cases, and which of them a project can take over. */
 export async function listCases({ store }: Pick<OwnerCaseContext, 'store'>): Promise<MatterSummary[]> {
