@@ -47,6 +47,7 @@ test('skills join the commands of the session while skill commands are on', () =
 
 test('a text calls a command by its first word', () => {
   const find = (text: string) => resolveRuntimeSlashCommand(text, runtime(true), own)?.name;
-  expect(find(' /skill:review the lease')).toBe('skill:review');
+  for (const blank of [' ', '\n', '\u3000'])
+    expect(find(` /skill:review${blank}the lease`), JSON.stringify(blank)).toBe('skill:review');
   for (const text of ['skill:review', '/skill:off', '/deployed', '/']) expect(find(text), text).toBeUndefined();
 });

@@ -29,7 +29,8 @@ export function resolveRuntimeSlashCommand(
 ): SessionCommand | undefined {
   const line = text.trim();
   if (!line.startsWith('/')) return undefined;
-  const name = normalizeRuntimeCommandName(line.split(' ', 1)[0] ?? '');
+  // Shift+Enter ends a command too, and so does the wide blank of Chinese keyboards.
+  const name = normalizeRuntimeCommandName(line.split(/\s/, 1)[0] ?? '');
   return resolveRuntimeCommands(runtime, sessionCommands).find((command) => command.name === name);
 }
 

@@ -391,6 +391,17 @@ test('what a stopped run never heard waits in the queue, where it can be seen an
   expect(messagesOf(store, session)).toEqual(['user: first']);
 });
 
+test('a skill that the window does not know never waits as an ordinary message', async () => {
+  const { store, driver, session } = await openStore();
+  await submitComposer(store, session, 'first');
+  driver.beginUserMessage = async () => {
+    throw new Error('no such skill');
+  };
+  const refused = await submitComposer(store, session, '/skill:gone the lease');
+  expect(refused).toMatchObject({ composerDraft: '/skill:gone the lease', lastError: 'no such skill' });
+  expect(driver.session(session).queue).toEqual([]);
+});
+
 test("an agent's command is answered when it has started, and learned from when it ends", async () => {
   const { store, driver, session } = await openStore((fake) => {
     const names = ['compact', 'footer', 'broken'];

@@ -128,7 +128,7 @@ async function deliverMessage(
   if (edit) await store.driver.holdQueuedMessages(session);
 }
 
-/** The message goes into the queue of a running agent, in the place of the one that it replaces, or starts a run. */
+/** The message goes into the queue of a running agent, in the place of the one that it replaces, or to the agent itself. */
 async function deliver(
   store: DesktopAppStore,
   session: SessionRef,
@@ -137,7 +137,8 @@ async function deliver(
 ): Promise<void> {
   const isQueued = await changeQueue(store, session, async (queue) => {
     const existing = queue.find((queued) => queued.id === replacedId);
-    if (store.findSessionRecord(session)?.status !== 'running') {
+    // Only the agent knows a skill that is new, or gone: in the queue its command would become an ordinary message.
+    if (store.findSessionRecord(session)?.status !== 'running' || text.startsWith('/skill:')) {
       // A run that was stopped leaves its queue: the message goes now, and must not follow once more in its old words.
       if (existing) await replaceQueue(store, session, queue.toSpliced(queue.indexOf(existing), 1));
       return false;

@@ -290,6 +290,32 @@ test('questions of extensions are answered once, expire, and never keep a run wa
   expect(answers).toEqual(['yes', false, undefined]);
 });
 
+test('a skill can be called as soon as it is written', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvelane-skill-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const filePath = join(folder, 'SKILL.md');
+  const sourceInfo = { source: 'user', scope: 'user', origin: 'top-level' } as const;
+  const skill = {
+    name: 'letter',
+    description: '',
+    filePath,
+    baseDir: folder,
+    disableModelInvocation: false,
+    sourceInfo,
+  };
+  const resources = {
+    get skills() {
+      return existsSync(filePath) ? [skill] : [];
+    },
+  };
+  const { driver, server, startThread } = await startDriver({ resources });
+  const { ref } = await startThread();
+  await driver.sendUserMessage(ref, { text: 'Write down how our letters begin.' });
+  writeFileSync(filePath, 'Begin with "Dear Sirs".');
+  await driver.sendUserMessage(ref, { text: '/skill:letter to the landlord' });
+  expect(server.requests.at(-1)?.messages.at(-1)?.text).toContain('Dear Sirs');
+});
+
 test('skills, prompt templates and standing instructions', async () => {
   const sourceInfo = { source: 'user', scope: 'user', origin: 'top-level' } as const;
   const folder = mkdtempSync(join(tmpdir(), 'corvelane-skill-'));

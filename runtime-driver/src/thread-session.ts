@@ -242,7 +242,9 @@ export class ThreadSession {
     const command = readCommand(message.text);
     const extensionCommand = command && agent.extensions.commands.get(command.name);
     if (extensionCommand) return { completion: observed(extensionCommand.run(command.args)) };
-    const expanded = await expandCommand(message.text, resources);
+    const expanded = await expandCommand(message.text, resources, () =>
+      this.surroundings.resources.load(this.workspace),
+    );
     return this.runs.begin(() => this.messages.say(message, expanded));
   }
 

@@ -37,15 +37,23 @@ export function readCommand(text: string): { name: string; args: string } | unde
   return match ? { name: match[1] ?? '', args: match[2] ?? '' } : undefined;
 }
 
-/** What the model reads in place of a skill or prompt command; nothing when the text is an ordinary message. */
-export async function expandCommand(text: string, resources: SessionResources): Promise<string | undefined> {
+/**
+ * What the model reads in place of a skill or prompt command; nothing when the text is an ordinary message. A skill may
+ * have been written since the resources were read, often by the agent itself: `readAnew` finds it.
+ */
+export async function expandCommand(
+  text: string,
+  resources: SessionResources,
+  readAnew: () => Promise<SessionResources>,
+): Promise<string | undefined> {
   const command = readCommand(text);
   if (!command) return undefined;
   const prompt = resources.prompts.find((resource) => resource.name === command.name);
   if (prompt) return fillTemplate(prompt.text, command.args);
   const skillName = resources.enableSkillCommands ? /^skill:(.+)$/.exec(command.name)?.[1] : undefined;
   if (skillName === undefined) return undefined;
-  const skill = resources.skills.find(({ name }) => name === skillName);
+  const findIn = ({ skills }: SessionResources) => skills.find(({ name }) => name === skillName);
+  const skill = findIn(resources) ?? findIn(await readAnew());
   // As an ordinary message it would be answered without the rules that the lawyer counts on.
   if (!skill) throw new Error(`The skill "${skillName}" is switched off or no longer there. See Skills.`);
   const instructions = await readText(skill.filePath).catch((error: unknown) => {
