@@ -202,6 +202,15 @@ test('a command that needs a choice asks for it, and leaves typed text alone', a
   await expect.element(field()).toHaveValue('Draft the reply');
 });
 
+test('a skill that is chosen behind other words leads the message, where it counts', async () => {
+  const bridges = await showComposer();
+  await userEvent.keyboard('The lease, please /contr{Enter}');
+  await expect.element(field()).toHaveValue('/skill:contract-review The lease, please ');
+  await userEvent.keyboard('/evid{Enter}');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(sent(bridges)).toEqual(['/skill:evidence-index The lease, please ']));
+});
+
 test('Escape closes a menu until the text changes; a command goes out as if typed; /tree opens the tree', async () => {
   const bridges = await showComposer();
   const entry = page.getByRole('option', { name: /^Status/ });

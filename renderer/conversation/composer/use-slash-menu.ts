@@ -139,6 +139,14 @@ export function useSlashMenu(options: SlashMenuOptions) {
     closeFlow();
     fillComposerFromSlash(command, { suppressMenu: true });
   };
+  /** Behind other words it would call nothing. It takes the place of a skill that stands at the head already. */
+  const leadWith = ({ command }: SlashCommandEntry, written: string) => {
+    const next = `${command} ${written.replace(/^\s*\/skill:\S+[ \t]*/, '')}`;
+    draft.write(next);
+    closeFlow();
+    closeFor(next);
+    focusComposer();
+  };
   const clearAnd = (act: () => void) => {
     resetSlashUi();
     draft.write('');
@@ -162,6 +170,7 @@ export function useSlashMenu(options: SlashMenuOptions) {
     const { kind, submitMode, command } = entry;
     const template = t(entry.template);
     if (submitMode === 'pick-option') openOptionFlow(entry);
+    else if (kind === 'runtime' && active && !active.isPrimary) leadWith(entry, draft.read().slice(0, active.start));
     else if (active && !active.isPrimary) fillAndClose(submitMode === 'prefill' ? template : command);
     else if (kind === 'settings') clearAnd(() => openSettings());
     else if (kind === 'scoped-models') clearAnd(() => openSettings('models'));
@@ -203,15 +212,8 @@ export function useSlashMenu(options: SlashMenuOptions) {
     return true;
   };
 
-  /** A skill leads the message: it takes the place of another one there. */
   const insertSkillFromMenu = (entry: SlashCommandEntry) => {
-    if (running || !availableSkills.some(({ id }) => id === entry.id)) return;
-    const rest = draft.read().replace(/^\s*\/skill:\S+[ \t]*/, '');
-    const next = `${entry.command} ${rest}`;
-    draft.write(next);
-    closeFlow();
-    closeFor(next);
-    focusComposer();
+    if (!running && availableSkills.some(({ id }) => id === entry.id)) leadWith(entry, draft.read());
   };
 
   return {
