@@ -402,6 +402,21 @@ test('a skill that the window does not know never waits as an ordinary message',
   expect(driver.session(session).queue).toEqual([]);
 });
 
+test('a waiting message that is edited into the command of a skill does not go out in its old words, too', async () => {
+  const { store, driver, session } = await openStore((fake) => {
+    const sourceInfo = { path: '/x/SKILL.md', source: 'user', scope: 'user', origin: 'top-level' } as const;
+    for (const known of fake.sessions.values())
+      known.commands = [{ name: 'skill:review', source: 'skill', sourceInfo }];
+  });
+  await submitComposer(store, session, 'first');
+  await submitComposer(store, session, 'the lease');
+  await editQueuedComposerMessage(store, session, store.state.queuedComposerMessages[0]!.id);
+  const state = await submitComposer(store, session, '/skill:review the lease');
+  expect(state.editingQueuedMessageId).toBeUndefined();
+  expect(driver.session(session).queue).toEqual([]);
+  expect(messagesOf(store, session)).toEqual(['user: first', 'user: /skill:review the lease']);
+});
+
 test("an agent's command is answered when it has started, and learned from when it ends", async () => {
   const { store, driver, session } = await openStore((fake) => {
     const names = ['compact', 'footer', 'broken'];

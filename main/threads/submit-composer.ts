@@ -73,7 +73,9 @@ async function submitComposerToSession(
   if (options.allowCommands !== false) {
     const isCommand = text.startsWith('/');
     const command = isCommand ? await findRuntimeSlashCommand(store, session, text) : undefined;
-    if (command) return submitRuntimeCommand(store, session, typed, command, options.leaving);
+    // In place of a message that waits, a skill's command is delivered as that message.
+    const isCorrection = store.sessions.of(session).live.queuedEdit && command?.source === 'skill';
+    if (command && !isCorrection) return submitRuntimeCommand(store, session, typed, command, options.leaving);
     const answer = isCommand ? await runComposerCommand(store, session, text) : undefined;
     if (answer) return answer;
   }
