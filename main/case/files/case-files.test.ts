@@ -527,6 +527,14 @@ async function withDocument(opened: OpenCase, path: string, contents: string | U
   return opened.file(path);
 }
 
+test('Lines of a file made on Windows are found as the window shows them, and new ones end as the others do', async () => {
+  const opened = await openCase();
+  const draft = await withDocument(opened, '文书/a.txt', '租金\r\n五千元\r\n押金\r\n');
+  const ref = { fileId: draft.id, versionId: draft.currentVersionId };
+  await opened.files.edit(opened.id, ref, '租金\n五千元', '租金\n每月\n六千元');
+  expect(await opened.read('文书/a.txt')).toBe('租金\r\n每月\r\n六千元\r\n押金\r\n');
+});
+
 test('An edit goes into the working file only while that is what was edited', async () => {
   const opened = await openCase();
   const { id, files, read, write, file } = opened;

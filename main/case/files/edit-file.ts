@@ -212,7 +212,12 @@ async function replaceQuotes(
 /** Everything but the quotations keeps its bytes, the mark at the beginning of some files among them. */
 function replaceInText(bytes: Uint8Array, changes: readonly TextChange[]): Uint8Array {
   const hasMark = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
-  const changed = changeEach(decodeText(bytes), changes, (text, { quote, replacement, passages }) => {
+  const before = decodeText(bytes);
+  // Windows and agents know one kind of line end.
+  const lineEnd = /\r\n/.test(before) && !/(?<!\r)\n/.test(before) ? '\r\n' : '\n';
+  const asInFile = (words: string) => words.replace(/\r?\n/g, lineEnd);
+  const changed = changeEach(before, changes, (text, { passages, ...change }) => {
+    const [quote, replacement] = [change.quote, change.replacement].map(asInFile) as [string, string];
     // Each line that isn't blank is a passage.
     const lines =
       passages && Array.from(text.matchAll(/^.*\S.*$/gm), ({ index, 0: line }) => [index, index + line.length]);
