@@ -169,14 +169,17 @@ function ownText(element: XmlElement, run: XmlElement): string | undefined {
     case 'textpath':
       return element.attributes['string'];
     case 'sym':
-      return (
-        signOfSymbol(element.attributes['w:font'] ?? '', Number.parseInt(element.attributes['w:char'] ?? '', 16)) ?? ''
-      );
+      return symbolText(element);
     case 'fldChar':
       return answerOf(child(element, 'ffData'));
     default:
       return undefined;
   }
+}
+
+/** A letter of a symbol font, as every program knows it. */
+export function symbolText({ attributes }: XmlElement): string {
+  return signOfSymbol(attributes['w:font'] ?? '', Number.parseInt(attributes['w:char'] ?? '', 16)) ?? '';
 }
 
 /** Forms of the older kind keep beside the text what was ticked or chosen. */

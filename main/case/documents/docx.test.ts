@@ -12,6 +12,8 @@ const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const body = (xml: string) =>
   `<?xml version="1.0"?><w:document xmlns:w="${w}" xmlns:mc="mc" xmlns:m="m"><w:body>${xml}</w:body></w:document>`;
 const run = (text: string, looks = '') => `<w:r>${looks}<w:t>${text}</w:t></w:r>`;
+const raised = '<w:rPr><w:vertAlign w:val="superscript"/></w:rPr>';
+const box = '<w:sym w:font="Wingdings" w:char="F0A8"/>';
 const p = (...content: string[]) => `<w:p>${content.join('')}</w:p>`;
 
 test.each([
@@ -120,6 +122,27 @@ test.each([
     '甲\t乙',
     '甲\n乙',
     p('<w:r><w:t>甲</w:t><w:br/><w:t>乙</w:t><w:t></w:t></w:r>'),
+  ],
+  [
+    'before a raised number, which becomes no digit of the sum',
+    p(run('£1,850'), run('2', raised), run('.')),
+    '£1,850².',
+    '£1,900².',
+    p(run('£1,900'), run('2', raised), run('.')),
+  ],
+  [
+    'around a hyphen and a box that are no text to Word',
+    p(`<w:r><w:t>twelve</w:t><w:noBreakHyphen/><w:t>month </w:t>${box}<w:t> fee</w:t></w:r>`),
+    'twelve-month ☐ fee',
+    'two-month ☐ rent',
+    p(`<w:r><w:t>two</w:t><w:noBreakHyphen/><w:t>month </w:t>${box}<w:t> rent</w:t></w:r>`),
+  ],
+  [
+    'with a ticked box',
+    p(`<w:r><w:t>Agreed: </w:t>${box}</w:r>`),
+    'Agreed: ☐',
+    'Agreed: ☒',
+    p(`<w:r><w:t>Agreed: ☒</w:t></w:r>`),
   ],
   ['with signs of its own', p(run('A &amp; B')), 'A & B', '$& <\u0001>', p(run('$&amp; &lt;&gt;'))],
 ])('A quotation is replaced %s', (_, before, quote, replacement, after) => {
@@ -287,6 +310,7 @@ test.each([
     '选区包含修订',
   ],
   ['that was moved elsewhere', p(`<w:moveFrom>${run('甲方')}</w:moveFrom>`), '选区包含修订'],
+  ['without a place for other words', p(`<w:r>${box}</w:r>`), '选区包含修订', '☐'],
   ['over the end of a page', p(run('甲'), '<w:r><w:br w:type="page"/></w:r>', run('方')), '选区跨段落'],
 ])('A quotation %s is not replaced', (_, xml, message, quote = '甲方') => {
   expect(() => replaceQuote(body(xml), quote, '乙方')).toThrow(message);

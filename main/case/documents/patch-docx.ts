@@ -1,6 +1,6 @@
 import { diffWordsWithSpace } from 'diff';
 import { lowerNumbers } from '../../../common/raised-numbers.ts';
-import { child, isWord, named, parseBody, valueOf } from './docx-text.ts';
+import { child, isWord, named, parseBody, symbolText, valueOf } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
 import { readDocxParts, replaceDocxBody } from './docx-package.ts';
 import { DocxStyles } from './docx-styles.ts';
@@ -55,7 +55,9 @@ function withoutGone(xml: string): string {
 const isGone = (paragraph: XmlElement) => [...descendants(paragraph)].map(textOf).join('') === gone;
 
 /** What a paragraph may hold besides its words. Notes, pictures and formulas aren't taken out with them. */
-const plainParts = new Set('pPr r rPr t tab br cr bookmarkStart bookmarkEnd proofErr lastRenderedPageBreak'.split(' '));
+const plainParts = new Set(
+  'pPr r rPr t tab br cr noBreakHyphen sym bookmarkStart bookmarkEnd proofErr lastRenderedPageBreak'.split(' '),
+);
 
 /** A cell needs a paragraph, as two tables do between them; a page's looks end with theirs, and a mark may end elsewhere. */
 function canBeTakenOut(root: XmlElement, paragraph: XmlElement): boolean {
@@ -175,15 +177,15 @@ export function replaceQuote(
   if (!place || places.length > 1 || place.whole.includes(wanted, place.start + 1)) {
     throw new Error('选区跨段落、重复或已变化，请选择唯一段落内的文字');
   }
-  const { paragraph, texts, whole, start } = place;
+  const { paragraph, texts, start } = place;
   const isFragile = (element: XmlElement) => fragile.has(element.name) && isWord(element, element.name);
   if ([...descendants(paragraph)].some(isFragile) || isSaidElsewhere(root, paragraph)) throw new Error(tooComplex);
   const text = texts.map(textOf).join('');
   const isEmptied = replacement === '' && /^ *$/.test(text.slice(0, start) + text.slice(start + quote.length));
   const edits =
     isEmptied && canBeTakenOut(root, paragraph)
-      ? editsOf(texts, 0, whole.length, gone, gone)
-      : editsOf(texts, start, quote.length, replacement, canBeSplit(paragraph, texts) ? newParagraph : '\n');
+      ? editsOf(texts, 0, text, gone, gone)
+      : editsOf(texts, start, quote, replacement, canBeSplit(paragraph, texts) ? newParagraph : '\n');
   // From the end on, so that the places of the earlier elements stay true.
   return edits.reduceRight((source, { element, text }) => writeText(source, element, text), xml);
 }
@@ -220,20 +222,25 @@ interface Piece extends Edit {
 function editsOf(
   elements: readonly XmlElement[],
   start: number,
-  length: number,
+  quote: string,
   replacement: string,
   lineEnd: string,
 ): Edit[] {
+  const end = start + quote.length;
   let offset = 0;
   const pieces = elements.map((element): Piece => {
     const text = textOf(element);
     offset += text.length;
     return { element, text, at: offset - text.length };
   });
-  const marks = pieces.filter(({ element, at }) => !isWord(element, 't') && at >= start && at < start + length);
-  const places = [start - 1, ...marks.map(({ at }) => at), start + length];
+  const isMark = ({ element, text }: Piece) => !isWord(element, 't') && /^[\t\n]$/.test(text);
+  const marks = pieces.filter((piece) => isMark(piece) && piece.at >= start && piece.at < end);
+  const places = [start - 1, ...marks.map(({ at }) => at), end];
   const words = replacement.split(/[\t\n\u2003]/);
-  const parts = words.map((text, index) => ({ from: places[index]! + 1, to: places[index + 1]!, text }));
+  const partOf = (from: number, to: number, text: string): Part => {
+    return { from, to, before: quote.slice(from - start, to - start), text };
+  };
+  const parts = words.map((text, index) => partOf(places[index]! + 1, places[index + 1]!, text));
   const kinds = Array.from(replacement.matchAll(/[\t\n\u2003]/g), ([sign]) => sign === '\n');
   const hasSame = kinds.length === marks.length && marks.every(({ text }, index) => (text === '\n') === kinds[index]);
   // The tabs and line breaks that the new words have too stay as they are.
@@ -243,13 +250,18 @@ function editsOf(
   // A page or a column begins there.
   if (marks.some(({ element }) => element.attributes['w:type'])) throw new Error(tooComplex);
   const text = marks.length > 0 ? replacement.replaceAll('\u2003', '\t') : replacement.replace(/\r?\n/g, lineEnd);
-  return editsOfParts(pieces, [{ from: start, to: start + length, text }]);
+  return editsOfParts(pieces, [partOf(start, end, text)]);
 }
 
-interface Part {
+interface Change {
   from: number;
   to: number;
   text: string;
+}
+
+interface Part extends Change {
+  /** As it was quoted, which tells a raised number from the digits of a sum. */
+  before: string;
 }
 
 /**
@@ -257,10 +269,9 @@ interface Part {
  * sum in it doesn't want all of it as bold as its heading.
  */
 function editsOfParts(pieces: readonly Piece[], parts: readonly Part[]): Edit[] {
-  const whole = pieces.map(({ text }) => text).join('');
-  const changes = parts
-    .flatMap((part) => changedWords(whole, part))
-    .map((part) => ({ ...part, home: homeOf(pieces, part) }));
+  const changes = parts.flatMap(changedWords).map((change) => ({ ...change, home: homeOf(pieces, change) }));
+  // Between two signs that are no text there is no place for words.
+  if (changes.some(({ text, home }) => text !== '' && !home)) throw new Error(tooComplex);
   return pieces.flatMap((piece) => {
     const { element, at, text } = piece;
     const own = changes.filter(({ from, to, home }) => home === piece || (from < at + text.length && to > at));
@@ -272,12 +283,11 @@ function editsOfParts(pieces: readonly Piece[], parts: readonly Part[]): Edit[] 
 }
 
 /** The words of a part that aren't the same before and after. */
-function changedWords(whole: string, part: Part): Part[] {
-  const before = whole.slice(part.from, part.to);
+function changedWords(part: Part): Change[] {
   // Texts with more differences have little in common.
-  const differences = diffWordsWithSpace(before, part.text, { maxEditLength: 1000 });
+  const differences = diffWordsWithSpace(part.before, part.text, { maxEditLength: 1000 });
   if (!differences) return [part];
-  const changed: Part[] = [];
+  const changed: Change[] = [];
   let at = part.from;
   let isKept = true;
   for (const { added, removed, value } of differences) {
@@ -296,7 +306,7 @@ function changedWords(whole: string, part: Part): Part[] {
 }
 
 /** Whose looks new words take: added ones go on like those before them, or begin what follows them. */
-function homeOf(pieces: readonly Piece[], { from, to, text }: Part): Piece | undefined {
+function homeOf(pieces: readonly Piece[], { from, to, text }: Change): Piece | undefined {
   const texts = pieces.filter(({ element }) => isWord(element, 't'));
   const touched = texts.find((piece) => from < piece.at + piece.text.length && to > piece.at);
   const before = texts.findLast((piece) => piece.at + piece.text.length === from);
@@ -308,6 +318,8 @@ function homeOf(pieces: readonly Piece[], { from, to, text }: Part): Piece | und
 function textOf(element: XmlElement): string {
   if (isWord(element, 'tab')) return element.attributes['w:pos'] === undefined ? '\t' : '';
   if (isWord(element, 'br') || isWord(element, 'cr')) return '\n';
+  if (isWord(element, 'noBreakHyphen')) return '-';
+  if (isWord(element, 'sym')) return symbolText(element);
   return isWord(element, 't') ? element.children.filter((child) => typeof child === 'string').join('') : '';
 }
 

@@ -231,19 +231,23 @@ test('A passage is quoted as it reads now, and placed where the agent finds it',
   const body =
     p('') +
     p('前言') +
-    p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。', run('Vat', '<w:caps/>'));
-  const anchors = ['前言', '甲方应于三日内付款。Vat'].map((text) => ({ text }));
+    p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。', run('Vat', '<w:caps/>')) +
+    p('£1,850', run('2', '<w:vertAlign w:val="superscript"/>'));
+  const anchors = ['前言', '甲方应于三日内付款。Vat', '£1,850²'].map((text) => ({ text }));
   const { onSelection, onActivate } = showFile('docx', await wordFile(body, footnotes), {}, anchors);
   const page = await sheets();
   await expect.poll(() => page.body.dataset['fitted']).toBe('true');
   document.querySelector('iframe')!.focus();
   await expect.poll(() => onActivate.mock.calls.length).toBe(1);
-  const paragraph = page.querySelectorAll('p')[2]!;
-  const marking = () => {
+  const marking = (index: number) => () => {
+    const paragraph = page.querySelectorAll('p')[index]!;
     mark(paragraph, (selection) => selection.selectAllChildren(paragraph));
     return onSelection.mock.lastCall;
   };
-  await expect.poll(marking).toEqual(['甲方应于三日内付款。Vat', 'Paragraph 2', 2]);
+  await expect.poll(marking(2)).toEqual(['甲方应于三日内付款。Vat', 'Paragraph 2', 2]);
+  // Nobody is to read £18,502.
+  await expect.poll(marking(3)).toEqual(['£1,850²', 'Paragraph 3', 3]);
+  expect(page.querySelectorAll('p')[3]!.textContent).toBe('£1,8502');
 });
 
 test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {

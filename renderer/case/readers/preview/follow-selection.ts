@@ -1,3 +1,4 @@
+import { raiseNumbers } from '../../../../common/raised-numbers.ts';
 import { markByKeys } from './mark-by-keys.ts';
 
 /**
@@ -65,11 +66,30 @@ export function markedText(selection: Selection): string {
 
 /** Many headings are only drawn in capitals, and an edit looks for the letters that the file has. */
 function writtenText(selection: Selection): string {
-  const text = selection.toString();
+  const text = textWithRaised(selection);
   const page = selection.anchorNode?.ownerDocument?.documentElement;
   if (!page || !/\p{Lu}{2}/u.test(text)) return text;
   page.classList.add('as-written');
-  const written = selection.toString();
+  const written = textWithRaised(selection);
   page.classList.remove('as-written');
   return written;
+}
+
+/** What stands higher must stay apart from a sum before it, as it does for agents: "£1,850²" is not £18,502. */
+function textWithRaised(selection: Selection): string {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  const raised = [...(anchorNode?.ownerDocument?.querySelectorAll('sup:not(.drawn-sign)') ?? [])]
+    .filter((element) => selection.containsNode(element, true))
+    .flatMap(({ childNodes }) => [...childNodes])
+    .map((node) => ({ node, text: node.nodeValue ?? '' }));
+  if (raised.length === 0 || !anchorNode || !focusNode) return selection.toString();
+  // A text that is written anew loses its mark.
+  const write = (change: (text: string) => string) => {
+    for (const { node, text } of raised) node.nodeValue = change(text);
+    selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  };
+  write(raiseNumbers);
+  const text = selection.toString();
+  write((before) => before);
+  return text;
 }
