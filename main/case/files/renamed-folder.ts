@@ -16,19 +16,25 @@ export async function followFolder(store: MatterStore, matter: Matter): Promise<
   if (projectPath === undefined || folderId === undefined) return matter;
   const identity = await folderIdentity(projectPath);
   if (identity === undefined || identity === folderId) return matter;
-  const folder = await folderBeside(projectPath, folderId);
-  if (folder === undefined || (await store.caseOfFolder(folder)) !== undefined) return matter;
   const papers = files.filter(({ relativePath, missing }) => relativePath !== undefined && !missing);
   const lie = await Promise.all(papers.map((paper) => liesIn(projectPath, paper)));
   if (papers.length > 0 && lie.filter(Boolean).length >= papers.length * leastShare) return matter;
+  const folder = await findNearby(projectPath, folderId);
+  if (folder === undefined || (await store.caseOfFolder(folder)) !== undefined) return matter;
   return moveInto(store, { name: basename(folder), folder }, id);
 }
 
-async function folderBeside(path: string, identity: string): Promise<string | undefined> {
-  const parent = dirname(path);
+/** Under another name beside its former place, or in a folder there, such as one for closed matters. */
+async function findNearby(path: string, identity: string): Promise<string | undefined> {
+  const beside = (await foldersIn(dirname(path))).filter((folder) => folder !== path);
+  const find = async (folders: readonly string[]) =>
+    [...(await folderIdentities(folders))].find(([, known]) => known === identity)?.[0];
+  return (await find(beside)) ?? find((await Promise.all(beside.map(foldersIn))).flat());
+}
+
+async function foldersIn(parent: string): Promise<string[]> {
   const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
-  const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(parent, name));
-  return [...(await folderIdentities(folders))].find(([, known]) => known === identity)?.[0];
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(parent, name));
 }
 
 /** Makes a folder that of another case. The one that it had stays as a case without a folder. */

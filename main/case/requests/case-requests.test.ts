@@ -63,9 +63,12 @@ test.each<[string, (legal: OpenCaseSide['legal'], id: string, fileId: string) =>
   expect((await legal.project(project)).id).not.toBe(id);
 });
 
-test.each(['is opened', 'was read first'])(
-  'A new folder of the same name gets nothing of another client: it %s',
-  async (how) => {
+test.each([
+  ['is opened', '王某'],
+  ['was read first', '已结/王某'],
+])(
+  'A new folder of the same name gets nothing of another client: it %s, and the other is now %s',
+  async (how, name) => {
     const { legal, application, folder, write } = await openCaseSide();
     const template = await mkdtemp(join(tmpdir(), 'template-'));
     onTestFinished(() => rm(template, { recursive: true }));
@@ -76,7 +79,8 @@ test.each(['is opened', 'was read first'])(
     const { id } = await legal.project('case');
     await legal.syncFiles(id);
 
-    const renamed = join(dirname(folder), '王某');
+    const renamed = join(dirname(folder), name);
+    await mkdir(dirname(renamed), { recursive: true });
     await rename(folder, renamed);
     await copyTemplate();
     if (how === 'was read first') await legal.syncFiles(id);
