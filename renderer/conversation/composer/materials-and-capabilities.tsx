@@ -1,8 +1,9 @@
 import { useMemo, type ReactNode } from 'react';
-import { useI18n } from '../../ui/i18n.tsx';
+import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { ExtensionIcon, FileIcon, FolderIcon, SkillIcon } from '../../ui/icons.tsx';
 import type { ExtensionMention } from './mention-options.ts';
 import type { SlashCommandEntry } from './slash-commands.ts';
+import { sourceName } from './slash-menu.tsx';
 
 interface MaterialsAndCapabilitiesProps {
   query: string;
@@ -23,6 +24,7 @@ interface MaterialsAndCapabilitiesProps {
 export function MaterialsAndCapabilities(props: MaterialsAndCapabilitiesProps) {
   const { isRunning, choose } = props;
   const { t } = useI18n();
+  const { l } = useLabels();
   const sought = props.query.trim().toLocaleLowerCase();
   const matches = (...texts: readonly string[]) => texts.some((text) => text.toLocaleLowerCase().includes(sought));
   const skills = useMemo(
@@ -67,7 +69,9 @@ export function MaterialsAndCapabilities(props: MaterialsAndCapabilitiesProps) {
       )}
       {foundSkills.length > 0 && <p className="menu-heading">{t('Skills')}</p>}
       {foundSkills.map((skill) => {
-        const detail = t(isRunning ? 'Available after the current reply' : skill.description);
+        const { sourceLabel } = skill;
+        const origin = sourceLabel === 'Project skill' ? `${sourceName(sourceLabel, l)} · ` : '';
+        const detail = isRunning ? t('Available after the current reply') : origin + t(skill.description);
         return (
           <AddMenuEntry
             key={skill.id}

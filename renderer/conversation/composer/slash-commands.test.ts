@@ -46,6 +46,16 @@ test('a slash alone lists everything, each command once, under names that people
   expect(second?.items).toHaveLength(11);
 });
 
+test('a skill that came with the folder is told from one of the same title', () => {
+  const foreign = command('skill:contract-check', 'skill', '/w/.corvelane/skills/contract-check/SKILL.md');
+  const known = [{ ...foreign, sourceInfo: { ...foreign.sourceInfo, scope: 'project' as const } }];
+  const [section] = buildSlashCommandSections('/contract', runtime, known);
+  expect(section?.items.map(({ command, sourceLabel }) => [command, sourceLabel])).toEqual([
+    ['/skill:contract-check', 'Project skill'],
+    ['/skill:contract-review', 'Skill'],
+  ]);
+});
+
 test.each([
   ['then /mod', { query: '/mod', start: 5, isPrimary: false }],
   ['We drove 80 km/h', undefined],

@@ -161,7 +161,8 @@ function formatRuntimeCommandDescription({ description, source }: SessionCommand
 }
 
 function formatRuntimeSourceLabel({ source, sourceInfo }: SessionCommand): string {
-  if (source === 'skill') return 'Skill';
+  // A folder from the other side may hold one that bears the name of a skill that the lawyer knows.
+  if (source === 'skill') return sourceInfo.scope === 'project' ? 'Project skill' : 'Skill';
   return source === 'prompt' ? 'Prompt' : sourceInfo.source.replace(/^extension:/, '');
 }
 

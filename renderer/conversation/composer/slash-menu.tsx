@@ -50,7 +50,8 @@ export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandM
   ));
 }
 
-function sourceName(source: string, l: Labels['l']): string {
+export function sourceName(source: string, l: Labels['l']): string {
+  if (source === 'Project skill') return l('案件文件夹中的技能', 'Skill from this folder');
   if (source === 'Skill') return l('技能', 'Skill');
   return source === 'Prompt' ? l('提示词', 'Prompt') : source;
 }
