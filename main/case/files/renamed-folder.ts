@@ -12,10 +12,12 @@ const leastShare = 3 / 4;
  * again: what stands there is another client's, who must get none of this case.
  */
 export async function followFolder(store: MatterStore, matter: Matter): Promise<Matter> {
-  const { id, projectPath, folderId, files = [] } = matter;
-  if (projectPath === undefined || folderId === undefined) return matter;
-  const identity = await folderIdentity(projectPath);
-  if (identity === undefined || identity === folderId) return matter;
+  const { id, projectPath, files = [] } = matter;
+  const identity = projectPath === undefined ? undefined : await folderIdentity(projectPath);
+  if (projectPath === undefined || identity === undefined || identity === matter.folderId) return matter;
+  // Of a case that an earlier version has made, only the list knows it.
+  const folderId = matter.folderId ?? (await store.entries()).find((entry) => entry.id === id)?.folderId;
+  if (folderId === undefined || folderId === identity) return matter;
   const papers = files.filter(({ relativePath, missing }) => relativePath !== undefined && !missing);
   const lie = await Promise.all(papers.map((paper) => liesIn(projectPath, paper)));
   if (papers.length > 0 && lie.filter(Boolean).length >= papers.length * leastShare) return matter;

@@ -119,6 +119,8 @@ test('A folder takes its case along that an earlier version has made and nobody 
   await vi.waitFor(async () => expect(await list()).toContain('folderId'));
   const renamed = `${folder}（已结）`;
   await rename(folder, renamed);
+  await mkdir(folder);
+  expect((await legal.project('case')).id).not.toBe(id);
   await addWorkspace(application, renamed);
   const project = application.state.workspaces.find(({ path }) => path === renamed)!.id;
   expect((await legal.project(project)).id).toBe(id);
