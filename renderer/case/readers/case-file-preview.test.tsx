@@ -232,9 +232,16 @@ test('A passage is quoted as it reads now, and placed where the agent finds it',
     p('') +
     p('前言') +
     p('甲方应于', deleted, `<w:ins>${run('三日')}</w:ins>`, noteSign, '内付款。', run('Vat', '<w:caps/>')) +
-    p('£1,850', run('2', '<w:vertAlign w:val="superscript"/>'));
-  const anchors = ['前言', '甲方应于三日内付款。Vat', '£1,850²'].map((text) => ({ text }));
-  const { onSelection, onActivate } = showFile('docx', await wordFile(body, footnotes), {}, anchors);
+    p('£1,850', run('2', '<w:vertAlign w:val="superscript"/>'), ' + £900', run('3', '<w:rStyle w:val="Note"/>'));
+  const looks = '<w:rPr><w:vertAlign w:val="superscript"/></w:rPr>';
+  const styles = `<w:styles><w:style w:type="character" w:styleId="Note">${looks}</w:style></w:styles>`;
+  const anchors = ['前言', '甲方应于三日内付款。Vat', '£1,850² + £900³'].map((text) => ({ text }));
+  const { onSelection, onActivate } = showFile(
+    'docx',
+    await wordFile(body, { ...footnotes, 'styles.xml': styles }),
+    {},
+    anchors,
+  );
   const page = await sheets();
   await expect.poll(() => page.body.dataset['fitted']).toBe('true');
   document.querySelector('iframe')!.focus();
@@ -246,8 +253,8 @@ test('A passage is quoted as it reads now, and placed where the agent finds it',
   };
   await expect.poll(marking(2)).toEqual(['甲方应于三日内付款。Vat', 'Paragraph 2', 2]);
   // Nobody is to read £18,502.
-  await expect.poll(marking(3)).toEqual(['£1,850²', 'Paragraph 3', 3]);
-  expect(page.querySelectorAll('p')[3]!.textContent).toBe('£1,8502');
+  await expect.poll(marking(3)).toEqual(['£1,850² + £900³', 'Paragraph 3', 3]);
+  expect(page.querySelectorAll('p')[3]!.textContent).toBe('£1,8502 + £9003');
 });
 
 test('Another citation moves the mark, one that is not there is reported, and a long document is scrolled to it', async () => {

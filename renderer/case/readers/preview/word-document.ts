@@ -7,7 +7,7 @@ import { readLists } from './word-numbers.ts';
 import { markPageNumbers, numberPages, separateSections } from './word-pages.ts';
 import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
-import { numberNotes, readableBullets, readableModel } from './word-signs.ts';
+import { heightsOfStyles, numberNotes, readableBullets, readableModel } from './word-signs.ts';
 import { setTabs } from './word-tabs.ts';
 import { takeLongText } from './word-text.ts';
 import { valueOf } from './word-xml.ts';
@@ -102,7 +102,7 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   separateSections(documentPart.body);
   const lists = readLists(word.numberingPart?._xmlDocument.documentElement);
   nameRoles(documentPart.body, allStyles, lists, pictures);
-  const notes = readableModel(documentPart.body);
+  const notes = readableModel(documentPart.body, heightsOfStyles(word.stylesPart?._xmlDocument));
   await nextTurn();
   const nodes = await renderDocument(word, options);
   // The renderer marks comments in the page's own list, where they would keep the whole document alive.

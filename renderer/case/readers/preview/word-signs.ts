@@ -1,4 +1,5 @@
 import { signOfSymbol } from '../../../../common/symbol-fonts.ts';
+import { valueOf } from './word-xml.ts';
 
 /** Signs that the renderer of Word documents draws wrongly: numbers of notes, and letters of fonts that many machines lack. */
 
@@ -8,7 +9,9 @@ interface WordElement {
   font?: string;
   char?: number;
   text?: string;
-  verticalAlign?: string | undefined;
+  /** Null where a run stands in the line whatever its style says. */
+  verticalAlign?: string | null | undefined;
+  styleName?: string;
   /** Of a drawn shape. */
   tagName?: string;
   attrs?: Record<string, string>;
@@ -17,8 +20,25 @@ interface WordElement {
 
 type Note = 'footnoteReference' | 'endnoteReference';
 
+/** By the style for words that says so. */
+type Heights = ReadonlyMap<string, 'sup' | 'sub'>;
+
+/** The renderer drops it from styles, and the sign of a note would be one more digit of the sum before it. */
+export function heightsOfStyles(styles: Document | undefined): Heights {
+  const heights = new Map<string, 'sup' | 'sub'>();
+  for (const style of styles?.getElementsByTagNameNS('*', 'style') ?? []) {
+    const height = valueOf(style.getElementsByTagNameNS('*', 'vertAlign')[0]);
+    if (height === 'superscript') heights.set(valueOf(style, 'styleId') ?? '', 'sup');
+    if (height === 'subscript') heights.set(valueOf(style, 'styleId') ?? '', 'sub');
+  }
+  return heights;
+}
+
 /** Makes the signs of symbol fonts plain characters, and answers which signs lead to notes, in their order. */
-export function readableModel(element: WordElement): Note[] {
+export function readableModel(element: WordElement, heights: Heights): Note[] {
+  if (element.type === 'run' && element.verticalAlign === undefined) {
+    element.verticalAlign = heights.get(element.styleName ?? '');
+  }
   return (element.children ?? []).flatMap((child): Note[] => {
     const { type, font = '', char = 0 } = child;
     if (type === 'footnoteReference' || type === 'endnoteReference') {
@@ -31,7 +51,7 @@ export function readableModel(element: WordElement): Note[] {
     // The renderer only marks where the line may end, and 12-3 would be read as 123.
     const sign = type === 'noBreakHyphen' ? '-' : symbol;
     if (sign !== undefined) Object.assign(child, { type: 'text', text: sign });
-    return readableModel(child);
+    return readableModel(child, heights);
   });
 }
 
