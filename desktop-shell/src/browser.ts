@@ -60,6 +60,10 @@ const quietFlags = [
   '--disable-features=Translate,OptimizationHints,MediaRouter,GlobalMediaControls,InterestFeedContentSuggestions',
   '--disable-sync',
   '--hide-crash-restore-bubble',
+  // No page needs the network. Whatever the browser would still tell its maker, what is typed among it, ends at a closed
+  // door; only dictionaries may be fetched.
+  '--proxy-server=http://127.0.0.1:9',
+  '--proxy-bypass-list=*.gvt1.com',
   '--password-store=basic',
   '--use-mock-keychain',
 ];
