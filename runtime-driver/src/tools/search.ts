@@ -60,7 +60,7 @@ export const grepTool: NativeTool = {
     const [first, second, inMails] = await Promise.all([
       search([]),
       chinese ? search(['-E', 'gb18030']) : undefined,
-      searchMails(await mailsIn(folder, files, signal), around, [...options, '--', input.pattern], signal),
+      searchMails(mailsIn(folder, files, signal), around, [...options, '--', input.pattern], signal),
     ]);
     const lines = new Map<string, string>();
     for (const line of [...first.lines, ...(second?.lines ?? []), ...inMails.lines]) {
@@ -98,15 +98,17 @@ async function mailsIn(place: string, files: readonly string[], signal: AbortSig
  * other, with room between them for the lines around a match.
  */
 async function searchMails(
-  paths: readonly string[],
+  listed: Promise<readonly string[]>,
   around: number,
   options: readonly string[],
   signal: AbortSignal,
 ): Promise<SearchOutput> {
+  const paths = await listed;
   if (paths.length === 0) return nothing;
   const lines: string[] = [];
   const mails: { path: string; start: number; end: number }[] = [];
   for (const path of paths) {
+    signal.throwIfAborted();
     // One that is gone or closed by now is like one that nobody has listed.
     const bytes = await readFile(path).catch(() => undefined);
     if (!bytes) continue;

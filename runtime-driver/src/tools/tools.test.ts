@@ -192,6 +192,14 @@ test('write makes folders, follows links, and shows a new file as a diff', async
   expect(performance.now() - before).toBeLessThan(onThisMachine(3000));
 });
 
+test('a search that is stopped ends as one error, and leaves none that nobody takes', async () => {
+  put('stopped/note.txt', 'rent');
+  const controller = new AbortController();
+  const search = run('grep', { pattern: 'rent', path: 'stopped' }, controller.signal);
+  controller.abort();
+  await expect(search).rejects.toThrow('abort');
+});
+
 test('grep finds text in every encoding, also in hidden and ignored files', async () => {
   put('search/.gitignore', '*.log\n');
   put('search/old.txt', encodeText('甲方\r\n违约金 500 元\r\n', 'gb18030'));
