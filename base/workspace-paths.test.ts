@@ -30,7 +30,8 @@ test('a path resolves inside its workspace or not at all', () => {
   expect(resolveWorkspacePath('/case', '')).toBe(resolve('/case'));
   expect(resolveWorkspacePath('/case', 'a/../b.txt')).toBe(resolve('/case/b.txt'));
   expect(resolveWorkspacePath('/case', '/case/x/./y')).toBe(resolve('/case/x/y'));
-  for (const escape of ['..', 'a/../../b', '/etc/passwd', '/case-2/a', '..old/a'])
+  expect(resolveWorkspacePath('/case', '..old.md')).toBe(resolve('/case/..old.md'));
+  for (const escape of ['..', 'a/../../b', '/etc/passwd', '/case-2/a', '../..old/a'])
     expect(() => resolveWorkspacePath('/case', escape), escape).toThrow('Path escapes workspace');
 });
 

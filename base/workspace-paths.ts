@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { type FileHandle, open, realpath } from 'node:fs/promises';
-import { dirname, isAbsolute, relative, resolve } from 'node:path';
+import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 import { syncDirectory } from './atomic-json.ts';
 import { hasCode } from './has-code.ts';
 import { patiently } from './patiently.ts';
@@ -8,10 +8,10 @@ import { withRegularFile } from './read-regular-file.ts';
 
 /** The checks that keep work inside a case folder, and the write that never replaces a file's earlier version. */
 
-/** By their letters alone. */
+/** By their letters alone. A name may begin with dots, too. */
 export function isInside(rootPath: string, candidatePath: string): boolean {
   const inside = relative(rootPath, candidatePath);
-  return !inside.startsWith('..') && !isAbsolute(inside);
+  return inside !== '..' && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }
 
 function assertInsideWorkspace(rootPath: string, candidatePath: string): void {

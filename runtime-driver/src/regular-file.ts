@@ -52,7 +52,8 @@ export async function liesIn(folder: string, path: string): Promise<boolean> {
   return places !== undefined && isInside(...places);
 }
 
-function isInside(folder: string, target: string): boolean {
+/** By their letters alone. A name may begin with dots, too. */
+export function isInside(folder: string, target: string): boolean {
   const inside = relative(folder, target);
   return inside !== '..' && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }

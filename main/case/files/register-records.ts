@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { isAbsolute, posix, relative } from 'node:path';
+import { posix, relative } from 'node:path';
 import type { ArtifactRecord, CaseFile, DocumentRecord, Matter } from '../../../common/case.ts';
-import { actualHash } from '../../../base/workspace-paths.ts';
+import { actualHash, isInside } from '../../../base/workspace-paths.ts';
 import { citedIds } from '../../../common/links.ts';
 import { createDocx } from '../documents/create-docx.ts';
 import { artifactRootIdentity } from '../record/case-results.ts';
@@ -126,8 +126,8 @@ async function placeFor(
 ): Promise<{ relativePath?: string; isOrdered?: boolean }> {
   if (matter.projectPath === undefined) return {};
   if (document.sourcePath !== undefined) {
-    const path = portable(relative(matter.projectPath, document.sourcePath));
-    if (path !== '' && !path.startsWith('..') && !isAbsolute(path)) return { relativePath: path };
+    const relativePath = portable(relative(matter.projectPath, document.sourcePath));
+    if (relativePath !== '' && isInside(matter.projectPath, document.sourcePath)) return { relativePath };
   }
   const original = files.store.originalPath(matter.id, document);
   if (!(await exists(original))) return {};

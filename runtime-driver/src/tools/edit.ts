@@ -1,5 +1,5 @@
 import { readTextFile, refuseDocument, unifiedDiff, writeTextFile } from './file-change.ts';
-import { answer, fileProblem, resolvePath } from './tool.ts';
+import { answer, fileProblem, placeInProject } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
 export const editTool: NativeTool = {
@@ -33,7 +33,7 @@ export const editTool: NativeTool = {
       replace_all?: boolean;
     };
     refuseDocument(path);
-    const file = resolvePath(context.cwd, path);
+    const file = await placeInProject(context.cwd, path);
     try {
       const current = readTextFile(file, path);
       if (current.damaged)

@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { decodeText } from '../text-encoding.ts';
 import { mailText } from './mail-text.ts';
-import { answer, fileProblem, resolvePath } from './tool.ts';
+import { answer, fileProblem, placeInProject } from './tool.ts';
 import type { NativeTool, NativeToolResult } from './tool.ts';
 
 const LINE_LIMIT = 2000;
@@ -65,7 +65,7 @@ export const readTool: NativeTool = {
       limit = LINE_LIMIT,
       column = 1,
     } = params as { path: string; offset?: number; limit?: number; column?: number };
-    const file = resolvePath(context.cwd, path);
+    const file = await placeInProject(context.cwd, path);
     const extension = extname(file).toLowerCase();
     try {
       const stats = await stat(file);

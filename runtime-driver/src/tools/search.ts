@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { readdir, readFile, readlink, stat } from 'node:fs/promises';
-import { basename, isAbsolute, join, relative, sep } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { toText } from '../text-encoding.ts';
 import { mailText } from './mail-text.ts';
-import { answer, fileProblem, isSameFile, resolvePath } from './tool.ts';
+import { isInside } from '../regular-file.ts';
+import { answer, fileProblem, isSameFile, placeInProject } from './tool.ts';
 import type { NativeContext, NativeTool } from './tool.ts';
 
 const MATCH_LIMIT = 200;
@@ -129,7 +130,7 @@ async function searchMails(
 }
 
 async function existingPlace(cwd: string, path = '.'): Promise<string> {
-  const place = resolvePath(cwd, path);
+  const place = await placeInProject(cwd, path);
   const stats = await stat(place).catch((error: unknown) => {
     throw fileProblem(error, path);
   });
@@ -213,7 +214,7 @@ export const lsTool: NativeTool = {
   },
   async execute(_id, params, _signal, _onUpdate, context) {
     const { path = '.' } = params as { path?: string };
-    const folder = resolvePath(context.cwd, path);
+    const folder = await placeInProject(context.cwd, path);
     const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
       throw fileProblem(error, path);
     });
@@ -240,9 +241,8 @@ export const lsTool: NativeTool = {
 const byName = new Intl.Collator(undefined, { numeric: true }).compare;
 
 function shownPath(cwd: string, path: string): string {
-  const inside = relative(cwd, path);
   // As the case names its files, on Windows too.
-  return inside.startsWith('..') || isAbsolute(inside) ? path : inside.replaceAll(sep, '/');
+  return isInside(cwd, path) ? relative(cwd, path).replaceAll(sep, '/') : path;
 }
 
 function shownSize(bytes: number): string {

@@ -1,6 +1,8 @@
 import { statSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
 import { codeOf, messageOf } from '../caught-errors.ts';
+import { isInside } from '../regular-file.ts';
 import type { KnownTexts } from './known-texts.ts';
 import type { ExtensionContext, ToolDefinition, ToolResult } from '../types.ts';
 
@@ -38,6 +40,32 @@ export function resolvePath(cwd: string, path: string): string {
     cwd,
     plain.replace(/^~(?=$|[\\/])/, () => process.env['HOME'] ?? process.env['USERPROFILE'] ?? '~'),
   );
+}
+
+/**
+ * Where a tool is to work. A folder that was received may bring links to the papers of other clients: the agent would give
+ * them to the model as papers of this case, and change them there.
+ */
+export async function placeInProject(cwd: string, path: string): Promise<string> {
+  const place = resolvePath(cwd, path);
+  if (!isInside(cwd, place)) return place;
+  const [folder, target] = await Promise.all([realpath(cwd), realPlace(place)]);
+  if (isInside(folder, target)) return place;
+  throw new Error(
+    `${path} is or lies behind a link that leads out of the project folder, to ${target}. What is there doesn't belong to ` +
+      'this project. Go there only if the lawyer names that place.',
+  );
+}
+
+/** Of what isn't there yet, where it would be. */
+async function realPlace(place: string): Promise<string> {
+  try {
+    return await realpath(place);
+  } catch (error) {
+    const folder = dirname(place);
+    // What else is wrong with it is told by who opens it.
+    return codeOf(error) === 'ENOENT' && folder !== place ? realPlace(folder) : place;
+  }
 }
 
 export const KEYS_ARE_PRIVATE =

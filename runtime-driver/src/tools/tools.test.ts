@@ -171,6 +171,28 @@ test('write puts nothing in place of words that the agent has not seen', async (
   await write();
 });
 
+test("a link that came with the folder leads no tool into another client's papers", async () => {
+  const other = realpathSync(mkdtempSync(join(tmpdir(), 'corvelane-other-client-')));
+  writeFileSync(join(other, 'lease.txt'), 'Rent: 2000');
+  symlinkSync(other, join(cwd, 'exhibits'));
+  symlinkSync(join(other, 'lease.txt'), join(cwd, 'lease.txt'));
+  const refusal = (place: string) => expect.objectContaining({ message: expect.stringContaining(`to ${place}.`) });
+  for (const path of ['lease.txt', 'exhibits/lease.txt', join(cwd, 'exhibits/lease.txt')]) {
+    const file = join(other, 'lease.txt');
+    await expect(run('read', { path })).rejects.toEqual(refusal(file));
+    await expect(run('edit', { path, old_text: '2000', new_text: '1' })).rejects.toEqual(refusal(file));
+    await expect(run('grep', { pattern: 'rent', path })).rejects.toEqual(refusal(file));
+  }
+  await expect(run('write', { path: 'exhibits/new/a.txt', content: 'x' })).rejects.toEqual(refusal(other));
+  for (const tool of ['ls', 'find', 'grep'])
+    await expect(run(tool, { path: 'exhibits', pattern: 'lease' }), tool).rejects.toEqual(refusal(other));
+  // The lawyer may have named the place itself.
+  expect(await text('read', { path: join(other, 'lease.txt') })).toBe('Rent: 2000');
+  rmSync(other, { recursive: true });
+  rmSync(join(cwd, 'exhibits'));
+  rmSync(join(cwd, 'lease.txt'));
+});
+
 test('write makes folders, follows links, and shows a new file as a diff', async () => {
   const { details } = await run('write', { path: 'drafts/new/letter.md', content: 'Dear\nSir\n' });
   expect(details).toEqual({ diff: '--- /dev/null\n+++ drafts/new/letter.md\n@@ -0,0 +1,2 @@\n+Dear\n+Sir\n' });

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { newTextFile, readTextFile, refuseDocument, unifiedDiff, writeTextFile } from './file-change.ts';
-import { answer, fileProblem, resolvePath } from './tool.ts';
+import { answer, fileProblem, placeInProject } from './tool.ts';
 import type { NativeTool } from './tool.ts';
 
 const UNKNOWN_TEXT =
@@ -25,7 +25,7 @@ export const writeTool: NativeTool = {
   async execute(_id, params, _signal, _onUpdate, context) {
     const { path, content } = params as { path: string; content: string };
     refuseDocument(path);
-    const file = resolvePath(context.cwd, path);
+    const file = await placeInProject(context.cwd, path);
     try {
       const old = existsSync(file) ? readTextFile(file, path) : undefined;
       const text = content.replaceAll('\r\n', '\n');
