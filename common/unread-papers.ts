@@ -1,5 +1,5 @@
 import type { Matter } from './case.ts';
-import { fileFormats, formatOf, isMaterial } from './file-formats.ts';
+import { fileFormats, formatOf, isMaterial, knownFormat } from './file-formats.ts';
 
 /**
  * What people send to their lawyer and no case can read: letters and tables in other formats, mails, photographs as
@@ -36,6 +36,11 @@ export function isLeftBeside(path: string): boolean {
  */
 export function holdsNoPapers(folderName: string): boolean {
   return /^(\..*|node_modules|\$recycle\.bin|system volume information|lost\+found)$/i.test(folderName);
+}
+
+/** What people open with the program that their system has for it. */
+export function isPaperFormat(format: string): boolean {
+  return knownFormat(format) !== undefined || endings.has(format);
 }
 
 /** Whether the file is something that people write, send or keep, and no part of a program. */

@@ -3,26 +3,48 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { createFakeShell } from '@corvelane/desktop-shell';
 import { expect, onTestFinished, test } from 'vitest';
-import { openDocument } from './open-document.ts';
+import { runsNothing, openDocument } from './open-document.ts';
 
-test('documents are opened, programs of a case folder are only shown where they lie', async () => {
+async function folderWith(files: readonly string[], folders: readonly string[]): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'corvelane-open-'));
   onTestFinished(() => rm(folder, { recursive: true }));
-  const files = {
-    '合同.docx': 'PK',
-    'v. Li.com.pdf': '#!',
-    notes: 'MZ 2024',
-    'a.sh': '',
-    'Rechnung.PDF.exe': 'MZ',
-    run: '#!/bin/sh',
-  };
-  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
+  for (const name of files) await writeFile(join(folder, name), '#!/bin/sh');
+  for (const name of folders) await mkdir(join(folder, name));
+  return folder;
+}
+
+test('papers are opened, and all else of a case folder is only shown where it lies', async () => {
+  const papers = [
+    '合同.docx',
+    'v. Li.com.PDF',
+    'Statement.xlsx',
+    'FW offer.msg',
+    'Photo.heic',
+    'Call.m4a',
+    'bundle.zip',
+  ];
+  const others = [
+    'run',
+    'Offer.2024',
+    'a.sh',
+    'Rechnung.PDF.exe',
+    'letter.pdf.',
+    'Server.rdp',
+    'x.inetloc',
+    'x.search-ms',
+  ];
+  const folder = await folderWith([...papers, ...others], ['2024.com']);
   await symlink(join(folder, 'a.sh'), join(folder, 'letter.pdf'));
-  for (const name of ['2024.com', 'Viewer.app']) await mkdir(join(folder, name));
 
   const shell = createFakeShell();
-  const names = [...Object.keys(files), 'letter.pdf', '2024.com', 'Viewer.app'];
-  for (const name of names) await openDocument(shell, join(folder, name));
-  expect(shell.openedPaths.map((path) => basename(path))).toEqual(['合同.docx', 'v. Li.com.pdf', 'notes', '2024.com']);
-  expect(shell.revealedPaths).toHaveLength(names.length - 4);
+  for (const name of [...papers, '2024.com', ...others, 'letter.pdf']) await openDocument(shell, join(folder, name));
+  expect(shell.openedPaths.map((path) => basename(path))).toEqual([...papers, '2024.com']);
+  expect(shell.revealedPaths.map((path) => basename(path))).toEqual([...others, 'letter.pdf']);
+});
+
+test('a Mac starts folders by their names, and keeps some papers as folders', async () => {
+  const folder = await folderWith([], ['Viewer.app', 'x.workflow', 'Jones v. Smith', 'Lease', 'Draft.pages']);
+  const judged = async (name: string) => runsNothing(join(folder, name), 'darwin');
+  expect(await Promise.all(['Viewer.app', 'x.workflow'].map(judged))).toEqual([false, false]);
+  expect(await Promise.all(['Jones v. Smith', 'Lease', 'Draft.pages'].map(judged))).toEqual([true, true, true]);
 });

@@ -5,7 +5,7 @@ import type { fileRequests } from '../../common/requests/files.ts';
 import type { Actions } from '../../common/requests/request.ts';
 import { getChangedFiles, getFileDiff, stageFile } from '../services/git-changes.ts';
 import { listFileApplications, openFileApplication } from '../services/file-applications.ts';
-import { openDocument } from '../services/open-document.ts';
+import { runsNothing, openDocument } from '../services/open-document.ts';
 import { openPath } from '../services/open-path.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import {
@@ -66,15 +66,21 @@ export const fileActions = {
     await ensureRuntimeLoaded(desktop.store, workspaceId);
     const known = desktop.store.getSkillFilePath(workspaceId, filePath);
     if (!known) throw new Error(`Unknown skill: ${filePath}`);
-    await desktop.shell.openPath(dirname(known));
+    await showFolderOf(desktop, known);
   },
   async openExtensionInFinder(desktop, workspaceId, extensionPath) {
     await ensureRuntimeLoaded(desktop.store, workspaceId);
     const known = desktop.store.getExtensionFilePath(workspaceId, extensionPath);
     if (!known) throw new Error(`Unknown extension: ${extensionPath}`);
-    await desktop.shell.openPath(dirname(known));
+    await showFolderOf(desktop, known);
   },
 } satisfies Actions<typeof fileRequests, [Desktop]>;
+
+async function showFolderOf({ shell }: Desktop, file: string): Promise<void> {
+  const folder = dirname(file);
+  if (await runsNothing(folder)) await shell.openPath(folder);
+  else await shell.revealInFolder(folder);
+}
 
 function workspaceFolder({ store }: Desktop, workspaceId: string): string {
   const path = store.getWorkspacePath(workspaceId);
