@@ -8,7 +8,12 @@ export interface StoredForm<Value> {
 
 /** `newer`: a later version of the program has written it. It stays as it is, and nothing may be written over it. */
 export type StoredReading<Value> =
-  | { readonly state: 'sound'; readonly value: Value }
+  | {
+      readonly state: 'sound';
+      readonly value: Value;
+      /** What was written last is damaged; this is what stood there before. */
+      readonly isEarlier?: true;
+    }
   | { readonly state: 'missing' | 'newer' | 'damaged' };
 
 const newer = Symbol('newer');
@@ -28,7 +33,7 @@ export async function readStoredFile<Value>(path: string, form: StoredForm<Value
   if (locked) throw locked;
   if (value === newer) return { state: 'newer' };
   if (corrupted) await setDamagedFileAside(path);
-  if (value !== undefined) return { state: 'sound', value: value as Value };
+  if (value !== undefined) return { state: 'sound', value: value as Value, ...(corrupted && { isEarlier: true }) };
   return { state: corrupted ? 'damaged' : 'missing' };
 }
 

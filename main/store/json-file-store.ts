@@ -22,7 +22,10 @@ export class JsonFileStore {
 
   async read(key: string): Promise<unknown> {
     const entry = await this.readEntry(key);
-    if (entry.state === 'sound') return entry.value.data;
+    if (entry.state === 'sound') {
+      if (entry.isEarlier) this.report(PARTLY_DAMAGED);
+      return entry.value.data;
+    }
     if (entry.state === 'newer') this.report(NEWER);
     if (entry.state === 'damaged') this.report(DAMAGED);
     const legacyName = legacyFileName(key);
@@ -93,6 +96,10 @@ const NEWER =
   'Files attached to a draft were saved by a newer version of Corvelane. They are not shown, and stay as they are until it runs again.';
 const DAMAGED =
   'The list of files attached to a draft could not be read. Attach them again; the damaged list was kept in the folder "attachments".';
+
+/** Also where single files of such a list say nothing. */
+export const PARTLY_DAMAGED =
+  'The list of files attached to a draft was damaged, and some of them may be missing. Check what is attached there.';
 
 interface StoredEntry {
   version: typeof VERSION;

@@ -226,6 +226,24 @@ test('pictures of a draft are kept one by one, and outlive an earlier version th
   ]);
 });
 
+test.each<[string, (list: string) => string, readonly string[]]>([
+  ['cut off', (list) => list.slice(0, -20), []],
+  ['a file of another type', (list) => list.replace('"/y"', '7'), ['x']],
+])('a damaged list of attached files (%s) is told, and what is whole is shown', async (_case, damage, shown) => {
+  const { store, folder } = await createTestStore();
+  await store.initialize();
+  const file = (id: string) => ({ id, kind: 'file', name: id, mimeType: 'm', fsPath: `/${id}` }) as const;
+  await persistComposerAttachments(store, 'w:s', []);
+  await persistComposerAttachments(store, 'w:s', [file('x'), file('y')]);
+  const [name] = (await readdir(join(folder, 'attachments'))).filter((one) => one.endsWith('.json'));
+  const path = join(folder, 'attachments', name!);
+  await writeFile(path, damage(await readFile(path, 'utf8')));
+  const next = await createTestStore({ userDataDir: folder });
+  expect((await readAttachments(next.store, 'w:s')).attachments.map(({ id }) => id)).toEqual(shown);
+  const told = next.store.state.startupDiagnostics.map(({ message }) => message);
+  expect(told).toEqual([expect.stringContaining('some of them may be missing')]);
+});
+
 test('a draft is saved although another thread streams without pause', async () => {
   const { store, folder } = await createTestStore();
   await store.initialize();

@@ -1,6 +1,7 @@
 import type { ComposerAttachment, ComposerImageAttachment } from '../../common/composer.ts';
 import { isRecord } from '../../common/read-json.ts';
 import { cloneComposerAttachments } from './composer-conversions.ts';
+import { PARTLY_DAMAGED } from './json-file-store.ts';
 import type { DesktopAppStore } from './store.ts';
 
 /**
@@ -45,7 +46,11 @@ export async function readAttachments(
   const stored = await store.attachmentStore.read(key);
   const listed = Array.isArray(stored) ? cloneComposerAttachments(stored) : [];
   const { words } = await store.halfWritten.read(picturesOf(key));
-  const attachments = picturesIn(words)
+  const pictures = picturesIn(words);
+  const isWhole = stored === undefined || (Array.isArray(stored) && stored.length === listed.length);
+  if (!isWhole || pictures.length < Object.keys(words).length)
+    store.addDiagnostics([{ scope: 'application', message: PARTLY_DAMAGED }]);
+  const attachments = pictures
     .filter(({ attachment }) => !listed.some(({ id }) => id === attachment.id))
     .toSorted((one, other) => one.order - other.order)
     .reduce((all, { attachment, order }) => all.toSpliced(order, 0, attachment), listed);

@@ -311,6 +311,12 @@ test('without any model the user is told what to do', async () => {
 test.each([
   ['a slip in the settings', 'config.toml', '[model\ndefault_provider = "deepseek"', /config\.toml has a mistake/],
   ['half a file of keys', 'auth.json', '{"providers":{"deepse', /keys and accounts is damaged/],
+  [
+    'keys of another type',
+    'auth.json',
+    '{"providers":[]}',
+    /A part of the file with your keys and accounts can't be read/,
+  ],
   ['an emptied file of keys', 'auth.json', '', /keys and accounts was emptied/],
 ])('after %s both the window and the question are told what is the matter', async (_, file, text, reason) => {
   write(join(home, file), text);

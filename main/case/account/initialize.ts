@@ -3,7 +3,7 @@ import { normalizeServiceKey } from '../../../runtime-driver/src/config.ts';
 import { readIfThere } from './account-state.ts';
 import type { AccountClient } from './account-client.ts';
 import { readSavedAccounts } from './read-accounts.ts';
-import { lockStorage } from './reload-credentials.ts';
+import { lockStorage, tellOfLostCredentials } from './reload-credentials.ts';
 import { saveState } from './save-accounts.ts';
 
 /** Finds the accounts of the last run. Never fails: what can't be read is told, and looked at again later. */
@@ -15,6 +15,7 @@ export function initialize(client: AccountClient): void {
     lockStorage(client, error);
     return;
   }
+  tellOfLostCredentials(client, client.credentialStore.read());
   try {
     lookForLegacyAccounts(client);
   } catch (error) {

@@ -108,6 +108,25 @@ test('What another program does to auth.json counts at the next boundary, and a 
   await vi.waitFor(() => expect(new Set(service.revoked).size).toBe(1));
 });
 
+test.each([
+  ['emptied', () => ''],
+  ['of other types', (service: string) => JSON.stringify({ accounts: { [service]: ['lin'] } })],
+])('Where the file of keys is %s, it is said why the cases of the account are out of sight', async (_, spoil) => {
+  const { service, credentialStore, restart } = await openFirm();
+  const running = restart();
+  await signIn(running);
+  await writeFile(credentialStore.file, spoil(service.url));
+  await running.reloadAtBoundary();
+  const next = restart();
+  const message = expect.stringContaining('The cases of your account are there again') as string;
+  for (const client of [running, next])
+    expect(client.snapshot).toMatchObject({ user: null, authorization: { status: 'error', message } });
+  await next.reloadAtBoundary();
+  expect(next.snapshot.authorization.message).toEqual(message);
+  await signIn(next);
+  expect(next.snapshot).toMatchObject({ activeAccountId: 'lin', authorization: { status: 'success' } });
+});
+
 test('A damaged list of accounts signs nobody out, and is kept', async () => {
   const { root, restart } = await openFirm();
   await signIn(restart());

@@ -1,5 +1,5 @@
 import type { AccountProfile } from '../../../common/case.ts';
-import { StoreConflictError } from '../../../runtime-driver/src/config.ts';
+import { type CredentialReading, StoreConflictError } from '../../../runtime-driver/src/config.ts';
 import { credentialValue, isCredential, sameCredential } from './credentials.ts';
 import type { AccountClient } from './account-client.ts';
 import { observe, readSavedAccounts } from './read-accounts.ts';
@@ -65,10 +65,21 @@ async function reloadOnce(client: AccountClient): Promise<boolean> {
 
   const { credentialValidationError: message } = client;
   if (message !== undefined) client.setAuthorization({ status: 'error', message });
+  else if (tellOfLostCredentials(client, reading)) client.onChanged();
   else if (!client.pending && isRecovering && client.authorization === authorization)
     client.setAuthorization({ status: 'idle' });
   else client.onChanged();
   flushRevocations(client);
+  return true;
+}
+
+/** Whoever was signed in wouldn't know why the cases of the account are out of sight. */
+export function tellOfLostCredentials(client: AccountClient, { problem }: CredentialReading): boolean {
+  if (problem === undefined || client.accounts.length === 0 || client.credentials) return false;
+  client.authorization = {
+    status: 'error',
+    message: `${problem} The cases of your account are there again as soon as you have signed in.`,
+  };
   return true;
 }
 

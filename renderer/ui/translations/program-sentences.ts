@@ -38,6 +38,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '草稿的附件由较新版本的 Corvelane 保存，目前不显示；在该版本再次运行之前，这些附件保持不变。',
   'The list of files attached to a draft could not be read. Attach them again; the damaged list was kept in the folder "attachments".':
     '草稿的附件列表无法读取，请重新添加附件。损坏的列表已保留在“attachments”文件夹中。',
+  'The list of files attached to a draft was damaged, and some of them may be missing. Check what is attached there.':
+    '草稿的附件列表已损坏，可能缺少部分附件。请核对草稿的附件。',
+  "{path} leads out of the project folder by a link, to {place}. What is there doesn't belong to this project. Go there only if the lawyer names that place.":
+    '{path} 通过链接指向案件文件夹之外：{place}。该位置的内容不属于本案。仅当律师指明该位置时才可前往。',
   "Something that was said here can't be read. The file of this thread is damaged.":
     '此处有一部分内容无法读取。此对话的文件已损坏。',
   'There is no folder at {path}.': '{path} 处没有文件夹。',

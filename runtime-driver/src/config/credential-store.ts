@@ -25,7 +25,7 @@ export interface CredentialReading {
   readonly revision: string;
   /** Shared and frozen: change it by `transaction`. */
   readonly data: CredentialData;
-  /** What the user has to know: the file is there and holds nothing any more. */
+  /** What the user has to know: the file is there, and all or a part of what it held is gone. */
   readonly problem?: string;
 }
 
@@ -38,11 +38,15 @@ export class CredentialStore {
     this.file = join(home, 'auth.json');
     this.current = createFileReader(this.file, (text) => {
       keepPrivate(this.file);
-      const data = freeze(this.parse(text));
+      const { data, isWhole } = this.parse(text);
+      const reading = { revision: revisionOf(text), data: freeze(data) };
       // This program leaves `{}` behind when the last key goes.
-      if (text === undefined || text.trim() !== '') return { revision: revisionOf(text), data };
-      const problem = `The file with your keys and accounts was emptied: ${this.file}. Enter your keys again, or bring the file back from a backup.`;
-      return { revision: revisionOf(text), data, problem };
+      const isEmptied = text !== undefined && text.trim() === '';
+      if (isWhole && !isEmptied) return reading;
+      const problem = isEmptied
+        ? `The file with your keys and accounts was emptied: ${this.file}. Enter your keys again, or bring the file back from a backup.`
+        : `A part of the file with your keys and accounts can't be read: ${this.file}. Correct it, or enter again what is missing.`;
+      return { ...reading, problem };
     });
   }
 
@@ -60,14 +64,14 @@ export class CredentialStore {
   transaction(change: (data: CredentialData) => void, expectedRevision?: string): void {
     withLockedFile(this.file, (text) => {
       if (expectedRevision !== undefined && revisionOf(text) !== expectedRevision) throw new StoreConflictError();
-      const data = this.parse(text);
+      const { data } = this.parse(text);
       const before = JSON.stringify(data);
       change(data);
       return JSON.stringify(data) === before ? {} : { next: `${JSON.stringify(data, undefined, 2)}\n` };
     });
   }
 
-  private parse(text: string | undefined): CredentialData {
+  private parse(text: string | undefined): { data: CredentialData; isWhole: boolean } {
     let stored: unknown;
     try {
       stored = text?.trim() ? JSON.parse(text) : {};
@@ -80,13 +84,16 @@ export class CredentialStore {
         `The file with your keys and accounts is damaged: ${this.file}. Correct it, or move it away and enter your keys again.`,
       );
     }
-    const { providers, accounts, pendingRevocations, ...others } = stored;
-    return {
+    const { providers = {}, accounts = {}, pendingRevocations = {}, ...others } = stored;
+    const parts = [providers, accounts, pendingRevocations, ...Object.values(recordOr(accounts))];
+    const byService = Object.entries(recordOr(accounts)).map(([service, known]) => [service, recordOr(known)]);
+    const data: CredentialData = {
       providers: recordOr(providers),
-      accounts: recordOr(accounts),
+      accounts: Object.fromEntries(byService),
       pendingRevocations: recordOr(pendingRevocations),
       ...others,
     };
+    return { data, isWhole: parts.every(isRecord) };
   }
 }
 

@@ -52,8 +52,8 @@ export async function placeInProject(cwd: string, path: string): Promise<string>
   const [folder, target] = await Promise.all([realpath(cwd), realPlace(place)]);
   if (isInside(folder, target)) return place;
   throw new Error(
-    `${path} is or lies behind a link that leads out of the project folder, to ${target}. What is there doesn't belong to ` +
-      'this project. Go there only if the lawyer names that place.',
+    `${path} leads out of the project folder by a link, to ${target}. What is there doesn't belong to this project. ` +
+      'Go there only if the lawyer names that place.',
   );
 }
 
