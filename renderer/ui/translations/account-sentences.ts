@@ -53,8 +53,8 @@ export const accountSentencesChinese: Readonly<Record<string, string>> = {
     '保存密钥和账户的文件已被清空：{place}。请重新输入密钥，或从备份恢复该文件。',
   "A part of the file with your keys and accounts can't be read: {place}. Correct it, or enter again what is missing.":
     '保存密钥和账户的文件有一部分无法读取：{place}。请修复该文件，或重新输入缺少的内容。',
-  '{problem} The cases of your account are there again as soon as you have signed in.':
-    '{problem}重新登录后，您账号中的案件即会恢复显示。',
+  '{message} The cases of your account are there again as soon as you have signed in.':
+    '{message}重新登录后，您账号中的案件即会恢复显示。',
   'The file with your keys and accounts is damaged: {place}. Correct it, or move it away and enter your keys again.':
     '保存密钥和账号的文件已损坏：{place}。请修复该文件，或将其移走后重新登录。',
 };
