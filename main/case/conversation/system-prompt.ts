@@ -5,6 +5,7 @@ import { replacedSources } from '../../../common/paper-sources.ts';
 import { withoutSpareCopies } from '../../../common/spare-copies.ts';
 import { describeFact } from '../agent/tools/reading-tools.ts';
 import { resolveCorvelaneHome } from '../../../runtime-driver/src/config.ts';
+import { shortName } from '../files/notice-of-files.ts';
 import { newestResults } from '../record/case-results.ts';
 import { type CurrentDocument, currentDocuments } from '../agent/current-documents.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
@@ -23,6 +24,9 @@ const mostDocuments = 1000;
 const mostFacts = 60;
 const mostArtifacts = 20;
 const mostOtherFiles = 50;
+/** Windows opens no longer ones. Whoever sent the folder could fill the whole question with them. */
+const longestPath = 260;
+const shown = (path: string) => shortName(path, longestPath);
 
 /** What the agent is told when it has no case to work on: the reason, so that it can tell the lawyer. */
 export function promptWithoutCase(systemPrompt: string, unavailable: string): string {
@@ -69,7 +73,7 @@ export function promptWithCase(
       .map(({ id, kind, title }) => ({ id, kind, title })),
     folderNotice: notice,
     removed: removed.length > 0 ? removed.slice(-mostOtherFiles) : undefined,
-    otherFiles: otherFiles?.length ? otherFiles.slice(0, mostOtherFiles) : undefined,
+    otherFiles: otherFiles?.length ? otherFiles.slice(0, mostOtherFiles).map(shown) : undefined,
   };
   return `${systemPrompt}\n\n${rules.join('\n')}\n${CASE_CONTEXT_LABEL}\n${JSON.stringify(state)}`;
 }
@@ -88,7 +92,7 @@ function describe(matter: Matter, { document, file, name, category, copies }: Cu
   return {
     name,
     fileId: file?.id,
-    ...(folder !== '.' && { folder }),
+    ...(folder !== '.' && { folder: shown(folder) }),
     status: document.status,
     // Of a scan that waits, the status says all; its sentence is for the lawyer.
     error: document.status === 'failed' ? document.error : undefined,

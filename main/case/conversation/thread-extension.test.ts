@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
 import type { OrchestrationChild } from '../../../common/orchestration.ts';
 import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../runtime-driver/src/types.ts';
@@ -276,3 +276,17 @@ test('What an agent writes is its own, linked or not, and what the lawyer adds m
   await writeFile(join(folder, '起草稿.txt'), '律师改过的请求。');
   expect(await rolesOf()).toEqual({ ...roles, '起草稿.txt': ['document', 'external'] });
 });
+
+test.skipIf(process.platform === 'win32')(
+  'whoever sent the folder can’t fill the question with its names',
+  async () => {
+    const { begin, folder } = await openThread();
+    const before = (await begin()).length;
+    const deep = join(folder, Array.from({ length: 15 }, () => 'x'.repeat(250)).join('/'));
+    onTestFinished(() => void execFileSync('rm', ['-r', join(folder, 'x'.repeat(250))]));
+    // Below that no path is short enough to be opened.
+    const script = 'mkdir -p "$1" && cd "$1" && for i in $(seq 100); do echo > "$i.msg"; mkdir -p "$i$2/$2/$2"; done';
+    execFileSync('bash', ['-c', script, '', deep, 'y'.repeat(240)]);
+    expect((await begin()).length).toBeLessThan(before + 20_000);
+  },
+);

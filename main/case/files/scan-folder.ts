@@ -10,6 +10,7 @@ import { listCaseFolderFiles } from '../../threads/workspace-files.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { folderIdentity, folderProblem } from './available-path.ts';
 import type { FilesContext } from './files-context.ts';
+import { noticeOfFiles } from './notice-of-files.ts';
 import { followFolder } from './renamed-folder.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { exists, maxFileBytes, observationOf, portable } from '../record/file-identity.ts';
@@ -143,8 +144,7 @@ async function namesOfGarbled(root: string, entries: readonly string[]): Promise
     const name = meant?.get(parts[first]!);
     if (name !== undefined) names.add([...parent, name].join('/'));
   }
-  if (names.size === 0) return [];
-  return [`以下文件或文件夹的名称使用旧编码，未加入案件：${[...names].join('、')}。请将其改名。`];
+  return noticeOfFiles([...names], (list) => `以下文件或文件夹的名称使用旧编码，未加入案件：${list}。请将其改名。`);
 }
 
 interface Registered {
@@ -480,18 +480,17 @@ function newFile(entry: string, role: CaseFile['role']): CaseFile {
   };
 }
 
-function noticeOfWaiting([first, ...others]: readonly WaitingRecord[]): string | undefined {
-  if (!first) return undefined;
-  const names = [first, ...others].map(({ name }) => name).join('、');
-  return `已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：${names}。原因：${first.reason}`;
+function noticeOfWaiting(waiting: readonly WaitingRecord[]): string[] {
+  return noticeOfFiles(
+    waiting.map(({ name }) => name),
+    (names) => `已保存在案件中，但暂时无法写入案件文件夹，稍后会自动重试：${names}。原因：${waiting[0]!.reason}`,
+  );
 }
 
 function noticesOf(tooLarge: readonly string[], unreadable: readonly string[], leftOut: string | undefined): string[] {
   return [
-    tooLarge.length > 0 ? [`以下文件超过单文件 50 MB 上限，未解析：${tooLarge.join('、')}`] : [],
-    unreadable.length > 0
-      ? [`以下文件无法读取，未更新：${unreadable.join('、')}。请关闭占用它的程序或检查权限后重试。`]
-      : [],
+    noticeOfFiles(tooLarge, (names) => `以下文件超过单文件 50 MB 上限，未解析：${names}`),
+    noticeOfFiles(unreadable, (names) => `以下文件无法读取，未更新：${names}。请关闭占用它的程序或检查权限后重试。`),
     leftOut ?? [],
   ].flat();
 }

@@ -9,6 +9,7 @@ export const english: Readonly<Record<string, string>> = Object.fromEntries(
 export const singularEnglish: Readonly<Record<string, string>> = {
   '{count} commands': '1 command',
   '{count} conversations': '1 conversation',
+  '{count} more are not named here.': 'One more is not named here.',
   '{count} problems': '1 problem',
   '{count} models': '1 model',
   '{count} settings found': '1 setting found',
