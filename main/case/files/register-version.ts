@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {
   type CaseFile,
@@ -22,6 +22,7 @@ import { hash, maxFileBytes } from '../record/file-identity.ts';
 import { formatOf } from '../../../common/file-formats.ts';
 import { copyFlushed } from './folder-entries.ts';
 import { mayBeWritten } from './may-be-written.ts';
+import { assertRoomOnDisk } from './room-on-disk.ts';
 import { isAsLeft, keptBeside, lookAt, orderVersion, writeOwed } from './write-owed.ts';
 
 /** Registering the bytes of a file as a version that is kept for good. */
@@ -65,6 +66,7 @@ export async function storeOriginal(
   const path = store.originalPath(id, original);
   await mkdir(dirname(path), { recursive: true });
   if (typeof content === 'string') {
+    await assertRoomOnDisk(dirname(path), (await stat(content)).size);
     await copyFlushed(content, path);
     await syncDirectory(path);
   } else {

@@ -23,6 +23,7 @@ import { type IncomingFile, registerFiles } from './register-files.ts';
 import { registerDocuments, registerResults, type WaitingRecord } from './register-records.ts';
 import { roleOfFound } from './own-papers.ts';
 import { filesByPath } from './registered-files.ts';
+import { NoRoomOnDisk } from './room-on-disk.ts';
 import { isAsLeft, isOwed, writeOwed } from './write-owed.ts';
 
 /** Bringing the register of a case into step with its folder. Whatever somebody did there counts. */
@@ -120,7 +121,7 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
     ),
   );
   const changed = looks.filter((look) => look.kind === 'changed');
-  const { unreadable, leftOut } = await registerChanged(files, matter, changed, present);
+  const { unreadable, withoutRoom, leftOut } = await registerChanged(files, matter, changed, present);
   await markMissing(files, matter.id, present);
   const entriesOf = (kind: Look['kind']) => looks.filter((look) => look.kind === kind).map(({ entry }) => entry);
   const garbled = await namesOfGarbled(root, entriesOf('gone').filter(isGarbled));
@@ -130,7 +131,11 @@ async function lookThrough(files: FilesContext, matter: Matter, root: string): P
     ...unreadable,
   ];
   const notices = noticesOf(entriesOf('too-large'), shut, leftOut);
-  return [...notices, ...garbled, ...(isCut ? [tooManyFiles] : [])];
+  const full = noticeOfFiles(
+    withoutRoom,
+    (names) => `磁盘剩余空间不足 2 GB，以下文件未加入案件：${names}。请腾出空间。`,
+  );
+  return [...notices, ...full, ...garbled, ...(isCut ? [tooManyFiles] : [])];
 }
 
 /** Files and folders that are there under names which lead to none. */
@@ -150,6 +155,8 @@ async function namesOfGarbled(root: string, entries: readonly string[]): Promise
 interface Registered {
   /** The files that can't be read now. */
   unreadable: readonly string[];
+  /** Those whose copies would fill the disk. */
+  withoutRoom: readonly string[];
   /** What is told when new materials found no room. */
   leftOut: string | undefined;
 }
@@ -160,14 +167,16 @@ async function registerChanged(
   changed: readonly ChangedLook[],
   present: ReadonlySet<string>,
 ): Promise<Registered> {
-  if (changed.length === 0) return { unreadable: [], leftOut: undefined };
+  if (changed.length === 0) return { unreadable: [], withoutRoom: [], leftOut: undefined };
   const unreadable: string[] = [];
+  const withoutRoom: string[] = [];
   const failures: unknown[] = [];
   const failed = (path: string, error: unknown) => {
     // A file that was taken away since the folder was listed is left to the next scan.
     if (hasCode(error, 'ENOENT')) return;
     // What is wrong with the case's own disk is no matter of one file.
-    if (hasCode(error, 'ENOSPC', 'EDQUOT', 'EROFS')) failures.push(error);
+    if (error instanceof NoRoomOnDisk) withoutRoom.push(path);
+    else if (hasCode(error, 'ENOSPC', 'EDQUOT', 'EROFS')) failures.push(error);
     else unreadable.push(path);
   };
   const materials = (matter.files ?? []).filter(({ role, missing }) => role === 'material' && !missing).length;
@@ -191,7 +200,7 @@ async function registerChanged(
     failed(file.relativePath!, error),
   );
   if (failures.length > 0) throw failures[0];
-  return { unreadable, leftOut: noticeOfLeftOut(intake.leftOut, materials) };
+  return { unreadable, withoutRoom, leftOut: noticeOfLeftOut(intake.leftOut, materials) };
 }
 
 async function markMissing(files: FilesContext, id: string, present: ReadonlySet<string>): Promise<void> {

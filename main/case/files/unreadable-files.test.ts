@@ -1,8 +1,10 @@
+import { truncate } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { openCase } from '../testing/open-case.ts';
 
-const refused = vi.hoisted(() => ({ copyFile: 'none', lstat: 'none', folder: 'none' }));
+const refused = vi.hoisted(() => ({ copyFile: 'none', lstat: 'none', folder: 'none', freeBytes: Infinity }));
 /** Windows refuses files with a virus, and those that lie only in the cloud, for reasons that Node has no name for. */
 const refuse = () => Promise.reject(Object.assign(new Error('UNKNOWN: unknown error, open'), { code: 'UNKNOWN' }));
 vi.mock('node:fs/promises', async (original) => {
@@ -13,7 +15,8 @@ vi.mock('node:fs/promises', async (original) => {
     String(path).endsWith(refused.lstat) ? refuse() : fs.lstat(path, ...args);
   const readdir = ((path: string, ...args: []) =>
     String(path).endsWith(refused.folder) ? refuse() : fs.readdir(path, ...args)) as typeof fs.readdir;
-  return { ...fs, copyFile, lstat, readdir };
+  const statfs = async () => ({ bavail: refused.freeBytes, bsize: 1 });
+  return { ...fs, copyFile, lstat, readdir, statfs };
 });
 
 test('A file that the system refuses to read is named, and the others are taken in', async () => {
@@ -50,4 +53,17 @@ test('A folder in the case that nobody may look into is named, and its papers do
   expect(matter.files!.some(({ missing }) => missing)).toBe(false);
   Object.assign(refused, { folder: 'none', lstat: 'none' });
   expect((await files.syncAnyway(id)).notice).toBeUndefined();
+});
+
+test('Papers that would fill the disk are named until there is room; letters are taken in all the same', async () => {
+  const { id, files, write, folder } = await openCase();
+  await write('信.txt', '甲');
+  await write('空.pdf', '');
+  await truncate(join(folder, '空.pdf'), 40_000_000);
+  refused.freeBytes = 2_020_000_000;
+  const { matter, notice } = await files.syncAnyway(id);
+  expect(matter.files).toMatchObject([{ name: '信.txt' }]);
+  expect(notice?.message).toBe('磁盘剩余空间不足 2 GB，以下文件未加入案件：空.pdf。请腾出空间。');
+  refused.freeBytes = Infinity;
+  expect((await files.sync(id)).files).toHaveLength(2);
 });

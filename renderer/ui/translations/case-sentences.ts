@@ -46,6 +46,9 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'These files or folders have names in an old encoding and are not in the case: {names}. Rename them.',
   '以下文件无法读取，未更新：{names}。请关闭占用它的程序或检查权限后重试。':
     "These files can't be opened and were not updated: {names}. Close the program that uses them, or check your access to them.",
+  '磁盘剩余空间不足 2 GB，以下文件未加入案件：{names}。请腾出空间。':
+    'Less than 2 GB of the disk are free, so these files are not in the case: {names}. Make room for them.',
+  '磁盘剩余空间不足 2 GB': 'Less than 2 GB of the disk are free.',
   '此外还有 {count} 个，未在此列出。': '{count} more are not named here.',
   '当前显示并处理前 500 份材料，请将大型目录分为多个案件。':
     'Only the first 500 documents of this folder are used. Split a large folder into several cases.',
