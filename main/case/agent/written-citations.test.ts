@@ -36,3 +36,8 @@ test.each([`付款[[${one}`, `付款（${one}`, `付款 ${document}-`])(
     expect(withoutCutCitation(text)).toBe('付款');
   },
 );
+
+test.each(['Envelope ID: 9C3B2E1F-5A2B-4C0D-8E11-AB12CD34EF56', 'Order 20250815-12'])(
+  'An answer that was cut off behind the number of a paper keeps it: %s',
+  (text) => expect(withoutCutCitation(text)).toBe(text),
+);

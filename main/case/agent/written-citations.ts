@@ -13,6 +13,10 @@ const forms = [
 ];
 const written = new RegExp(forms.join('|'), 'gi');
 const ids = new RegExp(passageId, 'gi');
+/** A whole one, or a short one that nobody could complete. Numbers of papers look otherwise. */
+const cutCitation = new RegExp(
+  String.raw`[ \t]*(?:\\?[[［【(（\`]){0,3}[\da-f]{8}(?:(?:-[\da-f]{4}){3}-[\da-f]{12}-\d*|(?:-[\da-f]{4})?-[g-z]+)$`,
+);
 const onlyCitation = new RegExp(String.raw`^[[\]\s]*${passageId}[[\]\s]*$`, 'i');
 
 /**
@@ -38,5 +42,5 @@ export function replaceCitations(text: string, write: (id: string) => string): s
 
 /** The beginning of an answer that was cut off, without the identifier in which it may have ended. */
 export function withoutCutCitation(text: string): string {
-  return text.replace(/[ \t]*(?:\\?[[［【(（`]){0,3}[\da-f]{8}-[\da-z-]*$/i, '');
+  return text.replace(cutCitation, '');
 }

@@ -157,7 +157,9 @@ export class AgentSession {
   }
 
   async resolveModel(): Promise<ResolvedModel> {
-    return withShortIds(this.room.measured(await this.options.models.resolve(this.selection, this.scope)));
+    const model = this.room.measured(await this.options.models.resolve(this.selection, this.scope));
+    const given = new Set(this.options.customTools?.map(({ name }) => name));
+    return withShortIds(model, (tool) => given.has(tool) || this.extensions.isOfApplication(tool));
   }
 
   /** False when the session can't find the model. */

@@ -31,24 +31,5 @@ export function codeOf(number: number, document: string): string {
   return code;
 }
 
-export function numberOf(code: string, document: string): number {
-  const { length } = code;
-  const scattered = Array.from(code).reduce((sum, letter) => sum * letters.length + letters.indexOf(letter), 0);
-  let shorter = 0;
-  for (let before = shortest; before < length; before++) shorter += room(before);
-  const place = (scattered * stepBack(length)) % room(length);
-  return ((place + room(length) - (startOf(document) % room(length))) % room(length)) + shorter + 1;
-}
-
 /** From digits of its identifier that the model doesn't read. */
 const startOf = (document: string) => Number.parseInt(document.slice(-6), 16);
-
-/** What undoes a step: their product is one more than a multiple of the room. */
-function stepBack(length: number): number {
-  let back = 1;
-  for (let bits = 1; bits < 4 * length; bits *= 2) {
-    const rest = (back * step(length)) % room(length);
-    back = (back * (room(length) + 2 - rest)) % room(length);
-  }
-  return back;
-}

@@ -1,124 +1,155 @@
 import type { LanguageModelV3Message, LanguageModelV3Prompt, LanguageModelV3StreamPart } from '@ai-sdk/provider';
 import type { ResolvedModel } from '../internal.ts';
+import { readArguments } from '../sessions/transcript.ts';
 import { nativeTools } from '../tools/native-tools.ts';
-import { codeOf, codePattern, numberOf } from './passage-codes.ts';
+import { codeOf, codePattern } from './passage-codes.ts';
 
 /**
- * The model reads and writes `b94e703a` for a long identifier and `b94e703a-xx` for a numbered one: they are a third of
+ * The model reads and writes `b94e703a` for a long identifier and `b94e703a-xyz` for a numbered one: they are a third of
  * what it would write otherwise. Everybody else keeps the whole ones: files, tools and windows.
+ *
+ * Short are only those that the program has named, and the conversation tells which these are. Any other number is of a
+ * paper or of the lawyer, and passes through both ways as it was written.
  *
  * Thoughts are left alone, because their makers sign them, and so are the calls and results of the native tools: a
  * command means what lies on the disk.
  */
-export function withShortIds(model: ResolvedModel): ResolvedModel {
+export function withShortIds(model: ResolvedModel, isFromProgram: (toolName: string) => boolean): ResolvedModel {
   return {
     ...model,
     async *stream(request) {
       const ids = new ShortIds();
-      yield* wholeAgain(model.stream({ ...request, prompt: shortPrompt(request.prompt, ids) }), ids);
+      yield* wholeAgain(model.stream({ ...request, prompt: shortPrompt(request.prompt, ids, isFromProgram) }), ids);
     },
   };
 }
 
-/** Eight decimal digits alone could be taken for a date or a sum, so four more stand behind them. */
-const beginning = String.raw`\d{8}-[\da-f]{4}|(?!\d{8})[\da-f]{8}`;
-const uuid = String.raw`(?=(${beginning}))[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}`;
+const uuid = String.raw`[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}`;
+/** Where only the program writes an identifier: passages, links of files, and the files behind a question. */
+const places = String.raw`(?:\[\[|")(${uuid})-\d+(?:\]\]|")|corvelane-file:(${uuid}):(${uuid})`;
+const inTexts = new RegExp(String.raw`${places}|"(?:file|version)Id":"(${uuid})"`, 'g');
+/** What a record quotes of others has `\"id\":\"` there, so it never fits. */
+const inRecords = new RegExp(String.raw`${places}|"\w*[iI]d":"(${uuid})"`, 'g');
+
 /** Not those in paths and addresses, which have to lead somewhere as they are written. */
-const wholeId = new RegExp(String.raw`(?<![\w/\\=.-])${uuid}(?:-([1-9]\d{0,6}))?(?![\w/-]|\.\w|\\(?!"))`, 'gi');
-const shortId = new RegExp(String.raw`(?<![\w-])(${beginning})(?:-(${codePattern}))?(?![\w-])`, 'gi');
+const wholeId = new RegExp(String.raw`(?<![\w/\\=.-])(${uuid})(?:-([1-9]\d{0,6}))?(?![\w/-]|\.\w|\\(?!"))`, 'g');
+const shortId = new RegExp(String.raw`(?<![\w-])([\da-f]{8}(?:-[\da-f]{4})?)(?:-(${codePattern}))?(?![\w-])`, 'gi');
 
 /** The identifiers of one request. The order in which they come decides, so that the same beginning stays the same. */
 class ShortIds {
+  private readonly shorts = new Map<string, string>();
+  /** Of documents and passages, by what the model reads. */
   private readonly wholes = new Map<string, string>();
   /** The documents of which passages were told. */
   private readonly documents = new Set<string>();
   /** The passages that were told, by their codes; nothing where several have the same. */
   private readonly passages = new Map<string, string | undefined>();
 
+  learn(text: string, named: RegExp): void {
+    for (const [, ...found] of text.matchAll(named)) {
+      for (const id of found) {
+        // Eight decimal digits alone could be taken for a date or a sum, so four more stand behind them.
+        const short = id?.slice(0, /^\d{8}/.test(id) ? 13 : 8);
+        if (!id || !short || this.wholes.has(short)) continue;
+        this.shorts.set(id, short);
+        this.wholes.set(short, id);
+      }
+    }
+  }
+
   shorten(text: string): string {
-    return text.replace(wholeId, (id: string, beginning: string, number: string | undefined) => {
-      const whole = id.slice(0, 36).toLowerCase();
-      const short = beginning.toLowerCase();
-      const known = this.wholes.get(short);
-      if (known === undefined) this.wholes.set(short, whole);
-      else if (known !== whole) return id;
-      if (number === undefined) return short;
-      const code = codeOf(Number(number), whole);
-      const passage = `${whole}-${number}`;
-      this.documents.add(whole);
-      const isOnly = !this.passages.has(code) || this.passages.get(code) === passage;
-      this.passages.set(code, isOnly ? passage : undefined);
+    return text.replace(wholeId, (written: string, id: string, number: string | undefined) => {
+      const short = this.shorts.get(id);
+      if (short === undefined || number === undefined) return short ?? written;
+      const code = codeOf(Number(number), id);
+      this.documents.add(short);
+      this.wholes.set(`${short}-${code}`, written);
+      const isOnly = !this.passages.has(code) || this.passages.get(code) === written;
+      this.passages.set(code, isOnly ? written : undefined);
       return `${short}-${code}`;
     });
   }
 
-  /** What isn't known stays as it is written: whoever is to use it refuses it. */
+  /** What nobody has told stays as it is written: whoever is to use it refuses it. */
   complete(text: string): string {
     return text.replace(shortId, (written: string, beginning: string, code: string | undefined) => {
-      const whole = this.wholes.get(beginning.toLowerCase());
-      if (whole === undefined) return written;
-      if (code === undefined) return whole;
-      if (this.documents.has(whole)) return `${whole}-${numberOf(code.toLowerCase(), whole)}`;
-      // Of a file, whose passages bear the id of its version.
-      return this.passages.get(code.toLowerCase()) ?? written;
+      const whole = this.wholes.get(written.toLowerCase());
+      if (whole !== undefined || code === undefined) return whole ?? written;
+      const short = beginning.toLowerCase();
+      // The passages of a file bear the id of its version.
+      const isFile = this.wholes.has(short) && !this.documents.has(short);
+      return (isFile ? this.passages.get(code.toLowerCase()) : undefined) ?? written;
     });
   }
 }
 
-const ownIds = new Set(nativeTools.map(({ name }) => name));
+const nativeNames = new Set(nativeTools.map(({ name }) => name));
 
-function shortPrompt(prompt: LanguageModelV3Prompt, ids: ShortIds): LanguageModelV3Prompt {
-  return prompt.map((message) => shortMessage(message, ids));
-}
-
-function shortMessage(message: LanguageModelV3Message, ids: ShortIds): LanguageModelV3Message {
-  if (message.role === 'system') return { ...message, content: ids.shorten(message.content) };
-  const content = message.content.map((part) => {
-    switch (part.type) {
-      case 'text':
-        return { ...part, text: ids.shorten(part.text) };
-      case 'tool-call':
-        return ownIds.has(part.toolName) ? part : { ...part, input: shortValue(part.input, ids) };
-      case 'tool-result':
-        return ownIds.has(part.toolName) ? part : { ...part, output: shortValue(part.output, ids) };
-      default:
-        return part;
-    }
+function shortPrompt(
+  prompt: LanguageModelV3Prompt,
+  ids: ShortIds,
+  isFromProgram: (toolName: string) => boolean,
+): LanguageModelV3Prompt {
+  const shorten = (named?: RegExp) => (text: string) => {
+    if (named) ids.learn(text, named);
+    return ids.shorten(text);
+  };
+  const inQuestions = shorten(inTexts);
+  // An answer that is no record quotes conversations as they are.
+  const inAnswers = (text: string) => shorten(text.startsWith('{') ? inRecords : inTexts)(text);
+  return prompt.map((message) => {
+    if (message.role === 'system') return { ...message, content: shorten(inRecords)(message.content) };
+    const content = message.content.map((part) => {
+      if (part.type === 'text') return { ...part, text: inQuestions(part.text) };
+      if (!('toolName' in part) || nativeNames.has(part.toolName)) return part;
+      if (part.type === 'tool-call') return { ...part, input: withTexts(part.input, shorten()) };
+      return { ...part, output: withTexts(part.output, isFromProgram(part.toolName) ? inAnswers : shorten()) };
+    });
+    return { ...message, content } as LanguageModelV3Message;
   });
-  return { ...message, content } as LanguageModelV3Message;
 }
 
-/** All texts of a value; the data of a picture holds no identifier. */
-function shortValue(value: unknown, ids: ShortIds): unknown {
-  if (typeof value === 'string') return ids.shorten(value);
-  if (Array.isArray(value)) return value.map((item) => shortValue(item, ids));
+/** Changes all texts of a value; the data of a picture is none. */
+function withTexts(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value);
+  if (Array.isArray(value)) return value.map((item) => withTexts(item, change));
   if (typeof value !== 'object' || value === null) return value;
-  const isPicture = 'type' in value && value.type === 'image-data';
-  if (isPicture) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, shortValue(item, ids)]));
+  if ('type' in value && value.type === 'image-data') return value;
+  return Object.fromEntries(Object.entries(value).map(([name, item]) => [change(name), withTexts(item, change)]));
 }
+
+/** The last word of what has arrived may go on in the next piece; in brackets it is part of a citation. */
+const unfinished = /(?:[[［【]{1,2}\s*(?:[\da-f]{8}[\w-]*[\s,，、;；]+)*|(?<![\w-]))[\w-]*$/i;
+/** What the longest pair of brackets holds that anybody writes. */
+const longestHeld = 500;
 
 async function* wholeAgain(
   stream: AsyncIterable<LanguageModelV3StreamPart>,
   ids: ShortIds,
 ): AsyncGenerator<LanguageModelV3StreamPart> {
-  const reader = new IdReader(ids);
   let textId = '';
+  let held = '';
+  /** The text has ended here. An identifier in open brackets was cut off, and what is left of it names another place. */
   const rest = (): LanguageModelV3StreamPart[] => {
-    const delta = reader.rest();
-    return delta ? [{ type: 'text-delta', id: textId, delta }] : [];
+    const whole = ids.complete(held);
+    const isCut = held.startsWith('[[') || (/^[[［【]/.test(held) && whole !== held);
+    held = '';
+    return isCut || !whole ? [] : [{ type: 'text-delta', id: textId, delta: whole }];
   };
   try {
     for await (const part of stream) {
       if (part.type === 'text-delta') {
         if (part.id !== textId) yield* rest();
         textId = part.id;
-        yield { ...part, delta: reader.take(part.delta) };
+        const text = held + part.delta;
+        const [tail = ''] = unfinished.exec(text.slice(-longestHeld)) ?? [];
+        held = tail;
+        yield { ...part, delta: ids.complete(text.slice(0, text.length - tail.length)) };
         continue;
       }
       yield* rest();
-      const isForeign = part.type === 'tool-call' && !ownIds.has(part.toolName);
-      yield isForeign ? { ...part, input: ids.complete(part.input) } : part;
+      const isShort = part.type === 'tool-call' && !nativeNames.has(part.toolName);
+      yield isShort ? { ...part, input: wholeArguments(part.input, ids) } : part;
     }
   } catch (error) {
     // Half an answer is kept too.
@@ -127,42 +158,8 @@ async function* wholeAgain(
   }
 }
 
-const separator = String.raw`[\s,，、;；]+`;
-const anyId = String.raw`[\da-f]{8}[\da-z-]*`;
-const opening = String.raw`[[［【]{1,2}\s*(?:${anyId}${separator})*`;
-/** What may turn out to be an identifier, with the brackets before it. */
-const unfinished = new RegExp(String.raw`(?:${opening}|(?<![\w-]))(?:[\da-f]{1,7}|${anyId})?$`, 'i');
-/** What the longest pair of brackets holds that anybody writes. */
-const longestHeld = 500;
-
-/** Takes a text in the pieces in which it arrives, which may end anywhere in an identifier. */
-class IdReader {
-  private readonly ids: ShortIds;
-  private held = '';
-  /** Stands for the letter that was given on last: behind one no identifier begins. */
-  private before = '';
-
-  constructor(ids: ShortIds) {
-    this.ids = ids;
-  }
-
-  take(piece: string): string {
-    const text = this.before + this.held + piece;
-    const near = Math.max(0, text.length - longestHeld);
-    const tail = unfinished.exec(text.slice(near));
-    const end = tail ? near + tail.index : text.length;
-    const said = this.ids.complete(text.slice(0, end)).slice(this.before.length);
-    this.held = text.slice(end);
-    if (end > 0) this.before = /[\w-]/.test(text[end - 1]!) ? '_' : '';
-    return said;
-  }
-
-  /** The answer has ended here. An identifier in open brackets was cut off, and what is left of it names another place. */
-  rest(): string {
-    const { before, held } = this;
-    this.held = '';
-    this.before = '';
-    if (/^(?:\[\[|[[［【].*[\da-f]{8})/is.test(held)) return '';
-    return this.ids.complete(before + held).slice(before.length);
-  }
+/** Read first: as written, the sign of a line break stands before an identifier like a letter. */
+function wholeArguments(input: string, ids: ShortIds): string {
+  const value = readArguments(input);
+  return typeof value === 'string' ? input : JSON.stringify(withTexts(value, (text) => ids.complete(text)));
 }

@@ -79,6 +79,11 @@ export class SessionExtensions {
     return this.owners.get(tool.name)?.context ?? this.ownContext;
   }
 
+  /** Whether a tool comes with the application, not with an extension that the user has added. */
+  isOfApplication(toolName: string): boolean {
+    return this.owners.get(toolName)?.resource.required === true;
+  }
+
   async sessionStart(): Promise<void> {
     await this.each('session_start', (hook, context) => hook({}, context));
   }
