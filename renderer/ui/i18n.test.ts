@@ -41,7 +41,7 @@ test.each([
 ])('on %s the file manager has its own name', (platform, inEnglish, inChinese) => {
   expect(createTranslator('en', platform)('Show in Finder')).toBe(inEnglish);
   expect(createTranslator('zh-CN', platform)('Show in Finder')).toBe(inChinese);
-  expect(createTranslator('en', platform)('Finder said no')).toBe('Finder said no');
+  expect(createTranslator('en', platform)('Finder said no' as string)).toBe('Finder said no' as string);
 });
 
 test.each([
@@ -86,11 +86,34 @@ test.each([
   expect(createTranslator('en')(sentence)).toBe(inEnglish);
 });
 
+test.each([
+  [
+    '以下文件超过单文件 50 MB 上限，未解析：Exhibits 一、二.pdf、Statement.pdf',
+    'These files are larger than 50 MB and were not read: Exhibits 一、二.pdf, Statement.pdf',
+  ],
+  [
+    '等待律师放行阶段：任务。已保存成果保留，尚未完成后续任务。',
+    'The stage "任务" waits for the lawyer\'s release. What is saved is kept.',
+  ],
+  [
+    '案件 Miller v. Smith 的文书父版本缺失。',
+    'The case Miller v. Smith: the earlier version of a document is missing.',
+  ],
+  ['甲方：乙方.docx：案件不存在', "甲方：乙方.docx: This case doesn't exist."],
+])('what somebody named keeps its name: %s', (sentence, inEnglish) => {
+  expect(createTranslator('en')(sentence)).toBe(inEnglish);
+});
+
+test('a name that could be taken apart in thousands of ways holds nobody up', () => {
+  const named = createTranslator('en')('案件 x '.repeat(80));
+  expect(named).toContain('The case x');
+});
+
 test('values are put in as they are and never read again', () => {
   const t = createTranslator('en', 'linux');
   expect(t('Could not open {file}: {reason}', { file: '{reason} in Finder' })).toBe(
     'Could not open {reason} in Finder: {reason}',
   );
   expect(createTranslator('zh-CN')('{count} remaining', { count: 3 })).toBe('剩余 3 次');
-  expect(t('a {two words} {} {toString}', {})).toBe('a {two words} {} {toString}');
+  expect(t('a {two words} {} {toString}' as string, {})).toBe('a {two words} {} {toString}');
 });

@@ -1,5 +1,6 @@
 import { createContext, useContext, useMemo, type ReactNode } from 'react';
 import type { AppLanguage } from '../../common/state.ts';
+import type { caseViewsChinese } from './translations/case-views.ts';
 import { chinese } from './translations/chinese.ts';
 import { chineseNamesEnglish } from './translations/chinese-names.ts';
 import { english, singularEnglish } from './translations/english.ts';
@@ -9,7 +10,21 @@ import { settingsChinese } from './translations/settings-chinese.ts';
 import { shellChinese } from './translations/shell-chinese.ts';
 import { createSentenceReader } from './program-sentences.ts';
 
-export type Translate = (message: string, variables?: Readonly<Record<string, string | number>>) => string;
+type Texts = typeof shellChinese & typeof settingsChinese & typeof composerChinese & typeof chinese;
+/** Of the case side and of the skills. */
+type ChineseTexts = (typeof caseViewsChinese)[keyof typeof caseViewsChinese] | keyof typeof chineseNamesEnglish;
+type Missing = { translation: 'belongs into renderer/ui/translations' };
+/** A text that stands in the call itself must have its other language; one that comes finished is looked up. */
+type Translated<Message extends string> = string extends Message
+  ? unknown
+  : [Message] extends [keyof Texts | ChineseTexts]
+    ? unknown
+    : Missing;
+
+export type Translate = <Message extends string>(
+  message: Message & Translated<Message>,
+  variables?: Readonly<Record<string, string | number>>,
+) => string;
 
 interface I18n {
   language: AppLanguage;

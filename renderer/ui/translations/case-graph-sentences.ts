@@ -89,9 +89,9 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '事实必须区分材料记载、当事人陈述、推断或旧数据未分类。':
     'Say whether the fact is on record, stated by a party, or inferred.',
   '事实来源类型无效。': 'Say whether the fact is on record, stated by a party, or inferred.',
-  '节点{name}无效。': 'The item has no valid {name}.',
+  '节点{field}无效。': 'The item has no valid {field}.',
   '节点内容无效。': "The content of this item isn't valid.",
-  '节点字段不受支持：{names}': "The item has fields that aren't known: {names}",
+  '节点字段不受支持：{field}': "The item has fields that aren't known: {field}",
   '节点标识已经存在。': 'There is such an item already.',
   '节点历史版本无效。': "An earlier version of this item isn't valid.",
   '节点当前版本无效。': "The present version of this item isn't valid.",
@@ -100,7 +100,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   '节点不能依赖或包含自己。': "An item can't depend on itself or hold itself.",
   '对象标识不能包含路径或控制字符。': "This name isn't allowed.",
   '{message}不能为空且不得超过{count}字。': '{message} is required, with at most {count} characters.',
-  '{name}形成循环：{names}': 'These depend on each other in a circle: {names}',
+  '{message}形成循环：{items}': 'These depend on each other in a circle: {items}',
   办理前置依赖: 'What comes first',
   流程归属: 'What belongs to what',
   任务: 'Task',
@@ -262,7 +262,7 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
     'Kept copies of a case are missing, so it was not moved over. It is unchanged.',
   '旧案件材料副本校验不一致，未转换；原案件已保留':
     'A kept copy of a case was altered, so it was not moved over. It is unchanged.',
-  '案件目录含不支持的特殊文件：{names}': "The folder of the cases holds files that can't be copied: {names}",
+  '案件目录含不支持的特殊文件：{place}': "The folder of the cases holds files that can't be copied: {place}",
   '案件 {name} 的办理图写入后验证失败，迁移未发布。':
     'The copy of the case {name} did not match. Nothing was moved over.',
   '案件 {name} 的原始记录不可完整读取，迁移未发布。':
@@ -321,8 +321,8 @@ export const caseGraphSentencesEnglish: Readonly<Record<string, string>> = {
   模型未返回识别结果: 'The model recognized nothing.',
   '当前模型不支持图像，请在 Corvelane 模型设置中选择支持图像的模型。':
     "This model can't see pictures. Choose one that can in the settings.",
-  '成果操作尚未完成：{names}；已保存内容保留，可重试关联或保存。':
-    'Not everything was finished: {names}. What is saved is kept.',
+  '成果操作尚未完成：{tools}；已保存内容保留，可重试关联或保存。':
+    'Not everything was finished. What is saved is kept.',
   根据案件目标生成办理流程: 'Plan the work from the objective of the case',
   'Agent 未保存办理流程，请调整要求后重试': 'The agent saved no plan. Change what you asked for and try again.',
   '本轮流程事项过多，请分阶段规划': 'The plan has too many items. Plan one stage after the other.',

@@ -1,6 +1,6 @@
 /**
- * What the case side says by itself, in Chinese as it is thrown and kept, with the English that a lawyer is shown. Blanks
- * stand for names, numbers and places; {names} is a list, and {message} a sentence that is looked up itself.
+ * What the case side says by itself, in Chinese as it is thrown and kept, with the English that a lawyer is shown. What its
+ * blanks hold is told in `../program-sentences.ts`.
  */
 export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   // Cases
@@ -271,7 +271,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '版本记录失败：{message}': "The history couldn't be recorded. {message}",
 
   '恢复 {name} 的历史内容': 'Restore an earlier version of {name}',
-  '撤销整理：{message}': 'Undo: {message}',
+  '撤销整理：撤销整理：{title}': 'Undo: Undo: {title}',
+  '撤销整理：{title}': 'Undo: {title}',
 
   // What the agent is told when it works on a case
   '当前对话引用历史案件图，仅供查看；请回到当前工作版后再修改':

@@ -1,5 +1,5 @@
 /** The legal skills and the Chinese providers in English: their own texts are Chinese, as the law and the services are. */
-export const chineseNamesEnglish: Readonly<Record<string, string>> = {
+export const chineseNamesEnglish = {
   案卷时间线: 'Timeline of the case',
   '通读案卷并整理时间线。用于新接案件、材料较多或事实经过不清时，把散在各份材料里的事实按时间排好，每一条注明出处，并列出互相矛盾和缺失之处。':
     'Reads the file and puts its facts in order of time, each with its source, with contradictions and gaps. Chinese law.',
@@ -38,4 +38,4 @@ export const chineseNamesEnglish: Readonly<Record<string, string>> = {
   百度千帆: 'Baidu Qianfan',
   硅基流动: 'SiliconFlow',
   '腾讯云 TokenHub': 'Tencent Cloud TokenHub',
-};
+} satisfies Readonly<Record<string, string>>;

@@ -1,7 +1,7 @@
 import { caseViewsChinese } from './case-views.ts';
 
 /** A later entry replaces an earlier one: texts that both tables hold are worded here as the whole interface words them. */
-export const chinese: Readonly<Record<string, string>> = {
+export const chinese = {
   'Use inherited value': '沿用上级设置',
   'Inherited from user configuration. Changes apply only to this project.': '沿用用户配置。在此修改只影响本案。',
   'Set in project configuration. Reset to inherit the user value.': '已在案件配置中设置。重置后沿用用户设置。',
@@ -366,6 +366,7 @@ export const chinese: Readonly<Record<string, string>> = {
   'Hide prompt navigation': '隐藏提问导航',
   'Show prompt navigation': '显示提问导航',
   unavailable: '不可用',
+  missing: '找不到',
   'Select a repository from the sidebar first, then start a local or worktree-backed thread.':
     '请先在侧边栏选择案件，再在主目录或工作副本中开始对话。',
   'What shall we work on?': '开始办案',
@@ -644,4 +645,4 @@ export const chinese: Readonly<Record<string, string>> = {
   'Warm colors with a retro contrast.': '温暖的色调，带有复古的对比。',
   'GitHub-style light and dark surfaces.': 'GitHub 风格的浅色与深色界面。',
   'The colors of a familiar editor, with blue accents.': '熟悉的编辑器配色，以蓝色点缀。',
-};
+} satisfies Readonly<Record<string, string>>;

@@ -1,5 +1,5 @@
 /** Texts of the conversation that the general table lacks. */
-export const composerChinese: Readonly<Record<string, string>> = {
+export const composerChinese = {
   Mentions: '提及',
   'user: ': '您：',
   'assistant: ': 'Agent：',
@@ -57,4 +57,4 @@ export const composerChinese: Readonly<Record<string, string>> = {
   'Open provider settings': '打开服务商设置',
   'These messages wait until you send them.': '这些消息正在等待，点“发送”后才会发出。',
   Send: '发送',
-};
+} satisfies Readonly<Record<string, string>>;

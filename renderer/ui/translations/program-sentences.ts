@@ -2,8 +2,7 @@ import { caseToolSentencesChinese } from '../../../common/case-tools.ts';
 
 /**
  * What the main process and the agent say by themselves: failures, notices, what a command did. They come as finished
- * English sentences, so the blanks here stand for names, numbers and addresses that are found in them and kept. The
- * blank {message} holds a sentence that is looked up itself.
+ * English sentences. What their blanks hold is told in `../program-sentences.ts`.
  */
 export const programSentencesChinese: Readonly<Record<string, string>> = {
   // Around other sentences
@@ -48,25 +47,26 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'A project is named by its whole path: {path}': '请填写案件文件夹的完整路径：{path}',
 
   // Models and providers
-  "{name} doesn't accept the key. Check it in the settings under Providers.":
-    '{name}不接受此密钥。请在“设置 > 服务商”中检查。',
-  '{name} asks for a key. Enter it in the settings under Providers.': '{name}需要密钥。请在“设置 > 服务商”中填写。',
-  "{name} doesn't accept the sign-in. Sign in again.": '{name}不接受此登录。请重新登录。',
-  "{name} doesn't accept this key. Check that all of it was copied.": '{name}不接受此密钥。请检查是否复制完整。',
-  '{name} says that the account has no credit left. Top it up, or choose another model.':
-    '{name}提示账户余额不足。请充值，或改用其他模型。',
-  '{name} is getting too many requests at the moment.': '{name}当前请求过多。',
-  '{name} takes no more requests from this account for now.': '{name}暂不接受此账户的更多请求。',
+  "{service} doesn't accept the key. Check it in the settings under Providers.":
+    '{service}不接受此密钥。请在“设置 > 服务商”中检查。',
+  '{service} asks for a key. Enter it in the settings under Providers.':
+    '{service}需要密钥。请在“设置 > 服务商”中填写。',
+  "{service} doesn't accept the sign-in. Sign in again.": '{service}不接受此登录。请重新登录。',
+  "{service} doesn't accept this key. Check that all of it was copied.": '{service}不接受此密钥。请检查是否复制完整。',
+  '{service} says that the account has no credit left. Top it up, or choose another model.':
+    '{service}提示账户余额不足。请充值，或改用其他模型。',
+  '{service} is getting too many requests at the moment.': '{service}当前请求过多。',
+  '{service} takes no more requests from this account for now.': '{service}暂不接受此账户的更多请求。',
   '{message} Ask whoever looks after it.': '{message}请联系其管理员。',
-  '{name} says that the account has no credit left.': '{name}提示账户余额不足。',
-  '{name} doesn\'t know the model "{model}".': '{name}没有模型“{model}”。',
-  "{name} doesn't answer like a model service.": '{name}的应答不像模型服务。',
-  '{name} is overloaded or out of order at the moment ({status}).': '{name}当前繁忙或出现故障（{status}）。',
-  '{name} is overloaded or out of order at the moment.': '{name}当前繁忙或出现故障。',
-  '{name} can\'t take a conversation of this length with the model "{model}".':
-    '{name}的模型“{model}”容纳不下这么长的对话。',
-  "{name} can't take this much at once. Send fewer pictures, or smaller ones.":
-    '{name}一次接收不了这么多内容。请减少图片，或使用较小的图片。',
+  '{service} says that the account has no credit left.': '{service}提示账户余额不足。',
+  '{service} doesn\'t know the model "{model}".': '{service}没有模型“{model}”。',
+  "{service} doesn't answer like a model service.": '{service}的应答不像模型服务。',
+  '{service} is overloaded or out of order at the moment ({status}).': '{service}当前繁忙或出现故障（{status}）。',
+  '{service} is overloaded or out of order at the moment.': '{service}当前繁忙或出现故障。',
+  '{service} can\'t take a conversation of this length with the model "{model}".':
+    '{service}的模型“{model}”容纳不下这么长的对话。',
+  "{service} can't take this much at once. Send fewer pictures, or smaller ones.":
+    '{service}一次接收不了这么多内容。请减少图片，或使用较小的图片。',
   'Your last message is too long for the model "{model}". Choose a model that reads more at once, or save the text as a file in the project folder: files are read piece by piece.':
     '您最后一条消息超出了模型“{model}”一次能读取的长度。请改用上下文更长的模型，或把文字存为案件文件夹中的文件：文件可以分段读取。',
   'The model "{model}" reads too little at once for this work. Choose another one, or raise its context length to 32,000 or more.':
@@ -76,36 +76,36 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '模型“{model}”不能调用工具，因此无法读取文件。请选择其他模型。',
   'The model "{model}" can\'t use tools, so it can read no files. Choose another one, or switch on tool calling in its server.':
     '模型“{model}”不能调用工具，因此无法读取文件。请选择其他模型，或在其服务器上启用工具调用。',
-  '{name} doesn\'t know the model "{model}". Choose another one, or check the address {address}.':
-    '{name}没有模型“{model}”。请选择其他模型，或检查地址 {address}。',
-  '{name} doesn\'t know the model "{model}". Choose another one.': '{name}没有模型“{model}”。请选择其他模型。',
-  '{name} doesn\'t allow this account to use the model "{model}".': '{name}不允许此账户使用模型“{model}”。',
-  '{name} has moved away from {address}. Correct the address in the settings.':
-    '{name}已不在 {address}。请在设置中更正地址。',
-  '{name} has moved away from {address}.': '{name}已不在 {address}。',
-  '{name} refused the request ({status}).': '{name}拒绝了请求（{status}）。',
-  '{name} refused the request.': '{name}拒绝了请求。',
-  '{name} broke off in the middle of the answer.': '{name}在回答途中中断。',
-  '{name} broke off the connection.': '{name}中断了连接。',
-  "{name} sent an answer that can't be read.": '{name}的回答无法读取。',
-  "{name} can't be reached: another server answers in its place.": '无法连接{name}：应答的是另一台服务器。',
-  "{name} can't be reached: a web page came in place of its answer ({status}).":
-    '无法连接{name}：收到的是网页，而不是它的回答（{status}）。',
+  '{service} doesn\'t know the model "{model}". Choose another one, or check the address {address}.':
+    '{service}没有模型“{model}”。请选择其他模型，或检查地址 {address}。',
+  '{service} doesn\'t know the model "{model}". Choose another one.': '{service}没有模型“{model}”。请选择其他模型。',
+  '{service} doesn\'t allow this account to use the model "{model}".': '{service}不允许此账户使用模型“{model}”。',
+  '{service} has moved away from {address}. Correct the address in the settings.':
+    '{service}已不在 {address}。请在设置中更正地址。',
+  '{service} has moved away from {address}.': '{service}已不在 {address}。',
+  '{service} refused the request ({status}).': '{service}拒绝了请求（{status}）。',
+  '{service} refused the request.': '{service}拒绝了请求。',
+  '{service} broke off in the middle of the answer.': '{service}在回答途中中断。',
+  '{service} broke off the connection.': '{service}中断了连接。',
+  "{service} sent an answer that can't be read.": '{service}的回答无法读取。',
+  "{service} can't be reached: another server answers in its place.": '无法连接{service}：应答的是另一台服务器。',
+  "{service} can't be reached: a web page came in place of its answer ({status}).":
+    '无法连接{service}：收到的是网页，而不是它的回答（{status}）。',
   '{message} Your network may want you to sign in, or not allow this service. Open any page in your browser to see, or ask whoever looks after the network.':
     '{message}所在网络可能需要先登录，或不允许使用此服务。请在浏览器中打开任一网页查看，或联系负责网络的人员。',
-  "{name} doesn't answer like a model service. Check its address: {address}":
-    '{name}的应答不像模型服务。请检查地址：{address}',
-  "{name} can't be reached safely: its certificate is not valid, or not known here. Ask whoever looks after your network: the environment variable NODE_EXTRA_CA_CERTS can name a file with your firm's own certificates.":
-    '无法安全连接{name}：证书无效，或本机不认识此证书。请联系负责网络的人员：可在环境变量 NODE_EXTRA_CA_CERTS 中指定本单位的证书文件。',
-  "{name} can't be reached: the proxy of your network refuses the connection ({status}).":
-    '无法连接{name}：本单位网络的代理拒绝了连接（{status}）。',
-  "{name} doesn't answer. Start it on this computer and try again.": '{name}没有应答。请在本机启动后重试。',
-  "{name} can't be reached at {address}. Check the address, and whether the server is running.":
-    '无法连接{name}（{address}）。请检查地址，并确认服务器已启动。',
-  "{name} can't be reached. Check the internet connection. If your firm uses a proxy, the environment variable HTTPS_PROXY must name it.":
-    '无法连接{name}。请检查网络连接。如本单位使用代理，须在环境变量 HTTPS_PROXY 中填写其地址。',
-  '{name} is not connected. Enter its key in the settings under Providers, or choose another model.':
-    '{name}尚未连接。请在“设置 > 服务商”中填写密钥，或选择其他模型。',
+  "{service} doesn't answer like a model service. Check its address: {address}":
+    '{service}的应答不像模型服务。请检查地址：{address}',
+  "{service} can't be reached safely: its certificate is not valid, or not known here. Ask whoever looks after your network: the environment variable NODE_EXTRA_CA_CERTS can name a file with your firm's own certificates.":
+    '无法安全连接{service}：证书无效，或本机不认识此证书。请联系负责网络的人员：可在环境变量 NODE_EXTRA_CA_CERTS 中指定本单位的证书文件。',
+  "{service} can't be reached: the proxy of your network refuses the connection ({status}).":
+    '无法连接{service}：本单位网络的代理拒绝了连接（{status}）。',
+  "{service} doesn't answer. Start it on this computer and try again.": '{service}没有应答。请在本机启动后重试。',
+  "{service} can't be reached at {address}. Check the address, and whether the server is running.":
+    '无法连接{service}（{address}）。请检查地址，并确认服务器已启动。',
+  "{service} can't be reached. Check the internet connection. If your firm uses a proxy, the environment variable HTTPS_PROXY must name it.":
+    '无法连接{service}。请检查网络连接。如本单位使用代理，须在环境变量 HTTPS_PROXY 中填写其地址。',
+  '{service} is not connected. Enter its key in the settings under Providers, or choose another model.':
+    '{service}尚未连接。请在“设置 > 服务商”中填写密钥，或选择其他模型。',
   'The provider "{name}" is not set up any more. Choose another model.': '服务商“{name}”已不在设置中。请选择其他模型。',
   'The model "{model}" can\'t see pictures. Choose one that can.': '模型“{model}”看不到图片。请改用能识别图片的模型。',
   'No model is set up yet. Connect a provider in the settings, or start a model server on this computer.':
@@ -117,14 +117,14 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'No model is available yet. Sign in and try again.': '暂无可用模型。请登录后重试。',
   'The model gave an empty answer. Try again, or choose another model.':
     '模型没有给出回答。请重新发送，或选择其他模型。',
-  '{name} stopped this answer because of its rules on content, so it is not complete. Ask in other words, or choose another model.':
-    '{name}因其内容规则中止了回答，以上内容不完整。请换一种说法，或改用其他模型。',
-  '{name} gave no answer because of its rules on content. Ask in other words, or choose another model.':
-    '{name}因其内容规则没有给出回答。请换一种说法，或改用其他模型。',
-  '{name} has too little memory for the model "{model}". Choose a smaller one.':
-    '{name}的内存不足以运行模型“{model}”。请选择较小的模型。',
-  'The question could not be sent to {name}: something is wrong in this program.':
-    '问题未能发送给{name}：本程序出现故障。',
+  '{service} stopped this answer because of its rules on content, so it is not complete. Ask in other words, or choose another model.':
+    '{service}因其内容规则中止了回答，以上内容不完整。请换一种说法，或改用其他模型。',
+  '{service} gave no answer because of its rules on content. Ask in other words, or choose another model.':
+    '{service}因其内容规则没有给出回答。请换一种说法，或改用其他模型。',
+  '{service} has too little memory for the model "{model}". Choose a smaller one.':
+    '{service}的内存不足以运行模型“{model}”。请选择较小的模型。',
+  'The question could not be sent to {service}: something is wrong in this program.':
+    '问题未能发送给{service}：本程序出现故障。',
   'The model thought until its answer had reached the length limit. Choose a lower thinking level, or another model.':
     '模型的思考用尽了回答的长度上限。请降低思考程度，或改用其他模型。',
   'The model "{model}" reached its length limit before it had finished. Try again, or choose another model.':
@@ -383,8 +383,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'Nothing answers.': '没有应答。',
   'The list of models was refused ({status}).': '模型列表请求被拒绝（{status}）。',
   'The answer holds no list of models.': '应答中没有模型列表。',
-  'The address of {name} must start with http:// or https://, and is "{address}".':
-    '{name}的地址须以 http:// 或 https:// 开头，现为“{address}”。',
+  'The address of {service} must start with http:// or https://, and is "{address}".':
+    '{service}的地址须以 http:// 或 https:// 开头，现为“{address}”。',
   'Ollama can read only {size} tokens at once.': 'Ollama 一次只能读取 {size} 个 token。',
   "Ollama is set to read only {size} tokens at once, and this conversation has about {length}. Raise the context length in Ollama's settings to 32,000 or more and try again.":
     'Ollama 设置为一次只读取 {size} 个 token，而此对话约有 {length} 个。请在 Ollama 的设置中将上下文长度调到 32,000 以上后重试。',

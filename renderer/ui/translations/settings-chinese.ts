@@ -1,5 +1,5 @@
 /** Texts of the settings that the general table lacks, with what the main process may answer there. */
-export const settingsChinese: Readonly<Record<string, string>> = {
+export const settingsChinese = {
   'Saving…': '正在保存…',
 
   'The server does not accept this API key.': '服务器不接受这个 API 密钥。',
@@ -39,4 +39,4 @@ export const settingsChinese: Readonly<Record<string, string>> = {
   'Lets the agent start separate conversations for parts of its work': '让 Agent 为任务的一部分另开对话',
   'Built-in': '内置',
   'Your own': '用户',
-};
+} satisfies Readonly<Record<string, string>>;

@@ -1,5 +1,5 @@
 /** Texts of the window's panes that the general table lacks. */
-export const shellChinese: Readonly<Record<string, string>> = {
+export const shellChinese = {
   'File tree': '文件树',
   'Footnote {number}': '脚注 {number}',
   'Endnote {number}': '尾注 {number}',
@@ -22,4 +22,4 @@ export const shellChinese: Readonly<Record<string, string>> = {
   'All projects': '全部项目',
   'No conversation matches': '没有匹配的会话',
   'Remove the copy “{worktree}”…': '移除工作副本“{worktree}”…',
-};
+} satisfies Readonly<Record<string, string>>;
