@@ -213,6 +213,8 @@ function mergeSessionConfig(store: DesktopAppStore, session: SessionRef, config:
 }
 
 function formatSessionConfigStatus(config: SessionConfig | undefined): string {
+  // Its provider and model have names that only the program knows.
+  if (isManagedMode()) return 'Your administrator chooses the model';
   const parts = [
     config?.provider && config.modelId && `Model ${config.provider}:${config.modelId}`,
     config?.thinkingLevel && `Thinking ${config.thinkingLevel}`,

@@ -527,6 +527,9 @@ test('while the firm’s service chooses the models, a thread keeps the one it h
   onTestFinished(() => void vi.unstubAllEnvs());
   expect((await setSessionModel(store, session, 'p', 'x')).lastError).toBe('模型由管理后台统一配置。');
   expect(driver.session(session).config).not.toMatchObject({ modelId: 'x' });
+  store.updateSessionConfig(session, { provider: 'corvelane-managed-9b7c', modelId: 'managed' });
+  await submitComposer(store, session, '/status');
+  expect(timelineOf(store, session).at(-1)).toMatchObject({ label: 'Your administrator chooses the model' });
 });
 
 test('a command takes its own text away, not the files that wait for the next message', async () => {

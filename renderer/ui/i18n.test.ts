@@ -76,6 +76,7 @@ test.each([
     'These files are larger than 50 MB and were not read: a.pdf, b.pdf',
   ],
   ['租金：五千', '租金：五千'],
+  ['模型由管理后台统一配置。', 'Your administrator chooses the models.'],
   ['合同.docx：源文件不存在，请刷新文件列表', '合同.docx: The file is gone. Refresh the list.'],
   ['ENOSPC: no space left on device, write', 'The disk is full. Free some space and try again.'],
   [

@@ -28,6 +28,7 @@ export const accountSentencesEnglish: Readonly<Record<string, string>> = {
   '尚未配置用户管理服务；当前可以直接沿用本机 LLM 配置办案。':
     'No account service is set up. Work goes on with the models of this computer.',
 
+  '模型由管理后台统一配置。': 'Your administrator chooses the models.',
   '管理员尚未配置模型，请联系管理员': 'Your administrator has not set up a model yet. Ask them to.',
   后台模型尚不可用: "Your firm's model isn't available yet.",
   后台模型不可用: "Your firm's model isn't available.",

@@ -276,6 +276,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'This child conversation is no longer in the list.': '此子对话已不在列表中。',
 
   // Answers of /status and /session
+  'Your administrator chooses the model': '模型由管理员统一配置',
   'Model {model} · Thinking {level}': '模型 {model} · 思考程度 {level}',
   'Model {model}': '模型 {model}',
   'Thinking {level}': '思考程度 {level}',
