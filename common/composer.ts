@@ -41,6 +41,7 @@ export interface QueuedComposerMessage {
   text: string;
   mode: DeliveryMode;
   attachments: readonly ComposerAttachment[];
+  fromAgent?: true;
   createdAt: string;
   updatedAt: string;
 }

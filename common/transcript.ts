@@ -13,6 +13,8 @@ export interface TranscriptMessage {
   role: TranscriptRole;
   text: string;
   attachments?: readonly SessionAttachment[];
+  /** The agent of another conversation wrote it: a "user" who writes Markdown. */
+  fromAgent?: true;
 }
 
 export interface ActivityItem {

@@ -26,6 +26,7 @@ export function mergeQueuedComposerMessages(
       text: message.text,
       mode: message.mode,
       attachments: mergeQueuedComposerAttachments(known?.attachments, message.attachments, message.id),
+      ...(message.fromAgent && { fromAgent: message.fromAgent }),
       createdAt: message.createdAt,
       updatedAt: message.updatedAt,
     };

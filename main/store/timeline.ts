@@ -26,13 +26,8 @@ import {
   workedForLabel,
 } from './tool-labels.ts';
 
-function makeTranscriptMessage(
-  role: TranscriptRole,
-  text: string,
-  attachments: readonly SessionAttachment[] = [],
-): TranscriptMessage {
-  const message: TranscriptMessage = { kind: 'message', id: randomUUID(), createdAt: now(), role, text };
-  return attachments.length > 0 ? { ...message, attachments } : message;
+function makeTranscriptMessage(role: TranscriptRole, text: string): TranscriptMessage {
+  return { kind: 'message', id: randomUUID(), createdAt: now(), role, text };
 }
 
 export function makeActivityItem(
@@ -74,9 +69,14 @@ export function appendUserMessage(
   memory: SessionMemory,
   text: string,
   attachments: readonly SessionAttachment[] = [],
+  fromAgent?: true,
 ): string {
-  const message = makeTranscriptMessage('user', text, attachments);
-  appendItems(memory, message);
+  const message = makeTranscriptMessage('user', text);
+  appendItems(memory, {
+    ...message,
+    ...(attachments.length > 0 && { attachments }),
+    ...(fromAgent && { fromAgent }),
+  });
   return message.id;
 }
 
@@ -86,7 +86,7 @@ export function appendUserMessage(
  */
 export function appendQueuedUserMessage(
   memory: SessionMemory,
-  queued: { id: string; text: string; createdAt: string; attachments?: readonly SessionAttachment[] },
+  queued: Extract<SessionEvent, { type: 'queuedMessageStarted' }>['message'],
 ): void {
   const message: TranscriptMessage = {
     kind: 'message',
@@ -94,6 +94,7 @@ export function appendQueuedUserMessage(
     createdAt: queued.createdAt,
     role: 'user',
     text: queued.text,
+    ...(queued.fromAgent && { fromAgent: queued.fromAgent }),
   };
   const row = queued.attachments?.length ? { ...message, attachments: queued.attachments } : message;
   memory.transcript = [...memory.transcript.filter(({ id }) => id !== queued.id), row];

@@ -1,6 +1,7 @@
 import { isRecord } from '../../common/read-json.ts';
 import type { TranscriptItem } from '../../common/transcript.ts';
 import { caseToolLabel } from '../../common/case-tools.ts';
+import { toolOutputDetails } from './child-threads/thread-tool-details.ts';
 import { firstText } from './value-readers.ts';
 
 /** What one run did so far. */
@@ -45,8 +46,10 @@ export function toolLabel(toolName: string, input: unknown, output?: unknown): s
   if (ofCase) return ofCase.detail ? `${ofCase.action}: ${truncate(ofCase.detail, 80)}` : ofCase.action;
   const own = ownToolLabel(toolName, input);
   if (own) return own;
-  const detail = inputLabel(input);
   const threadLabel = threadToolLabels.get(toolName);
+  // A task is written for an agent: what it is called is known with the conversation.
+  const title = firstText(toolOutputDetails(output), ['title']) ?? firstText(input, ['title']);
+  const detail = threadLabel ? title && truncate(title, 80) : inputLabel(input);
   if (threadLabel) return detail ? `${threadLabel}: ${detail}` : threadLabel;
   if (toolName === 'list_threads') return 'Listed the conversations';
   if (looksLikeSearch(toolName, input)) return detail ? `Searched ${detail}` : `Searched with ${toolName}`;

@@ -92,6 +92,31 @@ test('an agent starts child threads; two answer, one fails, and everybody is tol
   expect(store.selectedSessionRef()).toEqual(parent);
 });
 
+test('what an agent writes for another is known as its own, also later, and its words make the title', async () => {
+  const { store, server } = await openStoreWithAgents();
+  const prompt = '## Task\nCheck the **interest** [[6ff932f2-0d59-4080-8a41-18af7305c5ce-14]].';
+  server.respond(({ messages, tools }) => {
+    if (tools.length === 0) return 'Delegation';
+    if (messages[0]?.text.startsWith('## Task')) return 'Checked.';
+    if (messages.some(({ role }) => role === 'tool')) return 'Started.';
+    return { pieces: [{ tool: 'create_child_thread', arguments: { prompt } }] };
+  });
+  const [project] = store.state.workspaces;
+  await startThread(store, { rootWorkspaceId: project!.id, environment: 'local', prompt: 'Delegate **this**' });
+  const parent = store.selectedSessionRef()!;
+  await vi.waitFor(() => expect(messagesOf(store, parent).at(-1)).toBe('assistant: Started.'), 10_000);
+  const [{ title, ...child } = expect.fail()] = store.state.orchestrationChildren;
+  expect(title).toBe('Task Check the interest.');
+  const row = timelineOf(store, parent).find((item) => item.kind === 'tool');
+  expect(row?.label).toBe(`Started a child conversation: ${title}`);
+
+  const session = { workspaceId: child.childWorkspaceId, sessionId: child.childSessionId };
+  const asked = { role: 'user', text: prompt, fromAgent: true };
+  expect(timelineOf(store, session)[0]).toMatchObject(asked);
+  expect((await store.driver.getTranscript(session))[0]).toMatchObject(asked);
+  expect(timelineOf(store, parent)[0]).not.toHaveProperty('fromAgent');
+});
+
 test.each([
   [{}, 'complete', []],
   [{ stop: 'filter' as const }, 'failed', [expect.stringContaining('- system: ') as string]],

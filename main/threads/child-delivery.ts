@@ -54,7 +54,7 @@ export function launchInitialChildPrompt(
     });
 
     const submit = async () => {
-      await sendThreadMessage(store, session, child.goal);
+      await sendThreadMessage(store, session, child.goal, true);
       // A quick child may have finished while what it did still waits to be applied.
       await store.sessionEventQueues.settled(key);
     };

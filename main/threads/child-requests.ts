@@ -29,11 +29,12 @@ export async function sendFollowUp(
   store: DesktopAppStore,
   child: OrchestrationChild,
   text: string,
+  fromAgent?: true,
 ): ReturnType<typeof sendThreadMessage> {
   const session = childSessionOf(child);
   if (isLegacyChild(child)) throw new Error('Child conversations of older versions can only be read.');
   if (!store.findSessionRecord(session)) throw new Error('The child conversation is no longer there.');
-  const sent = await sendThreadMessage(store, session, text);
+  const sent = await sendThreadMessage(store, session, text, fromAgent);
   updateChildSupervisionLoop(store, child.id, 'continue', 'Follow-up sent; monitoring child progress.');
   await saveUiState(store);
   return sent;

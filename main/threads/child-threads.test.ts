@@ -112,7 +112,7 @@ test("a message from another thread leaves the user's own words alone", async ()
 
   const sent = await callTool(opened, 'send_message_to_thread', { threadId: other.sessionId, text: 'from the agent' });
   expect(sent.text).toBe(`Queued message to thread ${other.sessionId}. Pending messages: 2.`);
-  expect(driver.session(other).queue.map(({ text }) => text)).toEqual(['second', 'from the agent']);
+  expect(driver.session(other).queue).toMatchObject([{ text: 'second' }, { text: 'from the agent', fromAgent: true }]);
   expect(store.state).toMatchObject({ composerDraft: 'second', editingQueuedMessageId: queued!.id });
   expect((await cancelQueuedComposerEdit(store, other)).composerDraft).toBe('half a sentence');
 

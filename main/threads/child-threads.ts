@@ -81,10 +81,11 @@ async function reopenChildThread(store: DesktopAppStore, child: OrchestrationChi
 
 async function createChildThread(store: DesktopAppStore, request: ChildThreadRequest): Promise<CreatedChildThread> {
   const workspace = requireWorkspace(store, request.parentWorkspaceId);
+  const title = await titleOf(request.prompt);
   const session = await store.driver.createSession(workspace, {
     ...(await buildCreateSessionOptions(store, workspace.workspaceId)),
     ...choicesOfParent(store, request),
-    title: shortenLine(request.prompt, CHILD_TITLE_LIMIT),
+    title,
   });
   rememberNewSession(store, session.ref);
   store.updateSessionConfig(session.ref, session.config);
@@ -111,6 +112,12 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
     await saveUiState(store);
     throw error;
   }
+}
+
+/** Agents write Markdown, and a title is made of words. What reads it is only loaded for that. */
+async function titleOf(task: string): Promise<string> {
+  const { plainPreview } = await import('../../common/markdown/plain-preview.ts');
+  return shortenLine(plainPreview(task) || task, CHILD_TITLE_LIMIT);
 }
 
 /**
@@ -156,7 +163,7 @@ async function newChild(
   return {
     ...identity,
     ...(sourceToolCallId && { sourceToolCallId }),
-    title: session.title || shortenLine(prompt, CHILD_TITLE_LIMIT),
+    title: session.title,
     goal: prompt,
     status,
     latestTranscript: session.preview || prompt,

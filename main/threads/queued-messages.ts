@@ -30,6 +30,7 @@ export function buildQueuedComposerMessage(options: {
   text: string;
   mode: DeliveryMode;
   attachments: readonly ComposerAttachment[];
+  fromAgent?: true | undefined;
 }): QueuedComposerMessage {
   const now = new Date().toISOString();
   return {
@@ -37,6 +38,7 @@ export function buildQueuedComposerMessage(options: {
     text: options.text,
     mode: options.mode,
     attachments: cloneComposerAttachments(options.attachments),
+    ...(options.fromAgent && { fromAgent: options.fromAgent }),
     createdAt: options.existing?.createdAt ?? now,
     updatedAt: now,
   };

@@ -23,11 +23,12 @@ export interface StartedRun {
 interface OutgoingMessage {
   text: string;
   attachments: readonly ComposerAttachment[];
+  fromAgent?: true | undefined;
 }
 
 /** Puts a message into the session's timeline; answers the row's id. */
 function showUserMessage(store: DesktopAppStore, session: SessionRef, message: OutgoingMessage): string {
-  const { text, attachments } = message;
+  const { text, attachments, fromAgent } = message;
   const memory = store.sessions.of(session);
   // It is being sent again, or something else instead.
   memory.dropRefusedRows();
@@ -36,7 +37,7 @@ function showUserMessage(store: DesktopAppStore, session: SessionRef, message: O
     store.changeState({ lastError: memory.error?.message });
     store.emit();
   }
-  const rowId = appendUserMessage(memory, text, toSessionAttachments(attachments));
+  const rowId = appendUserMessage(memory, text, toSessionAttachments(attachments), fromAgent);
   publishSelectedTranscriptFor(store, session);
   return rowId;
 }
@@ -63,11 +64,12 @@ export async function sendMessageToSession(
   store.clearSessionError(session);
   const rowId = options.rowId ?? showUserMessage(store, session, message);
   try {
-    const attachments = toSessionAttachments(message.attachments);
+    const { text, fromAgent } = message;
+    const sent = { text, attachments: toSessionAttachments(message.attachments), ...(fromAgent && { fromAgent }) };
     // What is said next must not overtake it while the disk is busy, nor wait until the agent has taken it.
     const { begun } = await store.queuedMessageChanges.run(sessionKey(session), async () => {
       await options.whenShown?.();
-      return { begun: store.driver.beginUserMessage(session, { text: message.text, attachments }) };
+      return { begun: store.driver.beginUserMessage(session, sent) };
     });
     const run = await begun;
     if (isRunning) {
@@ -106,17 +108,22 @@ export async function sendThreadMessage(
   store: DesktopAppStore,
   session: SessionRef,
   text: string,
+  fromAgent?: true,
 ): Promise<{ queuedMessages: readonly QueuedComposerMessage[] }> {
   let queuedMessages = store.sessions.of(session).live.queue;
   try {
     if (store.findSessionRecord(session)?.status === 'running') {
-      const message = buildQueuedComposerMessage({ text, mode: 'followUp', attachments: [] });
+      const message = buildQueuedComposerMessage({ text, mode: 'followUp', attachments: [], fromAgent });
       queuedMessages = await changeQueue(store, session, async (queue) => {
         await replaceQueue(store, session, [...queue, message]);
         return [...queue, message];
       });
     } else {
-      reportRunFailure(store, session, await sendMessageToSession(store, session, { text, attachments: [] }));
+      reportRunFailure(
+        store,
+        session,
+        await sendMessageToSession(store, session, { text, attachments: [], fromAgent }),
+      );
     }
   } catch (error) {
     await withSessionError(store, session, error);

@@ -142,8 +142,8 @@ export async function sendMessageToThreadToolResult(
   const { sessionRef, child } = target;
   try {
     const { queuedMessages } = child
-      ? await sendFollowUp(store, child, message)
-      : await sendThreadMessage(store, sessionRef, message);
+      ? await sendFollowUp(store, child, message, true)
+      : await sendThreadMessage(store, sessionRef, message, true);
     const queuedMessageCount = queuedMessages.length;
     const status = queuedMessageCount > 0 ? 'queued' : 'sent';
     const sent = `${status === 'queued' ? 'Queued' : 'Sent'} message to thread ${threadId}.`;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { plainPreview } from '../ui/plain-preview.ts';
+import { plainPreview } from '../../common/markdown/plain-preview.ts';
 
 export type ForkEnvironment = 'local' | 'worktree';
 

@@ -60,7 +60,7 @@ function TimelineMessage(props: TimelineMessageProps) {
   const text = (
     <MessageText
       text={item.text}
-      isPrompt={item.role === 'user'}
+      isPrompt={item.role === 'user' && !item.fromAgent}
       onOpenLocalFile={onOpenWorkspaceFile}
       onRevealLocalFile={onRevealWorkspaceFile}
     />

@@ -3,7 +3,7 @@ import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
 import { ArchiveIcon, MoreIcon, PinIcon, RestoreIcon, WorktreeIcon } from '../ui/icons.tsx';
 import { RelativeTime } from '../ui/relative-time.tsx';
-import { plainPreview } from '../ui/plain-preview.ts';
+import { plainPreview } from '../../common/markdown/plain-preview.ts';
 import { threadTitle } from '../ui/thread-title.ts';
 import { RenameForm } from './rename-form.tsx';
 import type { ThreadEntry } from './thread-groups.ts';

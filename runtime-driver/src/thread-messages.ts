@@ -30,12 +30,13 @@ export class ThreadMessages {
   }
 
   /** `expanded` is what the model reads when the text is a command. */
-  say({ text, attachments }: UserMessageInput, expanded?: string): void {
-    const stored = attachments?.length ? { attachments: this.pictures.store(attachments) } : {};
-    this.file.append({
-      type: 'message',
-      message: { role: 'user', text, ...stored, ...(expanded === undefined ? {} : { expanded }) },
-    });
+  say({ text, attachments, fromAgent }: UserMessageInput, expanded?: string): void {
+    const stored = {
+      ...(attachments?.length ? { attachments: this.pictures.store(attachments) } : {}),
+      ...(fromAgent ? { fromAgent } : {}),
+      ...(expanded === undefined ? {} : { expanded }),
+    };
+    this.file.append({ type: 'message', message: { role: 'user', text, ...stored } });
   }
 
   replaceQueue(messages: readonly SessionQueuedMessage[]): void {
@@ -44,15 +45,16 @@ export class ThreadMessages {
 
   /** Moves a message from the queue into the conversation. */
   deliver(message: StoredQueuedMessage): void {
-    const { id, text, attachments } = message;
-    const said = { role: 'user', text, ...(attachments ? { attachments } : {}) } as const;
+    const { id, text, attachments, fromAgent } = message;
+    const author = fromAgent ? { fromAgent } : {};
+    const said = { role: 'user', text, ...(attachments ? { attachments } : {}), ...author } as const;
     // From here on the message is as old as its delivery: what it waited is no part of the work on it.
     const { timestamp: createdAt } = this.file.append({ type: 'message', message: said }, id);
     this.file.mark({ type: 'queue', messages: this.file.queue });
     const { attachments: shown } = this.toQueuedMessage(message);
     this.emit({
       type: 'queuedMessageStarted',
-      message: { id, text, createdAt, ...(shown ? { attachments: shown } : {}) },
+      message: { id, text, createdAt, ...(shown ? { attachments: shown } : {}), ...author },
     });
   }
 

@@ -71,6 +71,7 @@ export interface SessionQueuedMessage {
   mode: 'followUp' | 'steer';
   text: string;
   attachments?: readonly SessionAttachment[];
+  fromAgent?: true;
   createdAt: string;
   updatedAt: string;
 }
@@ -91,6 +92,8 @@ export interface SessionSnapshot {
 export interface UserMessageInput {
   text: string;
   attachments?: readonly SessionAttachment[];
+  /** The agent of another thread wrote it, and agents write Markdown. */
+  fromAgent?: true;
 }
 
 export type DriverTranscriptItem =
@@ -100,6 +103,7 @@ export type DriverTranscriptItem =
       role: 'user' | 'assistant' | 'branchSummary' | 'compactionSummary';
       text: string;
       attachments?: readonly SessionAttachment[];
+      fromAgent?: true;
       createdAt: string;
     }
   | {
@@ -138,7 +142,7 @@ export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
   | { type: 'sessionUpdated'; snapshot: SessionSnapshot; changedElsewhere?: true }
   | {
       type: 'queuedMessageStarted';
-      message: { id: string; text: string; createdAt: string; attachments?: readonly SessionAttachment[] };
+      message: Pick<SessionQueuedMessage, 'id' | 'text' | 'createdAt' | 'attachments' | 'fromAgent'>;
     }
   | { type: 'assistantDelta'; text: string }
   /** An extension changed the message that was just streamed: this is its whole text now. */

@@ -32,6 +32,7 @@ export interface UserMessage {
   role: 'user';
   text: string;
   attachments?: readonly StoredAttachment[];
+  fromAgent?: true;
   /** What the model reads instead of `text`, when a command stood for something longer. */
   expanded?: string;
 }
@@ -105,6 +106,7 @@ export interface StoredQueuedMessage {
   mode: 'followUp' | 'steer';
   text: string;
   attachments?: readonly StoredAttachment[];
+  fromAgent?: true;
   createdAt: string;
   updatedAt: string;
 }

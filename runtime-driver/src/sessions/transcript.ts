@@ -37,7 +37,8 @@ export function transcriptOf(
     const { message } = entry;
     if (message.role === 'user') {
       const attachments = message.attachments?.length ? { attachments: pictures.load(message.attachments) } : {};
-      return [{ kind: 'message', id, role: 'user', text: message.text, ...attachments, createdAt }];
+      const author = message.fromAgent ? { fromAgent: message.fromAgent } : {};
+      return [{ kind: 'message', id, role: 'user', text: message.text, ...attachments, ...author, createdAt }];
     }
     return message.role === 'assistant' ? assistantItems(id, createdAt, message, results, running) : [];
   };

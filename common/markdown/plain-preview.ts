@@ -1,8 +1,8 @@
-import { withoutCitations } from '../../common/cited-sentences.ts';
-import { withoutOpenCitation } from '../../common/links.ts';
-import { markOpenBold } from '../../common/markdown/open-bold.ts';
-import { readMarkdown } from '../../common/markdown/read-markdown.ts';
-import { textOf } from '../../common/markdown/text-of.ts';
+import { withoutCitations } from '../cited-sentences.ts';
+import { withoutOpenCitation } from '../links.ts';
+import { markOpenBold } from './open-bold.ts';
+import { readMarkdown } from './read-markdown.ts';
+import { textOf } from './text-of.ts';
 
 /** More than any row shows; a preview may be a whole answer. */
 const LONGEST = 400;
