@@ -236,6 +236,9 @@ test('titles: the application first, then the model, then the beginning of the m
   expect(await title()).toBe('《房屋租赁合同》审查');
   server.sideAnswer = '\0\x07';
   expect(await title()).toBe('What is the rent?');
+  // Working out which of these end the line takes ever longer.
+  server.sideAnswer = `${'. '.repeat(4000)}x`;
+  expect(await title()).toBe('What is the rent?');
   server.sideAnswer = { status: 400 };
   expect(await title()).toBe('What is the rent?');
   server.sideAnswer = { delayMs: 5000 };

@@ -208,6 +208,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{message} Until then none of its settings count.': '{message}在此之前忽略其中的设置。',
   '{path} has a mistake in line {line}, column {column}: {mistake}. Correct it in a text editor.':
     '{path} 第 {line} 行第 {column} 列有误（{mistake}）。请用文本编辑器更正。',
+  '{path} has a mistake in its text. Correct it in a text editor.': '{path} 的内容有误。请用文本编辑器更正。',
   "The folder of this project can't be reached: {path}. It was moved or deleted, or its drive is not connected.":
     '无法访问此案件的文件夹：{path}。它可能已被移动、删除，或所在磁盘未连接。',
   'The folder could not be added: {path}': '无法添加文件夹：{path}',

@@ -1,4 +1,5 @@
 import type { ResolvedModel } from '../internal.ts';
+import { limitTime } from '../limit-time.ts';
 import { oneLine } from '../sessions/transcript.ts';
 import { ask } from './summary.ts';
 
@@ -26,7 +27,12 @@ export async function createTitle(
       thinkingLevel: 'off',
     });
     const line = title.split('\n').find((part) => part.trim()) ?? '';
-    return oneLine(bare(line), LONGEST_TITLE) || beginning;
+    return (
+      oneLine(
+        limitTime(() => bare(line)),
+        LONGEST_TITLE,
+      ) || beginning
+    );
   } catch {
     return signal.aborted ? undefined : beginning;
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { changeToml, readToml } from './toml-text.ts';
+import { changeToml, readToml, TomlMistake } from './toml-text.ts';
 
 const HAND_WRITTEN = `# Kanzlei Weber: settings of the office
 # Do not delete!
@@ -64,6 +64,16 @@ test('text that only looks like a section is no section', () => {
 test('a mistake names its place and not its line, which may hold a key', () => {
   expect(() => readToml('[providers.x]\napi_key = = "sk-secret"\n')).toThrow(/^line 2, column 11: /);
   expect(() => readToml('[providers.x]\napi_key = = "sk-secret"\n')).not.toThrow(/sk-secret/);
+});
+
+test.each([
+  ['take long', 60_000],
+  ['nest too deep to be saved', 1500],
+])('settings that %s end as a mistake', (_name, dots) => {
+  const text = `a${'.a'.repeat(dots)} = 1`;
+  expect(() => readToml(text)).toThrow(TomlMistake);
+  expect(() => changeToml(text, { ui: { language: 'en' } })).toThrow(TomlMistake);
+  expect(readToml('a = 1')).toEqual({ a: 1 });
 });
 
 test('many random changes end in the wanted values', () => {

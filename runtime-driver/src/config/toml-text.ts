@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { parse, patch, stringify } from '@decimalturn/toml-patch';
+import { limitTime, TooMuchWork } from '../limit-time.ts';
 
 export type TomlTable = { [key: string]: unknown };
 
@@ -7,7 +8,7 @@ export class TomlMistake extends Error {}
 
 /** The text as plain values: dates as they are written, numbers that are too long for a number as text. */
 export function readToml(text: string): TomlTable {
-  return plain(parseToml(text)) as TomlTable;
+  return inTime(() => plain(parseToml(text)) as TomlTable);
 }
 
 /**
@@ -15,6 +16,19 @@ export function readToml(text: string): TomlTable {
  * the old one, a table is merged into the old one, nothing (`undefined`) removes.
  */
 export function changeToml(text: string, changes: Readonly<TomlTable>): string {
+  return inTime(() => changeText(text, changes));
+}
+
+/** Settings come with a received folder, too, and every window waits while they are read. */
+function inTime<Result>(work: () => Result): Result {
+  try {
+    return limitTime(work);
+  } catch (error) {
+    throw error instanceof TooMuchWork ? new TomlMistake('its text') : error;
+  }
+}
+
+function changeText(text: string, changes: Readonly<TomlTable>): string {
   const before = parseToml(text);
   const wanted = parseToml(text);
   const added: Addition[] = [];
@@ -38,7 +52,7 @@ function parseToml(text: string): TomlTable {
     const message = error instanceof Error ? error.message : '';
     const place = /\((\d+), (\d+)\)/.exec(message);
     const reason = place ? message.trimEnd().split('\n').at(-1) : undefined;
-    throw new TomlMistake(place ? `line ${place[1]}, column ${place[2]}: ${reason}` : 'its text is not valid TOML');
+    throw new TomlMistake(place ? `line ${place[1]}, column ${place[2]}: ${reason}` : 'its text');
   }
 }
 
@@ -106,10 +120,14 @@ function headerOf(line: string): string[] | undefined {
   }
 }
 
-function plain(value: unknown): unknown {
+/** Settings have five levels. Much deeper ones can be read here, but neither saved nor sent to a window. */
+const DEEPEST = 100;
+
+function plain(value: unknown, depth = 0): unknown {
+  if (depth > DEEPEST) throw new TomlMistake('its text');
   if (typeof value === 'bigint') return Number.isSafeInteger(Number(value)) ? Number(value) : String(value);
   if (value instanceof Date) return value.toISOString();
-  if (Array.isArray(value)) return value.map(plain);
+  if (Array.isArray(value)) return value.map((entry) => plain(entry, depth + 1));
   if (typeof value !== 'object' || value === null) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, plain(entry)]));
+  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, plain(entry, depth + 1)]));
 }
