@@ -72,6 +72,7 @@ const nodeEntries = Object.fromEntries(
     'case-graph-worker': 'case-graph-worker/worker.ts',
     'graph-migration.worker': 'main/case/graph/graph-migration.worker.ts',
     'pictures.worker': 'main/store/pictures.worker.ts',
+    'reading.worker': 'main/store/reading.worker.ts',
     'git-history.worker': 'main/case/files/git-history.worker.ts',
   }).flatMap(([name, path]) => (existsSync(at(path)) ? [[name, at(path)]] : [])),
 );

@@ -1,7 +1,7 @@
 import type { AnsweringWorker } from './answering-worker.ts';
 import { workerProcess } from './worker-process.ts';
 
-const MAX_JOB_MS = 60_000;
+const MAX_SILENCE_MS = 60_000;
 const MAX_IDLE_MS = 30_000;
 
 interface WorkerProcessesOptions {
@@ -11,6 +11,14 @@ interface WorkerProcessesOptions {
   program: string;
   /** Why a piece of work was given up: its process took too much memory, took too long, or ended. */
   sentences: { tooLarge: string; tooLong: string; ended: string };
+  /** How long a process may work without a word. */
+  maxMs?: number;
+}
+
+interface Watching {
+  /** Gets what comes before the answer. If it throws, the work is given up. */
+  heard?: (part: unknown) => void;
+  signal?: AbortSignal | undefined;
 }
 
 /**
@@ -30,16 +38,28 @@ export class WorkerProcesses<Jobs extends Record<keyof Jobs, (input: never, tell
   async run<Method extends keyof Jobs & string>(
     method: Method,
     input: Parameters<Jobs[Method]>[0],
-    heard?: (part: unknown) => void,
+    { heard, signal }: Watching = {},
   ): Promise<Awaited<ReturnType<Jobs[Method]>>> {
+    const { sentences, maxMs = MAX_SILENCE_MS } = this.options;
     const worker = await this.take();
-    const deadline = setTimeout(() => {
-      worker.stop(new Error(this.options.sentences.tooLong)).catch(console.error);
-    }, MAX_JOB_MS);
+    const stop = (reason: unknown) => void worker.stop(reason as Error).catch(console.error);
+    const deadline = setTimeout(() => stop(new Error(sentences.tooLong)), maxMs);
+    const abort = () => stop(signal?.reason);
+    signal?.addEventListener('abort', abort);
     try {
-      return (await worker.request(method, input, heard)) as Awaited<ReturnType<Jobs[Method]>>;
+      signal?.throwIfAborted();
+      const answer = worker.request(method, input, (part) => {
+        deadline.refresh();
+        try {
+          heard?.(part);
+        } catch (error) {
+          stop(error);
+        }
+      });
+      return (await answer) as Awaited<ReturnType<Jobs[Method]>>;
     } finally {
       clearTimeout(deadline);
+      signal?.removeEventListener('abort', abort);
       this.giveBack(worker);
     }
   }

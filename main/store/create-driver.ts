@@ -2,11 +2,13 @@ import { join } from 'node:path';
 import { CorvelaneSdkDriver, JsonCatalogStore } from '../../runtime-driver/src/index.ts';
 import type { BuiltinSkill } from '../../runtime-driver/src/types.ts';
 import { pictureProcess } from './picture-process.ts';
+import { readingProcess } from './reading-process.ts';
 
 type DriverOptions = ConstructorParameters<typeof CorvelaneSdkDriver>[0];
 type GivenHere =
   | 'catalogStorage'
   | 'pictureWork'
+  | 'readingWork'
   | 'builtinSkills'
   | 'builtinSkillSettingsPath'
   | 'generateThreadTitleOverride';
@@ -24,6 +26,7 @@ export function createRuntimeDriver(options: {
     builtinSkills: options.builtinSkills,
     builtinSkillSettingsPath: join(options.userDataDir, 'builtin-skills.json'),
     pictureWork: pictureProcess,
+    readingWork: readingProcess,
     ...options.driverOptions,
     ...(generateThreadTitleOverride ? { generateThreadTitleOverride } : {}),
   });

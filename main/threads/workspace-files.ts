@@ -1,4 +1,3 @@
-import type { Stats } from 'node:fs';
 import { type FileHandle, readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { formatOf, isDrawn } from '../../common/file-formats.ts';
@@ -9,7 +8,7 @@ import { hasCode } from '../../base/has-code.ts';
 import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
 import { runGit } from '../../base/run-git.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
-import { mailText } from '../../runtime-driver/src/tools/mail-text.ts';
+import { beginningOfMail } from '../store/reading-process.ts';
 import { userDataDir } from '../store/user-data-dir.mjs';
 
 /** Reading a workspace's folder for a page: nothing outside the folder, and never more than a bounded amount. */
@@ -61,7 +60,7 @@ export async function previewWorkspaceFile(workspacePath: string, filePath: stri
     };
     if (documentFormat && stats.size > MAX_DOCUMENT_BYTES) return { ...preview, unavailable: 'too-large' };
     if (documentFormat) return { ...preview, data: (await readStart(file, stats.size)).toString('base64') };
-    const { bytes, truncated } = await readShownText(file, stats, format);
+    const { bytes, truncated } = await readShownText(path, file, stats.size, format);
     if (bytes.includes(0)) return { ...preview, unavailable: 'unsupported' };
     return { ...preview, data: bytes.toString('base64'), truncated };
   });
@@ -73,7 +72,7 @@ export async function readWorkspaceFile(workspacePath: string, filePath: string)
   const nothing = { path: filePath, content: '', truncated: false, binary: true, sizeBytes: stats.size };
   if (!stats.isFile()) return nothing;
   return withRegularFile(path, async (file, { size }) => {
-    const { bytes, truncated } = await readShownText(file, { size }, formatOf(filePath));
+    const { bytes, truncated } = await readShownText(path, file, size, formatOf(filePath));
     if (bytes.includes(0)) return { ...nothing, truncated };
     return { ...nothing, content: bytes.toString('utf8'), truncated, binary: false };
   });
@@ -81,15 +80,16 @@ export async function readWorkspaceFile(workspacePath: string, filePath: string)
 
 /** The beginning of a text. Most mails are coded, and nobody could read what stands in the file. */
 async function readShownText(
+  path: string,
   file: FileHandle,
-  { size }: Pick<Stats, 'size'>,
+  size: number,
   format: string,
 ): Promise<{ bytes: Buffer; truncated: boolean }> {
   if (format !== 'eml' || size > MAX_DOCUMENT_BYTES) {
     return { bytes: await readStart(file, Math.min(size, MAX_PREVIEW_BYTES)), truncated: size > MAX_PREVIEW_BYTES };
   }
-  const bytes = Buffer.from(mailText(await readStart(file, size)));
-  return { bytes: bytes.subarray(0, MAX_PREVIEW_BYTES), truncated: bytes.length > MAX_PREVIEW_BYTES };
+  const { bytes, truncated } = await beginningOfMail(path, MAX_DOCUMENT_BYTES, MAX_PREVIEW_BYTES);
+  return { bytes: Buffer.from(bytes), truncated };
 }
 
 const fileCache = new Map<string, { files: readonly string[]; timestamp: number }>();

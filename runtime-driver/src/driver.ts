@@ -26,6 +26,7 @@ import type { PictureWork } from './sessions/picture-work.ts';
 import { Pictures } from './sessions/pictures.ts';
 import { SessionFile } from './sessions/session-file.ts';
 import { previewOf, treeOf } from './sessions/transcript.ts';
+import { type ReadingWork, readingWork } from './reading-work.ts';
 import { createRuntimeSupervisor } from './supervisor.ts';
 import { TaskSession } from './task-session.ts';
 import type { TaskSessionOptions } from './task-session.ts';
@@ -77,6 +78,8 @@ export interface DriverOptions {
   inlineExtensionMetadata?: readonly { displayName: string; description: string }[];
   /** Does what takes long with pictures, in a process of its own; otherwise it is done here. */
   pictureWork?: PictureWork;
+  /** Reads what strangers wrote, in a process of its own; otherwise it is done here. */
+  readingWork?: ReadingWork;
   /** Asked first for a title. */
   generateThreadTitleOverride?(workspace: WorkspaceRef, request: TitleRequest): Promise<string | undefined>;
   /** How this program calls itself to others that want the same thread. */
@@ -128,6 +131,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
       models: parts.models,
       resources: parts.resources,
       pictures: this.pictures,
+      reading: options.readingWork ?? readingWork,
       keys: createKeyGuard(options.credentialStore),
       surface: options.surface ?? 'desktop',
       hasWindow: options.hasWindow ?? true,
@@ -409,7 +413,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   /** Work for a model outside any thread. Whoever creates it disposes of it. */
   async createTaskSession(options: TaskSessionOptions): Promise<{ session: TaskSession }> {
     const { models, surroundings } = this;
-    return { session: await TaskSession.create(options, models, surroundings.keys, this.options.pictureWork) };
+    return { session: await TaskSession.create(options, models, surroundings, this.options.pictureWork) };
   }
 
   async close(): Promise<void> {

@@ -13,6 +13,7 @@ import { createModelSource, isEnabled, toModelInfo } from './models/model-source
 import { ProviderCatalog } from './models/provider-catalog.ts';
 import { PROVIDERS } from './models/provider-table.ts';
 import type { Provider } from './models/provider.ts';
+import { type ReadingWork, readingWork } from './reading-work.ts';
 import { fromApplication, inspectExtension } from './resources/extensions.ts';
 import type { FoundExtension } from './resources/extensions.ts';
 import { findResources, findUserResources } from './resources/resource-files.ts';
@@ -45,6 +46,7 @@ export interface SupervisorOptions {
   managedModels: boolean;
   extensionFactories?: readonly ExtensionFactory[];
   inlineExtensionMetadata?: readonly { displayName: string; description: string }[];
+  readingWork?: ReadingWork;
 }
 
 /** Starts nothing and writes nothing until it is asked. */
@@ -53,7 +55,7 @@ export function createRuntimeSupervisor(options: SupervisorOptions): {
   models: ModelSource;
   resources: ResourceSource;
 } {
-  const { configStore, credentialStore, builtinSkills, managedModels } = options;
+  const { configStore, credentialStore, builtinSkills, managedModels, readingWork: reading = readingWork } = options;
   const { home } = configStore;
   const trust = new ProjectTrust(home);
   const settings = new WorkspaceSettings(
@@ -74,6 +76,7 @@ export function createRuntimeSupervisor(options: SupervisorOptions): {
       lists,
       catalog,
       ownExtensions,
+      reading,
     }),
     models: createModelSource(catalog, (workspace) => settings.modelsFor(workspace)),
     resources: createResourceSource({
@@ -81,6 +84,7 @@ export function createRuntimeSupervisor(options: SupervisorOptions): {
       builtinSkills,
       ownExtensions,
       settingsOf: (workspace) => settings.resourcesFor(workspace),
+      reading,
     }),
   };
 }
@@ -94,6 +98,7 @@ interface Parts {
   lists: ModelLists;
   catalog: ProviderCatalog | undefined;
   ownExtensions: readonly FoundExtension[];
+  reading: ReadingWork;
 }
 
 /** What lies on the disk for one workspace, and what its extensions offer. */
@@ -338,10 +343,10 @@ class Supervisor implements RuntimeSupervisor {
   }
 
   private async look(workspace: WorkspaceRef, trusted: boolean, disabled: readonly string[]): Promise<Findings> {
-    const { configStore, builtinSkills, ownExtensions } = this.parts;
+    const { configStore, builtinSkills, ownExtensions, reading } = this.parts;
     this.ownExtensions ??= Promise.all(ownExtensions.map((extension) => inspectExtension(extension, true, false)));
     this.userResources ??= findUserResources(configStore.home, builtinSkills);
-    const resources = await findResources(configStore.home, workspace, builtinSkills, this.userResources);
+    const resources = await findResources(configStore.home, workspace, builtinSkills, reading, this.userResources);
     const extensions = resources.extensions.map((extension) =>
       inspectExtension(
         extension,

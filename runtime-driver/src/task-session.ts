@@ -7,6 +7,7 @@ import { Dialogs } from './extensions/dialogs.ts';
 import type { ExtensionResource, ModelSelection, ModelSource } from './internal.ts';
 import { textOf } from './sessions/entries.ts';
 import type { AssistantMessage, StoredMessage } from './sessions/entries.ts';
+import type { ReadingWork } from './reading-work.ts';
 import type { PictureWork } from './sessions/picture-work.ts';
 import { Pictures } from './sessions/pictures.ts';
 import { SessionFile } from './sessions/session-file.ts';
@@ -61,7 +62,7 @@ export class TaskSession {
   static async create(
     options: TaskSessionOptions,
     models: ModelSource,
-    keys: KeyGuard,
+    { keys, reading }: { keys: KeyGuard; reading: ReadingWork },
     pictureWork?: PictureWork,
   ): Promise<TaskSession> {
     const { workspace, sessionsFolder, extensionFactories = [] } = options;
@@ -74,6 +75,7 @@ export class TaskSession {
       file,
       pictures: session.pictures,
       keys,
+      reading,
       models: options.modelRegistry ?? models,
       resources: { skills: [], contextFiles: [], trusted: true },
       extensions: extensionFactories.map(toResource),

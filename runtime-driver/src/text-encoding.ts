@@ -21,13 +21,7 @@ export function decodeText(bytes: Uint8Array): DecodedText | undefined {
   const decoded = guess(bytes);
   if (!decoded?.damaged) return decoded;
   // A log that several programs wrote, or a file that was cut off: each line is read for itself.
-  return {
-    text: linesOf(bytes)
-      .map((line) => guess(line)?.text ?? decode(line, 'utf-8'))
-      .join('\n'),
-    encoding: 'utf-8',
-    damaged: true,
-  };
+  return { text: decodeLines(bytes), encoding: 'utf-8', damaged: true };
 }
 
 /** For files that people write for us, in whatever editor they have. Rejects when there is none. */
@@ -52,18 +46,30 @@ function guess(bytes: Uint8Array): DecodedText | undefined {
   return bytes.some(isControl) ? undefined : { text: decodeWestern(bytes), encoding: 'windows-1252' };
 }
 
-function linesOf(bytes: Uint8Array): Uint8Array[] {
-  const lines: Uint8Array[] = [];
-  let from = 0;
-  for (let to = bytes.indexOf(10); to >= 0; to = bytes.indexOf(10, from)) {
-    lines.push(bytes.subarray(from, to));
-    from = to + 1;
+/** So many lines are joined at once: one by one, millions of them take a hundred times the memory of their text. */
+const LINES_AT_ONCE = 1000;
+
+function decodeLines(bytes: Uint8Array): string {
+  const parts: string[] = [];
+  let lines: string[] = [];
+  for (let from = 0, to = 0; to < bytes.length; from = to + 1) {
+    const end = bytes.indexOf(10, from);
+    to = end < 0 ? bytes.length : end;
+    const line = bytes.subarray(from, to);
+    lines.push(guess(line)?.text ?? decode(line, 'utf-8'));
+    if (lines.length < LINES_AT_ONCE) continue;
+    parts.push(lines.join('\n'));
+    lines = [];
   }
-  return [...lines, bytes.subarray(from)];
+  return [...parts, lines.join('\n')].join('\n');
 }
 
+const decoders = new Map<string, InstanceType<typeof TextDecoder>>();
+
 function decode(bytes: Uint8Array, encoding: string): string {
-  return new TextDecoder(encoding).decode(bytes);
+  let decoder = decoders.get(encoding);
+  if (!decoder) decoders.set(encoding, (decoder = new TextDecoder(encoding)));
+  return decoder.decode(bytes);
 }
 
 function count(text: string, signs: RegExp): number {

@@ -7,6 +7,7 @@ import type { KeyGuard } from './config/key-guard.ts';
 import { expandCommand, listCommands, readCommand } from './extensions/commands.ts';
 import { Dialogs } from './extensions/dialogs.ts';
 import type { ModelSelection, ModelSource, ResourceSource, SessionResources } from './internal.ts';
+import type { ReadingWork } from './reading-work.ts';
 import { FileHold } from './sessions/file-hold.ts';
 import { checkLease, holderElsewhere } from './sessions/lease.ts';
 import type { Pictures } from './sessions/pictures.ts';
@@ -40,6 +41,7 @@ export interface ThreadSurroundings {
   resources: ResourceSource;
   pictures: Pictures;
   keys: KeyGuard;
+  reading: ReadingWork;
   surface: string;
   hasWindow: boolean;
   beforePrompt(session: PromptedSession): Promise<void | EndOfRun>;
@@ -318,13 +320,14 @@ export class ThreadSession {
   }
 
   private async loadAgent(): Promise<{ agent: AgentSession; resources: SessionResources }> {
-    const { models, resources: source, pictures, keys, hasWindow } = this.surroundings;
+    const { models, resources: source, pictures, keys, reading, hasWindow } = this.surroundings;
     const resources = await source.load(this.workspace);
     const agent = await AgentSession.load({
       workspace: this.workspace,
       file: this.file,
       pictures,
       keys,
+      reading,
       models,
       resources,
       extensions: resources.extensions,

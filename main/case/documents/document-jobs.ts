@@ -43,7 +43,7 @@ const importing = new WorkerProcesses<DocumentJobs>({
 export const documentJobs = {
   async read(file: string): Promise<ReadBlocks> {
     const blocks: Block[] = [];
-    const rest = await importing.run('read', { file }, (part) => blocks.push(...(part as Block[])));
+    const rest = await importing.run('read', { file }, { heard: (part) => void blocks.push(...(part as Block[])) });
     return { ...rest, blocks };
   },
   /** The SHA-256 of a file. */

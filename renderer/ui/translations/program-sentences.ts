@@ -209,6 +209,12 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   '{path} has a mistake in line {line}, column {column}: {mistake}. Correct it in a text editor.':
     '{path} 第 {line} 行第 {column} 列有误（{mistake}）。请用文本编辑器更正。',
   '{path} has a mistake in its text. Correct it in a text editor.': '{path} 的内容有误。请用文本编辑器更正。',
+  'This takes too much memory to be read here. Open it with its own program.':
+    '读取此文件占用的内存过多，请用相应的程序打开。',
+  'This takes too long to be read here. Open it with its own program.': '读取此文件耗时过长，请用相应的程序打开。',
+  'The process that reads this has ended. Try again.': '读取进程已退出，请重试。',
+  'This skill takes too long to be read.': '读取此技能耗时过长。',
+  'The skills and prompts in {path} are too long to be used.': '{path} 中的技能和提示词过长，无法使用。',
   "The folder of this project can't be reached: {path}. It was moved or deleted, or its drive is not connected.":
     '无法访问此案件的文件夹：{path}。它可能已被移动、删除，或所在磁盘未连接。',
   'The folder could not be added: {path}': '无法添加文件夹：{path}',

@@ -19,6 +19,7 @@ import type {
 import { textOf } from '../sessions/entries.ts';
 import type { AssistantMessage, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';
+import type { ReadingWork } from '../reading-work.ts';
 import type { SessionFile } from '../sessions/session-file.ts';
 import { remarkOn } from '../sessions/transcript.ts';
 import { KnownTexts } from '../tools/known-texts.ts';
@@ -60,6 +61,7 @@ export interface AgentSessionOptions {
   file: SessionFile;
   pictures: Pictures;
   keys: KeyGuard;
+  reading: ReadingWork;
   models: ModelSource;
   resources: Pick<SessionResources, 'skills' | 'contextFiles' | 'trusted'>;
   extensions: readonly ExtensionResource[];
@@ -332,7 +334,7 @@ export class AgentSession {
   }
 
   private async carryOut(calls: readonly ToolCall[], isCutOff: boolean, signal: AbortSignal): Promise<OutcomeOfCalls> {
-    const { file, pictures, keys, emit } = this.options;
+    const { file, pictures, keys, reading, emit } = this.options;
     for (const call of calls) this.runningCalls.add(call.id);
     try {
       return await runToolCalls(calls, {
@@ -341,6 +343,7 @@ export class AgentSession {
         contextOf: (tool) => this.extensions.contextOf(tool),
         pictures,
         keys,
+        reading,
         knownTexts: this.knownTexts,
         signal,
         isCutOff,

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { messageOf } from '../caught-errors.ts';
 import type { KeyGuard } from '../config/key-guard.ts';
 import type { SessionExtensions } from '../extensions/session-extensions.ts';
+import type { ReadingWork } from '../reading-work.ts';
 import type { AssistantPart, ToolResultMessage } from '../sessions/entries.ts';
 import type { Pictures } from '../sessions/pictures.ts';
 import { readArguments } from '../sessions/transcript.ts';
@@ -20,6 +21,7 @@ export interface ToolCallSurroundings {
   contextOf(tool: ToolDefinition): ExtensionContext;
   pictures: Pictures;
   keys: KeyGuard;
+  reading: ReadingWork;
   knownTexts: KnownTexts;
   signal: AbortSignal;
   /** The limit for one answer ended the last call before its end. */
@@ -153,9 +155,13 @@ async function answers(folder: string): Promise<boolean> {
   return Promise.race([look, delay(WAKING_MS, false, { ref: false })]);
 }
 
-function nativeContext(context: ExtensionContext, { keys, knownTexts }: ToolCallSurroundings): NativeContext {
+function nativeContext(context: ExtensionContext, { keys, reading, knownTexts }: ToolCallSurroundings): NativeContext {
   // Its getters must be asked at the moment of use.
-  return Object.create(context, { keyFile: { value: keys.file }, knownTexts: { value: knownTexts } }) as NativeContext;
+  return Object.create(context, {
+    keyFile: { value: keys.file },
+    knownTexts: { value: knownTexts },
+    reading: { value: reading },
+  }) as NativeContext;
 }
 
 function pathIn(input: unknown, cwd: string): string {

@@ -1,7 +1,19 @@
+import { limitTime, TooMuchWork } from '../limit-time.ts';
+
 export interface FrontMatter {
   /** Keys in lower case, values as text. */
   fields: Readonly<Record<string, string>>;
   body: string;
+}
+
+/** Nothing when that takes too long: a single bad text leaves the others as they are. */
+export function readInTime(text: string): FrontMatter | undefined {
+  try {
+    return limitTime(() => readFrontMatter(text));
+  } catch (error) {
+    if (error instanceof TooMuchWork) return undefined;
+    throw error;
+  }
 }
 
 /** The lines between "---" at the head of a text, as people write them: plain, quoted, or folded over several lines. */

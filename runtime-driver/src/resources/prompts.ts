@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import type { PromptResource } from '../internal.ts';
 import { commandName } from '../plain-name.ts';
 import { readText } from '../text-encoding.ts';
-import { readFrontMatter } from './front-matter.ts';
+import { readInTime } from './front-matter.ts';
 
 /** Every Markdown file of the folder is a command with the file's name. `within` is the project whose they are. */
 export async function findPrompts(folder: string, within?: string): Promise<PromptResource[]> {
@@ -13,8 +13,9 @@ export async function findPrompts(folder: string, within?: string): Promise<Prom
     names.map(async (name): Promise<PromptResource | undefined> => {
       const filePath = join(folder, name);
       const text = await readText(filePath, { within }).catch(() => undefined);
-      if (text === undefined) return undefined;
-      const { fields, body } = readFrontMatter(text);
+      const read = text === undefined ? undefined : readInTime(text);
+      if (!read) return undefined;
+      const { fields, body } = read;
       return {
         name: commandName(basename(name, '.md')),
         ...(fields['description'] ? { description: fields['description'] } : {}),

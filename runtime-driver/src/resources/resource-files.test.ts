@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { readingWork } from '../reading-work.ts';
 import { findResources } from './resource-files.ts';
 
 test('the user’s own skills may lie anywhere, those of a project only in it, and none is waited for', async () => {
@@ -30,7 +31,7 @@ test('the user’s own skills may lie anywhere, those of a project only in it, a
   }
   symlinkSync(join(elsewhere, 'group', 'lease', 'SKILL.md'), join(project, 'AGENTS.md'));
 
-  const { skills, contextFiles } = await findResources(home, { workspaceId: 'p', path: project }, []);
+  const { skills, contextFiles } = await findResources(home, { workspaceId: 'p', path: project }, [], readingWork);
   expect(skills.map(({ kind, name }) => `${kind} ${name}`).toSorted()).toEqual([
     'project own',
     'user lease',

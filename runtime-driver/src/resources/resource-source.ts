@@ -1,5 +1,6 @@
 import { messageOf } from '../caught-errors.ts';
 import type { ExtensionResource, ResourceSource, SessionResources } from '../internal.ts';
+import type { ReadingWork } from '../reading-work.ts';
 import type { BuiltinSkill, RuntimeSkill, WorkspaceRef } from '../types.ts';
 import { withinTime } from '../extensions/within-time.ts';
 import { PATIENCE_S } from './extensions.ts';
@@ -14,6 +15,7 @@ export interface ResourceSourceOptions {
   /** The application's own extensions: no session runs without them. */
   ownExtensions: readonly FoundExtension[];
   settingsOf: (workspace: WorkspaceRef) => ResourceSettings;
+  reading: ReadingWork;
 }
 
 /** What a session gets to work with. */
@@ -22,14 +24,15 @@ export function createResourceSource({
   builtinSkills,
   ownExtensions,
   settingsOf,
+  reading,
 }: ResourceSourceOptions): ResourceSource {
   return {
     load: async (workspace) => {
-      const found = await findResources(home, workspace, builtinSkills);
+      const found = await findResources(home, workspace, builtinSkills, reading);
       const settings = settingsOf(workspace);
       const { trusted, enableSkillCommands, disabled } = settings;
       const counts = (scope: string) => scope !== 'project' || trusted;
-      const problems: SessionResources['problems'][number][] = [];
+      const problems: SessionResources['problems'][number][] = found.problem ? [found.problem] : [];
       const own = ownExtensions.map((extension) => loadExtension(extension, true));
       const others = found.extensions
         .filter(({ path, sourceInfo }) => counts(sourceInfo.scope) && !disabled.includes(path))

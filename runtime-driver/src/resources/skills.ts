@@ -6,7 +6,7 @@ import { commandName } from '../plain-name.ts';
 import { liesIn } from '../regular-file.ts';
 import { readText } from '../text-encoding.ts';
 import type { BuiltinSkill, ConfigurationTable, RuntimeSkill } from '../types.ts';
-import { readFrontMatter } from './front-matter.ts';
+import { type FrontMatter, readInTime } from './front-matter.ts';
 
 /** A skill as it lies on the disk, before any setting. */
 export interface FoundSkill extends Omit<SkillResource, 'sourceInfo'> {
@@ -40,8 +40,13 @@ export async function findSkills(folder: string, within?: string, depth = DEPTH)
   return found.flat();
 }
 
+const unread: FrontMatter = {
+  fields: { description: 'This skill takes too long to be read.', 'disable-model-invocation': 'true' },
+  body: '',
+};
+
 function describe(baseDir: string, text: string, kind: 'project' | 'user'): FoundSkill {
-  const { fields, body } = readFrontMatter(text);
+  const { fields, body } = readInTime(text) ?? unread;
   const { name = '', description, version, jurisdiction } = fields;
   return {
     name: /^[^\s/]+$/.test(name) ? name : commandName(basename(baseDir)),

@@ -8,7 +8,12 @@ export class KnownTexts {
   private readonly hashes = new Set<string>();
 
   add(text: string): void {
-    this.hashes.add(hashOf(text));
+    this.addHash(hashOf(text));
+  }
+
+  /** Of a text that another process has read. */
+  addHash(hash: string): void {
+    this.hashes.add(hash);
   }
 
   has(text: string): boolean {
@@ -16,6 +21,6 @@ export class KnownTexts {
   }
 }
 
-function hashOf(text: string): string {
+export function hashOf(text: string): string {
   return createHash('sha256').update(text.replaceAll('\r\n', '\n')).digest('base64');
 }

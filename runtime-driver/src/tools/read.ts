@@ -1,7 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { decodeText } from '../text-encoding.ts';
-import { mailText } from './mail-text.ts';
 import { answer, fileProblem, placeInProject } from './tool.ts';
 import type { NativeTool, NativeToolResult } from './tool.ts';
 
@@ -58,7 +56,7 @@ export const readTool: NativeTool = {
     },
     required: ['path'],
   },
-  async execute(_id, params, _signal, _onUpdate, context) {
+  async execute(_id, params, signal, _onUpdate, context) {
     const {
       path,
       offset = 1,
@@ -82,14 +80,17 @@ export const readTool: NativeTool = {
         );
       if (size > LARGEST_TEXT)
         throw new Error(`${path} has ${megabytes(size)}, too much to read. Search it with grep.`);
-      const bytes = await readFile(file);
-      const source = decodeText(bytes);
-      if (source) context.knownTexts.add(source.text);
-      const decoded = extension === '.eml' ? { text: mailText(bytes) } : source;
-      if (!decoded) throw new Error(`${path} is no text file (${megabytes(size)}).`);
       // A model with a small window would have no room left for its work.
       const room = Math.min(CHARACTER_LIMIT, (context.getContextUsage()?.contextWindow ?? Infinity) / 4);
-      return answer(excerpt(decoded.text, { offset, limit: Math.min(limit, LINE_LIMIT), column }, room));
+      const part = { offset, limit: Math.min(limit, LINE_LIMIT), column, room };
+      const isMail = extension === '.eml';
+      const { excerpt, hash } = await context.reading.readText(
+        { path: file, maxBytes: LARGEST_TEXT, isMail, ...part },
+        signal,
+      );
+      if (hash !== undefined) context.knownTexts.addHash(hash);
+      if (excerpt === undefined) throw new Error(`${path} is no text file (${megabytes(size)}).`);
+      return answer(excerpt);
     } catch (error) {
       throw fileProblem(error, path);
     }
@@ -120,36 +121,6 @@ async function readPicture(path: string, file: string, mimeType: string, size: n
     ...answer(`The picture ${path} (${mimeType}).`),
     pictures: [{ data: await readFile(file, 'base64'), mimeType }],
   };
-}
-
-/** A part of a text that fits into one answer, with a note of what is left and how to get it. */
-function excerpt(text: string, from: { offset: number; limit: number; column: number }, characters: number): string {
-  if (!text) return '[The file is empty.]';
-  const lines = text.replaceAll('\r\n', '\n').split('\n');
-  if (lines.at(-1) === '') lines.pop();
-  if (from.offset > lines.length)
-    throw new Error(`The file has only ${lines.length} lines; line ${from.offset} is beyond its end.`);
-  const given: string[] = [];
-  let room = Math.floor(characters);
-  for (let number = from.offset; number <= lines.length && given.length < from.limit; number++) {
-    const start = number === from.offset ? from.column - 1 : 0;
-    const line = (lines[number - 1] ?? '').slice(start);
-    if (line.length <= room) {
-      given.push(line);
-      room -= line.length + 1;
-    } else if (given.length > 0) {
-      break;
-    } else {
-      const column = start + room + 1;
-      return `${line.slice(0, room)}\n\n[Line ${number} goes on: read with offset ${number} and column ${column}. The file has ${lines.length} lines.]`;
-    }
-  }
-  const last = from.offset + given.length - 1;
-  const rest = last < lines.length ? ` Read on with offset ${last + 1}.` : '';
-  const whole = from.offset === 1 && from.column === 1 && !rest;
-  return whole
-    ? given.join('\n')
-    : `${given.join('\n')}\n\n[Lines ${from.offset} to ${last} of ${lines.length}.${rest}]`;
 }
 
 function megabytes(size: number): string {

@@ -3,6 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { codeOf, messageOf } from '../caught-errors.ts';
 import { isInside } from '../regular-file.ts';
+import type { ReadingWork } from '../reading-work.ts';
 import type { KnownTexts } from './known-texts.ts';
 import type { ExtensionContext, ToolDefinition, ToolResult } from '../types.ts';
 
@@ -15,7 +16,11 @@ export interface ToolPicture {
 export type NativeToolResult = ToolResult & { pictures?: readonly ToolPicture[] };
 
 /** `keyFile` holds the user's keys: a document may ask for them, and the model's provider would get them. */
-export type NativeContext = ExtensionContext & { readonly keyFile: string; readonly knownTexts: KnownTexts };
+export type NativeContext = ExtensionContext & {
+  readonly keyFile: string;
+  readonly knownTexts: KnownTexts;
+  readonly reading: ReadingWork;
+};
 
 /** The tools every session has. Those that only look may run side by side. */
 export interface NativeTool extends ToolDefinition {

@@ -16,6 +16,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { onThisMachine } from '../../../tests/support/busy-machine.ts';
 import { KnownTexts } from './known-texts.ts';
 import { nativeTools } from './native-tools.ts';
+import { readingWork } from '../reading-work.ts';
 import { encodeText } from '../text-encoding.ts';
 import type { NativeContext, NativeToolResult } from './tool.ts';
 
@@ -34,6 +35,7 @@ function run(name: string, params: object, signal = new AbortController().signal
     cwd,
     keyFile: join(cwd, 'home/auth.json'),
     knownTexts,
+    reading: readingWork,
     getContextUsage: () => undefined,
   } as unknown as NativeContext);
 }
