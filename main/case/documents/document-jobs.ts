@@ -9,8 +9,11 @@ import type { Block } from './block.ts';
 
 /** What the processes for documents can be asked. */
 export interface DocumentJobs {
-  /** The passages come first, in parts: a large table would hold up the whole program in one piece. */
-  read(input: { file: string }, tell: (blocks: Block[]) => void): Promise<Omit<ReadBlocks, 'blocks'>>;
+  /**
+   * First it tells how many passages there are, so that nobody takes more than fit. Then they come in parts: a large table
+   * would hold up the whole program in one piece.
+   */
+  read(input: { file: string }, tell: (part: number | Block[]) => void): Promise<Omit<ReadBlocks, 'blocks'>>;
   hash(input: { file: string }): string;
   docxBeginning(input: { file: string }): Promise<string | undefined>;
   drawPage(input: { file: string; page: number }): Promise<PagePicture>;
@@ -41,9 +44,14 @@ const importing = new WorkerProcesses<DocumentJobs>({
 });
 
 export const documentJobs = {
-  async read(file: string): Promise<ReadBlocks> {
+  /** `take` is told how many passages there are. If it throws, none of them is taken. */
+  async read(file: string, take?: (count: number) => void): Promise<ReadBlocks> {
     const blocks: Block[] = [];
-    const rest = await importing.run('read', { file }, { heard: (part) => void blocks.push(...(part as Block[])) });
+    const heard = (part: unknown) => {
+      if (typeof part === 'number') take?.(part);
+      else blocks.push(...(part as Block[]));
+    };
+    const rest = await importing.run('read', { file }, { heard });
     return { ...rest, blocks };
   },
   /** The SHA-256 of a file. */

@@ -17,6 +17,7 @@ const maxBlocksAtOnce = 2000;
 const jobs: DocumentJobs = {
   async read({ file }, tell) {
     const { blocks, ...rest } = await readBlocks(file);
+    tell(blocks.length);
     for (let start = 0; start < blocks.length; start += maxBlocksAtOnce) {
       tell(blocks.slice(start, start + maxBlocksAtOnce));
     }
@@ -32,7 +33,7 @@ const jobs: DocumentJobs = {
 
 serveRequests(async (method, input, tell) => {
   try {
-    return await jobs[method as keyof DocumentJobs](input as never, tell as (blocks: Block[]) => void);
+    return await jobs[method as keyof DocumentJobs](input as never, tell as (part: number | Block[]) => void);
   } catch (error) {
     throw inOwnWords(error);
   }

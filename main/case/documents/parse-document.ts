@@ -18,6 +18,7 @@ export async function parseDocument(
   documentId: string,
   recognise?: Recognise,
   tell?: TellPage,
+  take?: (count: number) => void,
 ): Promise<ParseResult> {
   const format = formatOf(file);
   const isPicture = knownFormat(format)?.shownAs === 'picture';
@@ -27,7 +28,7 @@ export async function parseDocument(
     return readyWith(documentId, [await recognisePicture(file, format, recognise)]);
   }
 
-  const { blocks, missingPages, pictures = 0 } = await documentJobs.read(file);
+  const { blocks, missingPages, pictures = 0 } = await documentJobs.read(file, take);
   if (missingPages.length > 0 && !recognise) {
     return needsRecognition(`${missingPages.length} 页需要识别，登录服务后重试。当前材料尚未完整解析。`);
   }

@@ -22,6 +22,7 @@ import { hash, maxFileBytes } from '../record/file-identity.ts';
 import { formatOf } from '../../../common/file-formats.ts';
 import { copyFlushed } from './folder-entries.ts';
 import { mayBeWritten } from './may-be-written.ts';
+import { withRoomForPassages } from './passage-room.ts';
 import { assertRoomOnDisk } from './room-on-disk.ts';
 import { isAsLeft, keptBeside, lookAt, orderVersion, writeOwed } from './write-owed.ts';
 
@@ -74,7 +75,12 @@ export async function storeOriginal(
   }
   // The hash of what was kept, not of what was read: somebody may be writing to the source.
   const digest = typeof content === 'string' ? await documentJobs.hash(path) : await hash(content);
-  return { ...original, hash: digest, outcome: parseOutcome(() => parseDocument(path, original.id)) };
+  // What this program has written itself is always read.
+  const read =
+    typeof content === 'string'
+      ? () => withRoomForPassages(store, id, (take) => parseDocument(path, original.id, undefined, undefined, take))
+      : () => parseDocument(path, original.id);
+  return { ...original, hash: digest, outcome: parseOutcome(read) };
 }
 
 /**

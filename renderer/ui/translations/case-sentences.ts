@@ -46,6 +46,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'These files or folders have names in an old encoding and are not in the case: {names}. Rename them.',
   '以下文件无法读取，未更新：{names}。请关闭占用它的程序或检查权限后重试。':
     "These files can't be opened and were not updated: {names}. Close the program that uses them, or check your access to them.",
+  '本案材料的文字过多，此文件未解析。请将大型目录分为多个案件。':
+    'The papers of this case hold too much text, so this one was not read. Split a large folder into several cases.',
   '磁盘剩余空间不足 2 GB，以下文件未加入案件：{names}。请腾出空间。':
     'Less than 2 GB of the disk are free, so these files are not in the case: {names}. Make room for them.',
   '磁盘剩余空间不足 2 GB': 'Less than 2 GB of the disk are free.',
