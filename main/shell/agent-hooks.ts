@@ -1,4 +1,5 @@
 import type { EndOfRun, PromptedSession } from '../../runtime-driver/src/types.ts';
+import { promptLine } from '../../common/case-context.ts';
 import type { LegalBridge } from '../case/legal-bridge.ts';
 import { isManagedMode } from '../store/managed-mode.ts';
 
@@ -28,6 +29,6 @@ const LONGEST_TITLE = 36;
 
 /** With managed models no model is asked for a title: it is the beginning of the prompt. */
 export function managedThreadTitle(prompt: string): string | undefined {
-  const [firstLine = ''] = prompt.trim().split(/\r?\n/);
+  const [firstLine = ''] = promptLine(prompt).trim().split(/\r?\n/);
   return firstLine.slice(0, LONGEST_TITLE) || undefined;
 }

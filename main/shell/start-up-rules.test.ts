@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { caseContextBlock } from '../../common/case-context.ts';
 import { FakeConfigStore } from '../store/testing/fake-config-store.ts';
 import { managedThreadTitle } from './agent-hooks.ts';
 import { defaultServiceUrl, settleManagedServiceUrl } from './managed-service.ts';
@@ -64,6 +65,7 @@ test.each([
   ['\n\n  审查合同  \r\n第二行', '审查合同  '],
   ['x'.repeat(50), 'x'.repeat(36)],
   [' \n ', undefined],
+  [caseContextBlock({ files: [{ fileId: 'f', versionId: 'v', name: 'a.pdf' }], quote: 'Rent' }), '▤ a.pdf · “Rent”'],
 ])('managed title of %j', (prompt, title) => {
   expect(managedThreadTitle(prompt)).toBe(title);
 });

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { promptLine } from '../../common/case-context.ts';
 import { CorvelaneSdkDriver, JsonCatalogStore } from '../../runtime-driver/src/index.ts';
 import type { BuiltinSkill } from '../../runtime-driver/src/types.ts';
 import { pictureProcess } from './picture-process.ts';
@@ -9,6 +10,7 @@ type GivenHere =
   | 'catalogStorage'
   | 'pictureWork'
   | 'readingWork'
+  | 'promptLine'
   | 'builtinSkills'
   | 'builtinSkillSettingsPath'
   | 'generateThreadTitleOverride';
@@ -27,6 +29,7 @@ export function createRuntimeDriver(options: {
     builtinSkillSettingsPath: join(options.userDataDir, 'builtin-skills.json'),
     pictureWork: pictureProcess,
     readingWork: readingProcess,
+    promptLine,
     ...options.driverOptions,
     ...(generateThreadTitleOverride ? { generateThreadTitleOverride } : {}),
   });

@@ -1,3 +1,4 @@
+import { promptLine } from '../../common/case-context.ts';
 import { formatOf, knownFormat } from '../../common/file-formats.ts';
 import { isRecord } from '../../common/read-json.ts';
 import type { ToolItem, ToolStatus, TranscriptItem } from '../../common/transcript.ts';
@@ -28,7 +29,7 @@ export function buildTranscriptChangeMarker(sessionKey: string, transcript: read
 
 /** What the prompt rail shows of a prompt: its first line with text. */
 export function buildPromptPreview(prompt: string): string {
-  const line = /\S.*/.exec(prompt)?.[0].trim();
+  const line = /\S.*/.exec(promptLine(prompt))?.[0].trim();
   if (!line) return 'Prompt';
   return line.length > 80 ? `${line.slice(0, 80)}…` : line;
 }

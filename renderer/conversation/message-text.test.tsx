@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { caseContextBlock } from '../ui/case-context.ts';
+import { caseContextBlock } from '../../common/case-context.ts';
 import { caseSourceEvent } from '../../common/links.ts';
 import { copyWithoutStyles } from '../ui/copied-text.ts';
 import { onThisMachine } from '../testing/busy-machine.ts';

@@ -1,6 +1,6 @@
 import { memo, use, useMemo } from 'react';
 import { fileLink, withoutOpenCitation } from '../../common/links.ts';
-import { splitCaseContext, type CaseContext } from '../ui/case-context.ts';
+import { splitCaseContext, type CaseContext } from '../../common/case-context.ts';
 import { ConversationFileCard } from './conversation-file-card.tsx';
 import { MessageFiles, type MessageFileActions } from './message-parts.tsx';
 import { PromptText } from './prompt-text.tsx';

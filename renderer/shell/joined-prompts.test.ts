@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { caseContextBlock, splitCaseContext } from '../ui/case-context.ts';
+import { caseContextBlock, splitCaseContext } from '../../common/case-context.ts';
 import { promptForSkill, promptToGoOnWith } from './joined-prompts.ts';
 
 test.each([

@@ -1,4 +1,4 @@
-import { replaceCaseContextText, splitCaseContext } from '../ui/case-context.ts';
+import { replaceCaseContextText, splitCaseContext } from '../../common/case-context.ts';
 
 export function joinPrompts(before: string, added: string): string {
   return [before, added].filter(Boolean).join('\n\n');

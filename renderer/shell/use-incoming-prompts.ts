@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { ComposerImageAttachment } from '../../common/composer.ts';
 import type { AppView } from '../../common/state.ts';
-import { replaceCaseContextText, splitCaseContext } from '../ui/case-context.ts';
+import { replaceCaseContextText, splitCaseContext } from '../../common/case-context.ts';
 import type { ComposerDraftSync } from '../conversation/composer/use-composer-draft-sync.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, useRequests } from '../ui/app-state.tsx';

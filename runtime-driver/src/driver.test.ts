@@ -222,7 +222,10 @@ test('ten threads at once keep to themselves', async () => {
 
 test('titles: the application first, then the model, then the beginning of the message', async () => {
   let given: string | undefined = 'Given';
-  const { driver, server, workspace } = await startDriver({ generateThreadTitleOverride: async () => given });
+  const { driver, server, workspace } = await startDriver({
+    generateThreadTitleOverride: async () => given,
+    promptLine: (prompt) => prompt.split('<context>')[0]!,
+  });
   const title = (signal?: AbortSignal) =>
     driver.generateThreadTitle(workspace, {
       prompt: ' What is\n the rent? \n\n<context>\n{}\n</context>',

@@ -80,6 +80,8 @@ export interface DriverOptions {
   pictureWork?: PictureWork;
   /** Reads what strangers wrote, in a process of its own; otherwise it is done here. */
   readingWork?: ReadingWork;
+  /** What a reader sees of a prompt, to which an application may add what only models read. */
+  promptLine?: (prompt: string) => string;
   /** Asked first for a title. */
   generateThreadTitleOverride?(workspace: WorkspaceRef, request: TitleRequest): Promise<string | undefined>;
   /** How this program calls itself to others that want the same thread. */
@@ -294,7 +296,8 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
     const given = await this.options.generateThreadTitleOverride?.(workspace, request);
     if (given !== undefined) return given;
     const signal = request.signal ?? new AbortController().signal;
-    return createTitle(request.prompt, () => this.models.resolve(request.model, { workspace }), signal);
+    const resolveModel = () => this.models.resolve(request.model, { workspace });
+    return createTitle(request.prompt, resolveModel, signal, this.options.promptLine);
   }
 
   async getTranscript(ref: SessionRef): Promise<DriverTranscriptItem[]> {
@@ -399,7 +402,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   async getSessionTree(ref: SessionRef): Promise<SessionTree> {
     const { file } = await this.thread(ref);
     await file.refresh();
-    return treeOf(file.entries, file.leafId);
+    return treeOf(file.entries, file.leafId, this.options.promptLine);
   }
 
   async navigateSessionTree(

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { Matter } from '../../../common/case.ts';
 import { showPane } from '../../testing/show.tsx';
-import { splitCaseContext } from '../../ui/case-context.ts';
+import { splitCaseContext } from '../../../common/case-context.ts';
 import { initialView, type CaseView } from '../case-view.ts';
 import { CaseFileCollection, type CaseFileCollectionProps } from './case-file-collection.tsx';
 

@@ -2,7 +2,7 @@ import { useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'reac
 import type { Matter, OpenFileRef } from '../../../common/case.ts';
 import type { Changes } from '../../../common/changed.ts';
 import type { CaseTab } from '../workbench-modules.ts';
-import { caseContextBlock } from '../../ui/case-context.ts';
+import { caseContextBlock } from '../../../common/case-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';

@@ -3,7 +3,7 @@ import { papersIn } from '../../../common/links.ts';
 import type { EditFileResult, FilePreview, Matter, OpenFileRef } from '../../../common/case.ts';
 import { hasOwnText } from '../../../common/file-formats.ts';
 import { useRequests } from '../../ui/app-state.tsx';
-import { caseContextBlock } from '../../ui/case-context.ts';
+import { caseContextBlock } from '../../../common/case-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { FileActions } from '../../ui/file-actions.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';

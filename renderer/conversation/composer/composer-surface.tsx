@@ -4,7 +4,12 @@ import type { ComposerAttachment } from '../../../common/composer.ts';
 import { ManagedAccountSettings } from '../../settings/managed-account-settings.tsx';
 import { useI18n } from '../../ui/i18n.tsx';
 import { useChange } from '../../ui/use-change.ts';
-import { caseContextBlock, describeContext, replaceCaseContextText, splitCaseContext } from '../../ui/case-context.ts';
+import {
+  caseContextBlock,
+  describeContext,
+  replaceCaseContextText,
+  splitCaseContext,
+} from '../../../common/case-context.ts';
 import { ComposerAddMenu } from './add-menu.tsx';
 import { ComposerMenu, composerMenuId, menuOptionId } from './composer-menu.tsx';
 import { ComposerTextArea } from './composer-text-area.tsx';

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { mergeDrafts } from '../../../common/merge-drafts.ts';
-import { caseContextBlock } from '../../ui/case-context.ts';
+import { caseContextBlock } from '../../../common/case-context.ts';
 import { onThisMachine } from '../../testing/busy-machine.ts';
 import type { FakeBridges } from '../../testing/fake-bridges.ts';
 import { showPage } from '../../testing/show.tsx';

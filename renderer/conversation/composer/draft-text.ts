@@ -1,4 +1,4 @@
-import { replaceCaseContextText, splitCaseContext } from '../../ui/case-context.ts';
+import { replaceCaseContextText, splitCaseContext } from '../../../common/case-context.ts';
 
 /** What the user sees of a draft. Writing it leaves the case contexts alone that travel behind it. */
 export interface DraftText {

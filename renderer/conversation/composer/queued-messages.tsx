@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import type { ComposerAttachment, QueuedComposerMessage } from '../../../common/composer.ts';
-import { describeContext, splitCaseContext } from '../../ui/case-context.ts';
+import { describeContext, splitCaseContext } from '../../../common/case-context.ts';
 import { useI18n } from '../../ui/i18n.tsx';
 import { FileIcon } from '../../ui/icons.tsx';
 import { imageAddress } from './attachments.ts';

@@ -10,7 +10,7 @@ import {
   PromptRailIcon,
   StatusIcon,
 } from '../../ui/icons.tsx';
-import { replaceCaseContextText, splitCaseContext } from '../../ui/case-context.ts';
+import { replaceCaseContextText, splitCaseContext } from '../../../common/case-context.ts';
 import { ComposerSurface } from '../composer/composer-surface.tsx';
 import { ModelOnboardingNoticeBanner } from '../models/model-onboarding.tsx';
 import { ModelSelector } from '../models/model-selector.tsx';

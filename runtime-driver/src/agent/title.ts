@@ -12,11 +12,11 @@ export async function createTitle(
   prompt: string,
   resolveModel: () => Promise<ResolvedModel>,
   signal: AbortSignal,
+  promptLine = (written: string) => written,
 ): Promise<string | undefined> {
   const text = oneLine(prompt, 2000);
   if (!text) return undefined;
-  // What an application adds between marks is for the model alone.
-  const beginning = oneLine(prompt.split(/\n<\w+>\n/, 1)[0] ?? '', 40) || oneLine(text, 40);
+  const beginning = oneLine(promptLine(prompt), 40);
   try {
     const model = await resolveModel();
     const title = await ask(TITLE, `The message:\n${text}`, {

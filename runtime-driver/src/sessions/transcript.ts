@@ -165,18 +165,25 @@ function isWithin(levels: number, value: unknown): boolean {
   return levels > 0 && Object.values(value).every((inner) => isWithin(levels - 1, inner));
 }
 
-export function treeOf(entries: readonly SessionEntry[], leafId: string | null): SessionTree {
+export function treeOf(
+  entries: readonly SessionEntry[],
+  leafId: string | null,
+  promptLine = (prompt: string) => prompt,
+): SessionTree {
   const nodes = new Map<string, SessionTreeNode & { children: SessionTreeNode[] }>();
   const roots: SessionTreeNode[] = [];
   for (const entry of entries) {
-    const node = { id: entry.id, kind: entry.type, ...describe(entry), children: [] };
+    const node = { id: entry.id, kind: entry.type, ...describe(entry, promptLine), children: [] };
     nodes.set(entry.id, node);
     (entry.parentId === null ? roots : (nodes.get(entry.parentId)?.children ?? roots)).push(node);
   }
   return leafId === null ? { roots } : { roots, leafId };
 }
 
-function describe(entry: SessionEntry): { title: string; role?: string; preview?: string } {
+function describe(
+  entry: SessionEntry,
+  promptLine: (prompt: string) => string,
+): { title: string; role?: string; preview?: string } {
   switch (entry.type) {
     case 'compaction':
       return { title: 'Compaction', preview: oneLine(entry.summary) };
@@ -195,7 +202,7 @@ function describe(entry: SessionEntry): { title: string; role?: string; preview?
       return { title: (entry as { type: string }).type };
   }
   const { message } = entry;
-  if (message.role === 'user') return { title: 'User', role: 'user', preview: oneLine(message.text) };
+  if (message.role === 'user') return { title: 'User', role: 'user', preview: oneLine(promptLine(message.text)) };
   if (message.role === 'assistant') return { title: 'Assistant', role: 'assistant', preview: oneLine(textOf(message)) };
   const text = message.output.content.map((part) => part.text).join(' ');
   return { title: message.toolName, role: 'toolResult', preview: `[${message.toolName}] ${oneLine(text)}` };

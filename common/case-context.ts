@@ -1,4 +1,4 @@
-import { parseJson } from '../../common/read-json.ts';
+import { parseJson } from './read-json.ts';
 
 /** What a prompt is about: exact versions of case files and, where the lawyer marked one, a passage. */
 export interface CaseContext {
@@ -56,6 +56,12 @@ const LONGEST_QUOTE = 55;
 export function describeContext({ files, quote }: CaseContext): string {
   const names = files.map(({ name }) => name).join(', ');
   return quote ? `▤ ${names} · “${quote.slice(0, LONGEST_QUOTE)}”` : `▤ ${names}`;
+}
+
+/** What a row or a title says of a prompt: its words or, where it has none, the passage that it asks about. */
+export function promptLine(prompt: string): string {
+  const { text, contexts } = splitCaseContext(prompt);
+  return text.trim() ? text : contexts.map(describeContext).join(' ');
 }
 
 function readContext(body: string): CaseContext | undefined {
