@@ -9,6 +9,7 @@ import {
   Surfaces,
   times,
 } from './pdf-surfaces.ts';
+import { isWide } from './pdf-text.ts';
 
 /** Where a PDF page draws each of its signs, told from the list of its drawing steps. */
 
@@ -37,6 +38,7 @@ export type StepNumbers = Readonly<
     | 'nextLine'
     | 'showText'
     | 'setTextRenderingMode'
+    | 'setTextRise'
     | 'constructPath'
     | 'fill'
     | 'eoFill'
@@ -60,20 +62,17 @@ export type StepNumbers = Readonly<
   >
 >;
 
-/** Places are those of the page. Vertical signs have no width, as they follow each other downwards. */
 export interface DrawnSign {
   text: string;
+  /** Where it begins on the page. */
   x: number;
   y: number;
   width: number;
-  /** Which way its line runs, and how large its type is. */
+  /** Which way its line runs, and how large its type is. Lines of vertical text run down the page. */
   way: readonly [number, number];
   size: number;
-  isVertical: boolean;
   /** Neither filled nor outlined, as the words are that a scanner's program puts on a picture of them. */
   isInvisible: boolean;
-  /** Covered by something, of the colour of its ground, or on a layer that is switched off. */
-  isUnseen: boolean;
   /** Nothing for letters that are more than filled. */
   colour: string | undefined;
   /** The stamp, note or field that it belongs to. */
@@ -90,18 +89,43 @@ export interface DrawnRule {
 }
 
 export interface DrawnPage {
+  /** What people see of the page itself, in the order in which it is drawn. */
   signs: DrawnSign[];
+  /** What they see of stamps, notes and fields, by their ids. */
+  added: ReadonlyMap<string, DrawnSign[]>;
   rules: DrawnRule[];
   /** How much of the page is left to pictures that aren't among its steps. */
   pictureArea: number;
+}
+
+/** What the reader of PDFs tells of a page, once its steps are known. */
+interface PageFacts {
+  /** Its left, lower, right and upper edge. */
+  view: readonly number[];
+  commonObjs: { get: (font: string) => unknown };
 }
 
 interface Glyph {
   unicode: string;
   width: number;
   isSpace: boolean;
-  /** Only the signs of vertical fonts have it. */
-  vmetric?: readonly number[] | null;
+  /** Only the signs of vertical fonts have it: the way to the next one, and the place from which the sign is drawn. */
+  vmetric?: readonly [number, number, number] | null;
+}
+
+interface PdfFont {
+  fontMatrix: readonly number[];
+  vertical: boolean;
+  /** Its signs are drawings. */
+  isType3Font: boolean;
+}
+
+interface Font {
+  /** In which unit it gives the widths of its signs. */
+  unit: number;
+  isVertical: boolean;
+  /** The signs of a font whose letters are drawings. */
+  drawings: DrawnSign[] | undefined;
 }
 
 /** As thick as a line through the largest usual letters. */
@@ -114,23 +138,35 @@ const isRule = ({ left, right, lower, upper }: Box) => upper - lower < thickestR
 const isWave = ({ left, right, lower, upper }: Box) =>
   upper - lower < highestWave && right - left > 4 * (upper - lower);
 
-/** `unitOf` tells in which unit a font gives the widths of its signs, `isShown` whether a layer is switched on. */
+/** `isShown` tells whether a layer is switched on. */
 export function readDrawing(
   { fnArray, argsArray }: Drawing,
   steps: StepNumbers,
-  unitOf: (font: string) => number,
+  { view, commonObjs }: PageFacts,
   isShown: (layer: unknown) => boolean,
 ): DrawnPage {
+  const [leftEdge = 0, lowerEdge = 0, rightEdge = 0, upperEdge = 0] = view;
   const signs: DrawnSign[] = [];
   const rules: DrawnRule[] = [];
+  const fonts = new Map<string, Font>();
+  const fontOf = (name: string): Font => {
+    let font = fonts.get(name);
+    if (!font) {
+      const { fontMatrix, vertical, isType3Font } = commonObjs.get(name) as Partial<PdfFont>;
+      const unit = fontMatrix?.[0] ?? 0.001;
+      fonts.set(name, (font = { unit, isVertical: vertical === true, drawings: isType3Font ? [] : undefined }));
+    }
+    return font;
+  };
   let annotation: string | undefined;
   let state = {
     page: plain,
     size: 1,
-    unit: 0.001,
+    font: { unit: 0.001, isVertical: false, drawings: undefined } as Font,
     letterSpacing: 0,
     wordSpacing: 0,
     stretch: 1,
+    rise: 0,
     leading: 0,
     isInvisible: false,
     isFilled: true,
@@ -147,20 +183,53 @@ export function readDrawing(
     line = times(line, [1, 0, 0, 1, x, y]);
     place = line;
   };
-  const show = (glyph: Glyph) => {
-    const { size, unit, letterSpacing, wordSpacing, stretch } = state;
-    const isVertical = Boolean(glyph.vmetric);
-    const [a, b, c, d, x, y] = times(state.page, place);
-    const along = Math.hypot(a, b) || 1;
-    const width = isVertical ? 0 : glyph.width * unit * size * stretch;
-    const height = Math.abs(size) * (Math.hypot(c, d) || 1);
-    const way = [a / along, b / along] as const;
-    const { isInvisible } = state;
+  const show = (glyphs: readonly (Glyph | number | null)[]) => {
+    const { size, font, stretch, isInvisible } = state;
+    const [a, b, c, d, left, lower] = times(state.page, times(place, [1, 0, 0, 1, 0, state.rise]));
+    const [along, up] = [Math.hypot(a, b) || 1, Math.hypot(c, d) || 1];
+    const height = Math.abs(size) * up;
+    // Some pages are drawn upside down and their letters turned back by a size below nothing.
+    const turn = size * stretch < 0 ? -1 : 1;
+    const across = [(turn * a) / along, (turn * b) / along] as const;
+    const down = [-c / up, -d / up] as const;
     const colour = state.isFilled ? surfaces.colour : undefined;
-    const looks = { way, size: height, isVertical, isInvisible, isUnseen: surfaces.isHidden, colour, annotation };
-    signs.push({ text: glyph.unicode, x, y, width: width * along, ...looks });
-    const spacing = (letterSpacing + (glyph.isSpace ? wordSpacing : 0)) * stretch;
-    if (!isVertical) place = times(place, [1, 0, 0, 1, width + spacing, 0]);
+    const isSeen = !surfaces.isHidden;
+    const add = (text: string, x: number, y: number, width: number, way: readonly [number, number]) => {
+      if (!isSeen || x > rightEdge || x + width < leftEdge || y > upperEdge || y < lowerEdge) return;
+      const sign = { text, x, y, width, way, size: height, isInvisible, colour, annotation };
+      signs.push(sign);
+      font.drawings?.push(sign);
+    };
+    /** How far the text has come, along its line and down its column. */
+    let [gone, sunk] = [0, 0];
+    for (const glyph of glyphs) {
+      if (glyph === null) continue;
+      if (typeof glyph === 'number') {
+        if (font.isVertical) sunk += (glyph / 1000) * size;
+        else gone -= (glyph / 1000) * size * stretch;
+        continue;
+      }
+      const { unicode, vmetric } = glyph;
+      const spacing = state.letterSpacing + (glyph.isSpace ? state.wordSpacing : 0);
+      const width = glyph.width * font.unit * size * stretch;
+      const [x, y] = [left + a * gone - c * sunk, lower + b * gone - d * sunk];
+      if (!vmetric) {
+        add(unicode, x, y, Math.abs(width) * along, across);
+        gone += width + spacing * stretch;
+        continue;
+      }
+      const [next, aside, above] = vmetric.map((value) => value * font.unit * size) as [number, number, number];
+      // Whole letters are set in vertical fonts, sign by sign along their lines.
+      if (glyphs.length === 1 && !isWide(unicode))
+        add(unicode, x - a * aside - c * above, y - b * aside - d * above, Math.abs(width) * along, across);
+      else {
+        // The middle of a sign is on the line, which runs below letters.
+        const aside = middleOfSign * height;
+        add(unicode, x + down[1] * aside, y - down[0] * aside, Math.abs(next) * up, down);
+      }
+      sunk -= next + spacing;
+    }
+    place = times(place, [1, 0, 0, 1, gone, -sunk]);
   };
 
   for (const [index, step] of fnArray.entries()) {
@@ -223,7 +292,7 @@ export function readDrawing(
         line = place = plain;
         break;
       case steps.setFont:
-        Object.assign(state, { unit: unitOf(values[0]!), size: second });
+        Object.assign(state, { font: fontOf(values[0]!), size: second });
         break;
       case steps.setCharSpacing:
         state.letterSpacing = first;
@@ -233,6 +302,9 @@ export function readDrawing(
         break;
       case steps.setHScale:
         state.stretch = first / 100;
+        break;
+      case steps.setTextRise:
+        state.rise = first;
         break;
       case steps.setLeading:
         state.leading = first;
@@ -252,16 +324,31 @@ export function readDrawing(
         break;
       case steps.showText:
         drawn++;
-        for (const shown of values[0]! as readonly (Glyph | number | null)[]) {
-          if (typeof shown === 'number')
-            place = times(place, [1, 0, 0, 1, (-shown / 1000) * state.size * state.stretch, 0]);
-          else if (shown) show(shown);
-        }
+        show(values[0]!);
         break;
       default:
     }
     surfaces.follow(step, values, state.page, signs.length);
   }
-  for (const sign of surfaces.unseen(signs)) sign.isUnseen = true;
-  return { signs, rules, pictureArea };
+  for (const { drawings } of fonts.values()) if (drawings) takeSizeOfDrawings(drawings);
+  const unseen = surfaces.unseen(signs);
+  const own: DrawnSign[] = [];
+  const added = new Map<string, DrawnSign[]>();
+  for (const sign of signs) {
+    if (unseen.has(sign)) continue;
+    const part = sign.annotation === undefined ? own : added.get(sign.annotation);
+    if (part) part.push(sign);
+    else added.set(sign.annotation!, [sign]);
+  }
+  return { signs: own, added, rules, pictureArea };
+}
+
+/** Where a Chinese sign has its middle, above the line of letters. */
+const middleOfSign = 0.38;
+
+/** Such a font may be set in 58 points for letters of 9, or in a tenth of one. Letters are half as wide as their type is high. */
+function takeSizeOfDrawings(signs: readonly DrawnSign[]): void {
+  const width = signs.reduce((sum, sign) => sum + sign.width / (sign.size || 1), 0) / signs.length;
+  if (width === 0 || (width > 0.25 && width < 1.2)) return;
+  for (const sign of signs) sign.size *= 2 * width;
 }

@@ -1,4 +1,5 @@
 import type { DrawnSign, StepNumbers } from './pdf-signs.ts';
+import { SignPlaces } from './sign-places.ts';
 
 /** What a PDF page paints over its signs: nobody sees a sum below a white box, or a name below a black one. */
 
@@ -237,32 +238,31 @@ export class Surfaces {
     this.look = { ...this.look, clip: common(this.look.clip, boxAround(box as ArrayLike<number>, page)) };
   }
 
-  /** Those that nobody sees. */
-  unseen(signs: readonly DrawnSign[]): readonly DrawnSign[] {
-    const { surfaces } = this;
-    if (surfaces.length === 0 || surfaces.length > mostSurfaces) return [];
-    const runs: DrawnSign[][] = [];
+  /** The signs that nobody sees. */
+  unseen(signs: readonly DrawnSign[]): ReadonlySet<DrawnSign> {
+    const gone = new Set<DrawnSign>();
+    if (this.surfaces.length === 0 || this.surfaces.length > mostSurfaces) return gone;
+    const bandOf = bandsOf(this.surfaces, signs);
+    const runs: number[][] = [];
     let isRun = false;
-    for (const [place, sign] of signs.entries()) {
-      const holding = surfacesWith(sign, surfaces);
-      const ground = holding.findLast((surface) => surface.place <= place);
-      const isOfGround = sign.colour !== undefined && sign.colour === ground?.colour && isDark(sign.colour);
-      const isGone = isOfGround || holding.some((surface) => surface.place > place && surface.colour !== undefined);
-      if (isGone && isRun) runs.at(-1)!.push(sign);
-      else if (isGone) runs.push([sign]);
+    for (const [index, sign] of signs.entries()) {
+      const isGone = isBelow(sign, index, bandOf);
+      if (isGone && isRun) runs.at(-1)!.push(index);
+      else if (isGone) runs.push([index]);
+      if (isGone) gone.add(sign);
       isRun = isGone;
     }
-    const gone = new Set(runs.flat());
-    // Some programs paint the answers of a form anew.
-    const isAgain = (run: readonly DrawnSign[]) =>
-      signs.some((_, start) =>
-        run.every(({ text, x, y, size }, index) => {
-          const other = signs[start + index];
-          const isSame = other?.text === text && Math.hypot(other.x - x, other.y - y) < 0.12 * size;
-          return isSame && !gone.has(other);
-        }),
-      );
-    return runs.filter((run) => !isAgain(run)).flat();
+    if (gone.size === 0) return gone;
+    // Some programs paint the answers of a form anew, behind all others. They are read where they were written.
+    const seen = new SignPlaces(signs);
+    for (const [index, sign] of signs.entries()) if (!gone.has(sign)) seen.add(index);
+    for (const run of runs) {
+      const again = run.map((index) => seen.find(index));
+      if (again.includes(-1)) continue;
+      for (const index of run) gone.delete(signs[index]!);
+      for (const index of again) gone.add(signs[index]!);
+    }
+    return gone;
   }
 }
 
@@ -272,16 +272,40 @@ const isUnsure = ({ isUnsure, sheer }: Look) => isUnsure || Object.values(sheer)
 const isDark = (colour: string) =>
   (colour.match(/[\da-f]{2}/gi) ?? []).every((part) => Number.parseInt(part, 16) < 128);
 
-/** Those that a sign lies on, or below, with what tells it from others: a line through a word hides nothing. */
-function surfacesWith({ x, y, width, way: [a, b], size }: DrawnSign, surfaces: readonly Surface[]): readonly Surface[] {
+/** Tables have thousands of cells, and pages thousands of signs: each is only compared with what lies at its height. */
+function bandsOf(surfaces: readonly Surface[], signs: readonly DrawnSign[]): (y: number) => readonly Surface[] {
+  const least = signs.reduce((least, { y }) => Math.min(least, y), Infinity);
+  const most = signs.reduce((most, { y }) => Math.max(most, y), -Infinity);
+  const place = (y: number) =>
+    Math.max(0, Math.min(bandCount - 1, Math.floor(((y - least) / (most - least || 1)) * bandCount)));
+  const bands = Array.from({ length: bandCount }, (): Surface[] => []);
+  for (const surface of surfaces)
+    for (let band = place(surface.lower); band <= place(surface.upper); band++) bands[band]!.push(surface);
+  return (y) => bands[place(y)]!;
+}
+
+const bandCount = 64;
+
+/** Whether a sign has the colour of what it lies on, or lies below something. A line through a word hides nothing. */
+function isBelow(sign: DrawnSign, place: number, surfacesAt: (y: number) => readonly Surface[]): boolean {
+  const {
+    x,
+    y,
+    width,
+    way: [a, b],
+    size,
+    colour,
+  } = sign;
   const [across, up] = [x + (a * width) / 2, y + (b * width) / 2];
   const [low, high] = [0.1 * size, 0.5 * size];
-  const [leftmost, rightmost] = [
-    Math.min(across - b * low, across - b * high),
-    Math.max(across - b * low, across - b * high),
-  ];
-  const [lowest, highest] = [Math.min(up + a * low, up + a * high), Math.max(up + a * low, up + a * high)];
-  return surfaces.filter(
-    ({ left, right, lower, upper }) => left < leftmost && right > rightmost && lower < lowest && upper > highest,
-  );
+  const [left, right] = b > 0 ? [across - b * high, across - b * low] : [across - b * low, across - b * high];
+  const [lower, upper] = a > 0 ? [up + a * low, up + a * high] : [up + a * high, up + a * low];
+  const surfaces = surfacesAt(lower);
+  for (let index = surfaces.length - 1; index >= 0; index--) {
+    const surface = surfaces[index]!;
+    if (surface.left >= left || surface.right <= right || surface.lower >= lower || surface.upper <= upper) continue;
+    if (surface.place <= place) return colour !== undefined && colour === surface.colour && isDark(colour);
+    if (surface.colour !== undefined) return true;
+  }
+  return false;
 }

@@ -1,22 +1,39 @@
 /**
- * Text as a PDF's author wrote it. Many PDFs name the look of a character and not the character: 方 comes back as the
- * radical ⽅, which no search for a quotation would find. The case's passages and the page's text layer both need this.
+ * A sign of a PDF as its author wrote it. Many PDFs name the look of a character and not the character: 方 comes back as the
+ * radical ⽅, which no search for a quotation would find. Others name both: a Mac's "⼩小" is one 小.
  */
-export function repairRadicals(text: string): string {
-  return text.replace(/[\u0080-\u009f\u2e81-\u2ef3\u2f00-\u2fd5\u3b35\ufe10-\ufe19\ufe30-\ufe44]/g, (character) => {
-    // Windows' own numbers for quotation marks and dashes: without them "£500–600" is £500600.
-    if (character < '\u00a0') return windows[character.charCodeAt(0) - 0x80]!;
-    if (character === '\u2f3e') return '户';
-    if (character === '\u3b35') return '胶';
-    const upright = uprightSigns[character];
-    if (upright !== undefined) return upright;
-    // NFKC for the whole text would also turn ，（）： into their Latin counterparts.
-    if (character >= '\u2f00') return character.normalize('NFKC');
-    return supplement[character.charCodeAt(0) - 0x2e81] ?? character;
-  });
+export function writtenSign(sign: string): string {
+  const text = Array.from(sign, writtenLetter).join('').trim();
+  const [first = '', second, third] = text;
+  return second === first && third === undefined && isWide(first) ? first : text;
 }
 
-const windows = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+/** Chinese, Japanese and Korean signs, which are as wide as two others. */
+export const isWide = (text: string): boolean =>
+  text >= '\u2e80' && /^[\u2e80-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uff60]|^[\ud840-\ud8bf]/.test(text);
+
+/** Stands for a letter that its font doesn't name. */
+export const unnamedSign = '\ufffd';
+
+function writtenLetter(letter: string): string {
+  // The font gives a number of its own instead. Some of these are blanks.
+  if (letter < ' ') return letter.trim() && unnamedSign;
+  if (letter < '\u0080') return letter;
+  // Windows' own numbers for quotation marks and dashes: without them "£500–600" is £500600.
+  if (letter < '\u00a0') return windows[letter.charCodeAt(0) - 0x80]!;
+  if (letter === '\u2f3e') return '户';
+  if (letter === '\u3b35') return '胶';
+  const upright = uprightSigns[letter];
+  if (upright !== undefined) return upright;
+  if (letter >= '\u2e81' && letter <= '\u2ef3') return supplement[letter.charCodeAt(0) - 0x2e81] ?? letter;
+  // For other signs this would go too far: ，（）： have Latin counterparts.
+  return looks.test(letter) ? letter.normalize('NFKC') : letter;
+}
+
+/** Radicals, ligatures such as "ﬁ", and the forms that Hebrew and Arabic letters take in words. */
+const looks = /[\u2f00-\u2fd5\u00b5\u037e\u0eb3\u2126\ufb00-\ufdff\ufe70-\ufefc]/;
+
+const windows = '€\ufffd‚ƒ„…†‡ˆ‰Š‹Œ\ufffdŽ\ufffd\ufffd‘’“”•–—˜™š›œ\ufffdžŸ';
 
 /** Stands before what somebody remarked on a page. Remarks come after the page's own text, and are drawn in no line. */
 export const remarkSign = '✎ ';

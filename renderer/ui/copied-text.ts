@@ -12,20 +12,13 @@ const FRAMES = 'ol, ul, table, thead, tbody, tr';
 /** Buttons that are words of an answer; all others there are the window's own. */
 const WORDS = '.file-link, .file-in-sentence, .citation, .file-card > button';
 
-interface CopyOptions {
-  /** What a text on the page says. */
-  read?: (text: string) => string;
-  /** The window's own buttons, whose names aren't copied. */
-  buttons?: string;
-}
-
 /**
  * Puts the marked part of a thread or a case on the clipboard as a document would hold it: the browser's own copy carries the
- * window's colours along, and the names of its buttons.
+ * window's colours along, and the names of its `buttons`.
  */
 export function copyWithoutStyles(
   event: ClipboardEvent,
-  { read = (text) => text, buttons = `button:not(${WORDS})` }: CopyOptions = {},
+  { buttons = `button:not(${WORDS})` }: { buttons?: string } = {},
 ): void {
   if (event.defaultPrevented) return;
   const selection = getSelection();
@@ -34,8 +27,6 @@ export function copyWithoutStyles(
   const marked = markedPart(selection.getRangeAt(0));
   for (const button of marked.querySelectorAll(buttons)) button.remove();
   copied.append(...cleaned(marked));
-  const texts = document.createTreeWalker(copied, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) texts.currentNode.nodeValue = read(texts.currentNode.nodeValue!);
   event.clipboardData.setData('text/html', copied.innerHTML);
   event.clipboardData.setData('text/plain', plainText(copied));
   event.preventDefault();

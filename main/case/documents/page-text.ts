@@ -1,8 +1,9 @@
-import type { TextPiece } from '../../../common/pdf-spaces.ts';
+import type { Piece } from '../../../common/pdf-words.ts';
+import { joinStruck, struck } from './marked-words.ts';
 
 /** Putting a PDF page's text together from the pieces that its reader finds. */
 
-interface PagePiece extends TextPiece {
+interface PagePiece extends Piece {
   /** Filled into a form or typed onto the page. */
   isTyped?: boolean;
 }
@@ -14,8 +15,15 @@ export interface TypedText {
 }
 
 export function pageText(pieces: readonly PagePiece[], typed: readonly TypedText[] = []): string {
-  return joinPieces(typed.reduce(placeTyped, inRows(withLineNumbers(pieces))));
+  return joinStruck(joinPieces(typed.reduce(placeTyped, inRows(withLineNumbers(pieces)))));
 }
+
+/** Without the places of cells. */
+export const joinLines = (pieces: readonly Piece[]): string =>
+  pieces.map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str)).join('');
+
+/** Parts two cells. */
+const isGap = ({ str }: PagePiece) => str === ' ';
 
 /** Fewer may be something else. */
 const fewestNumbers = 5;
@@ -74,7 +82,7 @@ function cellsOf(pieces: readonly PagePiece[]): Cell[] {
   for (const piece of pieces) {
     const [, , , , x = 0, y = 0] = piece.transform;
     const cell = cells.at(-1);
-    if (piece.str.trim() === '' && (isNew || piece.width > 1.5 * sizeOf(piece))) isNew = true;
+    if (isGap(piece)) isNew = true;
     else if (isNew || !cell) {
       cells.push({ pieces: [piece], left: x, right: x + piece.width, y, size: sizeOf(piece) });
       isNew = false;
@@ -153,7 +161,7 @@ function joinPieces(pieces: readonly PagePiece[]): string {
   /** How many letters stand on the line so far. */
   let column = 0;
   for (const piece of pieces) {
-    if (piece.str.trim() === '' && piece.width > 1.5 * sizeOf(piece)) isApart = true;
+    if (isGap(piece)) isApart = true;
     else if (piece.str !== '') {
       const place = columnOf(piece);
       let gap = 0;
@@ -164,7 +172,7 @@ function joinPieces(pieces: readonly PagePiece[]): string {
         if (!goesOn && place !== undefined && place >= leastIndent) gap = place;
       } else if (isApart) gap = place === undefined ? 1 : Math.max(place - column, 3);
       else if ((last?.isTyped || piece.isTyped) && !/\s$/.test(text) && !/^\s/.test(piece.str)) gap = 1;
-      const str = ' '.repeat(Math.min(gap, widestGap)) + piece.str;
+      const str = ' '.repeat(Math.min(gap, widestGap)) + (piece.isStruck ? struck(piece.str) : piece.str);
       column += lettersIn(str);
       text += str;
       last = piece;
@@ -219,7 +227,7 @@ function sizeOf({ transform: [, , c = 0, d = 0] }: PagePiece): number {
 /** Behind what stands to its left on the same line, which is nearly always its label. */
 function placeTyped(pieces: readonly PagePiece[], { text, place }: TypedText): readonly PagePiece[] {
   const [left = 0, lower = 0, right = 0, upper = 0] = place;
-  const piece = { str: text, transform: [10, 0, 0, 10, left, lower], width: right - left, dir: 'ltr', isTyped: true };
+  const piece = { str: text, transform: [10, 0, 0, 10, left, lower], width: right - left, isTyped: true };
   const beside = [...pieces.entries()].filter(
     ([, { str, transform }]) => str.trim() !== '' && transform[5]! >= lower - 3 && transform[5]! <= upper,
   );

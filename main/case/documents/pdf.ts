@@ -4,13 +4,10 @@ import { dirname } from 'node:path';
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
 import { getDocument, OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { type Drawing, type DrawnPage, readDrawing } from '../../../common/pdf-signs.ts';
-import { readWords, type TextPiece, unitsOf } from '../../../common/pdf-spaces.ts';
-import { repairRadicals } from '../../../common/pdf-text.ts';
+import { type Piece, wordsOf } from '../../../common/pdf-words.ts';
 import { isGarbled } from './garbled-text.ts';
-import { joinStruck } from './marked-words.ts';
-import { hasOutlines, isReadByScanner, verticalText } from './page-drawing.ts';
-import { pageText } from './page-text.ts';
-import { markStruck } from './struck-words.ts';
+import { hasOutlines, isReadByScanner, struckSigns } from './page-drawing.ts';
+import { joinLines, pageText } from './page-text.ts';
 import { addedTexts } from './typed-texts.ts';
 
 /** Reading PDF files. It keeps a processor busy and needs much memory, so it happens in a thread of its own. */
@@ -96,39 +93,31 @@ export async function readPdf(file: string): Promise<PdfText> {
     if (document.numPages > maxPages) throw new Error('首版每份 PDF 支持至多 250 页，请拆分后导入');
     const pages: PageText[] = [];
     const layers = await document.getOptionalContentConfig();
+    const isShown = (layer: unknown) => layers.isVisible(layer);
     const attached = Array.from((await document.getAttachments())?.values() ?? [], ({ filename }) => filename);
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
-      const content = await page.getTextContent();
-      const isBlank = content.items.every((item) => !('str' in item) || item.str.trim() === '');
+      const drawn = readDrawing(await drawings.of(number), OPS, page, isShown);
+      const isBlank = drawn.signs.every(({ text }) => text.trim() === '');
       // Scans have nothing but pictures. A page that is blank after all is found out when it is drawn to be recognised.
       if (isBlank && pages.some(({ isPartial }) => isPartial)) {
         page.cleanup();
         pages.push({ text: '', isPartial: true });
         continue;
       }
-      const isShown = (layer: unknown) => layers.isVisible(layer);
-      const whole = readDrawing(await drawings.of(number), OPS, unitsOf(page), isShown);
-      const { items: pieces, styles } = readWords(content, whole);
-      const drawn = { ...whole, signs: whole.signs.filter(({ isUnseen }) => !isUnseen) };
-      const own = pageText(pieces).trim();
+      const pieces = wordsOf(drawn.signs, struckSigns(drawn));
       const { typed, remarks, files } = await addedTexts(page, drawn);
       page.cleanup();
       attached.push(...files);
-      const isVertical = Object.values(styles).some(({ vertical }) => vertical);
-      const isShort = own.replace(/\s+/g, ' ').length < minPageCharacters;
-      const vertical = isVertical || isShort ? verticalText(drawn) : undefined;
-      const text =
-        vertical === undefined
-          ? joinStruck(pageText(markStruck(pieces, drawn), typed))
-          : [vertical, ...typed.map(({ text }) => text)].join('\n');
+      const own = joinLines(pieces);
+      const isShort = own.replace(/\s+/g, ' ').trim().length < minPageCharacters;
       // What was typed onto a scanned form doesn't tell what the form says, nor what was stamped on its edge.
       const isPartial =
-        isGarbled(vertical ?? own) ||
-        (isShort && (vertical ?? '').length < minPageCharacters && (await drawings.showMore(number))) ||
+        isGarbled(own) ||
+        (isShort && (await drawings.showMore(number))) ||
         (isOnEdge(pieces, page.view) && isPicture(drawn, page.view) && (await drawings.showMore(number)));
       const isRecognised = isReadByScanner(drawn);
-      const read = [repairRadicals(text).trimEnd(), ...remarks].filter(Boolean).join('\n');
+      const read = [pageText(pieces, typed).trimEnd(), ...remarks].filter(Boolean).join('\n');
       pages.push({ text: read, isPartial, ...(isRecognised && { isRecognised }) });
     }
     if (pages.length === 1 && (await isShownElsewhere(document, pages[0]!.text)))
@@ -159,10 +148,7 @@ async function isShownElsewhere(document: PdfDocument, text: string): Promise<bo
 const edge = 0.12;
 
 /** There programs that scan with a telephone put their name, and courts and firms their numbers. */
-function isOnEdge(
-  pieces: readonly TextPiece[],
-  [left = 0, lower = 0, right = 0, upper = 0]: readonly number[],
-): boolean {
+function isOnEdge(pieces: readonly Piece[], [left = 0, lower = 0, right = 0, upper = 0]: readonly number[]): boolean {
   return pieces.every(({ str, transform: [, , c = 0, d = 0, x = 0, y = 0] }) => {
     const place = Math.abs(d) > Math.abs(c) ? (y - lower) / (upper - lower) : (x - left) / (right - left);
     return str.trim() === '' || place < edge || place > 1 - edge;

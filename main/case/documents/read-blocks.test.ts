@@ -204,7 +204,7 @@ test.each([
   [
     'vertical text',
     '租金每月五千元，逾期付违约金',
-    { drawing: `0.1 0 0 0.1 0 0 cm ${write('租金每月五千元，逾期付违约金', 5000, 1500, '/V 500')}` },
+    { drawing: `0.1 0 0 0.1 0 0 cm ${write('租金每月五千元，逾期付违约金', 5000, 8000, '/V 500')}` },
   ],
 ])('The text of a PDF holds %s', async (_, expected, page) => {
   const {

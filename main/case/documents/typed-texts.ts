@@ -2,8 +2,8 @@ import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { shortenLine } from '../../../base/shorten-line.ts';
 import type { DrawnPage } from '../../../common/pdf-signs.ts';
 import { remarkSign } from '../../../common/pdf-text.ts';
-import { shownTexts } from './page-drawing.ts';
-import type { TypedText } from './page-text.ts';
+import { wordsOf } from '../../../common/pdf-words.ts';
+import { joinLines, type TypedText } from './page-text.ts';
 
 /** What the reader of PDF files tells of a form's field or of a text that was typed onto a page. */
 interface Annotation {
@@ -44,11 +44,12 @@ export interface AddedTexts {
 /** Of the words that a remark stands beside. */
 const longestWords = 30;
 
-export async function addedTexts(page: PDFPageProxy, drawn: DrawnPage): Promise<AddedTexts> {
+export async function addedTexts(page: PDFPageProxy, { added }: DrawnPage): Promise<AddedTexts> {
   const all = (await page.getAnnotations()) as Annotation[];
   // Answers to a remark have no mark of their own on the page, and stand below it in the list of remarks.
   const shown = all.filter(({ annotationFlags, inReplyTo }) => (annotationFlags & invisible) === 0 || inReplyTo);
-  const looks = shown.length > 0 ? shownTexts(drawn) : new Map<string, string>();
+  // Their words may stand nowhere else.
+  const looks = new Map(Array.from(added, ([id, signs]) => [id, joinLines(wordsOf(signs)).trim()]));
   const typed = shown
     .map((annotation) => ({ text: textOf(annotation, looks).replace(/\r\n?/g, '\n').trim(), place: annotation.rect }))
     .filter(({ text }) => text !== '');

@@ -421,7 +421,7 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
   const cited = { anchorText: words, anchorPage: 2, anchorOrdinal: 2 };
   const preview = showFile('pdf', await fileAt(terminationNotice), cited);
   await expect.element(page.getByText('2 / 2')).toBeVisible();
-  await expect.poll(() => document.querySelector('.textLayer')?.textContent).toMatch(/[\u2e80-\u2fdf]/);
+  await expect.poll(() => document.querySelector('.textLayer')?.textContent).toContain('逾期明细');
   expect(preview.onAnchorMissing).not.toHaveBeenCalled();
   // An empty margin may lie out of sight, no word does.
   await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();

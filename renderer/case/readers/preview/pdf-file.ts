@@ -2,7 +2,7 @@ import * as pdfjs from 'pdfjs-dist/legacy/build/pdf.mjs';
 // oxlint-disable-next-line import/default -- the address, which the build gives
 import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
 import { readDrawing } from '../../../../common/pdf-signs.ts';
-import { readWords, unitsOf } from '../../../../common/pdf-spaces.ts';
+import { wordsOf } from '../../../../common/pdf-words.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
@@ -115,14 +115,16 @@ export async function drawPage(document: PdfDocument, number: number, options: P
     scale: scale * page.userUnit,
     left: scale > whole ? ground / 2 + (hidden * empty.left) / beside : 0,
     async addText(container) {
-      const content = await page.getTextContent();
       const layers = await document.getOptionalContentConfig();
       const isShown = (layer: unknown) => layers.isVisible(layer);
-      const drawn = readDrawing(await page.getOperatorList(), pdfjs.OPS, unitsOf(page), isShown);
+      const { signs } = readDrawing(await page.getOperatorList(), pdfjs.OPS, page, isShown);
       // Here, too, the pictures came along.
       page.cleanup();
       signal.throwIfAborted();
-      const textContentSource = readWords(content, drawn);
+      // Each piece is turned and stretched to its place, whatever its font.
+      const items = wordsOf(signs).map((piece) => ({ ...piece, dir: 'ltr', height: 0, fontName: 'any' }));
+      const styles = { any: { fontFamily: 'sans-serif', ascent: 0.8, descent: -0.2, vertical: false } };
+      const textContentSource = { items, styles, lang: null };
       const layer = new pdfjs.TextLayer({ textContentSource, container, viewport });
       const stop = () => layer.cancel();
       signal.addEventListener('abort', stop);

@@ -1,6 +1,6 @@
 import css from 'pdfjs-dist/web/pdf_viewer.css?inline';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { remarkSign, repairRadicals } from '../../../../common/pdf-text.ts';
+import { remarkSign } from '../../../../common/pdf-text.ts';
 import { copyWithoutStyles } from '../../../ui/copied-text.ts';
 import { useI18n, useLabels } from '../../../ui/i18n.tsx';
 import { useStableCallback } from '../../../ui/use-stable-callback.ts';
@@ -34,7 +34,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
   const onPosition = useStableCallback(host.onPosition);
   const onPageChange = useStableCallback(host.onPageChange);
   const onSelection = useStableCallback((selection: Selection) =>
-    host.onSelection(repairRadicals(markedText(selection)), `Page ${number}`),
+    host.onSelection(markedText(selection), `Page ${number}`),
   );
 
   // Before the page is painted: somebody waits for it.
@@ -107,7 +107,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       showDrawn(place, canvas, layer);
       if (area.current) area.current.scrollLeft = left;
       setDamaged(undefined);
-      text.current = { page, text: comparable(repairRadicals(await addText(layer))) };
+      text.current = { page, text: comparable(await addText(layer)) };
       const end = document.createElement('div');
       end.className = 'endOfContent';
       layer.append(end);
@@ -153,7 +153,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       aria-label={preview.file.name}
       tabIndex={0}
       // The letters over a page's picture have no colour, and would have none in a letter either.
-      onCopy={({ nativeEvent }) => copyWithoutStyles(nativeEvent, { read: repairRadicals })}
+      onCopy={({ nativeEvent }) => copyWithoutStyles(nativeEvent)}
     >
       <div className="page-bar">
         <button
