@@ -1,6 +1,6 @@
 /** What a thread's timeline consists of. Rows are never changed in place: a changed row is a new record. */
 
-import type { SessionAttachment } from '../runtime-driver/src/records.ts';
+import type { FailureHelp, SessionAttachment } from '../runtime-driver/src/records.ts';
 
 export type { SessionAttachment } from '../runtime-driver/src/records.ts';
 
@@ -25,6 +25,8 @@ export interface ActivityItem {
   tone?: 'error';
   metadata?: string;
   detail?: string;
+  /** Of a failure. */
+  help?: FailureHelp;
 }
 
 export interface SummaryItem {

@@ -32,7 +32,7 @@ function makeTranscriptMessage(role: TranscriptRole, text: string): TranscriptMe
 
 export function makeActivityItem(
   label: string,
-  options: { tone?: 'error'; metadata?: string; detail?: string } = {},
+  options: Pick<ActivityItem, 'tone' | 'metadata' | 'detail' | 'help'> = {},
 ): ActivityItem {
   return { kind: 'activity', id: randomUUID(), createdAt: now(), label, ...options };
 }
@@ -193,7 +193,7 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
       break;
     }
     case 'runFailed': {
-      const { message, code } = event.error;
+      const { message, code, help } = event.error;
       const metrics = memory.run.metrics;
       const toolDetail = metrics && latestErrorToolDetail(memory.transcript, metrics.startedAt);
       clearRunState(memory);
@@ -201,6 +201,7 @@ export function applyTimelineEvent(memory: SessionMemory, event: SessionEvent): 
         tone: 'error',
         ...(metrics ? { metadata: workedForLabel(metrics.startedAt, timestamp) } : {}),
         ...(code ? { detail: code } : {}),
+        ...(help ? { help } : {}),
       });
       if (event.isRefusal) memory.refusedRows = [...memory.refusedRows, { id: failure.id, code }];
       appendItems(memory, failure);

@@ -161,21 +161,18 @@ function TimelineActivityItem({ item, onOpenProviders }: TimelineActivityItemPro
 function TimelineFailure({ item, onOpenProviders }: TimelineActivityItemProps) {
   const { t } = useI18n();
   const { managedModels } = useRequests().app;
-  const isAboutProvider = /settings|\b(?:key|address|sign-in)\b/i.test(item.label);
-  // Most failures say in a second sentence what helps.
-  const saysWhatHelps = /[.!?] \S/.test(item.label);
-  const isAboutDisk = item.label.includes("can't be saved: ");
+  const { help } = item;
   return (
     <div className="activity is-error">
       <p>{t(item.label)}</p>
-      {!saysWhatHelps && (
+      {(help === 'again' || help === 'cause') && (
         <p>
-          {isAboutDisk || managedModels
+          {help === 'cause' || managedModels
             ? t('Once that is solved, send the message again.')
             : t('Send the message again, or choose another model.')}
         </p>
       )}
-      {isAboutProvider && !managedModels && onOpenProviders && (
+      {help === 'providers' && !managedModels && onOpenProviders && (
         <button type="button" className="button is-small" onClick={onOpenProviders}>
           {t('Open provider settings')}
         </button>

@@ -210,6 +210,26 @@ test('a failure that the thread tells is no news when the next question stands b
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not saved');
 });
 
+test('below a failure stands what helps, whatever its words are', async () => {
+  const bridges = await showPage();
+  const { selectedWorkspaceId: workspaceId, selectedSessionId: sessionId } = bridges.getState();
+  const failure = { kind: 'activity', createdAt: new Date().toISOString(), tone: 'error' } as const;
+  const transcript = [
+    { ...failure, id: '1', label: 'Busy. It says: "Check the settings"', help: 'again' },
+    { ...failure, id: '2', label: 'Disk full', help: 'cause' },
+    { ...failure, id: '3', label: 'No key', help: 'providers' },
+    { ...failure, id: '4', label: 'Too long' },
+  ] as const;
+  bridges.push('onSelectedTranscriptChanged', { workspaceId, sessionId, transcript });
+  await expect.element(page.getByText('Too long')).toBeVisible();
+  expect(Array.from(document.querySelectorAll('.activity.is-error'), (row) => row.textContent)).toEqual([
+    'Busy. It says: "Check the settings"Send the message again, or choose another model.',
+    'Disk fullOnce that is solved, send the message again.',
+    'No keyOpen provider settings',
+    'Too long',
+  ]);
+});
+
 test('a file that cannot be opened says why', async () => {
   const bridges = await showPage();
   bridges.desktop.openWorkspaceInFinder = () => {

@@ -1,4 +1,5 @@
 import type { LanguageModelV3FunctionTool, LanguageModelV3Prompt, LanguageModelV3StreamPart } from '@ai-sdk/provider';
+import type { FailureHelp } from './records.ts';
 import type { ExtensionFactory, ProviderConfig, ResourceSourceInfo, RuntimeModel, WorkspaceRef } from './types.ts';
 
 /**
@@ -64,11 +65,13 @@ export type ModelErrorKind =
 export class ModelError extends Error {
   readonly kind: ModelErrorKind;
   readonly retryAfterMs: number | undefined;
+  readonly help: FailureHelp | undefined;
 
-  constructor(kind: ModelErrorKind, message: string, retryAfterMs?: number) {
+  constructor(kind: ModelErrorKind, message: string, help?: FailureHelp, retryAfterMs?: number) {
     super(message);
     this.name = 'ModelError';
     this.kind = kind;
+    this.help = help;
     this.retryAfterMs = retryAfterMs;
   }
 }

@@ -7,7 +7,7 @@ import { startModelServer } from '../../tests/support/model-server.ts';
 import { extension, startDriver } from './testing/start-driver.ts';
 import { story } from './testing/story.ts';
 import { createTestDriver, partsFor } from './testing/test-driver.ts';
-import type { ExtensionFactory } from './types.ts';
+import type { ExtensionFactory, RunFailure } from './types.ts';
 
 /** What models and their services do instead of answering as they should. */
 
@@ -82,13 +82,14 @@ test('a provider that stumbles, and one that refuses', async () => {
   server.script({ status: 429, headers: { 'retry-after': '7200' } }, { status: 401, error: 'Wrong key' });
   await expect(driver.sendUserMessage(ref, { text: 'Later' })).rejects.toThrow('Try again in 2 hours.');
   await expect(driver.sendUserMessage(ref, { text: 'Two' })).rejects.toThrow("doesn't accept the sign-in");
-  const reason = (events.at(-1) as { error?: { message: string } }).error?.message;
-  expect(reason).toContain("doesn't accept the sign-in");
+  const { message: reason, help } = (events.at(-1) as { error: RunFailure }).error;
+  expect([reason, help]).toEqual([expect.stringContaining("doesn't accept the sign-in"), 'providers']);
   expect((await driver.listSessions())[0]?.status).toBe('failed');
   expect((await driver.getTranscript(ref)).at(-1)).toMatchObject({
     kind: 'activity',
     label: reason,
     tone: 'error',
+    help,
   });
 });
 

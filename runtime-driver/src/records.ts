@@ -36,6 +36,12 @@ export interface RuntimeSettings extends ModelSettingsSnapshot {
   configRevision?: string;
 }
 
+/**
+ * What helps against a failure whose own words don't say it: another attempt or another model ("again"), the cause that
+ * they name ("cause"), or the settings of providers, to which they lead.
+ */
+export type FailureHelp = 'again' | 'cause' | 'providers';
+
 export type ProviderAuthSource = 'oauth' | 'auth_file' | 'env' | 'external' | 'none';
 
 export interface RuntimeProvider {

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentSession, RunOutcome } from './agent/agent-session.ts';
 import { orAborted } from './agent/tool-calls.ts';
-import { codeOf, messageOf } from './caught-errors.ts';
+import { codeOf, helpOf, messageOf } from './caught-errors.ts';
 import { withinTime } from './extensions/within-time.ts';
 import type { FileHold } from './sessions/file-hold.ts';
 import type { SessionFile } from './sessions/session-file.ts';
 import type { ThreadEvent } from './thread-events.ts';
 import type { ThreadMessages } from './thread-messages.ts';
-import type { EndOfRun, PromptedSession, SessionSnapshot } from './types.ts';
+import type { EndOfRun, PromptedSession, RunFailure, SessionSnapshot } from './types.ts';
 
 interface Run {
   id: string;
@@ -298,7 +298,8 @@ export class ThreadRuns {
   private tellRefusal(error: unknown): void {
     this.hasFailed = true;
     this.thread.tellList();
-    this.thread.emit({ type: 'runFailed', error: failureOf(error), isRefusal: true });
+    // The question waits for whatever its words ask for.
+    this.thread.emit({ type: 'runFailed', error: { help: 'cause', ...failureOf(error) }, isRefusal: true });
   }
 
   /** Puts into the conversation what the user said during the run. */
@@ -319,9 +320,9 @@ export class ThreadRuns {
 }
 
 /** The code, if there is one, is for the application, which may know how the failure ends. */
-function failureOf(error: unknown): { message: string; code?: string } {
-  const code = codeOf(error);
-  return { message: messageOf(error), ...(typeof code === 'string' && { code }) };
+function failureOf(error: unknown): RunFailure {
+  const [code, help] = [codeOf(error), helpOf(error)];
+  return { message: messageOf(error), ...(typeof code === 'string' && { code }), ...(help && { help }) };
 }
 
 /** A failure that nobody waits for has been reported as an event already. */

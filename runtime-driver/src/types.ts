@@ -1,6 +1,7 @@
 /** What a program that uses the driver sees. Times are ISO texts, every list is in display order. */
 
 import type {
+  FailureHelp,
   CustomProviderEntry,
   CustomProviderInput,
   ExtensionDialogRequest,
@@ -116,7 +117,7 @@ export type DriverTranscriptItem =
       createdAt: string;
     }
   /** How a run ended that gave no answer, so that a thread opened days later still says why. */
-  | { kind: 'activity'; id: string; label: string; tone?: 'error'; createdAt: string };
+  | { kind: 'activity'; id: string; label: string; tone?: 'error'; help?: FailureHelp; createdAt: string };
 
 /** What an extension asks of the window that shows its session. */
 export type HostUiRequest =
@@ -136,6 +137,12 @@ export interface ExtensionCompatibilityIssue {
   message: string;
 }
 
+export interface RunFailure {
+  message: string;
+  code?: string;
+  help?: FailureHelp;
+}
+
 export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
   | { type: 'sessionOpened'; snapshot: SessionSnapshot }
   /** `changedElsewhere`: another program has written to the thread, whose transcript must be read anew. */
@@ -152,7 +159,7 @@ export type SessionEvent = { sessionRef: SessionRef; timestamp: string } & (
   | { type: 'toolFinished'; callId: string; success: boolean; output?: unknown }
   | { type: 'runCompleted'; snapshot: SessionSnapshot; runId?: string; isCancelled?: boolean }
   /** After a refusal the message has not been taken: it was never part of the conversation. */
-  | { type: 'runFailed'; error: { message: string; code?: string }; isRefusal?: true }
+  | { type: 'runFailed'; error: RunFailure; isRefusal?: true }
   | { type: 'sessionClosed'; reason?: string }
   | { type: 'hostUiRequest'; request: HostUiRequest }
   | { type: 'extensionCompatibilityIssue'; issue: ExtensionCompatibilityIssue }

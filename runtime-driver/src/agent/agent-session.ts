@@ -215,7 +215,7 @@ export class AgentSession {
       return { status: 'completed' };
     } catch (error) {
       const failure = error instanceof Error ? error : new Error(String(error));
-      const reason = signal.aborted ? undefined : failure.message;
+      const reason = signal.aborted ? undefined : failure;
       await this.log.keepEnd(this.arriving, this.lastModel, reason, (message) =>
         withinTime(this.extensions.messageEnd(message), LONGEST_REVISION_S, 'finish').catch(() => message),
       );
@@ -293,9 +293,14 @@ export class AgentSession {
           // Where nobody sees the answer, nobody can ask for its rest.
           const isCutOff = hasWindow && shown.trim() !== '';
           const reason = isCutOff ? `${INCOMPLETE} ${error.message}` : error.message;
-          if (failures >= retries) throw new Error(reason, { cause: error });
           const wait = error.retryAfterMs ?? 2000 * 2 ** failures;
-          if (wait > LONGEST_WAIT_MS) throw new Error(`${reason} Try again in ${durationOf(wait)}.`);
+          const isLong = failures < retries && wait > LONGEST_WAIT_MS;
+          if (failures >= retries || isLong) {
+            const words = isLong ? `${reason} Try again in ${durationOf(wait)}.` : reason;
+            // Both say themselves what to do.
+            const isSaid = error.help === 'again' && (isCutOff || isLong);
+            throw new ModelError(error.kind, words, isSaid ? undefined : error.help);
+          }
           failures++;
           const message = `${error.message} Trying again in ${Math.ceil(wait / 1000)} s.`;
           emit({ type: 'hostUi', request: { kind: 'notify', message, passes: true } });

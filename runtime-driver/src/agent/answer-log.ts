@@ -1,3 +1,4 @@
+import { helpOf } from '../caught-errors.ts';
 import type { ModelInfo } from '../internal.ts';
 import { textOf } from '../sessions/entries.ts';
 import type { AssistantMessage, AssistantPart } from '../sessions/entries.ts';
@@ -41,11 +42,13 @@ export class AnswerLog {
   async keepEnd(
     arriving: ArrivingAnswer | undefined,
     model: ModelInfo | undefined,
-    errorMessage: string | undefined,
+    failure: Error | undefined,
     revise: Revise,
   ): Promise<void> {
-    const reason =
-      errorMessage === undefined ? { stopReason: 'aborted' as const } : { stopReason: 'error' as const, errorMessage };
+    const help = helpOf(failure);
+    const reason = failure
+      ? { stopReason: 'error' as const, errorMessage: failure.message, ...(help && { help }) }
+      : { stopReason: 'aborted' as const };
     const said = messageOfModel(model, { content: arriving ? keptText(arriving) : [], ...reason });
     // Half an answer is read and cited too.
     const message = said.content.length > 0 ? await revised(said, revise) : said;

@@ -14,6 +14,7 @@ import {
 import { hostname } from 'node:os';
 import { dirname } from 'node:path';
 import { codeOf } from '../caught-errors.ts';
+import type { FailureHelp } from '../records.ts';
 import { readRegularFileSync, type RegularFile } from '../regular-file.ts';
 import { toText } from '../text-encoding.ts';
 import { StoreConflictError } from './store-conflict.ts';
@@ -88,7 +89,8 @@ export function inWords<Result>(name: string, write: () => Result): Result {
   } catch (error) {
     const code = codeOf(error);
     if (!code) throw error;
-    throw new Error(`${name} can't be saved: ${REASONS[code] ?? code}.`, { cause: error });
+    const failure = new Error(`${name} can't be saved: ${REASONS[code] ?? code}.`, { cause: error });
+    throw Object.assign(failure, { help: 'cause' satisfies FailureHelp });
   }
 }
 

@@ -92,7 +92,7 @@ async function newKey(renewKey: NonNullable<Provider['renewKey']>, refused = '')
   try {
     return await renewKey(refused);
   } catch (error) {
-    throw codeOf(error) === undefined ? new ModelError('temporary', messageOf(error)) : error;
+    throw codeOf(error) === undefined ? new ModelError('temporary', messageOf(error), 'again') : error;
   }
 }
 

@@ -1,5 +1,6 @@
 import type { LanguageModelV3Prompt } from '@ai-sdk/provider';
 import { ModelError } from '../internal.ts';
+import type { FailureHelp } from '../records.ts';
 import { isCertificateProblem, networkCodeOf } from './network.ts';
 import { rememberBlind } from './provider.ts';
 import type { Provider } from './provider.ts';
@@ -23,9 +24,12 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   const { provider, modelId } = request;
   const { name } = provider;
   const { status, retryAfterMs, text } = facts;
-  const fail = (kind: ModelError['kind'], message: string) => new ModelError(kind, message, retryAfterMs);
+  const fail = (kind: ModelError['kind'], message: string, help?: FailureHelp) =>
+    new ModelError(kind, message, help, retryAfterMs);
   if (facts.networkCode !== undefined) {
-    return request.hasAnswered ? fail('temporary', BROKEN_OFF(name)) : networkError(facts.networkCode, provider);
+    return request.hasAnswered
+      ? fail('temporary', BROKEN_OFF(name), 'again')
+      : networkError(facts.networkCode, provider);
   }
   if (BLIND.test(text) && !ABOUT_ONE_PICTURE.test(text) && hasPictures(request.prompt)) {
     rememberBlind(provider, modelId);
@@ -47,17 +51,18 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   // Who doesn't choose the models himself can't do any of that.
   const orAsk = (advice: string) => (provider.kind === 'registered' ? ASK : advice);
   // A quota for the minute is called a quota too; only this one says when it is over.
-  if (status === 429 && facts.isPassing) return fail('temporary', tooMany);
+  if (status === 429 && facts.isPassing) return fail('temporary', tooMany, 'again');
   if (status === 402 || NO_CREDIT.test(text)) {
     const advice = orAsk('Top it up, or choose another model.');
     return fail('account', `${name} says that the account has no credit left. ${advice}`);
   }
-  if (status === 401 || WRONG_KEY.test(text)) return fail('account', describeKeyProblem(provider));
+  if (status === 401 || WRONG_KEY.test(text)) return fail('account', describeKeyProblem(provider), 'providers');
   // Only the service knows when its limit ends: asking again every few seconds would go on for hours.
   const isUsedUp = status === 429 && retryAfterMs === undefined && USED_UP.test(text) && !PASSING.test(text);
   if (isUsedUp || OVER_BUDGET.test(text))
-    return fail('account', `${name} takes no more requests from this account for now.${detail}`);
-  if (status === 429) return new ModelError('temporary', `${tooMany}${detail}`, retryAfterMs ?? waitNamedIn(text));
+    return fail('account', `${name} takes no more requests from this account for now.${detail}`, 'again');
+  if (status === 429)
+    return new ModelError('temporary', `${tooMany}${detail}`, 'again', retryAfterMs ?? waitNamedIn(text));
   if (NO_MEMORY.test(text))
     return fail('refused', `${name} has too little memory for the model "${modelId}". Choose a smaller one.`);
   if (NO_TOOLS.test(text)) {
@@ -71,23 +76,26 @@ export function toModelError(error: unknown, request: FailedRequest): ModelError
   // Who has begun to answer had nothing against the question.
   if (isServerFault(facts) || (status === undefined && request.hasAnswered)) {
     const number = status && status >= 400 ? ` (${status})` : '';
-    return fail('temporary', `${name} is overloaded or out of order at the moment${number}.${detail}`);
+    return fail('temporary', `${name} is overloaded or out of order at the moment${number}.${detail}`, 'again');
   }
   // Who speaks http to a port for https gets a page that says so.
   if ((status === undefined && facts.nonsense) || (status === 400 && facts.isPage)) return nonsenseError(provider);
   if (status === 404 || status === 410) {
-    const address = provider.kind === 'custom' ? `, or check the address ${provider.baseUrl}` : '';
+    const isCustom = provider.kind === 'custom';
+    const address = isCustom ? `, or check the address ${provider.baseUrl}` : '';
     const advice = orAsk(`Choose another one${address}.`);
-    return fail('refused', `${name} doesn't know the model "${modelId}". ${advice}${detail}`);
+    const help = isCustom ? 'providers' : undefined;
+    return fail('refused', `${name} doesn't know the model "${modelId}". ${advice}${detail}`, help);
   }
   if (status === 403)
-    return fail('account', `${name} doesn't allow this account to use the model "${modelId}".${detail}`);
+    return fail('account', `${name} doesn't allow this account to use the model "${modelId}".${detail}`, 'again');
   if (isMoved)
     return fail(
       'refused',
       `${name} has moved away from ${provider.baseUrl}. ${orAsk('Correct the address in the settings.')}`,
+      'providers',
     );
-  return fail('refused', `${name} refused the request${status ? ` (${status})` : ''}.${detail}`);
+  return fail('refused', `${name} refused the request${status ? ` (${status})` : ''}.${detail}`, 'again');
 }
 
 /** What broke in this program: its words say nothing to the user, and they aren't the provider's. */
@@ -97,7 +105,8 @@ export function ownFault(error: unknown, { name }: Provider): ModelError {
   console.error(
     `[runtime-driver] a question could not be sent: ${error instanceof Error ? error.name : typeof error}${place ?? ''}`,
   );
-  return new ModelError('refused', `The question could not be sent to ${name}: something is wrong in this program.`);
+  const words = `The question could not be sent to ${name}: something is wrong in this program.`;
+  return new ModelError('refused', words, 'again');
 }
 
 /** A thrown error that tells neither of the network nor of what a server answered. */
@@ -171,7 +180,7 @@ export function stoppedError({ name }: Provider, hasText: boolean): ModelError {
 
 /** An answer that began and has no end. */
 export function lostConnectionError(provider: Provider): ModelError {
-  return new ModelError('temporary', `${provider.name} broke off in the middle of the answer.`);
+  return new ModelError('temporary', `${provider.name} broke off in the middle of the answer.`, 'again');
 }
 
 /** An answer, but not one of a model. */
@@ -182,6 +191,7 @@ export function nonsenseError({ name, kind, baseUrl }: Provider): ModelError {
     kind === 'registered'
       ? `${name} doesn't answer like a model service. ${ASK}`
       : `${name} doesn't answer like a model service. Check its address: ${baseUrl}`,
+    'providers',
   );
 }
 
@@ -210,13 +220,14 @@ function networkError(code: string, { name, kind, baseUrl }: Provider): ModelErr
       `${name} can't be reached: the proxy of your network refuses the connection (${number}). Ask whoever looks after it.`,
     );
   }
-  if (code === 'UND_ERR_SOCKET' || code === 'ECONNRESET') return new ModelError('temporary', BROKEN_OFF(name));
+  if (code === 'UND_ERR_SOCKET' || code === 'ECONNRESET') return new ModelError('temporary', BROKEN_OFF(name), 'again');
   if (kind === 'local')
     return new ModelError('temporary', `${name} doesn't answer. Start it on this computer and try again.`);
   if (kind === 'custom') {
     return new ModelError(
       'temporary',
       `${name} can't be reached at ${baseUrl}. Check the address, and whether the server is running.`,
+      'providers',
     );
   }
   return new ModelError(

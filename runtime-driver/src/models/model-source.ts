@@ -32,7 +32,7 @@ export function createModelSource(
   /** Without a choice only one service can be meant. */
   const onlyUsable = ({ workspace }: ModelScope): ModelSelection | undefined => {
     const settings = workspace && settingsOf(workspace);
-    if (settings?.noDefaultBecause) throw new ModelError('account', settings.noDefaultBecause);
+    if (settings?.noDefaultBecause) throw new ModelError('account', settings.noDefaultBecause, 'providers');
     const patterns = settings?.enabledModelPatterns ?? [];
     const usable = (catalog?.providers() ?? []).flatMap(({ id: provider, connected, models }) => {
       const enabled = connected ? models.filter((model) => isEnabled(patterns, provider, model.id)) : [];
@@ -40,7 +40,7 @@ export function createModelSource(
       const model = enabled.find(({ id }) => wellKnown(id)) ?? enabled[0];
       return model ? [{ provider, modelId: model.id }] : [];
     });
-    if (usable.length > 1) throw new ModelError('account', SEVERAL);
+    if (usable.length > 1) throw new ModelError('account', SEVERAL, 'providers');
     return usable[0];
   };
   return {
@@ -52,7 +52,7 @@ export function createModelSource(
     },
     resolve: async (selection, scope) => {
       const chosen = selection ?? (scope.workspace && defaults(scope.workspace).model) ?? onlyUsable(scope);
-      if (!chosen) throw new ModelError('account', catalog?.problem ?? describeNoModel(catalog));
+      if (!chosen) throw new ModelError('account', catalog?.problem ?? describeNoModel(catalog), 'providers');
       let provider = findProvider(chosen.provider, scope, catalog);
       if (provider?.kind === 'local' && !provider.connected) {
         // It may have been started a moment ago.
@@ -68,12 +68,14 @@ export function createModelSource(
         throw new ModelError(
           'refused',
           `The address of ${provider.name} must start with http:// or https://, and is "${provider.baseUrl}".`,
+          'providers',
         );
       }
       if (!provider.connected)
         throw new ModelError(
           'account',
           (provider.kind !== 'local' && catalog?.problem) || describeMissingConnection(provider),
+          provider.kind === 'local' ? undefined : 'providers',
         );
       const model = provider.models.find(({ id }) => id === chosen.modelId) ?? unknownModel(chosen.modelId);
       return toResolvedModel(provider, model);

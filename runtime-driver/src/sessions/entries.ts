@@ -1,5 +1,5 @@
 import type { SharedV3ProviderOptions } from '@ai-sdk/provider';
-import type { SessionAttachment, ToolResult } from '../types.ts';
+import type { FailureHelp, SessionAttachment, ToolResult } from '../types.ts';
 
 /**
  * A session's file: one header line, then one entry a line. Nothing is ever rewritten; a branch is only another
@@ -54,6 +54,7 @@ export interface AssistantMessage {
   content: readonly AssistantPart[];
   stopReason: StopReason;
   errorMessage?: string;
+  help?: FailureHelp;
   usage?: { input: number; output: number; cacheRead?: number; cacheWrite?: number };
 }
 

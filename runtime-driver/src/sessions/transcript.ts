@@ -122,7 +122,8 @@ function assistantItems(
   }
   if (message.stopReason === 'error') {
     const label = message.errorMessage ?? 'The model gave no answer.';
-    items.push({ kind: 'activity', id: `${id}:end`, label, tone: 'error', createdAt });
+    const help = message.help ? { help: message.help } : {};
+    items.push({ kind: 'activity', id: `${id}:end`, label, tone: 'error', ...help, createdAt });
   } else if (message.stopReason === 'aborted') {
     items.push({ kind: 'activity', id: `${id}:end`, label: 'Stopped', createdAt });
   }
