@@ -748,7 +748,7 @@ test('In a narrow pane the margins give way before the letters, and no line brea
   const reader = document.querySelector<HTMLElement>('.reader')!;
   const look = () => {
     const [first, second] = shown.querySelectorAll('p');
-    const { left } = shown.querySelector('section')!.getBoundingClientRect();
+    const { left, top } = shown.querySelector('section')!.getBoundingClientRect();
     const size = Number(shown.querySelector<HTMLElement>('.docx-wrapper')!.style.scale);
     const range = shown.createRange();
     range.selectNodeContents(second!);
@@ -756,6 +756,7 @@ test('In a narrow pane the margins give way before the letters, and no line brea
       height: first!.offsetHeight,
       size,
       margin: Math.round((range.getBoundingClientRect().left - left) / size),
+      above: Math.round((first!.getBoundingClientRect().top - top) / size),
     };
   };
   const at = async (width: number) => {
@@ -770,7 +771,7 @@ test('In a narrow pane the margins give way before the letters, and no line brea
   const narrow = await at(480);
   expect(narrower).toMatchObject({ height: wide.height, size: 1 });
   // The number hangs in the margin, and is as whole as the lines.
-  expect(narrow).toMatchObject({ height: wide.height, margin: 12 });
+  expect(narrow).toMatchObject({ height: wide.height, margin: 12, above: 24 });
   expect(narrow.size).toBeGreaterThan(0.75);
   expect(await at(900)).toEqual(wide);
 });

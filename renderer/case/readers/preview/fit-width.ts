@@ -1,14 +1,19 @@
-/** In pixels: as much of a paper's margin stays beside its words. */
+/** In pixels: as much of a paper's margin stays beside its words, and above those that it begins with. */
 const leastMargin = 12;
+const leastAbove = 24;
 /** The ground on both sides of a sheet that has room. */
 const ground = 48;
 const scrollBar = 12;
 
-interface Sheet {
-  style: CSSStyleDeclaration;
-  width: number;
+interface Margins {
   left: number;
   right: number;
+  top: number;
+}
+
+interface Sheet extends Margins {
+  style: CSSStyleDeclaration;
+  width: number;
 }
 
 /**
@@ -20,13 +25,16 @@ export function fitWidth(frame: HTMLElement, page: Document): () => void {
   const wrapper = page.querySelector<HTMLElement>('.docx-wrapper');
   const sheets = Array.from(wrapper?.querySelectorAll('section') ?? [], sheetOf);
   const [first] = sheets;
-  const beyond = first ? beyondText(page, first) : { left: 0, right: 0 };
-  const keptOf = ({ left, right }: Sheet) => ({
-    left: Math.min(left, leastMargin + beyond.left),
-    right: Math.min(right, leastMargin + beyond.right),
+  const beyond = first ? beyondText(page, first) : { left: 0, right: 0, top: 0 };
+  const above = leastAbove + beyond.top + heightOfHeader(page.querySelector('section:first-of-type > header'));
+  const keptOf = (sheet: Sheet): Margins => ({
+    left: Math.min(sheet.left, leastMargin + beyond.left),
+    right: Math.min(sheet.right, leastMargin + beyond.right),
+    // Where a document is opened its first words count; between two sheets the margins tell where a page ends.
+    top: sheet === first ? Math.min(sheet.top, above) : sheet.top,
   });
 
-  const fit = (wrapped: HTMLElement, { width, left, right }: Sheet, kept: { left: number; right: number }) => {
+  const fit = (wrapped: HTMLElement, { width, left, right }: Sheet, kept: Margins) => {
     const room = frame.clientWidth - scrollBar;
     const least = width - left - right + kept.left + kept.right;
     const hasRoom = room >= width + ground;
@@ -55,24 +63,32 @@ export function fitWidth(frame: HTMLElement, page: Document): () => void {
 }
 
 function sheetOf(section: HTMLElement): Sheet {
-  const { width, paddingLeft, paddingRight } = getComputedStyle(section);
-  const [paper = 0, left = 0, right = 0] = [width, paddingLeft, paddingRight].map((size) => Number.parseFloat(size));
-  return { style: section.style, width: paper, left, right };
+  const { width, paddingLeft, paddingRight, paddingTop } = getComputedStyle(section);
+  const sizes = [width, paddingLeft, paddingRight, paddingTop].map((size) => Number.parseFloat(size));
+  const [paper = 0, left = 0, right = 0, top = 0] = sizes;
+  return { style: section.style, width: paper, left, right, top };
 }
 
 /** Width and margins become smaller by the same, so that the lines between them stay as they are. */
-function takeMargins({ style, width, left, right }: Sheet, kept: { left: number; right: number }, share: number): void {
+function takeMargins({ style, width, left, right, top }: Sheet, kept: Margins, share: number): void {
   if (!(width > 0)) return;
   const [fromLeft, fromRight] = [share * (left - kept.left), share * (right - kept.right)];
   style.width = `${width - fromLeft - fromRight}px`;
   style.paddingLeft = `${left - fromLeft}px`;
   style.paddingRight = `${right - fromRight}px`;
+  style.paddingTop = `${top - share * (top - kept.top)}px`;
+}
+
+/** From the top of a page header down to the text. */
+function heightOfHeader(header: Element | null): number {
+  if (!header || (header.textContent.trim() === '' && !header.querySelector('img, svg'))) return 0;
+  return Math.max(0, -Number.parseFloat(getComputedStyle(header).marginTop));
 }
 
 /** How far anything stands out of the text into the margins: hanging numbers, wide tables, letterheads. */
-function beyondText(page: Document, sheet: Sheet): { left: number; right: number } {
+function beyondText(page: Document, sheet: Sheet): Margins {
   const room = sheet.width - sheet.left - sheet.right;
-  const beyond = { left: 0, right: 0 };
+  const beyond = { left: 0, right: 0, top: 0 };
   const seen = new Set<string>();
   // A wide schedule lies on a sheet of its own size, which has other room.
   const sheets = Array.from(page.querySelectorAll('section'));
@@ -92,6 +108,7 @@ function beyondText(page: Document, sheet: Sheet): { left: number; right: number
     const end = block.localName === 'p' ? 0 : start + Math.max(size('width'), sum(width));
     beyond.left = Math.max(beyond.left, -start);
     beyond.right = Math.max(beyond.right, end - room);
+    beyond.top = Math.max(beyond.top, -size('top'));
   }
   return beyond;
 }

@@ -23,7 +23,7 @@ const ownStyles = `
 body { margin: 0; }
 body:not([data-fitted]), [hidden] { display: none !important; }
 /* Outside the flow it scrolls as far as it is drawn, and not as far as it would be without its scale. */
-.docx-wrapper { position: absolute; box-sizing: border-box; transform-origin: 0 0; align-items: safe center !important; padding: 16px var(--ground, 16px) 0 !important; background: transparent !important; }
+.docx-wrapper { position: absolute; box-sizing: border-box; transform-origin: 0 0; align-items: safe center !important; padding: var(--ground, 16px) var(--ground, 16px) 0 !important; background: transparent !important; }
 .docx-wrapper > section.docx { margin-bottom: 16px !important; box-shadow: none !important; }
 /* The words too: numbered paragraphs begin left of their own box. */
 html { forced-color-adjust: none; }
