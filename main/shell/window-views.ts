@@ -2,6 +2,7 @@ import type { DesktopAppState, SessionRef } from '../../common/state.ts';
 import type { ShellWindow } from '@corvelane/desktop-shell';
 import type { Desktop } from './desktop.ts';
 import { handleWindowActivation } from '../store/selection.ts';
+import { reopenFoundFolders } from '../store/start-up.ts';
 import { projectStateForView, type WindowView } from '../store/state-for-view.ts';
 
 export type { WindowView };
@@ -78,6 +79,9 @@ export function applyWindowActivation(desktop: Desktop, window: ShellWindow): vo
   setActiveWindow(desktop, window);
   applyWindowViewToStore(desktop, window.page.id);
   handleWindowActivation(desktop.store);
+  reopenFoundFolders(desktop.store).catch((error: unknown) => {
+    console.error('corvelane: projects that are back could not be shown:', error);
+  });
   rememberWindowView(desktop, window.page.id, desktop.store.state);
 }
 

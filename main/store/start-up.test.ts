@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { sessionKey } from '../../common/state.ts';
@@ -6,6 +6,7 @@ import { FakeDriver } from './testing/fake-driver.ts';
 import { createTestStore, temporaryFolder } from './testing/start-store.ts';
 import { selectSessionFast, setActiveView } from './selection.ts';
 import { refreshState } from './rebuild.ts';
+import { reopenFoundFolders } from './start-up.ts';
 
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
@@ -52,7 +53,7 @@ test('a draft that only an old file names is restored to its thread', async () =
   expect(await store.getState()).toMatchObject({ selectedSessionId: 's', composerDraft: 'Dear' });
 });
 
-test('what can’t be opened is told, and the rest is shown', async () => {
+test('what can’t be opened is told until it is back, and the rest is shown', async () => {
   const folder = await temporaryFolder();
   const driver = new FakeDriver(join(folder, 'home'));
   await writeFile(join(folder, 'file.txt'), '');
@@ -68,6 +69,14 @@ test('what can’t be opened is told, and the rest is shown', async () => {
   expect(state.startupDiagnostics).toEqual([
     { scope: 'workspace', workspacePath: join(folder, 'file.txt'), message: 'Path is not a directory.' },
   ]);
+
+  await reopenFoundFolders(store);
+  expect(store.state.startupDiagnostics).toHaveLength(1);
+  await rm(join(folder, 'file.txt'));
+  await mkdir(join(folder, 'file.txt'));
+  await reopenFoundFolders(store);
+  expect(store.state.startupDiagnostics).toEqual([]);
+  expect(store.state.workspaces).toHaveLength(2);
 });
 
 test('a start that can’t read the catalog completes and says why nothing is shown', async () => {

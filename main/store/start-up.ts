@@ -142,6 +142,26 @@ async function showLateWorkspaces(
   }
 }
 
+/** Comes when the user turns to a window: a folder that was missing may have been put back meanwhile. */
+export async function reopenFoundFolders(store: DesktopAppStore): Promise<void> {
+  const missing = store.state.startupDiagnostics.filter((one) => one.scope === 'workspace');
+  const isThere = ({ workspacePath }: (typeof missing)[number]) =>
+    stat(workspacePath).then(
+      (folder) => folder.isDirectory(),
+      () => false,
+    );
+  const answers = await Promise.all(missing.map(isThere));
+  const found = missing.filter((_, index) => answers[index]);
+  if (found.length === 0) return;
+  const names = new Map((await store.driver.listWorkspaces()).map(({ path, displayName }) => [path, displayName]));
+  const open = ({ workspacePath }: (typeof missing)[number]) =>
+    openWorkspace(store, workspacePath, names.get(workspacePath));
+  const stillWrong = (await Promise.all(found.map(open))).filter((outcome) => outcome !== undefined);
+  const others = store.state.startupDiagnostics.filter((one) => !found.some((other) => other === one));
+  store.changeState({ startupDiagnostics: [...others, ...stillWrong] });
+  await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
+}
+
 /** Answers what is wrong with a folder that can't be opened. */
 async function openWorkspace(
   store: DesktopAppStore,

@@ -205,8 +205,9 @@ test('a case that cannot be read says so, and is read when asked again or when t
   await expect.element(page.getByText('Document pane 1')).toBeVisible();
 });
 
-test('a dismissed notice stays away until it says something else', async () => {
+test('a dismissed notice stays away until it says something else, and one that is settled goes by itself', async () => {
   const bridges = await showPage();
+  const { syncFiles } = bridges.legal;
   await page.getByRole('button', { name: 'Workbench', exact: true }).click();
   let notice = 'Too many files.';
   bridges.legal.syncFiles = () => {
@@ -223,6 +224,9 @@ test('a dismissed notice stays away until it says something else', async () => {
   notice = 'The folder is gone.';
   focus();
   await expect.element(page.getByText(notice)).toBeVisible();
+  bridges.legal.syncFiles = syncFiles!;
+  focus();
+  await expect.element(page.getByText(notice)).not.toBeInTheDocument();
 });
 
 test('an answer that took its time takes back nothing that has changed since', async () => {

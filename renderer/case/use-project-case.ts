@@ -37,6 +37,8 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
   const caseId = useRef('');
   const lastSync = useRef(0);
   const dismissed = useRef('');
+  /** What the last look through the folder ended with: the next one that ends well takes it back. */
+  const syncError = useRef('');
   const update = useCallback((changes: Partial<HeldCase>) => setHeld((before) => ({ ...before, ...changes })), []);
   const fail = useCallback((reason: unknown) => update({ error: failureMessage(reason) }), [update]);
 
@@ -56,6 +58,8 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
   /** Looks through the case's folder. A notice that was dismissed stays away until it says something else. */
   const sync = useCallback(() => {
     const [id, mine] = [caseId.current, ++lastSync.current];
+    // Which case it is now is being found out, and its folder is looked through then.
+    if (!id) return;
     const ifWanted =
       <Value>(run: (value: Value) => void) =>
       (value: Value) => {
@@ -63,11 +67,14 @@ export function useProjectCase({ workspace, isListed, shownList, onTaken, onOwne
       };
     legal.syncFiles(id).then(
       ifWanted((answer) => {
-        dismissed.current = '';
+        const told = syncError.current;
+        dismissed.current = syncError.current = '';
+        if (told) setHeld((before) => (before.error === told ? { ...before, error: '' } : before));
         take(answer);
       }),
       ifWanted((reason) => {
-        if (failureMessage(reason) !== dismissed.current) fail(reason);
+        syncError.current = failureMessage(reason);
+        if (syncError.current !== dismissed.current) fail(reason);
       }),
     );
   }, [legal, take, fail]);

@@ -27,8 +27,12 @@ export function StartupDiagnostics({ diagnostics }: { diagnostics: readonly Star
         })
       : t(diagnostic.message),
   );
+  // Two projects may bear the same name.
+  const places = diagnostics.flatMap((diagnostic) =>
+    diagnostic.scope === 'workspace' ? diagnostic.workspacePath : [],
+  );
   return (
-    <p className="banner startup-diagnostics" role="status">
+    <p className="banner startup-diagnostics" role="status" title={places.join('\n') || undefined}>
       <span>
         {diagnostics.some(({ scope }) => scope === 'workspace') && (
           <>
