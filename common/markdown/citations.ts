@@ -42,9 +42,8 @@ export function stopOf(text: string): string {
 
 /** Browsers break a line behind a button even before a comma, so both stand in an element that keeps them together. */
 export function withStop(link: Link, stop: string): PhrasingContent {
-  if (!stop) return link;
-  const data = { hName: 'span', hProperties: { className: ['citation-end'] } };
-  return { type: 'emphasis', data, children: [link, { type: 'text', value: stop }] };
+  const data = { hName: 'span', hProperties: { className: [stop ? 'citation-end' : 'citation-place'] } };
+  return { type: 'emphasis', data, children: stop ? [link, { type: 'text', value: stop }] : [link] };
 }
 
 export const REMARK_PLUGINS: PluggableList = [remarkGfm, remarkCaseCitations];

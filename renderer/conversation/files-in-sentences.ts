@@ -31,7 +31,7 @@ function keepStops(nodes: PhrasingContent[], files: readonly Link[]): void {
     const next = nodes[index + 1];
     if (node.type !== 'link' || !files.includes(node) || next?.type !== 'text') continue;
     const stop = stopOf(next.value);
-    nodes[index] = withStop(node, stop);
+    if (stop) nodes[index] = withStop(node, stop);
     next.value = next.value.slice(stop.length);
   }
 }

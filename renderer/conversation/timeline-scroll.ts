@@ -118,7 +118,7 @@ export class TimelineScroll {
   private jumpUntil = 0;
   private waitsForReader = false;
   /** What was pressed last, and until when a new width of the pane is its doing. */
-  private pressed: { anchor: TimelineViewportAnchor; until: number } | undefined;
+  private pressed: { anchor: TimelineViewportAnchor; paneTop: number; until: number } | undefined;
 
   constructor(display: ScrollDisplay) {
     this.display = display;
@@ -406,7 +406,8 @@ export class TimelineScroll {
   readonly handlePress = (target: EventTarget): void => {
     const control = target instanceof Element ? target.closest('button, a') : null;
     const anchor = this.pane && control ? anchorAt(this.pane, control) : undefined;
-    this.pressed = anchor && { anchor, until: performance.now() + PRESS_MS };
+    const paneTop = this.pane?.getBoundingClientRect().top ?? 0;
+    this.pressed = anchor && { anchor, paneTop, until: performance.now() + PRESS_MS };
   };
 
   /** The composer has the focus nearly always. Page Up and Page Down mean the thread there, unless the draft scrolls. */
@@ -636,12 +637,14 @@ export class TimelineScroll {
     if (hasNewWidth && width > 0 && pressed && performance.now() <= pressed.until) {
       this.pressed = undefined;
       this.stopFollowing();
+      // The pane begins lower beside the workbench, below the title.
+      const anchor = movedBy(pressed.paneTop - pane.getBoundingClientRect().top, pressed.anchor);
       this.rememberPlace(this.thread.sessionKey, {
         scrollTop: pane.scrollTop,
         transcriptMarker: this.transcriptMarker(),
-        anchor: pressed.anchor,
+        anchor,
       });
-      this.holdAnchor(pane, pressed.anchor);
+      this.holdAnchor(pane, anchor);
       return;
     }
     if (this.followsBottom()) {
@@ -694,6 +697,14 @@ export class TimelineScroll {
     }
     return this.marker.text;
   }
+}
+
+function movedBy(distance: number, { block, ...anchor }: TimelineViewportAnchor): TimelineViewportAnchor {
+  return {
+    ...anchor,
+    viewportY: anchor.viewportY + distance,
+    ...(block && { block: { ...block, viewportY: block.viewportY + distance } }),
+  };
 }
 
 function afterFrames(count: number, go: () => void): void {
