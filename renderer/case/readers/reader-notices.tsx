@@ -60,8 +60,10 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const { isReadOnly, file, version, document, replaced } = shown;
   const { source } = resource;
   const basis = isReadOnly || !file || !version ? undefined : basisOf(matter, file, version);
-  const isStale = basis !== undefined && basis < matter.revision;
   const isOld = file !== undefined && version !== undefined && file.currentVersionId !== version.id;
+  // Every paper that arrives may matter for every draft, but nobody reads again what was reviewed or sent for that.
+  const isToReview = !isOld && !version?.reviewedAt && !version?.deliveredAt;
+  const isStale = isToReview && basis !== undefined && basis < matter.revision;
   // One that was kept beside the file may be newer than what lies there.
   const isOvertaken = isOld && versionNumber(file, version.id) < versionNumber(file, file.currentVersionId);
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
@@ -125,7 +127,12 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
         </p>
       )}
       {isStale && replaced.size === 0 && (
-        <p className="banner">{t('Case materials or facts have changed. Please review this version.')}</p>
+        <p className="banner">
+          {t('Case materials or facts have changed. Please review this version.')}
+          <button type="button" className="button is-small" disabled={busy} onClick={host.onReviewed}>
+            {t('Mark as reviewed')}
+          </button>
+        </p>
       )}
       {isOvertaken && !isSaving && (
         <p className="banner">
@@ -154,7 +161,8 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
         </p>
       )}
       {document?.error && (
-        <p className="banner tone-error">
+        // A scan is no failure.
+        <p className={document.status === 'needs-ocr' ? 'banner tone-pending' : 'banner tone-error'}>
           {t(document.error)}
           {canRetry && (
             <button type="button" className="button is-small" disabled={busy} onClick={host.onRetry}>

@@ -99,7 +99,18 @@ export function ResourceReader(props: ResourceReaderProps) {
     run(async () => {
       const marked = versionId === ref.versionId && document?.anchors[(reading.selection?.ordinal ?? 0) - 1];
       const place = marked ? [marked.id] : [];
-      const edit = await legal.editFile(matter.id, { ...ref, versionId }, passage, replacement, ...place);
+      const edit = await legal
+        .editFile(matter.id, { ...ref, versionId }, passage, replacement, ...place)
+        .catch((failure: unknown) => {
+          if (versionId === ref.versionId || standsOnceIn(matter, versionId, passage)) throw failure;
+          // Nothing was selected, so nothing can be selected anew.
+          throw new Error(
+            l(
+              '当前版本中的这段文字已有其他修改，未能写入。请比较两个版本，再在当前版本中修改。',
+              'This passage reads differently in the current version, so nothing was written. Compare the two, then change it there.',
+            ),
+          );
+        });
       // The words are saved by now. If only the case can't be read, it comes with its next change.
       const fresh = await legal.get(matter.id).catch(() => undefined);
       return { edit, fresh };
@@ -238,4 +249,9 @@ function previewOf(preview: FilePreview | undefined, shown: ShownVersion, isPrev
   const { file, version, document } = shown;
   if (!file || !version || !document || (isPreviewed && !preview)) return undefined;
   return { file, version, document, data: preview?.data ?? '' };
+}
+
+function standsOnceIn({ documents }: Matter, versionId: string, passage: string): boolean {
+  const { anchors = [] } = documents.find(({ id }) => id === versionId) ?? {};
+  return anchors.filter(({ text }) => text.includes(passage)).length === 1;
 }

@@ -92,9 +92,9 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '材料处理超时：内容过于复杂或已损坏，请另存或拆分后重试。':
     'Reading took too long: the document is damaged or too complex. Save it again or split it.',
   '图片需要识别，登录服务后重试。':
-    'This picture has to be recognized. Connect a model that can see pictures, then try again.',
+    'Nobody has read the text of this picture yet. Connect a model that sees pictures, then press Retry.',
   '{count} 页需要识别，登录服务后重试。当前材料尚未完整解析。':
-    'Pages that have to be recognized: {count}. Connect a model that can see pictures, then try again. Until then the document is incomplete.',
+    'Scanned pages that nobody has read yet: {count}. Connect a model that sees pictures, then press Retry.',
   '第 {count} 页无法识别，请提供清晰材料': "Page {count} can't be recognized. Provide a clearer copy.",
   '第 {count} 处（{name}）：{message}': 'Change {count} (“{name}”): {message}',
   '第 {count} 页识别失败（{model}）：{message}': "Page {count} couldn't be recognized ({model}): {message}",
