@@ -11,9 +11,9 @@ export function CaseTabs() {
     <TabStrip
       label={t('Case content')}
       tabs={[
-        { id: 'materials', children: t('Materials') },
-        { id: 'results', children: t('Results') },
-        { id: 'graph', children: l('办理图', 'Case graph') },
+        { id: 'materials', name: t('Materials') },
+        { id: 'results', name: t('Results') },
+        { id: 'graph', name: l('办理图', 'Case graph') },
       ]}
       selected={tab}
       onSelect={selectTab}

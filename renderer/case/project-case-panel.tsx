@@ -8,6 +8,7 @@ import { useRequests } from '../ui/app-state.tsx';
 import { copyWithoutStyles } from '../ui/copied-text.ts';
 import { failureMessage } from '../ui/failure-message.ts';
 import { useI18n, useLabels } from '../ui/i18n.tsx';
+import { UnfoldSign } from '../ui/icons.tsx';
 import { writeStorage, writeWindowStorage } from '../ui/page-storage.ts';
 import { useChange } from '../ui/use-change.ts';
 import { useHalfWritten } from '../ui/use-half-written.ts';
@@ -186,7 +187,8 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
     );
   };
 
-  const activationShown = tab === 'graph' && !filesActive && !graphAvailable;
+  const isRead = matter !== undefined || error !== '';
+  const activationShown = isRead && tab === 'graph' && !filesActive && !graphAvailable;
   const failedImport = caseId === undefined ? undefined : failedImports[caseId];
   return (
     <section
@@ -213,7 +215,8 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
             if (detailsOpen) forgetDetails();
           }}
         >
-          <span className="one-line">{workspace.name}</span>⌄
+          <span className="one-line">{workspace.name}</span>
+          <UnfoldSign />
         </button>
         {!hideNavigation && (
           <button
@@ -253,7 +256,9 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
         />
       )}
       {activationShown && (
-        <GraphActivation waiting={<p className="empty is-centred">{l('加载办理图…', 'Loading case graph…')}</p>} />
+        <GraphActivation
+          waiting={<p className="empty is-centred is-late">{l('加载办理图…', 'Loading case graph…')}</p>}
+        />
       )}
       {matter ? (
         <div className="case-body" hidden={activationShown}>
@@ -269,7 +274,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
               graphVisited && (
                 <>
                   {tabStrip}
-                  <Suspense fallback={<p className="empty">{l('加载办理图…', 'Loading case graph…')}</p>}>
+                  <Suspense fallback={<p className="empty is-late">{l('加载办理图…', 'Loading case graph…')}</p>}>
                     <CaseGraph
                       active={active && graphActive}
                       matter={matter}
@@ -295,7 +300,7 @@ export function ProjectCasePanel({ workspace, active, hideNavigation = true }: P
           />
         </div>
       ) : (
-        !activationShown && !error && <p className="empty is-centred">{t('Loading case materials…')}</p>
+        !isRead && <p className="empty is-centred is-late">{t('Loading case materials…')}</p>
       )}
     </section>
   );

@@ -95,7 +95,7 @@ function EnvironmentPicker({
         className: 'button is-quiet is-small environment-button',
         children: (
           <>
-            <span className="one-line">{label}</span> <ChevronDownIcon />
+            <span className="one-line">{label}</span> <ChevronDownIcon className="unfold-sign" />
           </>
         ),
         onClick: () => wsMenu.setEnvironmentMenuOpen((isOpen) => !isOpen),

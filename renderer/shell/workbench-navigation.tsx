@@ -3,12 +3,21 @@ import { flushSync } from 'react-dom';
 import { useRequests } from '../ui/app-state.tsx';
 import { Dropdown } from '../ui/dropdown-menu.tsx';
 import { useI18n } from '../ui/i18n.tsx';
-import { ChevronDownIcon, DiffIcon, FileIcon, PromptRailIcon, TerminalIcon, WorkbenchIcon } from '../ui/icons.tsx';
+import {
+  ChevronDownIcon,
+  DiffIcon,
+  FileIcon,
+  FolderIcon,
+  PromptRailIcon,
+  ResultIcon,
+  TerminalIcon,
+  WorkbenchIcon,
+} from '../ui/icons.tsx';
 import { getDesktopShortcutLabel } from '../ui/shortcut-label.ts';
 import { TabStrip } from '../ui/tab-strip.tsx';
 import { useDismiss } from '../ui/use-dismiss.ts';
 import type { Panes } from './use-panes.ts';
-import { workbenchModules, type WorkbenchModule } from '../case/workbench-modules.ts';
+import { isCaseTab, workbenchModules, type WorkbenchModule } from '../case/workbench-modules.ts';
 
 interface WorkbenchNavigationProps {
   panes: Panes;
@@ -81,7 +90,7 @@ export function WorkbenchNavigation(props: WorkbenchNavigationProps) {
             disabled={!available || (id === 'changes' && !sessionAvailable)}
             onClick={() => choose(() => panes.selectModule(id))}
           >
-            {moduleIcon(id)}
+            {moduleIcons[id]}
             {t(label)}
             {id === 'graph' && workbench.graphAvailable === false && <SetUpTag />}
             {id === 'changes' && <KeyCap>{getDesktopShortcutLabel(platform, 'D')}</KeyCap>}
@@ -123,7 +132,9 @@ interface WorkbenchTabsProps {
 }
 
 export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
-  const { module, graphAvailable } = panes.workbench;
+  const { module, graphAvailable, isReady, chosen } = panes.workbench;
+  // Where the case was left is known when it has been read: until then none is marked, or the mark would hop.
+  const isKnown = isReady || chosen || !isCaseTab(module);
   const { t } = useI18n();
 
   return (
@@ -132,23 +143,22 @@ export function WorkbenchTabs({ panes, sessionAvailable }: WorkbenchTabsProps) {
       tabs={workbenchModules.map(({ id, label }) => ({
         id,
         disabled: id === 'changes' && !sessionAvailable,
-        children: (
-          <>
-            {t(label)}
-            {id === 'graph' && graphAvailable === false && <SetUpTag />}
-          </>
-        ),
+        name: t(label),
+        children: id === 'graph' && graphAvailable === false && <SetUpTag />,
       }))}
-      selected={module}
+      selected={isKnown ? module : undefined}
       onSelect={panes.selectModule}
     />
   );
 }
 
-function moduleIcon(module: WorkbenchModule): ReactNode {
-  if (module === 'graph') return <WorkbenchIcon />;
-  return module === 'changes' ? <DiffIcon /> : <FileIcon />;
-}
+const moduleIcons: Readonly<Record<WorkbenchModule, ReactNode>> = {
+  graph: <WorkbenchIcon />,
+  materials: <FolderIcon />,
+  results: <ResultIcon />,
+  files: <FileIcon />,
+  changes: <DiffIcon />,
+};
 
 function SetUpTag() {
   const { t } = useI18n();

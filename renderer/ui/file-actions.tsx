@@ -147,7 +147,7 @@ export function FileActions({
           setAnchor(anchor ? undefined : below(button));
         }}
       >
-        {t('Open with')} <ChevronDownIcon />
+        {t('Open with')} <ChevronDownIcon className="unfold-sign" />
       </button>
       {anchor && (
         <ContextMenu anchor={anchor} anchorElement={button} label={t('Open with')} onClose={() => setAnchor(undefined)}>

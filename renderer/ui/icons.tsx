@@ -27,6 +27,13 @@ export const StopSquareIcon = icon(
   <rect x="5.5" y="5.5" width="9" height="9" rx="2" fill="currentColor" stroke="none" />,
 );
 export const ChevronDownIcon = icon(<path d="m5.5 7.8 4.5 4.5 4.5-4.5" />);
+/** Behind the words of a button that unfolds something below itself. Its name ends with the sign as it is written. */
+export const UnfoldSign = () => (
+  <>
+    <span className="visually-hidden"> ⌄</span>
+    <ChevronDownIcon className="unfold-sign" />
+  </>
+);
 export const ChevronRightIcon = icon(<path d="m7.8 5.5 4.5 4.5-4.5 4.5" />);
 export const CaseIcon = icon(
   <>
@@ -77,6 +84,12 @@ export const FileIcon = icon(
     <path d="M11.3 3v4h4M7 10.6h5.4M7 13.4h5.4" />
   </>,
 );
+export const ResultIcon = icon(
+  <>
+    <path d="M5.7 3h5.6L15.3 7v8.4a1.6 1.6 0 0 1-1.6 1.6h-8a1.6 1.6 0 0 1-1.6-1.6V4.6A1.6 1.6 0 0 1 5.7 3Z" />
+    <path d="M11.3 3v4h4M7 11.7l1.9 1.9 3.4-3.9" />
+  </>,
+);
 export const CopyIcon = icon(
   <>
     <rect x="7" y="7" width="9.5" height="9.5" rx="1.8" />
@@ -120,7 +133,14 @@ export const ReasoningIcon = icon(
 export const StatusIcon = icon(
   <>
     <circle cx="10" cy="10" r="6.8" />
-    <path d="m7.7 7.7 4.6 4.6m0-4.6-4.6 4.6" />
+    <path d="m7.2 10.3 2 2 3.7-4.2" />
+  </>,
+);
+export const ReviewIcon = icon(
+  <>
+    <path d="M16 8.2V5.1a1.6 1.6 0 0 0-1.6-1.6H5.1a1.6 1.6 0 0 0-1.6 1.6v9.8a1.6 1.6 0 0 0 1.6 1.6h3.4M6.5 7h6.4M6.5 10h2" />
+    <circle cx="12.4" cy="12.4" r="2.9" />
+    <path d="m14.6 14.6 2.2 2.2" />
   </>,
 );
 export const SkillIcon = icon(<path d="m10 2.9 6.2 3.5v7.2L10 17.1l-6.2-3.5V6.4ZM10 2.9v14.2" />);

@@ -5,9 +5,14 @@ export interface Tab<Id extends string> extends Omit<ComponentProps<'button'>, '
   id: Id;
 }
 
+interface NamedTab<Id extends string> extends Tab<Id> {
+  /** What else it shows stands behind it. */
+  name: string;
+}
+
 interface TabStripProps<Id extends string> {
   label: string;
-  tabs: readonly Tab<Id>[];
+  tabs: readonly NamedTab<Id>[];
   selected: Id | undefined;
   onSelect: (id: Id) => void;
 }
@@ -16,8 +21,18 @@ interface TabStripProps<Id extends string> {
 export function TabStrip<Id extends string>({ label, tabs, selected, onSelect }: TabStripProps<Id>) {
   return (
     <div className="tabs" role="tablist" aria-label={label} onKeyDown={moveByKey}>
-      {tabs.map(({ id, ...tab }) => (
-        <TabButton key={id} className="tab" isSelected={id === selected} onClick={() => onSelect(id)} {...tab} />
+      {tabs.map(({ id, name, children, ...tab }, index) => (
+        <TabButton
+          key={id}
+          className="tab"
+          isSelected={id === selected}
+          onClick={() => onSelect(id)}
+          {...(selected === undefined && index === 0 && { tabIndex: 0 })}
+          {...tab}
+        >
+          <span data-name={name}>{name}</span>
+          {children}
+        </TabButton>
       ))}
     </div>
   );

@@ -48,14 +48,15 @@ export function DocumentTabs(props: DocumentTabsProps) {
   const selected = groups.find(({ id }) => id === shownId)?.activeId;
   const inMenu = tabs.find(({ tab }) => tab.id === menu?.tabId);
 
-  // Also when the strip is shown first, or becomes narrower: the open paper's tab stays in sight.
+  const row = tabs.map(({ tab }) => tab.id).join(' ');
+  // Also when the strip is shown first, becomes narrower or gets the tabs of another pane: the open paper's stays in sight.
   useEffect(() => {
-    const row = strip.current;
-    if (!row) return undefined;
-    const sizes = new ResizeObserver(() => keepOpenTabInSight(row));
-    sizes.observe(row);
+    const shown = strip.current;
+    if (!shown) return undefined;
+    const sizes = new ResizeObserver(() => keepOpenTabInSight(shown));
+    sizes.observe(shown);
     return () => sizes.disconnect();
-  }, [selected]);
+  }, [selected, row]);
 
   const titles = tabs.map(({ tab }) => tab.resource.title);
   const keys = layout.groups.flatMap((one) => one.tabs.map(({ resource }) => resourceKey(resource)));

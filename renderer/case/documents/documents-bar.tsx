@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { writeStorage } from '../../ui/page-storage.ts';
 import { Dropdown } from '../../ui/dropdown-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
+import { UnfoldSign } from '../../ui/icons.tsx';
 import { openResource, putBeside, shownTab, sideBySide, splitByHand, type ResourceLayout } from './resource-layout.ts';
 import { arrangeResourceGroups } from './split-tree.ts';
 import { readResourceLayout } from './stored-layout.ts';
@@ -15,9 +16,11 @@ interface DocumentsBarProps {
   defaultKey: string;
   /** What the documents stand in front of; none when they have a place of their own. */
   behind: 'graph' | 'files' | undefined;
+  /** One row of tabs is drawn, and has room for it. */
+  isBesideTabs: boolean;
 }
 
-export function DocumentsBar({ documents, hiddenPane, defaultKey, behind }: DocumentsBarProps) {
+export function DocumentsBar({ documents, hiddenPane, defaultKey, behind, isBesideTabs }: DocumentsBarProps) {
   const { t } = useI18n();
   const { l } = useLabels();
   const [menuOpen, setMenuOpen] = useState(false);
@@ -50,14 +53,15 @@ export function DocumentsBar({ documents, hiddenPane, defaultKey, behind }: Docu
   const backLabel = behind === 'graph' ? l('返回办理图', 'Back to case graph') : t('Back to files');
 
   return (
-    <div className="documents-bar">
+    <div className={isBesideTabs ? 'documents-bar is-beside-tabs' : 'documents-bar'}>
       <button
         type="button"
         className="button is-quiet is-small"
         aria-expanded={collectionOpen}
         onClick={() => update({ collectionOpen: !collectionOpen, browsing: false })}
       >
-        {t('Case files')} ⌄
+        {t('Case files')}
+        <UnfoldSign />
       </button>
       <span className="one-line" />
       <button

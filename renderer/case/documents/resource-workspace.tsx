@@ -3,6 +3,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  type CSSProperties,
   type ReactNode,
   type Ref,
   type RefObject,
@@ -21,7 +22,14 @@ import { DocumentsBar } from './documents-bar.tsx';
 import { pathResource } from './find-resource.ts';
 import { layoutOfView } from './layout-of-view.ts';
 import { PaneSplitter } from './pane-splitter.tsx';
-import { groupOf, moveResourceTab, openResource, splitByHand } from './resource-layout.ts';
+import {
+  groupOf,
+  moveResourceTab,
+  openResource,
+  putBeside,
+  splitByHand,
+  type ResourceLayout,
+} from './resource-layout.ts';
 import { placePanes } from './room-for-panes.ts';
 import { resizeResourceSplit } from './split-tree.ts';
 import { readResourceLayout, readWindowLayout } from './stored-layout.ts';
@@ -93,7 +101,9 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   const readerShown = active && documentsShown;
   const panesArea = useRef<HTMLDivElement>(null);
   const width = useWidth(panesArea);
-  const { panes, splits, isTight } = placePanes(layout, width);
+  const { panes, splits, isTight } = placePanes(comparison ? withComparedInSight(layout) : layout, width);
+  // Then the toolbar needs no line of its own: it stands at both ends of their row.
+  const isBesideTabs = hasTabs && splits.length === 0;
   useFollowedNodes(matter.id, legal, held);
   useFollowedFiles({ matter, workspaceId, legal, held, isRevealing: readerShown && filesActive, onOpenResource });
 
@@ -147,6 +157,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
           hiddenPane={layout.groups.find(({ id, tabs }) => tabs.length > 0 && panes.get(id)?.isBehind)?.id}
           defaultKey={`${storageKey}:default`}
           behind={filesActive ? undefined : graphActive ? 'graph' : 'files'}
+          isBesideTabs={isBesideTabs}
         />
       )}
       {!isSaved && (
@@ -192,6 +203,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
           .filter(Boolean)
           .join(' ')}
         hidden={!documentsShown && !graphActive}
+        style={{ '--case-files': JSON.stringify(t('Case files')) } as CSSProperties}
       >
         {graph && (
           <div className="graph-place" hidden={!graphActive}>
@@ -281,6 +293,12 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
       )}
     </div>
   );
+}
+
+/** Two versions that are compared stand side by side, however little room there is. */
+function withComparedInSight(layout: ResourceLayout): ResourceLayout {
+  const [first, second] = layout.groups;
+  return first && second ? { ...putBeside(layout, second.id, first.id), activeGroupId: layout.activeGroupId } : layout;
 }
 
 /** Known before anything is painted, and as it was while the element is hidden. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   initialResourceLayout,
   openResource,
+  putBeside,
   sideBySide,
   splitByHand,
   type ResourceLayout,
@@ -35,6 +36,12 @@ test.each<[string, ResourceLayout, number, string]>([
     withThird('right'),
     540,
     'primary (:100), secondary sp:50, third t:50',
+  ],
+  [
+    'a pane that was halved twice as wide as it has to be',
+    putBeside(withThird('right'), 'secondary', 'primary'),
+    750,
+    'primary p:36, secondary s:32, third t:32',
   ],
   [
     'of three side by side those that can be used',

@@ -62,7 +62,7 @@ export function placePanes(layout: ResourceLayout, width: number): PlacedPanes {
     const shown = asked.length > 0 ? withRoom(asked, room, layout.activeGroupId) : parts.slice(0, 1);
     turns.push({ all, shown: shown.flat() });
     const drawn = withoutGroups(node, (id) => !shown.flat().includes(id)) ?? node;
-    return shown.length === 1 ? fit(drawn, room) : drawn;
+    return shown.length === 1 ? fit(drawn, room) : withLeastWidths(drawn, room);
   };
 
   const { groups, splits } = resourceGeometry(fit(drawnTree(layout), width));
@@ -90,6 +90,17 @@ function withRoom(asked: readonly (readonly string[])[], room: number, activeId:
   const active = asked.findIndex((part) => part.includes(activeId));
   const from = Math.max(0, active - count + 1);
   return asked.slice(from, from + count);
+}
+
+/** Halved twice, a pane would be too narrow to be used, though all of them have room. */
+function withLeastWidths(node: SplitTree, room: number): SplitTree {
+  if (node.kind === 'group') return node;
+  const { direction, first, second } = node;
+  const leastShare = (part: SplitTree) => (columnsOf(part).length * narrowestByHand) / room;
+  const isStacked = direction === 'vertical';
+  const ratio = isStacked ? node.ratio : Math.max(leastShare(first), Math.min(node.ratio, 1 - leastShare(second)));
+  const [left, right] = isStacked ? [room, room] : [room * ratio, room * (1 - ratio)];
+  return { ...node, ratio, first: withLeastWidths(first, left), second: withLeastWidths(second, right) };
 }
 
 function around(boxes: readonly Box[]): Box {

@@ -8,7 +8,7 @@ import {
   FileIcon,
   FolderIcon,
   PromptRailIcon,
-  StatusIcon,
+  ReviewIcon,
 } from '../../ui/icons.tsx';
 import { replaceCaseContextText, splitCaseContext } from '../../../common/case-context.ts';
 import { ComposerSurface } from '../composer/composer-surface.tsx';
@@ -51,7 +51,7 @@ export const starters = [
   },
   {
     id: 'review',
-    Icon: StatusIcon,
+    Icon: ReviewIcon,
     title: 'Review risks and clauses',
     prompt:
       'Review the contract or document in this case. List potential risks, supporting sources, and issues that need further verification.',
@@ -155,7 +155,7 @@ function ProjectChoice({ controller, workspaces, onPickWorkspace, onShowInFileMa
             </span>
           )}
         </span>
-        <ChevronDownIcon />
+        <ChevronDownIcon className="unfold-sign" />
         <select
           className="field"
           aria-label={t('Project folder')}

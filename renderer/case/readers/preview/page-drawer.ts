@@ -17,15 +17,12 @@ export interface PageDrawer {
 /** A page ahead that takes longer than this is left until somebody asks for it. */
 const patience = 3000;
 
-/** The padding of `.sheet-scroll`, on both sides. */
-const ground = 32;
-
 export function createPageDrawer(pdf: PdfDocument): PageDrawer {
   let ahead: (Drawing & { page: number; width: number; limit: ReturnType<typeof setTimeout> }) | undefined;
 
   const begin = (page: number, width: number): Drawing => {
     const stop = new AbortController();
-    return { drawn: drawPage(pdf, page, { width, ground, signal: stop.signal }), stop };
+    return { drawn: drawPage(pdf, page, { width, signal: stop.signal }), stop };
   };
   return {
     numPages: pdf.numPages,

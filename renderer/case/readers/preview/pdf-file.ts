@@ -64,8 +64,6 @@ const largest = 1.2;
 export interface PageOptions {
   /** The room that it may take; it never becomes much larger than on paper. */
   width: number;
-  /** What lies on both sides of it, together, and may be scrolled away. */
-  ground: number;
   signal: AbortSignal;
 }
 
@@ -79,7 +77,7 @@ export interface DrawnPage {
 }
 
 export async function drawPage(document: PdfDocument, number: number, options: PageOptions): Promise<DrawnPage> {
-  const { width, ground, signal } = options;
+  const { width, signal } = options;
   const page = await document.getPage(number);
   signal.throwIfAborted();
   const paper = page.getViewport({ scale: 1 });
@@ -87,8 +85,8 @@ export async function drawPage(document: PdfDocument, number: number, options: P
   const empty = whole < largest ? await emptyMargins(page, paper) : { left: 0, right: 0 };
   signal.throwIfAborted();
   const beside = empty.left + empty.right;
-  const scale = beside > 0 ? Math.max(whole, Math.min(largest, (width + ground) / (paper.width - beside))) : whole;
-  const hidden = Math.max(0, paper.width * scale - width - ground);
+  const scale = beside > 0 ? Math.max(whole, Math.min(largest, width / (paper.width - beside))) : whole;
+  const hidden = Math.max(0, paper.width * scale - width);
   const viewport = page.getViewport({ scale });
   const density = Math.min(
     window.devicePixelRatio,
@@ -113,7 +111,7 @@ export async function drawPage(document: PdfDocument, number: number, options: P
   return {
     canvas,
     scale: scale * page.userUnit,
-    left: scale > whole ? ground / 2 + (hidden * empty.left) / beside : 0,
+    left: scale > whole ? (hidden * empty.left) / beside : 0,
     async addText(container) {
       const layers = await document.getOptionalContentConfig();
       const isShown = (layer: unknown) => layers.isVisible(layer);
