@@ -8,6 +8,8 @@ import { DetailItem, NoWorkspace, ResourceBrowser, ResourceHeading } from './res
 
 interface ExtensionsViewProps {
   workspace: WorkspaceRecord | undefined;
+  /** Where another one is chosen. */
+  project: ReactNode;
   runtime: RuntimeSnapshot | undefined;
   /** What was learned about the workspace's commands by running them. */
   commandCompatibility?: readonly CommandCompatibilityRecord[];
@@ -21,7 +23,12 @@ export function ExtensionsView(props: ExtensionsViewProps) {
   const { t } = useI18n();
   if (!workspace) {
     const text = t('From the chosen project and your own extensions folder.');
-    return <NoWorkspace caption={t('Extensions')} text={text} />;
+    return (
+      <>
+        {props.project}
+        <NoWorkspace caption={t('Extensions')} text={text} />
+      </>
+    );
   }
 
   const count = (label: string, items: readonly unknown[]) => items.length > 0 && t(label, { count: items.length });
@@ -30,6 +37,7 @@ export function ExtensionsView(props: ExtensionsViewProps) {
       title={t('Extensions')}
       introduction={t('Programs that give the agent more tools.')}
       searchLabel={t('Search extensions')}
+      project={props.project}
       onRefresh={props.onRefresh}
       resources={runtime?.extensions ?? []}
       idOf={({ path }) => path}

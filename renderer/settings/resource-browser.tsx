@@ -19,6 +19,8 @@ interface ResourceBrowserProps<Resource> {
   title: string;
   introduction: string;
   searchLabel: string;
+  /** Where the project is chosen whose resources these are. */
+  project: ReactNode;
   onRefresh: () => void;
   /** Beside the refresh button. */
   action?: ReactNode;
@@ -50,6 +52,7 @@ export function ResourceBrowser<Resource>(props: ResourceBrowserProps<Resource>)
           <h1>{props.title}</h1>
           <p>{props.introduction}</p>
         </div>
+        {props.project}
         <button type="button" className="button" onClick={props.onRefresh}>
           <RefreshIcon />
           {t('Refresh')}
@@ -101,7 +104,8 @@ function ResourceCard({ title, enabled, description, facts, isShown, onSelect }:
 
 function EnabledBadge({ enabled }: { enabled: boolean }) {
   const { t } = useI18n();
-  return <span className={enabled ? 'badge' : 'badge is-off'}>{t(enabled ? 'Enabled' : 'Disabled')}</span>;
+  // Only what is unusual catches the eye.
+  return <span className={enabled ? 'hint' : 'badge'}>{t(enabled ? 'Enabled' : 'Disabled')}</span>;
 }
 
 /** The heading of the chosen entry, with its state. */

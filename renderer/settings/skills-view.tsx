@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import type { RuntimeSkill, RuntimeSnapshot } from '../../common/runtime.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import { useI18n, useLabels, type Labels, type Translate } from '../ui/i18n.tsx';
@@ -6,6 +7,8 @@ import { DetailItem, NoWorkspace, ResourceBrowser, ResourceHeading } from './res
 
 interface SkillsViewProps {
   workspace: WorkspaceRecord | undefined;
+  /** Where another one is chosen. */
+  project: ReactNode;
   runtime: RuntimeSnapshot | undefined;
   onRefresh: () => void;
   onOpenSkillFolder: (filePath: string) => void;
@@ -28,7 +31,12 @@ export function SkillsView(props: SkillsViewProps) {
   const { l } = useLabels();
   if (!workspace) {
     const text = t('From the chosen project and your own skills folder.');
-    return <NoWorkspace caption={t('Skills')} text={text} />;
+    return (
+      <>
+        {props.project}
+        <NoWorkspace caption={t('Skills')} text={text} />
+      </>
+    );
   }
 
   return (
@@ -36,6 +44,7 @@ export function SkillsView(props: SkillsViewProps) {
       title={t('Skills')}
       introduction={t('Ways of working that Corvelane knows: how to review a contract, how to list evidence.')}
       searchLabel={t('Search skills')}
+      project={props.project}
       onRefresh={props.onRefresh}
       action={
         <button type="button" className="button" onClick={() => onTrySkill(newSkill(workspace))}>

@@ -25,24 +25,20 @@ export function WorkspaceSkills(props: WorkspaceSkillsProps) {
   const { app } = useRequests();
   const runtime = useAppState((state) => state.runtimeByWorkspace[workspaceId]);
   return (
-    <>
-      <WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />
-      <SkillsView
-        workspace={workspaces.find(({ id }) => id === workspaceId)}
-        runtime={runtime}
-        onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
-        onOpenSkillFolder={(path) => tellFailure(app.openSkillInFinder(workspaceId, path), props.onFailure)}
-        onToggleSkill={(path, enabled) => saveSetting((bridge) => bridge.setSkillEnabled(workspaceId, path, enabled))}
-        onTrySkill={({ filePath, slashCommand }) =>
-          props.onTrySkill(
-            filePath
-              ? `${slashCommand} `
-              : 'Create a new skill for this workspace and explain which files you will add.',
-            workspaceId,
-          )
-        }
-      />
-    </>
+    <SkillsView
+      workspace={workspaces.find(({ id }) => id === workspaceId)}
+      project={<WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />}
+      runtime={runtime}
+      onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
+      onOpenSkillFolder={(path) => tellFailure(app.openSkillInFinder(workspaceId, path), props.onFailure)}
+      onToggleSkill={(path, enabled) => saveSetting((bridge) => bridge.setSkillEnabled(workspaceId, path, enabled))}
+      onTrySkill={({ filePath, slashCommand }) =>
+        props.onTrySkill(
+          filePath ? `${slashCommand} ` : 'Create a new skill for this workspace and explain which files you will add.',
+          workspaceId,
+        )
+      }
+    />
   );
 }
 
@@ -53,19 +49,17 @@ export function WorkspaceExtensions(props: WorkspaceResourcesProps) {
   const runtime = useAppState((state) => state.runtimeByWorkspace[workspaceId]);
   const compatibility = useAppState((state) => state.extensionCommandCompatibilityByWorkspace[workspaceId]);
   return (
-    <>
-      <WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />
-      <ExtensionsView
-        workspace={workspaces.find(({ id }) => id === workspaceId)}
-        runtime={runtime}
-        commandCompatibility={compatibility ?? []}
-        onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
-        onOpenExtensionFolder={(path) => tellFailure(app.openExtensionInFinder(workspaceId, path), props.onFailure)}
-        onToggleExtension={(path, enabled) =>
-          saveSetting((bridge) => bridge.setExtensionEnabled(workspaceId, path, enabled))
-        }
-      />
-    </>
+    <ExtensionsView
+      workspace={workspaces.find(({ id }) => id === workspaceId)}
+      project={<WorkspaceSelect workspaces={workspaces} workspaceId={workspaceId} onSelect={props.onSelectWorkspace} />}
+      runtime={runtime}
+      commandCompatibility={compatibility ?? []}
+      onRefresh={() => saveSetting((bridge) => bridge.refreshRuntime(workspaceId))}
+      onOpenExtensionFolder={(path) => tellFailure(app.openExtensionInFinder(workspaceId, path), props.onFailure)}
+      onToggleExtension={(path, enabled) =>
+        saveSetting((bridge) => bridge.setExtensionEnabled(workspaceId, path, enabled))
+      }
+    />
   );
 }
 

@@ -6,6 +6,7 @@ import { Dropdown } from '../../ui/dropdown-menu.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { useDismiss } from '../../ui/use-dismiss.ts';
 import type { CollectionSettings } from '../case-view.ts';
+import { SinceField } from './since-field.tsx';
 import { groupOf, nameless, typeOf, valuesOf } from './case-files.ts';
 
 interface CollectionFiltersProps {
@@ -94,13 +95,10 @@ export function CollectionFilters(props: CollectionFiltersProps) {
               value={view.status || undefined}
               onChange={(status) => onView({ status })}
             />
-            <input
-              type="date"
-              className="field is-quiet"
-              aria-label={l('更新起始日期', 'Updated since')}
-              title={l('更新起始日期', 'Updated since')}
+            <SinceField
+              label={l('更新起始日期', 'Updated since')}
               value={view.since ?? ''}
-              onChange={(event) => onView({ since: event.target.value || undefined })}
+              onChange={(since) => onView({ since: since || undefined })}
             />
           </>
         )}

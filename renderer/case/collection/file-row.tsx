@@ -56,21 +56,23 @@ export const FileRow = memo(function FileRow(props: FileRowProps) {
         <span className="one-line">{file.name}</span>
         <small className="one-line">{[origin, day, place].filter(Boolean).join(' · ')}</small>
       </button>
-      <button
-        type="button"
-        className="button is-quiet is-small"
-        // Begins as the button does, for those who speak to their machine.
-        aria-label={l('版本历史：', 'Versions · Version history: ') + file.name}
-        aria-pressed={props.hasHistory}
-        onClick={() => props.onHistory(file.id)}
-      >
-        {l('版本', 'Versions')}
-      </button>
-      <FileActions
-        resolveFile={() => ({ id: matterId, ref })}
-        contextMenuRequest={props.menuRequest}
-        onError={props.onError}
-      />
+      <span className="file-row-buttons">
+        <button
+          type="button"
+          className="button is-quiet is-small"
+          // Begins as the button does, for those who speak to their machine.
+          aria-label={l('版本历史：', 'Versions · Version history: ') + file.name}
+          aria-pressed={props.hasHistory}
+          onClick={() => props.onHistory(file.id)}
+        >
+          {l('版本', 'Versions')}
+        </button>
+        <FileActions
+          resolveFile={() => ({ id: matterId, ref })}
+          contextMenuRequest={props.menuRequest}
+          onError={props.onError}
+        />
+      </span>
       {state && (
         <span className="status" id={stateId} title={props.problem && t(props.problem)}>
           <span className={`dot tone-${state.tone}`} />

@@ -107,7 +107,7 @@ test('a version that was kept beside the file is in its history, and is not what
   showPane(<FileVersionHistory matter={{ ...sample, files }} fileId="file-5" {...events} />);
   await expect.element(page.getByText('Conflict candidate')).toBeVisible();
   const told = [...document.querySelectorAll('.history-entry')].map((entry) => entry.textContent);
-  expect(told).toContainEqual(expect.stringMatching(/Conflict candidate.*· Agent/));
+  expect(told).toContainEqual(expect.stringMatching(/· AgentConflict candidate/));
   await button('Compare with previous').first().click();
   const [first, second] = sample.files!.find(({ id }) => id === 'file-5')!.versions;
   expect(events.onCompare).toHaveBeenLastCalledWith(

@@ -7,6 +7,7 @@ import { beginningOf, formatTime } from './dates.ts';
 import { kindLabels, originLabels } from './history-labels.ts';
 import { OrganizationTasks } from './organization-tasks.tsx';
 import { RestorePreviewRegion } from './restore-preview.tsx';
+import { SinceField } from './since-field.tsx';
 import { useFileHistory } from './use-file-history.ts';
 
 export interface FileVersionHistoryProps {
@@ -99,13 +100,10 @@ export function FileVersionHistory({ matter, fileId, onOpen, onCompare, onMatter
         <div className="history-filters">
           {choice('origin', l('版本来源', 'Version origin'), l('全部来源', 'All origins'), originLabels)}
           {choice('kind', l('变更类型', 'Change type'), l('全部变更', 'All changes'), kindLabels)}
-          <input
-            type="date"
-            className="field is-quiet"
-            aria-label={l('版本起始日期', 'Versions since')}
-            title={l('版本起始日期', 'Versions since')}
+          <SinceField
+            label={l('版本起始日期', 'Versions since')}
             value={filters.since}
-            onChange={({ target }) => setFilters({ ...filters, since: target.value })}
+            onChange={(since) => setFilters({ ...filters, since })}
           />
         </div>
       </header>
@@ -201,16 +199,16 @@ function HistoryEntry({ entry, matter, isOfOneFile, isBusy, onOpen, onCompare, o
     <div className="history-entry">
       <div>
         {title.filter(Boolean).join(' · ')}
-        {version && file?.currentVersionId === versionId && (
-          <span className="badge">{l('当前版本', 'Current version')}</span>
-        )}
-        {version?.conflict && <span className="badge">{t('Conflict candidate')}</span>}
-        {version?.reviewedAt && <span className="badge tone-reviewed">{l('已复核', 'Reviewed')}</span>}
-        {version?.deliveredAt && <span className="badge tone-done">{t('Delivered')}</span>}
         <small>
           {[formatTime(entry.at, language, 'moment'), originLabels[origin] ? l(...originLabels[origin]) : origin]
             .filter(Boolean)
             .join(' · ')}
+          {version && file?.currentVersionId === versionId && (
+            <span className="badge">{l('当前版本', 'Current version')}</span>
+          )}
+          {version?.conflict && <span className="badge">{t('Conflict candidate')}</span>}
+          {version?.reviewedAt && <span className="badge tone-reviewed">{l('已复核', 'Reviewed')}</span>}
+          {version?.deliveredAt && <span className="badge tone-done">{t('Delivered')}</span>}
         </small>
         {kind === 'moved' && (
           <small className="path">

@@ -36,7 +36,11 @@ export function SlashCommandMenu({ sections, selected, onSelect }: SlashCommandM
           <span className="menu-text">
             <span>
               {t(entry.title)}
-              {entry.sourceLabel && <span className="badge">{sourceName(entry.sourceLabel, l)}</span>}
+              {entry.sourceLabel && (
+                <span className={entry.sourceLabel === 'Skill' ? 'hint' : 'badge'}>
+                  {sourceName(entry.sourceLabel, l)}
+                </span>
+              )}
               {entry.compatibility?.status === 'terminal-only' && (
                 <span className="badge tone-pending">{t('Only in a terminal')}</span>
               )}

@@ -128,11 +128,16 @@ function Badge({ label, disabled, isOpen, onToggle, ...menu }: BadgeProps) {
 
 /** Where there is little room, the provider's name gives way before the model's. */
 function ModelName({ label, separator }: { label: string; separator: string }) {
-  const at = Math.max(0, label.indexOf(separator));
+  const at = label.indexOf(separator);
   return (
     <span className="model-name" title={label}>
-      <span>{label.slice(0, at)}</span>
-      <span>{label.slice(at)}</span>
+      {at > 0 && (
+        <>
+          <span>{label.slice(0, at)}</span>
+          <span>{separator}</span>
+        </>
+      )}
+      <span>{at > 0 ? label.slice(at + separator.length) : label}</span>
     </span>
   );
 }
