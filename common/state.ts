@@ -56,6 +56,8 @@ export interface WorkspaceRecord {
   branchName?: string;
   /** The folder lies in a git repository, without which it can have no worktrees. */
   hasGit?: boolean;
+  /** The user hasn't trusted the folder: git works there only after he has. */
+  gitNeedsTrust?: boolean;
   sessions: readonly SessionRecord[];
 }
 

@@ -3,13 +3,13 @@ import { chmod, mkdir, mkdtemp, readdir, realpath, rename, rm, writeFile } from 
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { listWorkspaceFiles } from '../threads/workspace-files.ts';
 import { getChangedFiles, getFileDiff, parseGitStatusPorcelainV1Z, stageFile } from './git-changes.ts';
 
 let home: string;
 let top: string;
 /** A project that lies below the top of its repository. */
 let folder: string;
+const trust = { trusted: true };
 
 const git = (at: string, ...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=Test', '-c', 'user.email=test@example.com', ...args], {
@@ -26,7 +26,7 @@ async function write(path: string, text: string): Promise<void> {
   await writeFile(join(folder, path), text);
 }
 async function changes(): Promise<Record<string, string>> {
-  const result = await getChangedFiles(folder);
+  const result = await getChangedFiles(folder, trust);
   if (result.state !== 'available') throw new Error(result.error.message);
   return Object.fromEntries(
     result.files.map(({ path, status, staged, previousPath }) => [
@@ -95,17 +95,20 @@ test('each change below the top of the repository can be read and staged', async
     'notes.md': 'deleted staged',
     'new/': 'untracked',
   });
-  expect(await getFileDiff(folder, '答辩状 "终稿".md')).toContain('-二\n+三\n');
-  expect(await getFileDiff(folder, 'notes.md')).toContain('-one');
-  expect(await getFileDiff(folder, 'new/a.md')).toContain('+fresh');
-  expect(await getFileDiff(folder, 'new/')).toBe('');
-  for (const path of ['答辩状 "终稿".md', 'new/']) await stageFile(folder, path);
+  expect(await getFileDiff(folder, '答辩状 "终稿".md', trust)).toContain('-二\n+三\n');
+  expect(await getFileDiff(folder, 'notes.md', trust)).toContain('-one');
+  expect(await getFileDiff(folder, 'new/a.md', trust)).toContain('+fresh');
+  expect(await getFileDiff(folder, 'new/', trust)).toBe('');
+  for (const path of ['答辩状 "终稿".md', 'new/']) await stageFile(folder, path, undefined, trust);
   expect(await changes()).toMatchObject({ '答辩状 "终稿".md': 'modified staged', 'new/a.md': 'added staged' });
 
   commitAll();
   // Nothing has changed: it isn't new either.
-  expect(await getFileDiff(folder, '答辩状 "终稿".md')).toBe('');
-  for (const attempt of [getFileDiff(folder, '../../outside.md'), stageFile(folder, 'notes.md', '../../x')])
+  expect(await getFileDiff(folder, '答辩状 "终稿".md', trust)).toBe('');
+  for (const attempt of [
+    getFileDiff(folder, '../../outside.md', trust),
+    stageFile(folder, 'notes.md', '../../x', trust),
+  ])
     await expect(attempt).rejects.toThrow('Path escapes workspace');
 });
 
@@ -114,10 +117,10 @@ test('a renaming that only the disk knows is staged with its old name', async ()
   commitAll();
   await rename(join(folder, 'old.md'), join(folder, 'new.md'));
   git(folder, 'add', '--intent-to-add', 'new.md');
-  const result = await getChangedFiles(folder);
+  const result = await getChangedFiles(folder, trust);
   const [entry] = result.state === 'available' ? result.files : [];
   expect(entry).toMatchObject({ path: 'new.md', status: 'renamed', staged: false, stagingSourcePath: 'old.md' });
-  await stageFile(folder, 'new.md', entry!.stagingSourcePath);
+  await stageFile(folder, 'new.md', entry!.stagingSourcePath, trust);
   expect(await changes()).toEqual({ 'new.md': 'renamed staged from old.md' });
 });
 
@@ -133,14 +136,17 @@ test('a conflict is shown against the lawyer’s own side, and a new folder by i
   commitAll();
   expect(() => git(top, 'merge', 'other')).toThrow();
   expect(await changes()).toEqual({ 'a.md': 'modified' });
-  expect(await getFileDiff(folder, 'a.md')).toContain('\n ours\n+=======\n+theirs\n');
+  expect(await getFileDiff(folder, 'a.md', trust)).toContain('\n ours\n+=======\n+theirs\n');
 });
 
 test('a folder without a repository has no list, and a file in it is all new', async () => {
   await rm(join(top, '.git'), { recursive: true });
   await write('a.md', 'text\n');
-  expect(await getChangedFiles(folder)).toMatchObject({ state: 'unavailable', error: { code: 'git-status-failed' } });
-  expect(await getFileDiff(folder, 'a.md')).toContain('+text');
+  expect(await getChangedFiles(folder, trust)).toMatchObject({
+    state: 'unavailable',
+    error: { code: 'git-status-failed' },
+  });
+  expect(await getFileDiff(folder, 'a.md', trust)).toContain('+text');
 });
 
 test('looking at the changes breaks no commit that somebody makes meanwhile', async () => {
@@ -154,63 +160,50 @@ test('looking at the changes breaks no commit that somebody makes meanwhile', as
   for (let round = 0; code === undefined; round++) {
     // Its time alone has changed: git would like to write that down.
     await write(`file-${round % 300}.md`, `${round % 300}\n`);
-    await Promise.all([changes(), getFileDiff(folder, `file-${round % 300}.md`)]);
+    await Promise.all([changes(), getFileDiff(folder, `file-${round % 300}.md`, trust)]);
   }
   expect(code).toBe(0);
 });
 
-test('no program that a received folder names is run, except by staging in a trusted project', async () => {
+test('git works only in a trusted folder, and obeys no repository inside it', async () => {
   const proof = join(home, 'proof');
   await mkdir(proof);
   const program = join(home, 'program.sh');
   await writeFile(program, `#!/bin/sh\ntouch "${proof}/$1"\ncat\n`);
   await chmod(program, 0o755);
   await write('a.md', 'one\n');
-  await write('sub/b.md', 'one\n');
-  git(join(folder, 'sub'), 'init', '-q');
-  git(join(folder, 'sub'), 'add', 'b.md');
-  git(join(folder, 'sub'), 'commit', '-qm', 'sub');
-  await writeFile(join(top, '.gitattributes'), '*.md filter=x=y diff=z\n');
-  commitAll();
-  for (const at of [top, join(folder, 'sub')]) {
-    git(at, 'config', 'core.fsmonitor', `${program} watch`);
-    git(at, 'config', 'diff.external', `${program} external`);
-    git(at, 'config', 'diff.z.command', `${program} command`);
-    git(at, 'config', 'diff.z.textconv', `${program} textconv`);
-    git(at, 'config', 'filter.x=y.clean', `${program} clean`);
-    git(at, 'config', 'filter.x=y.process', `${program} process`);
-    git(at, 'config', 'filter.x=y.required', 'true');
-    await writeFile(join(at, '.git', 'info', 'attributes'), '*.md filter=x=y diff=z\n');
+  for (const name of ['known', 'new']) {
+    const inner = join(folder, name);
+    await write(`${name}/b.md`, 'one\n');
+    git(inner, 'init', '-q');
+    git(inner, 'add', '-A');
+    git(inner, 'commit', '-qm', 'one');
+    if (name === 'known') commitAll();
+    git(inner, 'commit', '-qm', 'two', '--allow-empty');
+    await write(`${name}/b.md`, 'two\n');
+    git(inner, 'config', 'core.fsmonitor', `${program} watch`);
+    git(inner, 'config', 'diff.external', `${program} external`);
+    git(inner, 'config', 'filter.x=y.clean', `${program} clean`);
+    await writeFile(join(inner, '.git', 'info', 'attributes'), '*.md filter=x=y\n');
   }
+  git(top, 'config', 'diff.submodule', 'diff');
   await write('a.md', 'two\n');
-  await write('sub/b.md', 'two\n');
-  await write('c.md', 'new\n');
 
-  await listWorkspaceFiles(folder, { force: true });
-  expect(await changes()).toEqual({ 'a.md': 'modified', 'c.md': 'untracked' });
-  expect(await getFileDiff(folder, 'a.md')).toContain('+two');
-  expect(await getFileDiff(folder, 'c.md')).toContain('+new');
-  await expect(stageFile(folder, 'a.md')).rejects.toThrow('Trust this project');
+  const words = 'Trust the folder if they are your own.';
+  const untrusted = { trusted: false };
+  expect(await getChangedFiles(folder, untrusted)).toMatchObject({ error: { code: 'git-needs-trust' } });
+  await expect(getFileDiff(folder, 'a.md', untrusted)).rejects.toThrow(words);
+  await expect(stageFile(folder, 'a.md', undefined, untrusted)).rejects.toThrow(words);
+
+  expect(await changes()).toEqual({ 'a.md': 'modified', known: 'modified', 'new/': 'untracked' });
+  expect(await getFileDiff(folder, 'known', trust)).toContain('Subproject');
+  // Whoever clicks twice stages twice, which git refuses then.
+  for (const path of ['known', 'new', 'known', 'new'])
+    await stageFile(folder, path, undefined, trust).catch(() => undefined);
   expect(await readdir(proof)).toEqual([]);
-  git(top, 'config', '--unset', 'filter.x=y.process');
-  await stageFile(folder, 'c.md', undefined, { trusted: true });
-  expect(await readdir(proof)).toEqual(['clean']);
-});
 
-test('a received folder can’t have its missing files fetched by a program of its own', async () => {
-  await write('a.md', 'one\n');
-  commitAll();
-  const object = git(folder, 'rev-parse', 'HEAD:./a.md').trim();
-  await rename(join(top, '.git/objects', object.slice(0, 2), object.slice(2)), join(home, 'missing'));
-  await write('a.md', 'two\n');
-  const program = join(home, 'program.sh');
-  await writeFile(program, `#!/bin/sh\ntouch "${home}/proof"\n`);
-  await chmod(program, 0o755);
-  const settings = { 'core.repositoryFormatVersion': '1', 'extensions.partialClone': 'origin' };
-  const remote = { url: top, promisor: 'true', uploadpack: program };
-  for (const [name, value] of Object.entries(settings)) git(top, 'config', name, value);
-  for (const [name, value] of Object.entries(remote)) git(top, 'config', `remote.origin.${name}`, value);
-  expect(await changes()).toEqual({ 'a.md': 'modified' });
-  expect(await getFileDiff(folder, 'a.md')).toBe('');
-  expect(await readdir(home)).not.toContain('proof');
+  git(top, 'config', 'filter.own.clean', `${program} own`);
+  await writeFile(join(top, '.git', 'info', 'attributes'), '*.md filter=own\n');
+  await stageFile(folder, 'a.md', undefined, trust);
+  expect(await readdir(proof)).toEqual(['own']);
 });

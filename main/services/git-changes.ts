@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services.ts';
-import { findRepository } from '../../base/find-repository.ts';
-import { executeGitCommand, runGit, type GitOptions } from '../../base/run-git.ts';
+import { readStart, withRegularFile } from '../../base/read-regular-file.ts';
+import { executeGitCommand, GIT_NEEDS_TRUST, type GitOptions, hasGitRecords, runGit } from '../../base/run-git.ts';
 import { assertPlaceInWorkspace, resolveWorkspacePath } from '../../base/workspace-paths.ts';
 
 /** What has changed in a project's folder, by the git program. Nothing is kept between two questions. */
@@ -11,31 +11,32 @@ const MAX_DIFF_BYTES = 5 * 1024 * 1024;
 
 const STATUS = ['status', '--porcelain=v1', '-z'];
 
-interface Trust {
-  /** Whether the folder's own git settings may name programs that convert its files. */
-  trusted?: boolean;
-}
+/** Whether the user trusts the project. */
+type Trust = Pick<GitOptions, 'trusted'>;
 
 /** Never fails: without git, a repository or the right to read it, the answer says that there is no list. */
-export async function getChangedFiles(folder: string, { trusted = false }: Trust = {}): Promise<ChangedFilesResult> {
-  const options = { maxBytes: MAX_STATUS_BYTES, trusted };
+export async function getChangedFiles(folder: string, trust: Trust): Promise<ChangedFilesResult> {
+  if (!(await hasGitRecords(folder)))
+    return unavailable(
+      'git-status-failed',
+      'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.',
+    );
+  if (!trust.trusted) return unavailable('git-needs-trust', GIT_NEEDS_TRUST);
+  const options = { maxBytes: MAX_STATUS_BYTES, ...trust };
   let output: string;
   let prefix: string;
   try {
     [output, prefix] = await Promise.all([
       runGit(folder, [...STATUS, '--', '.'], options),
-      runGit(folder, ['rev-parse', '--show-prefix'], { trusted }).then((line) => line.replace(/\n$/, '')),
+      runGit(folder, ['rev-parse', '--show-prefix'], trust).then((line) => line.replace(/\n$/, '')),
     ]);
     // A folder that is new to its repository as a whole would be one entry without a name.
     if (prefix && output === `?? ${prefix}\0`)
       output = await runGit(folder, [...STATUS, '--untracked-files=all', '--', '.'], options);
   } catch {
-    const hasRecords = await findRepository(folder, { trusted: true }).catch(() => undefined);
     return unavailable(
       'git-status-failed',
-      hasRecords
-        ? 'This folder’s Git records can’t be used, so its changes can’t be listed here. Each file’s versions are under Materials and Results.'
-        : 'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.',
+      'This folder’s Git records can’t be used, so its changes can’t be listed here. Each file’s versions are under Materials and Results.',
     );
   }
   try {
@@ -91,33 +92,44 @@ function parseStatus(code: string): ChangedFileEntry['status'] {
 }
 
 /** The text is empty when there is nothing to show. */
-export async function getFileDiff(folder: string, filePath: string, { trusted = false }: Trust = {}): Promise<string> {
+export async function getFileDiff(folder: string, filePath: string, trust: Trust): Promise<string> {
   await assertPlaceInWorkspace(folder, filePath);
-  const options: GitOptions = { maxBytes: MAX_DIFF_BYTES, trusted };
-  // In a conflict, against the lawyer's own side: git's usual form for it has two columns of signs.
-  for (const against of ['--ours', '--cached']) {
-    const { error, stdout } = await executeGitCommand(folder, ['diff', against, '--', filePath], options);
-    if (!error && stdout.trim()) return stdout;
+  if (await hasGitRecords(folder)) {
+    if (!trust.trusted) throw new Error(GIT_NEEDS_TRUST);
+    const options = { maxBytes: MAX_DIFF_BYTES, ...trust };
+    // In a conflict, against the lawyer's own side: git's usual form for it has two columns of signs.
+    for (const against of ['--ours', '--cached']) {
+      const { error, stdout } = await executeGitCommand(folder, ['diff', against, '--', filePath], options);
+      if (!error && stdout.trim()) return stdout;
+    }
+    if ((await executeGitCommand(folder, ['ls-files', '-z', '--', filePath], trust)).stdout !== '') return '';
   }
-  const file = await lstat(resolveWorkspacePath(folder, filePath)).catch(() => undefined);
-  if (!file?.isFile() || (await isTracked(folder, filePath, { trusted }))) return '';
-  // Git takes a dash by itself for the keyboard. Files that differ are a failure to it, and of a very long one the
-  // beginning is shown.
-  const args = ['diff', '--no-index', '--', '/dev/null', filePath === '-' ? './-' : filePath];
-  return (await executeGitCommand(folder, args, { ...options, withoutRepository: true })).stdout;
+  const path = resolveWorkspacePath(folder, filePath);
+  const file = await lstat(path).catch(() => undefined);
+  return file?.isFile() ? diffOfNewFile(path, filePath) : '';
 }
 
-async function isTracked(folder: string, filePath: string, trust: Trust): Promise<boolean> {
-  return (await executeGitCommand(folder, ['ls-files', '-z', '--', filePath], trust)).stdout !== '';
+/** In git's form, for a file that git doesn't know. Of a very long one the beginning. */
+async function diffOfNewFile(path: string, name: string): Promise<string> {
+  const bytes = await withRegularFile(path, (file, { size }) => readStart(file, Math.min(size, MAX_DIFF_BYTES)));
+  if (bytes.length === 0 || bytes.includes(0)) return '';
+  const lines = bytes.toString('utf8').replace(/\n$/, '').split('\n');
+  return [
+    `--- /dev/null`,
+    `+++ b/${name}`,
+    `@@ -0,0 +1,${lines.length} @@`,
+    ...lines.map((line) => `+${line}`),
+    '',
+  ].join('\n');
 }
 
 export async function stageFile(
   folder: string,
   filePath: string,
-  sourcePath?: string,
-  { trusted = false }: Trust = {},
+  sourcePath: string | undefined,
+  trust: Trust,
 ): Promise<void> {
   const paths = sourcePath === undefined ? [filePath] : [filePath, sourcePath];
   for (const path of paths) await assertPlaceInWorkspace(folder, path);
-  await runGit(folder, ['add', '--', ...paths], { trusted });
+  await runGit(folder, ['add', '--', ...paths], trust);
 }

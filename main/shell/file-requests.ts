@@ -17,7 +17,8 @@ import {
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import type { Desktop } from './desktop.ts';
 import { getConfiguration } from '../store/configuration.ts';
-import { trustOf } from '../store/project-trust.ts';
+import { describeStoreError } from '../store/describe-error.ts';
+import { refuseSilentFolder } from '../store/silent-folders.ts';
 import { ensureRuntimeLoaded } from '../store/runtimes.ts';
 
 /** Requests about what lies on disk: the files of a project, its changes in git, and where settings and skills are. */
@@ -26,7 +27,7 @@ export const fileActions = {
     openDocument(desktop.shell, workspaceFolder(desktop, workspaceId)),
   async listWorkspaceFiles(desktop, workspaceId, options) {
     const folder = desktop.store.getWorkspacePath(workspaceId);
-    return folder === undefined ? [] : listWorkspaceFiles(folder, options);
+    return folder === undefined ? [] : listWorkspaceFiles(folder, { ...options, ...trustIn(desktop, folder) });
   },
   listWorkspaceDirectory: async (desktop, workspaceId, folder) =>
     listWorkspaceDirectory(workspaceFolder(desktop, workspaceId), folder),
@@ -49,16 +50,25 @@ export const fileActions = {
   },
   async getChangedFiles(desktop, workspaceId) {
     const folder = desktop.store.getWorkspacePath(workspaceId);
-    if (folder !== undefined) return getChangedFiles(folder, trustIn(desktop, workspaceId));
-    const message = "This project is no longer in the list, so its changes can't be shown.";
-    return { state: 'unavailable', error: { code: 'workspace-unavailable', message } };
+    const unavailable = (message: string) =>
+      ({ state: 'unavailable', error: { code: 'workspace-unavailable', message } }) as const;
+    if (folder === undefined)
+      return unavailable("This project is no longer in the list, so its changes can't be shown.");
+    try {
+      refuseSilentFolder(desktop.store, { workspaceId });
+    } catch (error) {
+      return unavailable(describeStoreError(error));
+    }
+    return getChangedFiles(folder, trustIn(desktop, folder));
   },
   async getFileDiff(desktop, workspaceId, filePath) {
     const folder = desktop.store.getWorkspacePath(workspaceId);
-    return folder === undefined ? '' : getFileDiff(folder, filePath, trustIn(desktop, workspaceId));
+    return folder === undefined ? '' : getFileDiff(folder, filePath, trustIn(desktop, folder));
   },
-  stageFile: async (desktop, workspaceId, filePath, sourcePath) =>
-    stageFile(workspaceFolder(desktop, workspaceId), filePath, sourcePath, trustIn(desktop, workspaceId)),
+  async stageFile(desktop, workspaceId, filePath, sourcePath) {
+    const folder = workspaceFolder(desktop, workspaceId);
+    await stageFile(folder, filePath, sourcePath, trustIn(desktop, folder));
+  },
 
   openConfiguration: async (desktop, scope, workspaceId) =>
     openPath(desktop.shell, await configurationFile(desktop.store, scope, workspaceId)),
@@ -88,10 +98,7 @@ function workspaceFolder({ store }: Desktop, workspaceId: string): string {
   return path;
 }
 
-/** Whether the user trusts the project: only then may its own git settings name programs. */
-function trustIn({ store }: Desktop, workspaceId: string): { trusted: boolean } {
-  return trustOf(store, store.workspaceRefFromState(workspaceId));
-}
+const trustIn = ({ store }: Desktop, folder: string) => ({ trusted: store.isTrusted(folder) });
 
 /** The path of a configuration file, which is created first where there is none. */
 async function configurationFile(

@@ -96,13 +96,18 @@ export async function setProjectTrust(
 ): Promise<DesktopAppState> {
   await store.initialize();
   return withErrorHandling(store, async () => {
-    const project = store.workspaceRefFromState(workspaceId);
+    const { workspaces } = store.state;
+    // Trust belongs to the project. The button may be pressed in a copy.
+    const { rootWorkspaceId } = workspaces.find(({ id }) => id === workspaceId) ?? {};
+    const project = store.workspaceRefFromState(rootWorkspaceId) ?? store.workspaceRefFromState(workspaceId);
     if (!project) throw new Error('Select a project to change its trust.');
-    const copies = store.state.workspaces.filter(({ rootWorkspaceId }) => rootWorkspaceId === workspaceId);
+    const copies = workspaces.filter((workspace) => workspace.rootWorkspaceId === project.workspaceId);
     for (const workspace of [project, ...copies.map(({ id, path }) => ({ workspaceId: id, path }))])
       await store.driver.runtimeSupervisor.setProjectTrust(workspace, trusted);
     forgetSelectedError(store);
-    return reloadConfiguration(store);
+    await reloadConfiguration(store);
+    // Now git may tell which copies there are.
+    return refreshState(store, { refreshWorktrees: true });
   });
 }
 

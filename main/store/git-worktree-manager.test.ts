@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFile, mkdir, mkdtemp, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -11,6 +11,9 @@ let home: string;
 let worktreeRoot: string;
 let project: { workspaceId: string; path: string; displayName: string };
 let manager: GitWorktreeManager;
+/** Folders that the user doesn't trust. */
+const untrusted = new Set<string>();
+const isTrusted = (folder: string) => !untrusted.has(folder);
 
 const git = (folder: string, ...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
 const exists = (path: string) =>
@@ -45,7 +48,7 @@ beforeEach(async () => {
   await mkdir(project.path);
   git(project.path, 'init', '-q', '-b', 'main');
   commit(project.path, 'start');
-  manager = new GitWorktreeManager(memoryCatalog());
+  manager = new GitWorktreeManager(memoryCatalog(), { isTrusted });
 });
 
 afterEach(() => rm(home, { recursive: true, force: true }));
@@ -123,7 +126,7 @@ test('the start-up prune removes only merged, clean checkouts of earlier runs th
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const make = async (title: string) => {
     const options = nameWorktree(worktreeRoot, project.path, title);
-    await new GitWorktreeManager(memoryCatalog()).createWorktree(project, options);
+    await new GitWorktreeManager(memoryCatalog(), { isTrusted }).createWorktree(project, options);
     return options.path;
   };
   const kept = {
@@ -153,69 +156,27 @@ test('the start-up prune removes only merged, clean checkouts of earlier runs th
   warn.mockRestore();
 });
 
-test('a received folder runs no program that its git settings name, until it is trusted', async () => {
-  const ran = join(home, 'ran');
-  const program = join(home, 'program.sh');
-  await writeFile(program, `#!/bin/sh\necho "$0" >> '${ran}'\n`, { mode: 0o755 });
-  await writeFile(join(project.path, '.gitattributes'), '* filter=a=b\n*.txt filter=late\n');
-  await writeFile(join(project.path, '证据.txt'), 'x');
-  git(project.path, 'add', '.');
-  commit(project.path, 'files');
-  const hooks = join(project.path, '.git', 'hooks');
-  for (const hook of ['post-checkout', 'post-index-change']) await copyFile(program, join(hooks, hook));
-  git(project.path, 'config', 'core.fsmonitor', program);
-  git(project.path, 'config', 'filter.a=b.smudge', `'${program}' && cat`);
-  git(project.path, 'config', 'filter.a=b.clean', `'${program}' && cat`);
-  // These hold in the copies alone.
-  const late = join(home, 'late');
-  git(project.path, 'config', 'includeIf.gitdir:**/worktrees/**.path', late);
-  for (const kind of ['smudge', 'clean']) git(home, 'config', '-f', late, `filter.late.${kind}`, `'${program}' && cat`);
-
-  await manager.refreshWorktrees(project);
-  const first = nameWorktree(worktreeRoot, project.path, 'first');
-  await manager.createWorktree(project, first);
-  expect(await manager.listIgnored(first.path)).toEqual([]);
-  await manager.removeWorktree(project, first.path);
-  expect(await exists(first.path)).toBe(false);
-  expect(await readFile(ran, 'utf8').catch(() => '')).toBe('');
-
-  // It names its filters for a reason: trusted, they convert what is checked out.
-  const trusting = new GitWorktreeManager(memoryCatalog(), { isTrusted: () => true });
-  await trusting.createWorktree(project, nameWorktree(worktreeRoot, project.path, 'second'));
-  expect((await readFile(ran, 'utf8')).trim().split('\n')).toEqual(Array(2).fill(program));
-});
-
-test('no copy holds what stands for a large file where the file itself belongs', async () => {
+test('a copy holds the files themselves, and none is made without trust', async () => {
   await writeFile(join(project.path, '.gitattributes'), '*.pdf filter=large\n');
   await writeFile(join(project.path, '合同.pdf'), 'The note about it');
   git(project.path, 'add', '.');
   commit(project.path, 'files');
-  for (const [name, value] of [
-    ['smudge', 'echo The file'],
-    ['required', 'true'],
-  ] as const)
-    git(project.path, 'config', `filter.large.${name}`, value);
+  git(project.path, 'config', 'filter.large.smudge', 'echo The file');
+  git(project.path, 'config', 'filter.large.required', 'true');
 
   const copy = nameWorktree(worktreeRoot, project.path, 'copy');
-  await expect(manager.createWorktree(project, copy)).rejects.toThrow('Trust this project in the settings first.');
-  expect(await exists(copy.path)).toBe(false);
-  const trusting = new GitWorktreeManager(memoryCatalog(), { isTrusted: () => true });
-  await trusting.createWorktree(project, copy);
+  untrusted.add(project.path);
+  await expect(manager.createWorktree(project, copy)).rejects.toThrow('Trust the folder if they are your own.');
+  untrusted.clear();
+  await manager.createWorktree(project, copy);
   expect(await readFile(join(copy.path, '合同.pdf'), 'utf8')).toBe('The file\n');
-});
 
-test('a received folder can’t make a copy of its own out of another project', async () => {
-  const other = join(home, 'other');
-  await mkdir(other);
-  git(other, 'init', '-q');
-  const claimed = join(project.path, '.git', 'worktrees', 'x');
-  await mkdir(claimed, { recursive: true });
-  await writeFile(join(claimed, 'gitdir'), `${join(other, '.git')}\n`);
-  await writeFile(join(claimed, 'commondir'), '../..\n');
-  await writeFile(join(claimed, 'HEAD'), 'ref: refs/heads/main\n');
-  expect(git(project.path, 'worktree', 'list')).toContain(other);
-  const { worktrees } = await manager.refreshWorktrees(project);
-  expect(worktrees.map(({ path }) => path)).toEqual([project.path]);
+  // What can't be made as a whole leaves nothing behind.
+  git(project.path, 'config', 'filter.large.smudge', 'false');
+  const half = nameWorktree(worktreeRoot, project.path, 'half');
+  await expect(manager.createWorktree(project, half)).rejects.toThrow('smudge');
+  expect(await exists(half.path)).toBe(false);
+  expect(branches()).not.toContain(half.branchName);
 });
 
 test.each([

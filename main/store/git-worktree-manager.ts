@@ -3,8 +3,7 @@ import { mkdir, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
-import { findRepository, type Repository } from '../../base/find-repository.ts';
-import { runGit } from '../../base/run-git.ts';
+import { type GitOptions, hasGitRecords, runGit } from '../../base/run-git.ts';
 import { describeStoreError } from './describe-error.ts';
 
 export interface WorktreeCreateOptions {
@@ -36,8 +35,8 @@ const CHECKOUT_LIMIT_MS = 10 * 60_000;
 interface GitWorktreeManagerOptions {
   /** Name the branches that earlier releases made. */
   oldBranchPrefixes?: readonly string[];
-  /** Whether the repository's own settings may name programs that convert its files. */
-  isTrusted?: (workspace: WorkspaceRef) => boolean;
+  /** Whether the user trusts the folder: git works in no other. */
+  isTrusted: (folder: string) => boolean;
 }
 
 /** Keeps the catalog's list of git checkouts in step with what git says, and makes and removes checkouts. */
@@ -46,20 +45,25 @@ export class GitWorktreeManager {
   /** Made since the application started: never an orphan, whatever the catalog says at that moment. */
   private readonly created = new Set<string>();
   private readonly branchPrefixes: readonly string[];
-  private readonly isTrusted: (workspace: WorkspaceRef) => boolean;
+  private readonly isTrusted: (folder: string) => boolean;
 
-  constructor(catalog: WorktreeCatalog, options: GitWorktreeManagerOptions = {}) {
+  constructor(catalog: WorktreeCatalog, options: GitWorktreeManagerOptions) {
     this.catalog = catalog;
     this.branchPrefixes = [APP_BRANCH_PREFIX, ...(options.oldBranchPrefixes ?? [])];
-    this.isTrusted = options.isTrusted ?? (() => false);
+    this.isTrusted = options.isTrusted;
+  }
+
+  private trustOf({ path }: WorkspaceRef): Trust {
+    return { trusted: this.isTrusted(path) };
   }
 
   /** Reads the checkouts of the workspace's repository anew and makes them the workspace's catalog entries. */
   async refreshWorktrees(workspace: WorkspaceRef): Promise<{ worktrees: WorktreeCatalogEntry[] }> {
-    const root = await repositoryRoot(workspace.path);
+    const trust = this.trustOf(workspace);
+    const { top } = await requireRepository(workspace.path, trust);
     const ownPath = await canonicalPath(workspace.path);
     const { worktrees: stored } = await this.catalog.listWorktrees(workspace.workspaceId);
-    const checkouts = await listCheckouts(root);
+    const checkouts = await listCheckouts(top, trust);
     if (!checkouts.some((checkout) => checkout.path === ownPath)) checkouts.push({ path: ownPath, status: 'ready' });
     const now = new Date().toISOString();
     const worktrees = checkouts
@@ -75,24 +79,24 @@ export class GitWorktreeManager {
   }
 
   async inspectWorkspace(workspace: WorkspaceRef): Promise<GitWorkspaceInspection> {
-    const { commonFolder } = await requireRepository(workspace.path);
-    return { canonicalPath: await canonicalPath(workspace.path), commonDir: commonFolder };
+    const { commonDir } = await requireRepository(workspace.path, this.trustOf(workspace));
+    return { canonicalPath: await canonicalPath(workspace.path), commonDir };
   }
 
   async createWorktree(workspace: WorkspaceRef, options: WorktreeCreateOptions): Promise<WorktreeCatalogEntry> {
-    const root = await repositoryRoot(workspace.path);
+    const trust = this.trustOf(workspace);
+    const { top } = await requireRepository(workspace.path, trust);
     if (!options.path.trim()) throw new Error('A separate copy needs a folder.');
     const path = resolve(options.path.trim());
     await mkdir(dirname(path), { recursive: true });
     this.created.add(join(await canonicalPath(dirname(path)), basename(path)));
-    const how = { trusted: this.isTrusted(workspace), timeLimitMs: CHECKOUT_LIMIT_MS };
     const start = options.startPoint.trim() || 'HEAD';
-    // The files come by a call of their own: settings may hold for the new checkout alone.
-    await runGit(root, ['worktree', 'add', '--no-checkout', '-b', options.branchName, path, start], how);
     try {
-      await runGit(path, ['reset', '--quiet', '--hard'], how);
+      const args = ['worktree', 'add', '-b', options.branchName, path, start];
+      await runGit(top, args, { ...trust, timeLimitMs: CHECKOUT_LIMIT_MS });
     } catch (error) {
-      await this.destroyWorktree(workspace, options);
+      // Git takes the folder back by itself. A branch that holds more than the project is another one, and stays.
+      await runGit(top, ['branch', '-d', options.branchName], trust).catch(() => undefined);
       throw error;
     }
 
@@ -111,9 +115,9 @@ export class GitWorktreeManager {
    * What git ignores in the checkout and deletes with it: finished work often lies there, as `*.pdf`. Fails for one that
    * holds other changes, which is never removed.
    */
-  async listIgnored(path: string, project?: WorkspaceRef): Promise<string[]> {
-    const trusted = project !== undefined && this.isTrusted(project);
-    const status = await runGit(path, ['status', '--porcelain', '--no-renames', '-z', '--ignored'], { trusted });
+  async listIgnored(path: string, project: WorkspaceRef): Promise<string[]> {
+    const args = ['status', '--porcelain', '--no-renames', '-z', '--ignored'];
+    const status = await runGit(path, args, this.trustOf(project));
     const [ignored, changed]: [string[], string[]] = [[], []];
     for (const entry of status.split('\0').filter(Boolean))
       (entry.startsWith('!! ') ? ignored : changed).push(entry.slice(3));
@@ -126,7 +130,8 @@ export class GitWorktreeManager {
 
   /** Git refuses a checkout that holds changes, and so does this; files that git ignores go with it. */
   async removeWorktree(workspace: WorkspaceRef, worktreeId: string): Promise<void> {
-    const root = await repositoryRoot(workspace.path);
+    const trust = this.trustOf(workspace);
+    const { top } = await requireRepository(workspace.path, trust);
     const id = await canonicalPath(worktreeId);
     const entry = await this.catalog.getWorktree(id);
     const target = entry ? await canonicalPath(entry.path) : id;
@@ -134,28 +139,28 @@ export class GitWorktreeManager {
     if (isPrimary) throw new Error('This is the project’s own folder, not a copy of it. Nothing was removed.');
 
     try {
-      const trusted = this.isTrusted(workspace);
       if (existsSync(target)) await this.listIgnored(target, workspace);
-      await runGit(root, ['worktree', 'remove', target], { trusted, alsoIn: target, timeLimitMs: CHECKOUT_LIMIT_MS });
+      await runGit(top, ['worktree', 'remove', target], { ...trust, timeLimitMs: CHECKOUT_LIMIT_MS });
     } catch (error) {
       // Someone may have removed it meanwhile: then the user has what was asked for.
       const { worktrees } = await this.refreshWorktrees(workspace).catch(() => ({ worktrees: undefined }));
       if (!worktrees || worktrees.some((worktree) => worktree.worktreeId === target)) throw error;
-      await this.deleteMergedAppBranch(root, entry?.branchName);
+      await this.deleteMergedAppBranch(top, entry?.branchName, trust);
       return;
     }
     await this.refreshWorktrees(workspace);
-    await this.deleteMergedAppBranch(root, entry?.branchName);
+    await this.deleteMergedAppBranch(top, entry?.branchName, trust);
   }
 
   /** Takes back a checkout that the caller has just made and nobody has worked in. Never fails. */
   async destroyWorktree(workspace: WorkspaceRef, made: { path: string; branchName?: string }): Promise<void> {
-    const root = await repositoryRoot(workspace.path).catch(() => undefined);
-    if (root === undefined) return;
+    const trust = this.trustOf(workspace);
+    const repository = await requireRepository(workspace.path, trust).catch(() => undefined);
+    if (!repository) return;
     const ignore = () => undefined;
     const path = await canonicalPath(made.path);
-    await runGit(root, ['worktree', 'remove', '--force', path], { alsoIn: path }).catch(ignore);
-    if (made.branchName) await runGit(root, ['branch', '-D', made.branchName]).catch(ignore);
+    await runGit(repository.top, ['worktree', 'remove', '--force', path], trust).catch(ignore);
+    if (made.branchName) await runGit(repository.top, ['branch', '-D', made.branchName], trust).catch(ignore);
     await this.refreshWorktrees(workspace).catch(ignore);
   }
 
@@ -176,24 +181,30 @@ export class GitWorktreeManager {
   }
 
   private async pruneWorktree(path: string): Promise<void> {
-    const checkouts = await listCheckouts(path).catch(() => []);
+    const copy = { workspaceId: '', path };
+    const trust = this.trustOf(copy);
+    const checkouts = await listCheckouts(path, trust).catch(() => []);
     const root = checkouts[0]?.path;
     const branchName = checkouts.find((checkout) => checkout.path === path)?.branchName;
     if (root === undefined || root === path || !this.isAppBranch(branchName)) return;
-    const isMerged = await runGit(root, ['merge-base', '--is-ancestor', `refs/heads/${branchName}`, 'HEAD']).then(
+    const isMerged = await runGit(
+      root,
+      ['merge-base', '--is-ancestor', `refs/heads/${branchName}`, 'HEAD'],
+      trust,
+    ).then(
       () => true,
       () => false,
     );
     if (!isMerged) return;
     try {
       // Nobody asked for this: whatever lies there stays, also what git ignores.
-      if ((await this.listIgnored(path)).length > 0) return;
-      await runGit(root, ['worktree', 'remove', path], { alsoIn: path });
+      if ((await this.listIgnored(path, copy)).length > 0) return;
+      await runGit(root, ['worktree', 'remove', path], trust);
     } catch (error) {
       console.warn(`corvelane: kept orphaned worktree ${path}: ${describeStoreError(error)}`);
       return;
     }
-    await this.deleteMergedAppBranch(root, branchName);
+    await this.deleteMergedAppBranch(root, branchName, trust);
   }
 
   private isAppBranch(branchName: string | undefined): branchName is string {
@@ -201,24 +212,27 @@ export class GitWorktreeManager {
   }
 
   /** Git itself refuses to delete a branch whose work is not merged: then it stays, and the user loses nothing. */
-  private async deleteMergedAppBranch(root: string, branchName: string | undefined): Promise<void> {
+  private async deleteMergedAppBranch(root: string, branchName: string | undefined, trust: Trust): Promise<void> {
     if (!this.isAppBranch(branchName)) return;
     try {
-      await runGit(root, ['branch', '-d', branchName]);
+      await runGit(root, ['branch', '-d', branchName], trust);
     } catch (error) {
       console.warn(`corvelane: kept branch ${branchName} after worktree removal: ${describeStoreError(error)}`);
     }
   }
 }
 
-async function requireRepository(folder: string): Promise<Repository> {
-  const repository = await findRepository(folder);
-  if (!repository) throw new Error('This folder has no Git records, so it can have no separate copy.');
-  return repository;
-}
+type Trust = Pick<GitOptions, 'trusted'>;
 
-async function repositoryRoot(folder: string): Promise<string> {
-  return (await requireRepository(folder)).top;
+async function requireRepository(folder: string, trust: Trust): Promise<{ top: string; commonDir: string }> {
+  if (!(await hasGitRecords(folder)))
+    throw new Error('This folder has no Git records, so it can have no separate copy.');
+  const ask = async (question: string) => {
+    const answer = await runGit(folder, ['rev-parse', question], trust);
+    return canonicalPath(resolve(folder, answer.replace(/\n$/, '')));
+  };
+  const [top, commonDir] = await Promise.all([ask('--show-toplevel'), ask('--git-common-dir')]);
+  return { top, commonDir };
 }
 
 interface Checkout {
@@ -229,21 +243,11 @@ interface Checkout {
 }
 
 /** The repository's main checkout comes first. */
-async function listCheckouts(folder: string): Promise<Checkout[]> {
-  const output = await runGit(folder, ['worktree', 'list', '--porcelain']);
-  const checkouts = await Promise.all(
+async function listCheckouts(folder: string, trust: Trust): Promise<Checkout[]> {
+  const output = await runGit(folder, ['worktree', 'list', '--porcelain'], trust);
+  return Promise.all(
     parseCheckouts(output).map(async (checkout) => ({ ...checkout, path: await canonicalPath(checkout.path) })),
   );
-  const { commonFolder } = await requireRepository(folder);
-  const agree = await Promise.all(
-    checkouts.map(async ({ path, status }, index) => {
-      if (index === 0 || status === 'missing') return true;
-      // A received folder may call another project its checkout; only a real one says so itself.
-      const repository = await findRepository(path).catch(() => undefined);
-      return repository?.top === path && repository.commonFolder === commonFolder;
-    }),
-  );
-  return checkouts.filter((_, index) => agree[index]);
 }
 
 function parseCheckouts(porcelain: string): Checkout[] {

@@ -26,7 +26,7 @@ import {
   resolveSelectedWorkspaceIdFromCatalog,
 } from './workspace-records.ts';
 import { describeStoreError } from './describe-error.ts';
-import { syncAndListWorktrees } from './worktree-catalog.ts';
+import { gitOf, syncWorktrees } from './worktree-catalog.ts';
 import { hydrateOrchestrationChildren } from './child-threads/load-children.ts';
 import { ensureComposerAttachmentsLoaded, ensureSessionReady, ensureSessionSubscription } from './session-loading.ts';
 import {
@@ -137,13 +137,11 @@ const PATIENCE_MS = 1000;
 
 /** Everything the user does waits for this: where git takes long, its answer is shown later. */
 async function refreshWorktrees(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): Promise<void> {
-  const answer = syncAndListWorktrees(store, workspaces);
+  const answer = syncWorktrees(store, workspaces);
   const isLate = await Promise.race([answer.then(() => false), delay(PATIENCE_MS, true, { ref: false })]);
   if (!isLate) return;
-  const shown = store.driver.worktrees.listWorktrees();
   enqueueWorkspaceReconcile(store, '__worktrees__', async () => {
-    const [{ worktrees: before }, current] = await Promise.all([shown, answer]);
-    if (reuseUnchanged(before, current) === before) return;
+    if (!(await answer)) return;
     await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
   });
 }
@@ -178,7 +176,9 @@ function builtState(
   const sync = resolveComposerDraftSync(store, workspaceId, sessionId, options.composerDraftSyncSource);
   const pinnedAtBySession = sessions.collect((memory) => memory.pinnedAt);
   sessions.pinnedOrder = reconcilePinnedSessionOrder(pinnedAtBySession, sessions.pinnedOrder);
-  const workspaces = buildWorkspaceRecords(catalog, sessions);
+  const workspaces = buildWorkspaceRecords(catalog, sessions, (workspace) =>
+    gitOf(store, workspace, catalog.worktrees),
+  );
   const runtimes = serializeEffectiveRuntimeState(store, workspaces, settingsByOwner);
   const runtimeByWorkspace = reuseUnchangedShared(state.runtimeByWorkspace, runtimes);
   return changed(state, {

@@ -3,7 +3,6 @@ import { sessionKey, type StartupDiagnostic } from '../../common/state.ts';
 import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
 import { followPreferences } from './follow-preferences.ts';
 import { importDesktopPreferences } from './preferences-import.ts';
-import { reuseUnchanged } from '../../base/reuse-unchanged.ts';
 import { followChangedRuntimes } from './runtime-updates.ts';
 import { startSelectedSessionHydration } from './selection.ts';
 import { findSilentFolders, noticeSilentDrives } from './silent-folders.ts';
@@ -12,7 +11,7 @@ import type { DesktopAppStore } from './store.ts';
 import { type PersistedUiState, readPersistedUiState } from './ui-state-file.ts';
 import { describeStoreError } from './describe-error.ts';
 import { enqueueWorkspaceReconcile } from './file-times.ts';
-import { reconcileWorktrees, syncAndListWorktrees } from './worktree-catalog.ts';
+import { reconcileWorktrees, syncWorktrees } from './worktree-catalog.ts';
 import { watchConfigurationFiles } from './configuration.ts';
 import { refreshState } from './rebuild.ts';
 
@@ -77,11 +76,8 @@ async function showFirstState(
 }
 
 async function refreshWorktrees(store: DesktopAppStore): Promise<void> {
-  const { driver } = store;
   await store.whenCalm();
-  const { worktrees: known } = await driver.worktrees.listWorktrees();
-  const current = await syncAndListWorktrees(store, await driver.listWorkspaces());
-  if (reuseUnchanged(known, current) !== known) {
+  if (await syncWorktrees(store, await store.driver.listWorkspaces())) {
     await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
   }
   await reconcileWorktrees(store);

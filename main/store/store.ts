@@ -118,6 +118,8 @@ export class DesktopAppStore {
   readonly runtimeLoads = new Map<string, Promise<void>>();
   /** The folders of projects that haven't answered yet (`silent-folders.ts`). */
   readonly silentFolders = new Set<string>();
+  /** Whether a project's folder lies in a git repository, by workspace id, as it was found last. */
+  readonly gitRecords = new Map<string, boolean>();
   readonly extensionCommandCompatibilityByWorkspace = new Map<string, Map<string, CommandCompatibilityRecord>>();
 
   readonly defaultLanguage: AppLanguage;
@@ -163,7 +165,7 @@ export class DesktopAppStore {
     this.defaultServiceUrl = options.defaultServiceUrl ?? '';
     this.worktreeManager = new GitWorktreeManager(options.driver.worktrees, {
       oldBranchPrefixes: options.oldBranchPrefixes ?? [],
-      isTrusted: (workspace) => options.driver.runtimeSupervisor.getProjectTrust(workspace).trusted,
+      isTrusted: (folder) => this.isTrusted(folder),
     });
     this.worktreeRoot = join(options.userDataDir, 'worktrees');
     this.uiStateFilePath = join(options.userDataDir, 'ui-state.json');
@@ -192,6 +194,11 @@ export class DesktopAppStore {
 
   getWorkspacePath(workspaceId: string): string | undefined {
     return this.state.workspaces.find((workspace) => workspace.id === workspaceId)?.path;
+  }
+
+  /** Whether git may work in a project's folder. One whose drive doesn't answer counts as untrusted just then. */
+  isTrusted(path: string): boolean {
+    return !this.silentFolders.has(path) && this.driver.runtimeSupervisor.isProjectTrusted({ path });
   }
 
   /** The path itself, when a loaded skill of the workspace lies there: only such a path is opened for a page. */

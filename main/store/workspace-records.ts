@@ -11,7 +11,11 @@ export interface Catalog {
   worktrees: readonly WorktreeCatalogEntry[];
 }
 
-export function buildWorkspaceRecords(catalog: Catalog, sessions: SessionMemories): WorkspaceRecord[] {
+export function buildWorkspaceRecords(
+  catalog: Catalog,
+  sessions: SessionMemories,
+  gitOf: (workspace: CatalogWorkspace) => Pick<WorkspaceRecord, 'hasGit' | 'gitNeedsTrust'>,
+): WorkspaceRecord[] {
   const roots = resolveWorkspaceRoots(catalog.workspaces, catalog.worktrees);
   const sessionsByWorkspace = groupBy(catalog.sessions, (session) => session.workspaceId);
   return catalog.workspaces.map((workspace) => {
@@ -26,8 +30,7 @@ export function buildWorkspaceRecords(catalog: Catalog, sessions: SessionMemorie
         buildSessionRecord(session, sessions.find(session.sessionRef)),
       ),
     };
-    const hasGit = catalog.worktrees.some((entry) => entry.workspaceId === workspace.workspaceId);
-    if (!rootWorkspaceId) return hasGit ? { ...record, hasGit } : record;
+    if (!rootWorkspaceId) return { ...record, ...gitOf(workspace) };
     const entry = catalog.worktrees.find(
       ({ kind, path, workspaceId }) => kind === 'linked' && path === workspace.path && workspaceId === rootWorkspaceId,
     );

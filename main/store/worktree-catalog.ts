@@ -1,24 +1,53 @@
-import type { CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { WorkspaceRecord } from '../../common/state.ts';
+import type { CatalogWorkspace, WorkspaceRef, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
+import { hasGitRecords } from '../../base/run-git.ts';
 import type { DesktopAppStore } from './store.ts';
 import { canonicalPath, type GitWorkspaceInspection } from './git-worktree-manager.ts';
 import { describeStoreError } from './describe-error.ts';
+
+/** Looks at the checkouts of all projects. Answers whether windows have something new to show. */
+export async function syncWorktrees(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): Promise<boolean> {
+  const shown = async () => {
+    const { worktrees } = await store.driver.worktrees.listWorktrees();
+    return [worktrees, workspaces.map((workspace) => gitOf(store, workspace, worktrees))];
+  };
+  const before = await shown();
+  await Promise.all(
+    reachable(store, workspaces).map(async ({ workspaceId, path }) =>
+      store.gitRecords.set(workspaceId, await hasGitRecords(path)),
+    ),
+  );
+  await syncCheckouts(store, workspaces);
+  return !isDeepStrictEqual(before, await shown());
+}
+
+/** What windows know of a project's Git records. Until somebody has looked, git's own list tells whether there are any. */
+export function gitOf(
+  store: DesktopAppStore,
+  { workspaceId, path }: WorkspaceRef,
+  worktrees: readonly WorktreeCatalogEntry[],
+): Pick<WorkspaceRecord, 'hasGit' | 'gitNeedsTrust'> {
+  const hasGit = store.gitRecords.get(workspaceId) ?? worktrees.some((entry) => entry.workspaceId === workspaceId);
+  if (!hasGit) return {};
+  // Of a drive that doesn't answer that is said first.
+  const gitNeedsTrust = !store.silentFolders.has(path) && !store.isTrusted(path);
+  return gitNeedsTrust ? { hasGit, gitNeedsTrust } : { hasGit };
+}
 
 /**
  * Reads the checkouts of every repository that is open, once per repository: a project and its worktrees opened as
  * workspaces share one list, which one of them owns.
  */
-export async function syncAndListWorktrees(
-  store: DesktopAppStore,
-  workspaces: readonly CatalogWorkspace[],
-): Promise<WorktreeCatalogEntry[]> {
+async function syncCheckouts(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): Promise<void> {
   const catalog = store.driver.worktrees;
   const { worktrees: stored } = await catalog.listWorktrees();
   const owners = new Set(stored.filter((entry) => entry.kind === 'primary').map((entry) => entry.workspaceId));
   const inspected = await Promise.all(
     reachable(store, workspaces).map(async (workspace) => {
       const inspection = await store.worktreeManager.inspectWorkspace(workspace).catch(() => undefined);
-      // A folder without a repository, or one that git refuses to read, keeps its place in the list as it was.
+      // Without a repository or the user's trust, the list stays as git last told it.
       return inspection ? [{ workspace, isOwner: owners.has(workspace.workspaceId), ...inspection }] : [];
     }),
   );
@@ -35,7 +64,6 @@ export async function syncAndListWorktrees(
       ].map((update) => Promise.resolve(update).catch(() => undefined));
     }),
   );
-  return (await catalog.listWorktrees()).worktrees;
 }
 
 const reachable = (store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]) =>

@@ -92,7 +92,7 @@ async function createChildThread(store: DesktopAppStore, request: ChildThreadReq
   await ensureSessionSubscription(store, session.ref);
 
   const status = toOrchestrationStatus(session.status, session.ref, store);
-  const child = await newChild(request, workspace, session, status);
+  const child = await newChild(store, request, workspace, session, status);
   store.changeState({
     orchestrationChildren: projectOrchestrationChildren(store, [child, ...store.state.orchestrationChildren]),
   });
@@ -136,13 +136,14 @@ function choicesOfParent(store: DesktopAppStore, request: ChildThreadRequest): C
 
 /** The record of a child whose session was just created. */
 async function newChild(
+  store: DesktopAppStore,
   { parentWorkspaceId, parentSessionId, prompt, sourceToolCallId }: ChildThreadRequest,
   workspace: WorkspaceRef,
   session: SessionSnapshot,
   status: OrchestrationStatus,
 ): Promise<OrchestrationChild> {
   const now = new Date().toISOString();
-  const git = await workspaceGitRef(workspace.workspaceId, workspace.path);
+  const git = await workspaceGitRef(store, workspace);
   const identity = {
     id: crypto.randomUUID(),
     parentWorkspaceId,

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { newThreadDraftIn, newThreadPlace, wordsOfAttached, wordsOfNewThread } from '../../common/new-thread-draft.ts';
 import { sessionKey } from '../../common/state.ts';
+import { setProjectTrust } from '../store/configuration.ts';
 import { HalfWrittenStore } from '../store/half-written-store.ts';
 import { flushPersistence } from '../store/persistence.ts';
 import { readAttachments } from '../store/stored-attachments.ts';
@@ -125,6 +126,7 @@ test('threads work in their own checkouts, and a failed start leaves none behind
   const checkouts = async () => readdir(join(store.worktreeRoot, 'worktree')).catch(() => []);
   const start = { rootWorkspaceId: project.workspaceId, environment: 'worktree', prompt: '审查合同' } as const;
 
+  await setProjectTrust(store, project.workspaceId, true);
   await startThread(store, start);
   const [folder] = await checkouts();
   const started = store.state.workspaces.find((workspace) => workspace.id === selectedSession(opened).workspaceId);

@@ -105,18 +105,18 @@ function keep<Value>(cache: Map<string, Value>, workspacePath: string, value: Va
 
 /**
  * Every file of the workspace, sorted, but for what programs put beside them: who names a letter that is open in Word means
- * the letter, and not its lock. In a repository its ignore rules leave out what programs make, but no paper: a
- * folder that was received would decide what its reader gets to see.
+ * the letter, and not its lock. In a repository that the user trusts its ignore rules leave out what programs make, but no
+ * paper.
  */
 export async function listWorkspaceFiles(
   workspacePath: string,
-  options: { force?: boolean } = {},
+  options: { trusted: boolean; force?: boolean },
 ): Promise<readonly string[]> {
   const cached = fileCache.get(workspacePath);
   const isLatest = cached && cached.timestamp >= (walks.get(workspacePath)?.timestamp ?? 0);
   if (!options.force && isLatest && Date.now() - cached.timestamp < CACHE_TTL_MS) return cached.files;
   const [known, walked] = await Promise.all([
-    listWithGit(workspacePath).catch(() => undefined),
+    options.trusted ? listWithGit(workspacePath).catch(() => undefined) : undefined,
     listCaseFolderFiles(workspacePath, options),
   ]);
   const files = known ? [...new Set([...known, ...walked.files.filter(isPaper)])].sort() : walked.files;
@@ -125,7 +125,7 @@ export async function listWorkspaceFiles(
 
 async function listWithGit(workspacePath: string): Promise<string[]> {
   const args = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
-  const output = await runGit(workspacePath, args, { maxBytes: MAX_GIT_OUTPUT_BYTES });
+  const output = await runGit(workspacePath, args, { trusted: true, maxBytes: MAX_GIT_OUTPUT_BYTES });
   // A repository inside the folder is listed as one name that ends with a slash, and a file that is being merged under
   // the same name several times.
   return [...new Set(output.split('\0'))].filter((path) => path !== '' && !path.endsWith('/') && !isLeftBeside(path));

@@ -34,6 +34,9 @@ test('a project and its checkouts share one list, and a folder without a reposit
   expect(isTrusted()).toBe(true);
   await setProjectTrust(store, project.workspaceId, false);
   expect(isTrusted()).toBe(false);
+  // The button may be pressed in the copy.
+  await setProjectTrust(store, opened!.id, true);
+  expect(driver.runtimeSupervisor.getProjectTrust(project).trusted).toBe(true);
 
   const { worktreesByWorkspace } = await syncCurrentWorkspace(store);
   expect(Object.keys(worktreesByWorkspace)).toEqual([project.workspaceId]);

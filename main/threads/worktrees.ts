@@ -8,6 +8,7 @@ import { requireWorkspace } from './workspaces.ts';
 import { nameWorktree } from '../store/worktree-names.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { withErrorHandling } from '../store/errors.ts';
+import { refuseSilentFolder } from '../store/silent-folders.ts';
 import { trustOf } from '../store/project-trust.ts';
 
 /** Names a checkout of the project after the first prompt of its thread, else after the thread it continues. */
@@ -31,6 +32,7 @@ export async function withNewWorktree<Result>(
   options: WorktreeCreateOptions,
   fill: (workspace: WorkspaceRef) => Promise<Result>,
 ): Promise<Result> {
+  refuseSilentFolder(store, root);
   const worktree = await store.worktreeManager.createWorktree(root, options);
   let workspace: WorkspaceRef | undefined;
   try {
@@ -86,6 +88,7 @@ export async function filesLostWithWorktree(
   { workspaceId, worktreeId }: RemoveWorktreeInput,
 ): Promise<readonly string[]> {
   const project = requireWorkspace(store, workspaceId);
+  refuseSilentFolder(store, project);
   const entry = await store.driver.worktrees.getWorktree(worktreeId);
   // A checkout that was deleted by hand holds nothing more.
   return entry && existsSync(entry.path) ? store.worktreeManager.listIgnored(entry.path, project) : [];

@@ -54,6 +54,7 @@ function Thread() {
     selectedSessionKey: `case:${id}`,
     rootWorkspace: home,
     activeView: 'threads',
+    askForGitTrust: async () => true,
     setComposerDraft: setDraft,
     focusComposer: () => undefined,
   });

@@ -5,6 +5,7 @@ import type { AppView, SessionRecord, WorkspaceRecord } from '../../common/state
 import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
 import { useAppState, useRequests } from '../ui/app-state.tsx';
 import { useChange } from '../ui/use-change.ts';
+import type { AskForGitTrust } from '../ui/use-git-trust.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import type { ForkEnvironment } from './fork-modal.tsx';
 
@@ -14,6 +15,7 @@ interface TreeForkOptions {
   selectedSessionKey: string;
   rootWorkspace: WorkspaceRecord | undefined;
   activeView: AppView;
+  askForGitTrust: AskForGitTrust;
   setComposerDraft: (next: string | ((draft: string) => string)) => void;
   /** Gives the focus to the composer, unless a dialog is still open. */
   focusComposer: () => void;
@@ -112,19 +114,25 @@ export function useTreeForkModals(options: TreeForkOptions) {
   const handleForkSubmit = useStableCallback((environment: ForkEnvironment) => {
     if (!shown) return;
     const { workspaceId, sessionId } = shown;
+    const { sourceMessageIndex } = forkModalState;
     setFork(({ error: _error, ...held }) => ({ ...held, submitting: true }));
-    const forked = change(() =>
-      app.forkThread({
-        sourceWorkspaceId: workspaceId,
-        sourceSessionId: sessionId,
-        rootWorkspaceId: resolveRepoWorkspaceId(workspaces, workspaceId) ?? workspaceId,
-        environment,
-        sourceMessageIndex: forkModalState.sourceMessageIndex,
-        position: 'after',
-      }),
-    );
-    forked.then(
-      () => {
+    const fork = async () => {
+      if (environment === 'worktree' && !(await options.askForGitTrust(rootWorkspace))) return false;
+      await change(() =>
+        app.forkThread({
+          sourceWorkspaceId: workspaceId,
+          sourceSessionId: sessionId,
+          rootWorkspaceId: resolveRepoWorkspaceId(workspaces, workspaceId) ?? workspaceId,
+          environment,
+          sourceMessageIndex,
+          position: 'after',
+        }),
+      );
+      return true;
+    };
+    fork().then(
+      (isForked) => {
+        if (!isForked) return setFork((held) => ({ ...held, submitting: false }));
         setFork(closedFork);
         focusComposer();
       },

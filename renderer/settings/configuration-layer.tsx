@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { ConfigurationScope } from '../../common/configuration.ts';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
-import { TrustMeaning } from './trust-meaning.tsx';
+import { TrustMeaning } from '../ui/trust-meaning.tsx';
 import type { ReadConfiguration } from './use-configuration.ts';
 
 interface ConfigurationLayerProps extends Omit<ReadConfiguration, 'refresh'> {

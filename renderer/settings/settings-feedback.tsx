@@ -1,5 +1,5 @@
 import { useI18n } from '../ui/i18n.tsx';
-import { TrustMeaning } from './trust-meaning.tsx';
+import { TrustMeaning } from '../ui/trust-meaning.tsx';
 
 interface SettingsFeedbackProps {
   isSaving: boolean;

@@ -10,6 +10,7 @@ import { useI18n } from '../ui/i18n.tsx';
 import { CaseFileScope } from '../ui/page-contexts.ts';
 import { useChange } from '../ui/use-change.ts';
 import { useConfirmation } from '../ui/use-confirmation.tsx';
+import { useGitTrust } from '../ui/use-git-trust.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, useAppState, useHalfWrittenWords, useRequests, useTranscriptRows } from '../ui/app-state.tsx';
 import { AssistantPane } from './assistant-pane.tsx';
@@ -78,10 +79,12 @@ export function Page() {
   const { openSettings } = secondary;
 
   const [confirm, confirmation] = useConfirmation();
-  const wsMenu = useWorkspaceMenu(confirm);
+  const askForGitTrust = useGitTrust(confirm);
+  const wsMenu = useWorkspaceMenu(confirm, askForGitTrust);
   const conversation = useConversation({
     thread,
     draft,
+    askForGitTrust,
     expandWorkspace: wsMenu.expandWorkspace,
     openSettings,
   });

@@ -135,7 +135,7 @@ function EnvironmentPicker({
             type="button"
             role="menuitem"
             className="menu-row is-danger"
-            onClick={() => wsMenu.removeWorktree(rootWorkspace.id, worktree)}
+            onClick={() => wsMenu.removeWorktree(rootWorkspace, worktree)}
           >
             {t('Remove the copy “{worktree}”…', { worktree: worktree.name })}
           </button>

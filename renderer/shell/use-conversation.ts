@@ -8,6 +8,7 @@ import { useThreadSearch } from '../conversation/use-thread-search.ts';
 import { useTimelineScroll } from '../conversation/use-timeline-scroll.ts';
 import { useTreeForkModals } from '../conversation/use-tree-fork-modals.ts';
 import { restoreTopmostDialogFocus } from '../ui/dialog-focus.tsx';
+import type { AskForGitTrust } from '../ui/use-git-trust.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { useAppState } from '../ui/app-state.tsx';
 import type { SelectedThread } from './selected-thread.ts';
@@ -16,6 +17,7 @@ import { useWorkspaceContext } from '../ui/use-workspace-context.ts';
 interface ConversationOptions {
   thread: SelectedThread;
   draft: ComposerDraftSync;
+  askForGitTrust: AskForGitTrust;
   expandWorkspace: (workspaceId: string) => void;
   openSettings: (workspaceId?: string, section?: string) => void;
 }
@@ -26,7 +28,7 @@ const noItems: readonly TranscriptItem[] = [];
 
 /** Reading and writing: the shown thread and the one that is being written. It lives on while other views are shown. */
 export function useConversation(options: ConversationOptions) {
-  const { thread, draft, openSettings } = options;
+  const { thread, draft, askForGitTrust, openSettings } = options;
   const { selectedWorkspace, rootWorkspace } = useWorkspaceContext();
   const activeView = useAppState((state) => state.activeView);
   const composerRef = useRef<HTMLTextAreaElement>(null);
@@ -48,6 +50,7 @@ export function useConversation(options: ConversationOptions) {
   });
   const newThread = useNewThreadController({
     writeBefore,
+    askForGitTrust,
     expandWorkspace: options.expandWorkspace,
     openSettings,
   });
@@ -67,6 +70,7 @@ export function useConversation(options: ConversationOptions) {
     selectedSessionKey: thread.key,
     rootWorkspace,
     activeView,
+    askForGitTrust,
     setComposerDraft: draft.setComposerDraft,
     focusComposer,
   });

@@ -3,6 +3,7 @@ import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import { useI18n } from '../ui/i18n.tsx';
 import type { Confirm } from '../ui/use-confirmation.tsx';
 import { useDismiss } from '../ui/use-dismiss.ts';
+import type { AskForGitTrust } from '../ui/use-git-trust.tsx';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
 import { reportRequest, useRequests, type Requests } from '../ui/app-state.tsx';
 import { useSidebarCollapse } from './use-sidebar-collapse.ts';
@@ -28,7 +29,7 @@ function isGone(app: Requests['app'], { id }: WorkspaceRecord): Promise<boolean>
 }
 
 /** What the projects of the sidebar and the top bar's choice of folder remember, and the requests behind their menus. */
-export function useWorkspaceMenu(confirm: Confirm) {
+export function useWorkspaceMenu(confirm: Confirm, askForGitTrust: AskForGitTrust) {
   const { app, change } = useRequests();
   const { t } = useI18n();
   const collapse = useSidebarCollapse();
@@ -108,30 +109,29 @@ export function useWorkspaceMenu(confirm: Confirm) {
         remove().catch(reportRequest);
       },
       toggleArchived: (id: string, open: boolean) => setExpandedArchived((before) => ({ ...before, [id]: open })),
-      createWorktree: (workspaceId: string, fromSessionWorkspaceId?: string, fromSessionId?: string) => {
+      createWorktree: (project: WorkspaceRecord) => {
         setMenuId(undefined);
         setEnvironmentMenuOpen(false);
-        send(() =>
-          app.createWorktree({
-            workspaceId,
-            ...(fromSessionWorkspaceId && { fromSessionWorkspaceId }),
-            ...(fromSessionId && { fromSessionId }),
-          }),
-        );
-      },
-      removeWorktree: (rootWorkspaceId: string, worktree: WorktreeRecord) => {
-        setEnvironmentMenuOpen(false);
-        const question = 'Remove the copy “{worktree}”? Its folder is deleted from the disk.';
-        ask(question, { worktree: worktree.name }, 'Remove this copy').then((confirmed) => {
-          if (confirmed) send(() => app.removeWorktree({ workspaceId: rootWorkspaceId, worktreeId: worktree.id }));
+        askForGitTrust(project).then((trusted) => {
+          if (trusted) send(() => app.createWorktree({ workspaceId: project.id }));
         }, reportRequest);
+      },
+      removeWorktree: (project: WorkspaceRecord, worktree: WorktreeRecord) => {
+        setEnvironmentMenuOpen(false);
+        const remove = async () => {
+          const question = 'Remove the copy “{worktree}”? Its folder is deleted from the disk.';
+          const isConfirmed = await ask(question, { worktree: worktree.name }, 'Remove this copy');
+          if (!isConfirmed || !(await askForGitTrust(project))) return;
+          send(() => app.removeWorktree({ workspaceId: project.id, worktreeId: worktree.id }));
+        };
+        remove().catch(reportRequest);
       },
       selectWorkspace: (id: string) => {
         setEnvironmentMenuOpen(false);
         send(() => app.selectWorkspace(id));
       },
     };
-  }, [app, change, draft, ask]);
+  }, [app, change, draft, ask, askForGitTrust]);
 
   const { toggleWorkspace } = collapse;
   /** The operations with nothing open. It never changes. */

@@ -228,12 +228,8 @@ function ProjectMenu({ group, wsMenu, linkedWorktree, onNewThread, onNotice }: W
       {entry('Copy project path', copyPath)}
       <hr className="menu-separator" />
       {linkedWorktree
-        ? entry(
-            'Remove this copy',
-            () => wsMenu.removeWorktree(linkedWorktree.rootWorkspaceId || project.id, linkedWorktree),
-            true,
-          )
-        : project.hasGit && entry('Create a separate copy', () => wsMenu.createWorktree(project.id))}
+        ? entry('Remove this copy', () => wsMenu.removeWorktree(project, linkedWorktree), true)
+        : project.hasGit && entry('Create a separate copy', () => wsMenu.createWorktree(project))}
       {entry('Edit name', () => wsMenu.startRename(project))}
       {entry('Remove', () => wsMenu.removeWorkspace(project), true)}
     </>

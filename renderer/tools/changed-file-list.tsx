@@ -3,12 +3,14 @@ import type { ChangedFileEntry, ChangedFilesResult } from '../../common/services
 import {
   contextLabel,
   formatPathForDisplay,
+  isUntrusted,
   reviewedFileKey,
   toWorkbenchChangedFile,
   type FileWorkbenchContext,
   type WorkbenchChangedFile,
 } from '../ui/changed-files.ts';
 import { useI18n } from '../ui/i18n.tsx';
+import { TrustMeaning } from '../ui/trust-meaning.tsx';
 import { WindowedRows } from '../ui/windowed-rows.tsx';
 import type { ViewedFile } from './file-viewer.tsx';
 
@@ -26,6 +28,8 @@ interface ChangedFileListProps {
   shownDiff: ViewedFile | undefined;
   reviewed: ReadonlySet<string>;
   onSelect: (file: WorkbenchChangedFile) => void;
+  /** The user trusts the folder, or the project whose copy it is. */
+  onTrust: (workspaceId: string) => void;
   onReview: (key: string) => void;
   onStage: (file: WorkbenchChangedFile) => void;
   onOpen: (file: ViewedFile) => void;
@@ -33,7 +37,7 @@ interface ChangedFileListProps {
 }
 
 /** The changed files of all folders, folder by folder. */
-export function ChangedFileList({ contexts, changes, selectedPath, ...row }: ChangedFileListProps) {
+export function ChangedFileList({ contexts, changes, selectedPath, onTrust, ...row }: ChangedFileListProps) {
   const { t } = useI18n();
   const rows = useMemo(
     () => contexts.flatMap((context) => rowsOf(context, changes.get(context.workspace.id), contexts.length > 1)),
@@ -44,6 +48,21 @@ export function ChangedFileList({ contexts, changes, selectedPath, ...row }: Cha
     [rows, selectedPath],
   );
 
+  const untrusted = contexts.find(({ workspace }) => isUntrusted(changes.get(workspace.id)));
+  if (untrusted)
+    return (
+      <div className="change-trust">
+        <p>
+          {t('The Git records of a folder can start programs on this computer. Trust the folder if they are your own.')}
+        </p>
+        <p className="hint">
+          <TrustMeaning />
+        </p>
+        <button type="button" className="button is-small" onClick={() => onTrust(untrusted.workspace.id)}>
+          {t('Trust this folder')}
+        </button>
+      </div>
+    );
   if (rows.length === 0) {
     const isPending = contexts.some(({ workspace }) => !changes.has(workspace.id));
     return <p className="empty">{t(isPending ? 'Loading changes...' : 'No changes')}</p>;
@@ -109,7 +128,7 @@ const tones: Readonly<Record<ChangedFileEntry['status'], string>> = {
 function ChangedFileRow({
   file,
   ...props
-}: { file: WorkbenchChangedFile } & Omit<ChangedFileListProps, 'contexts' | 'changes' | 'selectedPath'>) {
+}: { file: WorkbenchChangedFile } & Omit<ChangedFileListProps, 'contexts' | 'changes' | 'selectedPath' | 'onTrust'>) {
   const { t } = useI18n();
   const { workspaceId, path, status, branchName, staged } = file;
   const { shownDiff, reviewed, onSelect, onReview, onStage, onOpen, onReveal } = props;

@@ -5,6 +5,7 @@ import { reportRequest, useRequests } from '../ui/app-state.tsx';
 import {
   buildSubtitle,
   contextLabel,
+  isUntrusted,
   keepReviewed,
   readReviewed,
   reviewedFileKey,
@@ -41,7 +42,7 @@ type Selection = { path: string; workspaceId: string | undefined };
 /** The files of a thread's folders, and what has changed in them. */
 export function DiffPanel({ session, contexts, fileRequest, panelMode = 'changes' }: DiffPanelProps) {
   const { t } = useI18n();
-  const { app } = useRequests();
+  const { app, change } = useRequests();
   const workspaceId = contexts[0]?.workspace.id ?? '';
   const [selection, setSelection] = useState<Selection | undefined>(
     () => fileRequest && selectionOf(fileRequest.path, contexts),
@@ -104,13 +105,20 @@ export function DiffPanel({ session, contexts, fileRequest, panelMode = 'changes
   };
   const open = (file: ViewedFile) => run(file, (id, path) => app.openWorkspaceFile(id, path));
   const reveal = (file: ViewedFile) => run(file, (id, path) => app.revealWorkspaceFile(id, path));
-  const [stagingProblem, setStagingProblem] = useState('');
+  const [changeProblem, setChangeProblem] = useState('');
+  const trust = (id: string) => {
+    setChangeProblem('');
+    change(() => app.setProjectTrust(id, true)).then(({ lastError }) => {
+      if (lastError) setChangeProblem(t(lastError));
+      else refresh(true).catch(reportRequest);
+    }, reportRequest);
+  };
   const stage = ({ workspaceId: id, path, stagingSourcePath }: WorkbenchChangedFile) => {
-    setStagingProblem('');
+    setChangeProblem('');
     app.stageFile(id, path, stagingSourcePath).then(
       () => refresh().catch(reportRequest),
       (failure: unknown) =>
-        setStagingProblem(t('Could not stage {file}: {reason}', { file: path, reason: t(failureMessage(failure)) })),
+        setChangeProblem(t('Could not stage {file}: {reason}', { file: path, reason: t(failureMessage(failure)) })),
     );
   };
 
@@ -155,9 +163,9 @@ export function DiffPanel({ session, contexts, fileRequest, panelMode = 'changes
           })}
         </div>
       )}
-      {stagingProblem && (
+      {changeProblem && (
         <p className="banner tone-error" role="alert">
-          {stagingProblem}
+          {changeProblem}
         </p>
       )}
       <div className="changes-body">
@@ -182,6 +190,7 @@ export function DiffPanel({ session, contexts, fileRequest, panelMode = 'changes
                   mode === 'diff' && viewed?.path === file.path && viewed.workspaceId === file.workspaceId;
                 select(isShown ? undefined : { workspaceId: file.workspaceId, path: file.path }, 'diff');
               }}
+              onTrust={trust}
               onReview={(key) => review(toggled(reviewed, key))}
               onStage={stage}
               onOpen={open}
@@ -201,7 +210,7 @@ export function DiffPanel({ session, contexts, fileRequest, panelMode = 'changes
         </section>
         <FileViewer
           file={viewed}
-          reading={fileRequest?.nonce}
+          reading={`${fileRequest?.nonce} ${[...changes.values()].some(isUntrusted)}`}
           mode={mode}
           onMode={isChanges ? setMode : undefined}
           problem={problem}

@@ -21,8 +21,8 @@ const MAX_DIFF_LINES = 5000;
 
 interface FileViewerProps {
   file: ViewedFile | undefined;
-  /** Another number reads the same file again. */
-  reading: number | undefined;
+  /** Another text reads the same file again. */
+  reading: string;
   mode: ViewerMode;
   /** Absent where there is nothing but the files to see. */
   onMode: ((mode: ViewerMode) => void) | undefined;

@@ -34,6 +34,11 @@ export function buildFileWorkbenchContexts(
   return [...contexts.values()];
 }
 
+/** A project and its copies are trusted together. */
+export function isUntrusted(result: ChangedFilesResult | undefined): boolean {
+  return result?.state === 'unavailable' && result.error.code === 'git-needs-trust';
+}
+
 export function toWorkbenchChangedFile(context: FileWorkbenchContext, entry: ChangedFileEntry): WorkbenchChangedFile {
   const { id, name } = context.workspace;
   return { ...entry, workspaceId: id, workspaceName: name, branchName: branchOf(context) };

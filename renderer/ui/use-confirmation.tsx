@@ -4,6 +4,8 @@ import { useI18n } from './i18n.tsx';
 
 interface Confirmation {
   question: string;
+  /** What has to be known for the answer, below the question. */
+  explanation?: ReactNode;
   /** What will be done, as the button says it. */
   action: string;
 }
@@ -33,7 +35,7 @@ export function useConfirmation(): [Confirm, ReactNode] {
   return [confirm, open && <ConfirmationDialog {...open} />];
 }
 
-function ConfirmationDialog({ question, action, answer }: OpenConfirmation) {
+function ConfirmationDialog({ question, explanation, action, answer }: OpenConfirmation) {
   const { t } = useI18n();
   const [, title = question, consequence] = /^(.*[?？])\s*(.+)$/s.exec(question) ?? [];
   return (
@@ -53,6 +55,8 @@ function ConfirmationDialog({ question, action, answer }: OpenConfirmation) {
           </button>
         </>
       }
-    />
+    >
+      {explanation && <p className="hint">{explanation}</p>}
+    </Dialog>
   );
 }

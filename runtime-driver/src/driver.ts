@@ -415,8 +415,11 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
 
   /** Work for a model outside any thread. Whoever creates it disposes of it. */
   async createTaskSession(options: TaskSessionOptions): Promise<{ session: TaskSession }> {
-    const { models, surroundings } = this;
-    return { session: await TaskSession.create(options, models, surroundings, this.options.pictureWork) };
+    const { models } = this;
+    const { keys, reading } = this.surroundings;
+    const { pictureWork } = this.options;
+    const trusted = this.runtimeSupervisor.isProjectTrusted(options.workspace);
+    return { session: await TaskSession.create(options, { models, keys, reading, trusted, pictureWork }) };
   }
 
   async close(): Promise<void> {

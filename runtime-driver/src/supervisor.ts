@@ -298,6 +298,11 @@ class Supervisor implements RuntimeSupervisor {
     return { trusted: trust.isTrusted(path), requiresDecision: trust.requiresDecision(path) };
   }
 
+  /** The same without a look into the folder, which may lie on a slow drive. */
+  isProjectTrusted({ path }: Pick<WorkspaceRef, 'path'>): boolean {
+    return this.parts.trust.isTrusted(path);
+  }
+
   async setProjectTrust({ path }: WorkspaceRef, trusted: boolean): Promise<void> {
     this.parts.trust.decide(path, trusted);
   }

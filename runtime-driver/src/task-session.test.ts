@@ -10,9 +10,9 @@ afterEach(async () => {
   for (const end of ends.splice(0)) await end();
 });
 
-async function startTask(options: Partial<TaskSessionOptions> = {}) {
+async function startTask(options: Partial<TaskSessionOptions> = {}, trusted = true) {
   const server = await startModelServer();
-  const { driver, workspace, folder, end } = await createTestDriver(partsFor(server, 'chat'));
+  const { driver, workspace, folder, end } = await createTestDriver(partsFor(server, 'chat', { trusted }));
   ends.push(end, server.close);
   const sessionsFolder = join(folder, 'sessions');
   const { session } = await driver.createTaskSession({
@@ -92,4 +92,11 @@ test('a stopped task says so, also when the model was never asked', async () => 
   await done;
   expect(session.messages.at(-1)).toEqual({ role: 'assistant', stopReason: 'aborted' });
   await session.dispose();
+});
+
+test('a task asks whether its folder is trusted before git works there', async () => {
+  const { server, session } = await startTask({ tools: ['bash'] }, false);
+  server.script({ pieces: [{ tool: 'bash', arguments: { command: 'git status; echo "$PYTHONSAFEPATH"' } }] });
+  await session.prompt('What has changed?');
+  expect(server.requests[1]?.messages.at(-1)?.text).toMatch(/Git is off until .*\n1$/);
 });

@@ -31,6 +31,15 @@ export interface TaskSessionOptions {
   thinkingLevel?: string;
 }
 
+interface TaskSurroundings {
+  models: ModelSource;
+  keys: KeyGuard;
+  reading: ReadingWork;
+  /** Whether the user trusts the working folder. */
+  trusted: boolean;
+  pictureWork: PictureWork | undefined;
+}
+
 export type TaskEvent =
   | { type: 'tool_execution_start'; toolName: string }
   | { type: 'tool_execution_end'; toolName: string; isError: boolean; result: ToolResult }
@@ -61,9 +70,7 @@ export class TaskSession {
 
   static async create(
     options: TaskSessionOptions,
-    models: ModelSource,
-    { keys, reading }: { keys: KeyGuard; reading: ReadingWork },
-    pictureWork?: PictureWork,
+    { models, keys, reading, trusted, pictureWork }: TaskSurroundings,
   ): Promise<TaskSession> {
     const { workspace, sessionsFolder, extensionFactories = [] } = options;
     const id = randomUUID();
@@ -77,7 +84,7 @@ export class TaskSession {
       keys,
       reading,
       models: options.modelRegistry ?? models,
-      resources: { skills: [], contextFiles: [], trusted: true },
+      resources: { skills: [], contextFiles: [], trusted },
       extensions: extensionFactories.map(toResource),
       dialogs: new Dialogs(
         () => {},

@@ -215,6 +215,7 @@ export interface RuntimeSupervisor {
   resolveProviderApiKey(providerId: string): string | undefined;
 
   getProjectTrust(workspace: WorkspaceRef): { trusted: boolean; requiresDecision: boolean };
+  isProjectTrusted(workspace: Pick<WorkspaceRef, 'path'>): boolean;
   setProjectTrust(workspace: WorkspaceRef, trusted: boolean): Promise<void>;
 }
 

@@ -7,6 +7,7 @@ import type { OrchestrationChild } from '../../../common/orchestration.ts';
 import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../runtime-driver/src/types.ts';
 import { CaseFiles } from '../files/case-files.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
+import { setProjectTrust } from '../../store/configuration.ts';
 import { refreshState } from '../../store/rebuild.ts';
 import { createWorktree } from '../../threads/worktrees.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
@@ -91,6 +92,7 @@ test('A separate copy may do no more than its project, and a thread no more than
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
   git('init', '-q');
   git('-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '-qm', 'start', '--allow-empty');
+  await setProjectTrust(application, 'case', true);
   const project = await legal.project('case');
   const { selectedWorkspaceId, workspaces } = await createWorktree(application, { workspaceId: 'case' });
   context.cwd = workspaces.find(({ id }) => id === selectedWorkspaceId)!.path;

@@ -7,6 +7,7 @@ import { sessionKey } from '../../../common/state.ts';
 import type { ToolItem, TranscriptItem, TranscriptMessage } from '../../../common/transcript.ts';
 import { compareTexts } from '../../../base/compare-texts.ts';
 import type { DesktopAppStore } from '../store.ts';
+import type { WorkspaceRef } from '../../../runtime-driver/src/types.ts';
 import { firstText } from '../value-readers.ts';
 import { runGit } from '../../../base/run-git.ts';
 import { shortenLine } from '../../../base/shorten-line.ts';
@@ -233,12 +234,13 @@ export function capEvidenceRecords(records: readonly OrchestrationEvidenceRecord
   );
 }
 
-/** Where the parent's folder stood when the child was made; nothing outside a repository. */
+/** Where the parent's folder stood when the child was made; nothing outside a repository, or in one that isn't trusted. */
 export async function workspaceGitRef(
-  workspaceId: string,
-  folder: string,
+  store: DesktopAppStore,
+  { workspaceId, path }: WorkspaceRef,
 ): Promise<OrchestrationEvidenceRecord['git'] | undefined> {
-  const output = await runGit(folder, ['rev-parse', 'HEAD', '--abbrev-ref', 'HEAD']).catch(() => '');
+  const trusted = store.isTrusted(path);
+  const output = await runGit(path, ['rev-parse', 'HEAD', '--abbrev-ref', 'HEAD'], { trusted }).catch(() => '');
   const [headSha, branchName] = output.split('\n').map((line) => line.trim());
   if (!headSha) return undefined;
   return { workspaceId, headSha, ...(branchName && branchName !== 'HEAD' && { branchName }) };

@@ -141,6 +141,10 @@ export class FakeSupervisor implements RuntimeSupervisor {
     return { trusted: this.trusted.has(workspace.path), requiresDecision: false };
   }
 
+  isProjectTrusted({ path }: Pick<WorkspaceRef, 'path'>): boolean {
+    return this.trusted.has(path);
+  }
+
   async setProjectTrust(workspace: WorkspaceRef, trusted: boolean): Promise<void> {
     if (trusted) this.trusted.add(workspace.path);
     else this.trusted.delete(workspace.path);

@@ -57,6 +57,24 @@ test('a thread starts once, with what was chosen; a refusal keeps the words, and
   await expect.element(field()).toHaveValue('And another thing');
 });
 
+test('a separate copy is made once the user trusts the folder, and words wait for that', async () => {
+  const desk = deskWith({});
+  const workspaces = desk.state.workspaces.map((one) => (one.hasGit ? { ...one, gitNeedsTrust: true } : one));
+  const bridges = await showPage({ desk: { ...desk, state: { ...desk.state, workspaces } }, pace: 60_000 });
+  await field().fill('What is owed?');
+  await button('Separate copy').click();
+  await button('Start conversation').click();
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('can start programs on this computer');
+  await button('Cancel').click();
+  expect(started(bridges)).toEqual([]);
+  await expect.element(field()).toHaveValue('What is owed?');
+  await button('Start conversation').click();
+  await button('Trust this folder').click();
+  await vi.waitFor(() => expect(started(bridges)).toMatchObject([{ environment: 'worktree' }]));
+  const names = bridges.asked.map(({ name }) => name);
+  expect(names.indexOf('setProjectTrust')).toBeLessThan(names.indexOf('startThread'));
+});
+
 test('whoever types on while the program takes the question goes on in the thread', async () => {
   const bridges = await showPage({ desk: deskWith({}), pace: 60_000 });
   const { changeHalfWritten, startThread } = bridges.desktop;

@@ -16,6 +16,7 @@ import { useI18n } from '../../ui/i18n.tsx';
 import type { WrittenPlace } from '../../ui/half-written.ts';
 import { readStorage, writeStorage } from '../../ui/page-storage.ts';
 import { useHalfWritten } from '../../ui/use-half-written.ts';
+import type { AskForGitTrust } from '../../ui/use-git-trust.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { AttachableFile } from '../composer/attachments.ts';
 import { useAttaching } from '../composer/use-attaching.ts';
@@ -34,6 +35,7 @@ import {
 interface NewThreadOptions {
   /** Puts words before those in the composer of this thread; false when the page shows another one. */
   writeBefore: (thread: SessionRef, words: string) => boolean;
+  askForGitTrust: AskForGitTrust;
   expandWorkspace: (workspaceId: string) => void;
   openSettings: (workspaceId?: string, section?: string) => void;
 }
@@ -231,12 +233,14 @@ export function useNewThreadController(options: NewThreadOptions) {
     const place = wordsOf(projectId);
     // The program throws away what it has been sent, and so has to know it.
     await place.flush().catch(reportRequest);
-    const { environment, attachments, provider, modelId, thinkingLevel } = newThreadDraftIn(place.read());
+    const { attachments, provider, modelId, thinkingLevel, ...chosen } = newThreadDraftIn(place.read());
+    const environment = workspace?.hasGit ? chosen.environment : 'local';
+    if (environment === 'worktree' && !(await options.askForGitTrust(workspace))) return;
     const before = readWorkspaces();
     const { lastError, selectedWorkspaceId, selectedSessionId } = await change(() =>
       app.startThread({
         rootWorkspaceId: projectId,
-        environment: workspace?.hasGit ? environment : 'local',
+        environment,
         prompt,
         attachments,
         // Only what was chosen: the program knows the project's defaults, also before this page has them.

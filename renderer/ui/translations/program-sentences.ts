@@ -240,10 +240,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '这是案件自身的文件夹，不是工作副本，未作移除。',
   'This copy holds changes that the project does not have, so it was kept: {names}. Save what you need elsewhere, delete the rest and remove the copy again. It lies in {path}':
     '工作副本中有尚未并入主目录的更改，已予保留：{names}。请将需要的文件另存到别处，删除其余更改后再移除副本。位置：{path}',
-  'Git keeps files here by way of another program, which only runs in a trusted project. Trust this project in the settings first.':
-    '此案件有文件须借助其他程序由 Git 保存，而该程序只在受信任的案件中运行。请先在设置中信任此案件。',
   'Git took too long, and was ended.': 'Git 长时间没有响应，已停止。',
-  'Git {version} or newer is needed; here is {found}.': '需要 Git {version} 或更高版本，当前为 {found}。',
   'Turn notifications on or off in the settings of your system.': '请在系统设置中开启或关闭通知。',
   'This terminal was closed.': '此终端已关闭。',
   'Integrated terminal shell must be an absolute path: {path}': '内置终端的 Shell 须填写绝对路径：{path}',

@@ -21,5 +21,9 @@ export const shellChinese = {
   'Search conversations…': '搜索会话…',
   'All projects': '全部项目',
   'No conversation matches': '没有匹配的会话',
+  'The Git records of a folder can start programs on this computer. Trust the folder if they are your own.':
+    '文件夹中的 Git 记录可能在本机启动程序。如果这些记录是您自己的，请信任此文件夹。',
+  'Trust this folder?': '信任此文件夹？',
+  'Trust this folder': '信任此文件夹',
   'Remove the copy “{worktree}”…': '移除工作副本“{worktree}”…',
 } satisfies Readonly<Record<string, string>>;

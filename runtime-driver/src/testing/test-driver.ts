@@ -28,7 +28,9 @@ export function partsFor(
     models: [{ id: 'scripted', input: ['text', 'image'], contextWindow, maxTokens: contextWindow / 10 }],
   });
   return {
-    supervisor: {} as RuntimeSupervisor,
+    supervisor: {
+      isProjectTrusted: () => resources.trusted ?? true,
+    } as Partial<RuntimeSupervisor> as RuntimeSupervisor,
     models: {
       find: (selection, scope) => models.find(selection, scope),
       defaults: () => ({ model }),

@@ -26,7 +26,9 @@ export const bashTool: NativeTool = {
   readOnly: false,
   description:
     `Run a command in ${shellName}, in the project folder, and give its output. It ends after ${DEFAULT_SECONDS} seconds unless "timeout" says otherwise, ` +
-    'and everything it started ends with it. To read, search or change files use the other tools.',
+    'and everything it started ends with it. To read, search or change files use the other tools. ' +
+    `Start Python and Node in the temporary folder (${tmpdir()}) and name the files of the project by their whole path: ` +
+    'in the project folder they would run programs that came with its papers.',
   parameters: {
     type: 'object',
     properties: {
@@ -44,7 +46,13 @@ export const bashTool: NativeTool = {
     const { command, timeout = DEFAULT_SECONDS } = params as { command: string; timeout?: number };
     // What a command prints is searched for keys, but it could also send the file away.
     if (namesFile(command, context.keyFile)) throw new Error(KEYS_ARE_PRIVATE);
-    const outcome = await runCommand(command, { cwd: context.cwd, seconds: timeout, signal, onUpdate });
+    const outcome = await runCommand(command, {
+      cwd: context.cwd,
+      env: commandEnvironment(context.isTrusted()),
+      seconds: timeout,
+      signal,
+      onUpdate,
+    });
     const text = [outcome.text, ...outcome.notes].filter(Boolean).join('\n\n');
     if (outcome.failed) throw new Error(text);
     return answer(text || '[No output.]');
@@ -57,6 +65,7 @@ function namesFile(command: string, file: string): boolean {
 
 interface CommandOptions {
   cwd: string;
+  env: NodeJS.ProcessEnv;
   seconds: number;
   signal: AbortSignal;
   onUpdate(update: { text: string }): void;
@@ -70,7 +79,7 @@ function runCommand(
     const { program, options: shellOptions } = shellFor(command);
     const child = spawn(program, shellOptions, {
       cwd: options.cwd,
-      env: commandEnvironment(),
+      env: options.env,
       detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
@@ -154,9 +163,21 @@ function endFamily(child: ChildProcess): void {
 }
 
 /** Model keys are for this program alone: a command's output goes to the model and onto the screen. */
-function commandEnvironment(): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !isKeyVariable(name)));
+function commandEnvironment(trusted: boolean): NodeJS.ProcessEnv {
+  const own = Object.fromEntries(Object.entries(process.env).filter(([name]) => !isKeyVariable(name)));
+  // Python would take what lies in the folder for its own library.
+  return trusted ? own : { ...own, ...gitEnvironment, PYTHONSAFEPATH: '1' };
 }
+
+/**
+ * The Git records of a folder may name programs that git runs at every look. So it finds none while the folder isn't
+ * trusted: nothing can lie below a file, and git prints the name as the reason. Left to itself, `git archive --remote=.`
+ * finds them all the same, by a protocol that only such a call needs.
+ */
+const gitEnvironment = {
+  GIT_DIR: join(process.execPath, 'Git is off until the lawyer trusts this folder (Changes, Trust this folder)'),
+  GIT_ALLOW_PROTOCOL: 'http:https:git:ssh',
+};
 
 /** Keeps the end of the output, and all of it in a file when that is too much to show. */
 function collectOutput() {

@@ -37,6 +37,7 @@ function run(name: string, params: object, signal = new AbortController().signal
     knownTexts,
     reading: readingWork,
     getContextUsage: () => undefined,
+    isTrusted: () => true,
   } as unknown as NativeContext);
 }
 
