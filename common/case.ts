@@ -134,6 +134,27 @@ export interface FileVersion {
 
 export type CaseFileRole = 'material' | 'workpaper' | 'document';
 
+/** What people note of a file, and what of one of its versions: nobody else has to list it. */
+export const fileNotes = ['category', 'source', 'batch'] as const satisfies readonly (keyof CaseFile)[];
+export const versionMarks = [
+  'reviewedAt',
+  'reviewedRevision',
+  'deliveredAt',
+] as const satisfies readonly (keyof FileVersion)[];
+
+export type FileNotes = Partial<Pick<CaseFile, (typeof fileNotes)[number]>>;
+/** What a lawyer can change of a file. */
+export type FileDetails = Partial<Pick<CaseFile, 'role'>> & FileNotes;
+
+/** What was last seen of a working file. */
+export interface Observation {
+  size: number;
+  mtimeMs: number;
+  ctimeMs: number;
+  /** Tells the file itself from every other one, also after it was renamed or changed. Not every drive has that. */
+  identity?: string;
+}
+
 export interface CaseFile {
   id: string;
   name: string;
@@ -146,7 +167,7 @@ export interface CaseFile {
   currentVersionId: string;
   versions: FileVersion[];
   missing?: boolean;
-  observed?: { size: number; mtimeMs: number; ctimeMs: number };
+  observed?: Observation;
 }
 
 export interface WorkpaperRecord {
@@ -407,12 +428,11 @@ export const unnamedObjective = '根据对话中的律师要求办理';
 /** True while a case holds nothing but what its folder was found to hold: nobody has worked on it yet. */
 export function isUntouched(matter: Matter): boolean {
   const { position, objective, parties, facts, artifacts, runs, workpapers = [], handoffs = [], files = [] } = matter;
-  const isFound = ({ category, source, batch, versions }: CaseFile) =>
-    !category &&
-    !source &&
-    !batch &&
-    versions.every(({ origin, reviewedAt, deliveredAt }) => {
-      return (origin === 'received' || origin === 'external') && !reviewedAt && !deliveredAt;
+  const isFound = (file: CaseFile) =>
+    fileNotes.every((note) => !file[note]) &&
+    file.versions.every((version) => {
+      const isReceived = version.origin === 'received' || version.origin === 'external';
+      return isReceived && versionMarks.every((mark) => !version[mark]);
     });
   return (
     position === unnamedPosition &&

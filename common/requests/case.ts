@@ -9,7 +9,7 @@ import type {
   HistoricalReference,
   LegalBootstrap,
   MaterialCategory,
-  CaseFile,
+  FileDetails,
   Matter,
   MatterSummary,
   OpenFileRef,
@@ -71,10 +71,7 @@ export const caseRequests = {
   syncFiles: writing<(id: string) => Matter>(),
   resolveFile: writing<(id: string, path: string) => FileRef>(),
   previewFile: reading<(id: string, ref: OpenFileRef) => FilePreview>(),
-  updateFile:
-    writing<
-      (id: string, fileId: string, changes: Partial<Pick<CaseFile, 'role' | 'category' | 'source' | 'batch'>>) => Matter
-    >(),
+  updateFile: writing<(id: string, fileId: string, changes: FileDetails) => Matter>(),
   reviewFile: writing<(id: string, ref: OpenFileRef, action: 'review' | 'deliver') => Matter>(),
   openFile: writing<(id: string, ref: OpenFileRef, applicationId?: string) => void>(),
   fileApplications: reading<(id: string, ref: OpenFileRef) => readonly FileApplication[]>(),

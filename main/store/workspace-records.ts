@@ -2,6 +2,7 @@ import type { WorkspaceRecord, WorktreeRecord } from '../../common/state.ts';
 import type { CatalogSession, CatalogWorkspace, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { changed } from '../../common/changed.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
+import { groupBy } from '../../base/group-by.ts';
 import type { SessionMemories } from './session-memory.ts';
 import { buildSessionRecord } from './session-records.ts';
 
@@ -141,14 +142,4 @@ export function resolveSelectedSessionIdFromCatalog(
   const candidates = sessions.filter((session) => session.workspaceId === workspaceId);
   const selected = candidates.find((session) => session.sessionRef.sessionId === preferredId) ?? candidates[0];
   return selected?.sessionRef.sessionId ?? '';
-}
-
-function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
-  const groups = new Map<string, Item[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return groups;
 }

@@ -265,8 +265,6 @@ test('Of two equal papers that are renamed at once, each goes on under one of th
   expect(matter.files?.map(({ relativePath, missing = false }) => [relativePath, missing])).toEqual([
     ['c.txt', false],
     ['d.txt', false],
-    ['a.txt', true],
-    ['b.txt', true],
   ]);
 });
 

@@ -1,5 +1,6 @@
 import type {
   EditFileResult,
+  FileDetails,
   FileHistory,
   FilePreview,
   FileRef,
@@ -16,7 +17,7 @@ import { SerialQueues } from '../../../base/serial-queues.ts';
 import { requireId } from '../record/required.ts';
 import { editFile, type FileChange } from './edit-file.ts';
 import { AgentFiles } from './agent-files.ts';
-import { type FileDetails, reviewFile, updateFile } from './file-details.ts';
+import { reviewFile, updateFile } from './file-details.ts';
 import * as references from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
 import { type Handoff, prepareHandoff } from './handoff.ts';
@@ -56,6 +57,7 @@ export class CaseFiles implements FilesContext {
   readonly publish: ReportMatter;
   readonly versions: FileVersionHistory;
   readonly agentFiles = new AgentFiles();
+  readonly leftOut = new Map<string, ReadonlySet<string>>();
   readonly projectEntries: ProjectEntryOperations;
   /** Told when an entry of the project's tree was moved. */
   projectEntryMoved: EntryMoved | undefined;

@@ -8,4 +8,6 @@ export interface FilesContext {
   readonly publish: ReportMatter;
   readonly versions: FileTrail;
   readonly agentFiles: AgentFiles;
+  /** The paths of the new materials of each case that found no room in it. */
+  readonly leftOut: Map<string, ReadonlySet<string>>;
 }

@@ -96,7 +96,7 @@ async function incomingFrom(intake: Intake, source: ImportSource): Promise<Incom
   const { matter, batch } = intake;
   const place = await placeFor(intake, source);
   const { path, relativePath, isOrdered } = place;
-  const { size, ...times } = observationOf(await stat(path));
+  const observed = observationOf(await stat(path));
   const registered = filesByPath(matter.files).get(relativePath ?? '');
   const isKnown = registered && currentVersion(registered)?.hash === (await documentJobs.hash(path));
   const file: CaseFile = registered ?? {
@@ -113,9 +113,9 @@ async function incomingFrom(intake: Intake, source: ImportSource): Promise<Incom
   const isInFolder = relativePath !== undefined && !isOrdered;
   return {
     file,
-    ...(!isKnown && { content: { path, size, origin: 'received' } }),
+    ...(!isKnown && { content: { path, size: observed.size, origin: 'received' } }),
     ...(isOrdered && { isOrdered }),
-    note: { batch, ...(isInFolder && { observed: { size, ...times } }) },
+    note: { batch, ...(isInFolder && { observed }) },
   };
 }
 

@@ -208,12 +208,34 @@ test('Who copies a folder and deletes the old one later has moved its papers', a
   expect(withoutSpareCopies((await files.sync(id)).files!)).toHaveLength(4);
 });
 
-test('A paper stays what is cited when its second copy is deleted', async () => {
-  const { id, files, folder, idOf } = await openWithFiles({ '发票 (1).txt': '甲', '发票.txt': '甲' });
-  const cited = await idOf('发票.txt');
-  await rm(join(folder, '发票 (1).txt'));
-  const [paper, ...others] = withoutSpareCopies((await files.sync(id)).files!);
-  expect([paper, others]).toMatchObject([{ id: cited, relativePath: '发票.txt' }, []]);
+test.each([
+  { names: ['发票 (1).txt', '发票.txt'], cited: 1 },
+  { names: ['a/发票.txt', 'b/发票.txt'], cited: 0 },
+  { names: ['扫描.txt', '购房合同.txt'], cited: 0 },
+])('Whichever of the equal papers $names is deleted, nothing that was noted is lost', async ({ names, cited }) => {
+  for (const deleted of [0, 1]) {
+    for (const reviewed of [0, 1]) {
+      const opened = await openWithFiles(Object.fromEntries(names.map((name) => [name, '甲'])));
+      const { id, files, folder, file, store } = opened;
+      const papers = [await file(names[0]!), await file(names[1]!)];
+      const sources = [`${papers[cited]!.currentVersionId}-1`];
+      await store.mutate(id, ({ facts }) =>
+        facts.push({ id: '1', text: '已付款', kind: 'record', sources, history: [] }),
+      );
+      await files.review(id, { fileId: papers[reviewed]!.id }, 'review');
+      await files.review(id, { fileId: papers[1 - reviewed]!.id }, 'deliver');
+      await files.update(id, papers[reviewed]!.id, { source: '客户' });
+      await files.update(id, papers[1 - reviewed]!.id, { category: 'reference' });
+      await rm(join(folder, names[deleted]!));
+      const matter = await files.sync(id);
+      const [left, ...others] = withoutSpareCopies(matter.files!);
+      expect(others).toEqual([]);
+      expect(left).toMatchObject({ id: papers[cited]!.id, relativePath: names[1 - deleted] });
+      expect(left).toMatchObject({ source: '客户', category: 'reference' });
+      expect(left!.versions[0]).toMatchObject({ reviewedAt: expect.any(String), deliveredAt: expect.any(String) });
+      expect(matter.documents.map(({ category }) => category)).toEqual(['reference', 'reference']);
+    }
+  }
 });
 
 test('On a drive that knows no second names, files are moved, replaced and taken in by copying', async ({

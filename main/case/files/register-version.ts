@@ -24,7 +24,7 @@ import { copyFlushed } from './folder-entries.ts';
 import { mayBeWritten } from './may-be-written.ts';
 import { withRoomForPassages } from './passage-room.ts';
 import { assertRoomOnDisk } from './room-on-disk.ts';
-import { isAsLeft, keptBeside, lookAt, orderVersion, writeOwed } from './write-owed.ts';
+import { keptBeside, lookAt, orderVersion, textsOf, writeOwed } from './write-owed.ts';
 
 /** Registering the bytes of a file as a version that is kept for good. */
 
@@ -124,7 +124,7 @@ function addVersion(matter: Matter, { file, original, outcome, origin, options =
   matter.files ??= [];
   let registered = matter.files.find((one) => one.id === file.id);
   // The program itself may have written it since the folder was looked at.
-  if (registered && !isOrdered && !conflict && isAsLeft(matter, registered, hash)) return;
+  if (registered && !isOrdered && !conflict && textsOf(matter, registered).has(hash)) return;
   if (!registered) {
     registered = { ...file, versions: [] };
     matter.files.push(registered);

@@ -5,7 +5,7 @@ import { readBytes } from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
 import { checkParent, makeFolder } from './folder-entries.ts';
 import { saveVersion } from './register-version.ts';
-import { isAsLeft, lookAt } from './write-owed.ts';
+import { textsOf, lookAt } from './write-owed.ts';
 
 /** Puts the bytes of an older version back as the working file and registers them as the newest version. */
 export async function restoreVersion(files: FilesContext, id: string, ref: FileRef): Promise<void> {
@@ -17,7 +17,7 @@ export async function restoreVersion(files: FilesContext, id: string, ref: FileR
   await checkParent(root, path);
   const { hash, isOpen } = await lookAt(files.store, matter, file);
   // A file that was deleted comes back to its old place, with the folders that went with it.
-  const isAsPreviewed = file.missing ? hash === undefined : hash !== undefined && isAsLeft(matter, file, hash);
+  const isAsPreviewed = file.missing ? hash === undefined : hash !== undefined && textsOf(matter, file).has(hash);
   if (!isAsPreviewed) throw new Error('文件在恢复前已变化，请重新预览');
   if (isOpen) throw new Error('文件正在其他程序中打开，请在那里保存并关闭后再恢复。');
   await makeFolder(dirname(path));

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { linkSync, renameSync, statSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { CaseFile } from '../../../common/case.ts';
+import type { Observation } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 import { patiently, patientlySync } from '../../../base/patiently.ts';
 import { SerialQueues } from '../../../base/serial-queues.ts';
@@ -32,7 +32,7 @@ const queues = new SerialQueues();
  * Told how the written file looks. Whoever puts that into the file's record as `observed` saves the next scan from reading
  * it again.
  */
-export type Written = (observed: NonNullable<CaseFile['observed']>) => void;
+export type Written = (observed: Observation) => void;
 
 /** Without `expectedHash` the file must not exist yet. */
 export async function publishWorkingVersion(

@@ -50,11 +50,12 @@ export function isOwed(matter: Matter, { id, currentVersionId }: CaseFile): bool
   return ordersOf(matter).some(({ fileId, versionId }) => fileId === id && versionId === currentVersionId);
 }
 
-/** Whether a file with these contents is as this program left it: nobody has changed it. */
-export function isAsLeft(matter: Matter, file: CaseFile, hash: string | undefined): boolean {
+/** The hashes that a file has while it is as this program left it: nobody has changed it. */
+export function textsOf(matter: Matter, file: CaseFile): ReadonlySet<string> {
   const current = currentVersion(file);
-  if (!current || current.hash === hash) return current !== undefined;
-  return isOwed(matter, file) && [...knownVersions(matter, file, current)].some((known) => known.hash === hash);
+  if (!current) return new Set();
+  const left = isOwed(matter, file) ? [...knownVersions(matter, file, current)] : [];
+  return new Set([current, ...left].map(({ hash }) => hash));
 }
 
 /** What lies at the file's place. While the whole folder is away, nothing does. */

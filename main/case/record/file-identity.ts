@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { BigIntStats, Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import type { CaseFile } from '../../../common/case.ts';
+import type { Observation } from '../../../common/case.ts';
 import { hasCode } from '../../../base/has-code.ts';
 
 /** What a case calls a file by: its name, its format, its contents, and the entry on disk. */
@@ -73,8 +73,10 @@ export function same(one: FileIdentity | undefined, other: FileIdentity | undefi
 }
 
 /** What a scan remembers of a file, to know the next time that nobody wrote to it. */
-export function observationOf({ size, mtimeMs, ctimeMs }: Stats): NonNullable<CaseFile['observed']> {
-  return { size, mtimeMs, ctimeMs };
+export function observationOf({ size, mtimeMs, ctimeMs, ino, birthtimeMs }: Stats): Observation {
+  // A number alone is given to the next file when one is deleted.
+  const isKnown = ino > 0 && birthtimeMs > 0;
+  return { size, mtimeMs, ctimeMs, ...(isKnown && { identity: `${ino}:${birthtimeMs}` }) };
 }
 
 /**
