@@ -43,6 +43,13 @@ export function isPaperFormat(format: string): boolean {
   return knownFormat(format) !== undefined || endings.has(format);
 }
 
+/** The new name with the ending of the old one, where it has none by which anybody could open the paper. */
+export function withKnownEnding(name: string, before: string): string {
+  const isKnown = (format: string) => knownFormat(format) !== undefined || endings.has(format);
+  const ending = formatOf(before);
+  return isKnown(ending) && !isKnown(formatOf(name)) ? name + before.slice(-ending.length - 1) : name;
+}
+
 /** Whether the file is something that people write, send or keep, and no part of a program. */
 export function isPaper(path: string): boolean {
   return isMaterial(formatOf(path)) || isOtherPaper(path);

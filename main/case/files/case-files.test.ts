@@ -30,6 +30,7 @@ import {
 import { copySampleCase } from '../../../tests/support/sample-case.ts';
 import { buildDocx } from '../documents/build-docx.ts';
 import { readDocxBody, replaceDocxBody } from '../documents/docx-package.ts';
+import { parseDocument } from '../documents/parse-document.ts';
 import { patchDocx } from '../documents/patch-docx.ts';
 import { paragraphs } from '../documents/docx-text.ts';
 import { MatterStore } from '../record/matter-store.ts';
@@ -316,6 +317,30 @@ test('A draft that was corrected and renamed in an office program goes on as the
   await files.sync(id);
   expect(await file('文书/催款函 定稿.docx')).toMatchObject({ id: draft.id, role: 'document', versions: [{}, {}] });
   expect(await file('材料/对方来函.docx')).toMatchObject({ role: 'material' });
+});
+
+test('A paper that has lost its ending is read on, and one that was taken for another format can be read again', async () => {
+  const { id, files, folder, store, file } = await openCase();
+  const letter = async (body: string) => buildDocx({ title: '函', subtitle: '', body, platform: 'linux' });
+  await writeFile(join(folder, '函.docx'), await letter('付五千'));
+  await files.sync(id);
+  await files.mutateProjectEntry(id, { operation: 'move', path: '函.docx', toPath: '催款函 v1.2 定稿' }, noTrash);
+  const changed = await letter('付六千');
+  await writeFile(join(folder, '催款函 v1.2 定稿'), changed);
+  await files.sync(id);
+  const { currentVersionId } = await file('催款函 v1.2 定稿');
+  const readNow = async () => (await store.get(id)).documents.find((document) => document.id === currentVersionId)!;
+  expect(await readNow()).toMatchObject({ format: 'docx', status: 'ready' });
+
+  // As earlier versions have left it.
+  const path = store.originalPath(id, await readNow());
+  await rename(path, path.replace('docx', '2'));
+  await store.mutate(id, ({ documents }) =>
+    Object.assign(documents.at(-1)!, { format: '2', status: 'failed', anchors: [] }),
+  );
+  await store.retryDocument(id, currentVersionId, parseDocument);
+  expect(await readNow()).toMatchObject({ format: 'docx', status: 'ready' });
+  expect((await files.bytes(id, { fileId: (await file('催款函 v1.2 定稿')).id })).bytes).toEqual(changed);
 });
 
 test('Our own drafts are no evidence in a copy of their folder, nor their copies in it', async () => {

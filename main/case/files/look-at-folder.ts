@@ -147,9 +147,13 @@ export async function gatherSigns(
   const present = new Set(looks.map(({ entry }) => byPath.get(entry)));
   const away = new Set(files.filter((file) => file.relativePath !== undefined && !present.has(file)));
   const sizes = new Set(Array.from(away, ({ observed }) => observed?.size));
-  const isBegunHere = (file: CaseFile) =>
-    away.has(file) && file.role !== 'material' && !file.missing && formatOf(file.name) === 'docx';
-  const isBeginningAsked = files.some(isBegunHere);
+  const documents = new Map(matter.documents.map((document) => [document.id, document]));
+  /** The Word documents of our own that aren't at their places. */
+  const begunHere = new Map<CaseFile, DocumentRecord>();
+  for (const file of away) {
+    const document = documents.get(currentVersion(file)?.documentId ?? '');
+    if (document?.format === 'docx' && file.role !== 'material' && !file.missing) begunHere.set(file, document);
+  }
 
   const sign = async (look: Look): Promise<SeenFile | undefined> => {
     const { entry } = look;
@@ -161,7 +165,7 @@ export async function gatherSigns(
     try {
       const isRead = isKnown || sizes.has(observed.size) || sizes.has(undefined);
       const hash = isRead ? await documentJobs.hash(realPath) : undefined;
-      const isBegun = !isKnown && isBeginningAsked && formatOf(entry) === 'docx';
+      const isBegun = !isKnown && begunHere.size > 0 && formatOf(entry) === 'docx';
       return { path: entry, realPath, observed, hash, beginning: isBegun ? await beginningOf(realPath) : undefined };
     } catch (error) {
       failed(entry, error);
@@ -170,8 +174,8 @@ export async function gatherSigns(
   };
   const found = (await inLanes(looks, sign)).filter((file) => file !== undefined);
   const papers = await inLanes(files, async (file): Promise<KnownPaper> => {
-    const document = matter.documents.find(({ id }) => id === currentVersion(file)?.documentId);
-    const beginning = document && isBegunHere(file) ? await beginningOf(originalOf(document)) : undefined;
+    const document = begunHere.get(file);
+    const beginning = document && (await beginningOf(originalOf(document)));
     return { file, texts: textsOf(matter, file), beginning };
   });
   return { papers, found };

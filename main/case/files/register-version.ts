@@ -19,7 +19,7 @@ import type { FilesContext } from './files-context.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import { parseDocument } from '../documents/parse-document.ts';
 import { hash, maxFileBytes } from '../record/file-identity.ts';
-import { formatOf } from '../../../common/file-formats.ts';
+import { formatOfFile } from '../documents/format-of-file.ts';
 import { copyFlushed } from './folder-entries.ts';
 import { mayBeWritten } from './may-be-written.ts';
 import { withRoomForPassages } from './passage-room.ts';
@@ -63,7 +63,7 @@ export async function storeOriginal(
   name: string,
   content: Uint8Array | string,
 ): Promise<Original> {
-  const original = { id: randomUUID(), format: formatOf(name) };
+  const original = { id: randomUUID(), format: await formatOfFile(content, name) };
   const path = store.originalPath(id, original);
   await mkdir(dirname(path), { recursive: true });
   if (typeof content === 'string') {

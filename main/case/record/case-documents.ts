@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { DocumentRecord, MaterialCategory, Matter } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
-import { hash, maxFileBytes } from './file-identity.ts';
+import { exists, hash, maxFileBytes } from './file-identity.ts';
 import { formatOf } from '../../../common/file-formats.ts';
+import { formatOfFile } from '../documents/format-of-file.ts';
 import type { CaseRecords, DocumentParser, ReportMatter } from './case-records.ts';
 import type { ParseResult } from '../documents/parse-document.ts';
 
@@ -60,18 +61,36 @@ export async function retryDocument(
   parser: DocumentParser,
   progress?: ReportMatter,
 ): Promise<Matter> {
+  const format = await formatNow(store, id, documentId);
   let reserved: DocumentRecord | undefined;
   const matter = await store.mutate(id, (matter) => {
     const document = findDocument(matter, documentId);
     if (document.status === 'processing') throw new Error('材料仍在处理中，请稍候');
     if (document.status === 'ready') return;
     startProcessing(document);
+    document.format = format;
     reserved = document;
   });
   if (!reserved) return matter;
   progress?.(matter);
   const path = store.originalPath(id, reserved);
   return finishParsing(store, id, documentId, () => parser(path, documentId));
+}
+
+/**
+ * The format of a stored document, which may have had a name without an ending when it came, or one that it has lost since.
+ * Its copy is kept under a name with the format.
+ */
+async function formatNow(store: CaseRecords, id: string, documentId: string): Promise<string> {
+  const matter = await store.get(id);
+  const document = findDocument(matter, documentId);
+  const file = matter.files?.find(({ versions }) => versions.some((version) => version.documentId === documentId));
+  const path = store.originalPath(id, document);
+  // Of a copy that is lost the reader tells.
+  if (!(await exists(path))) return document.format;
+  const format = await formatOfFile(path, file?.name ?? document.name);
+  if (format !== document.format) await copyFile(path, store.originalPath(id, { id: documentId, format }));
+  return format;
 }
 
 /** Reading may take long, so other changes of the case go on meanwhile. */

@@ -3,6 +3,8 @@ import { writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { inLanguage } from '../../store/in-language.ts';
 import type { ArtifactRecord, CaseFileRole, Matter, OpenFileRef } from '../../../common/case.ts';
+import { formatOf } from '../../../common/file-formats.ts';
+import { withKnownEnding } from '../../../common/unread-papers.ts';
 import { now } from '../../../base/now.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { isInside } from '../../../base/workspace-paths.ts';
@@ -20,10 +22,13 @@ export async function copyFile(
   id: string,
   ref: OpenFileRef,
 ): Promise<string | null> {
-  const { matter, file, bytes } = await owner.files.bytes(id, ref);
+  const { matter, file, document, bytes } = await owner.files.bytes(id, ref);
+  const name = withKnownEnding(file.name, owner.store.originalPath(id, document));
   const path = await choosePath(side, window, matter, {
     title: inLanguage(side.application, '另存为', 'Save as'),
-    name: file.name,
+    name,
+    // As a "Claim.pdf" nobody could open a Word file.
+    extension: formatOf(name),
   });
   if (path === undefined) return null;
   await save(owner, matter, path, bytes, file.role);

@@ -1,5 +1,6 @@
 import { useId, useState, type FormEvent } from 'react';
 import type { ProjectEntryMutation } from '../../../common/case.ts';
+import { withKnownEnding } from '../../../common/unread-papers.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import { inFolder, nameOf, parentOf } from './folder-paths.ts';
@@ -41,7 +42,8 @@ export function EntryDialog({ operation, path, isBusy, error, onSubmit, onError,
     if (operation === 'trash') onSubmit({ operation, path });
     else if (!name.trim() || /[/\\]/.test(name))
       onError(l('请输入不含路径分隔符的文件或文件夹名称。', 'Enter one file or folder name without path separators.'));
-    else if (operation === 'rename') onSubmit({ operation: 'move', path, toPath: inFolder(parentOf(path), name) });
+    else if (operation === 'rename')
+      onSubmit({ operation: 'move', path, toPath: inFolder(parentOf(path), withKnownEnding(name, path)) });
     else onSubmit({ operation, path: inFolder(path, name) });
   };
 

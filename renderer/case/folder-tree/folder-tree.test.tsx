@@ -71,7 +71,8 @@ test('by keyboard alone: a file is found, renamed and thrown away, and the focus
   await userEvent.keyboard('x/y{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('without path separators');
   expect(changes(bridges)).toEqual([]);
-  await userEvent.keyboard('{Control>}a{/Control}c.txt{Enter}');
+  // Nobody could open it any more without its ending.
+  await userEvent.keyboard('{Control>}a{/Control}c{Enter}');
   await expect.element(row('c.txt')).toBeVisible();
   expect(changes(bridges)).toEqual([{ operation: 'move', path: 'Letters/a.txt', toPath: 'Letters/c.txt' }]);
   await expect.poll(focused).toBe('Letters/c.txt');
