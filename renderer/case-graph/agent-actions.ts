@@ -2,6 +2,7 @@ import type { CaseGraphNode, CaseGraphSnapshot, Grant } from '../../common/graph
 import { runAction } from './changes.ts';
 import { refresh } from './load-panel.ts';
 import { type GraphPanel, isReadonly, selectedNode } from './panel.ts';
+import { errorMessage } from './vocabulary.ts';
 
 /** Whether the agent may change the node: by name, or because a granted node contains it. */
 export function grantCoversNode(grant: Grant, nodeId: string, snapshot: CaseGraphSnapshot): boolean {
@@ -37,14 +38,27 @@ export function revokeGrant(panel: GraphPanel, grantId: string): void {
 export function generate(panel: GraphPanel, instruction: string): void {
   runAction(panel, async () => {
     const isCurrent = panel.guard('scope');
-    const head = await panel.legal.graphGenerateFlow(panel.matterId, instruction);
-    if (!isCurrent()) return;
+    const head = await panel.legal.graphGenerateFlow(panel.matterId, instruction).catch((failure: unknown) => {
+      // Whoever has closed the dialog knows that there is no plan.
+      if (panel.now().generating) throw failure;
+    });
+    if (!head || !isCurrent()) return;
     const notice = panel.host.l(
       '流程已生成，可编辑后逐项交给 Agent。',
       'The flow is ready to edit and delegate to the Agent.',
     );
     panel.set({ head, initialFit: true, generating: false, notice });
     await refresh(panel);
+  });
+}
+
+/** Closes the dialog for it, and stops the agent that is at work. A plan that stands in the graph by then stays. */
+export function leaveGenerating(panel: GraphPanel, isAtWork: boolean): void {
+  const isCurrent = panel.guard('scope');
+  panel.set({ generating: false, error: '' });
+  if (!isAtWork) return;
+  panel.legal.cancel(panel.matterId).catch((failure: unknown) => {
+    if (isCurrent()) panel.set({ error: errorMessage(failure) });
   });
 }
 

@@ -1,9 +1,9 @@
 import { type FormEvent, useEffect, useRef } from 'react';
-import { unnamedObjective } from '../../common/case.ts';
+import { type Matter, unnamedObjective } from '../../common/case.ts';
 import type { Grant } from '../../common/graph-records.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { useLabels } from '../ui/i18n.tsx';
-import { generate, revokeGrant } from './agent-actions.ts';
+import { generate, leaveGenerating, revokeGrant } from './agent-actions.ts';
 import { DialogError } from './dialog-error.tsx';
 import { type GraphPanel, nodeIn, type PanelState } from './panel.ts';
 import type { Pair } from './vocabulary.ts';
@@ -55,11 +55,14 @@ export function GrantsPanel({ panel, state, grants, isLocked }: GrantsPanelProps
 export function GenerateDialog({
   panel,
   state,
-  objective,
-}: Omit<GrantsPanelProps, 'grants' | 'isLocked'> & { objective: string }) {
+  matter,
+}: Pick<GrantsPanelProps, 'panel' | 'state'> & { matter: Matter }) {
   const { l } = useLabels();
   const { busy, error } = state;
-  const close = () => panel.set({ generating: false });
+  const { objective, runs } = matter;
+  // Also for somebody who has turned to another case meanwhile, or who began it in another window.
+  const isAtWork = busy || runs.some(({ status }) => status === 'running');
+  const close = () => leaveGenerating(panel, isAtWork);
   const isUnnamed = objective === unnamedObjective;
   const field = useRef<HTMLTextAreaElement>(null);
   // What nobody has written gives way to what is typed.
@@ -79,7 +82,8 @@ export function GenerateDialog({
         'Create stages, tasks and artifact relationships from the case objective and materials. Generated content needs review and remains editable.',
       )}
       closeButton={{ label: l('关闭', 'Close'), onClose: close }}
-      isBusy={busy}
+      // Before that it would take away what is being typed.
+      {...(isAtWork && { onEscape: close })}
     >
       <form className="dialog-form" onSubmit={submit}>
         <label className="label">
@@ -95,11 +99,11 @@ export function GenerateDialog({
         </label>
         <DialogError message={error} />
         <footer className="dialog-actions">
-          <button type="button" className="button" disabled={busy} onClick={close}>
+          <button type="button" className="button" onClick={close}>
             {l('取消', 'Cancel')}
           </button>
-          <button type="submit" className="button is-primary" disabled={busy}>
-            {busy ? l('生成中…', 'Generating…') : l('生成可编辑流程', 'Generate editable workflow')}
+          <button type="submit" className="button is-primary" disabled={isAtWork}>
+            {isAtWork ? l('生成中…', 'Generating…') : l('生成可编辑流程', 'Generate editable workflow')}
           </button>
         </footer>
       </form>

@@ -492,6 +492,31 @@ test('while the agent draws the flow, the page around stays in use; a managed qu
   composer.remove();
 });
 
+test.each<[string, () => Promise<unknown>]>([
+  ['Escape', () => userEvent.keyboard('{Escape}')],
+  ['“Cancel”', () => button('取消').click()],
+  ['“Close”', () => button('关闭').click()],
+])('a flow that is never drawn is given up by %s, and the graph is there again', async (_way, giveUp) => {
+  const { bridges } = await showGraph();
+  let stop = () => {};
+  bridges.legal.graphGenerateFlow = () => new Promise((_, reject) => (stop = () => reject(new Error('任务已取消'))));
+  bridges.legal.cancel = (id) => {
+    stop();
+    return bridges.legal.get!(id);
+  };
+  const dialog = page.getByRole('dialog');
+  await button('Agent 生成流程').click();
+  await page.getByRole('textbox', { name: '办案目标与要求' }).fill('准备反诉');
+  // Until the agent is at work, it would take the words away.
+  await userEvent.keyboard('{Escape}');
+  await button('生成可编辑流程').click();
+  await expect.element(button('生成中…')).toBeDisabled();
+  await giveUp();
+  await expect.element(dialog).not.toBeInTheDocument();
+  await expect.element(button('Agent 生成流程')).toBeEnabled();
+  expect(page.getByRole('alert').elements()).toEqual([]);
+});
+
 test('another owner’s case replaces what is shown; what was asked before never appears', async () => {
   const { bridges } = await showGraph();
   const read = bridges.legal.graphSnapshot!;

@@ -198,7 +198,7 @@ export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPr
           }
         />
       )}
-      {generating && <GenerateDialog panel={panel} state={state} objective={matter.objective} />}
+      {generating && <GenerateDialog panel={panel} state={state} matter={matter} />}
     </section>
   );
 }

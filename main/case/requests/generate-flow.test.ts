@@ -80,6 +80,24 @@ test('a paper that comes in while a model plans costs nothing; what the lawyer p
   expect(await titles()).toEqual([...planned, '调解']);
 });
 
+test('a plan is stopped at once while the model is silent; one that is only being explained stands in the graph', async () => {
+  const { legal, id, server, titles } = await openPlanning();
+  const never = new Promise(() => undefined);
+  const stopped = async (...answers: ModelAnswer[]) => {
+    const asked = server.requests.length + answers.length;
+    server.script(...answers);
+    const plan = legal.graphGenerateFlow(id, '追回租金').then(
+      () => 'planned',
+      (error: Error) => error.message,
+    );
+    await vi.waitFor(() => expect([server.requests.length, server.openAnswers()]).toEqual([asked, 1]));
+    await legal.cancel(id);
+    return [await plan, (await legal.get(id)).runs.at(-1)!.status, await titles()];
+  };
+  expect(await stopped({ pieces: [{ wait: never }] })).toEqual(['任务已取消', 'cancelled', []]);
+  expect(await stopped(save(plan), { pieces: [{ wait: never }] })).toEqual(['planned', 'completed', planned]);
+});
+
 test('a plan for a large case begins with the number of its papers, not only with those that find room', async () => {
   const { legal, id, server, write } = await openPlanning();
   for (let number = 0; number < 100; number++) await write(`projects/张某诉王某/日志 ${number}.txt`, `第 ${number} 日`);

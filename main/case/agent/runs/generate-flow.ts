@@ -77,7 +77,7 @@ export async function generateFlow(
     failure = (error instanceof Error && error.message) || '办理流程生成失败';
     throw error;
   } finally {
-    if (task.isCancelled) status = 'cancelled';
+    if (task.isCancelled && status !== 'completed') status = 'cancelled';
     const ignored = () => undefined;
     if (grantId !== undefined) {
       await graph.revoke(id, grantId, requestedBy).catch((error: unknown) => {
@@ -111,8 +111,10 @@ async function plan(services: WorkflowServices, log: RunLog, run: FlowRun): Prom
     await log.keepSessionFile(session.sessionFile);
     task.assertWanted();
     await session.prompt(JSON.stringify(requestOf(run)));
+    // Who cancels while the plan is only being explained finds it in the graph: then it was made.
+    if (await saving.isDone()) return;
     task.assertWanted();
-    if (!saving.isDone()) throw new Error(saving.lastFailure() ?? 'Agent 未保存办理流程，请调整要求后重试');
+    throw new Error(saving.lastFailure() ?? 'Agent 未保存办理流程，请调整要求后重试');
   } finally {
     await session.dispose();
   }
@@ -125,9 +127,10 @@ async function plan(services: WorkflowServices, log: RunLog, run: FlowRun): Prom
 function savingTool(
   { store, policy, publish }: WorkflowServices,
   { graph, matter: { id }, before, runId, instruction, grantId, actor, task }: FlowRun,
-): { tool: ToolDefinition; isDone: () => boolean; lastFailure: () => string | undefined } {
+): { tool: ToolDefinition; isDone: () => Promise<boolean>; lastFailure: () => string | undefined } {
   let isDone = false;
   let lastFailure: string | undefined;
+  let saving: Promise<unknown> | undefined;
   const save = async (flow: CaseFlow) => {
     await policy.assertTool(id, 'save_case_flow');
     if (isDone) throw new Error('本轮流程已保存，请在案件图中继续编辑');
@@ -142,7 +145,7 @@ function savingTool(
       grantId,
       changes: changesOfFlow(id, flow),
     };
-    const { commit } = await graph.change(id, request, actor);
+    const { commit } = await graph.change(id, request, actor, () => task.isCancelled);
     isDone = true;
     publish(await store.get(id));
     return jsonResult({ message: '阶段与任务草稿已保存，均待办理；未追认历史进度。', commit });
@@ -153,13 +156,23 @@ function savingTool(
     description: '保存新的办理阶段和任务草稿。不会改动已有的事实、成果和确认。本轮只能成功保存一次。',
     parameters: caseFlowSchema,
     // What is wrong with the form of a call is for the model alone, and never comes here.
-    execute: (_callId, flow) =>
-      save(flow as CaseFlow).catch((error: unknown) => {
+    execute(_callId, flow) {
+      const result = save(flow as CaseFlow);
+      saving = result.catch((error: unknown) => {
         lastFailure = error instanceof Error ? error.message : String(error);
-        throw error;
-      }),
+      });
+      return result;
+    },
   };
-  return { tool, isDone: () => isDone, lastFailure: () => lastFailure };
+  return {
+    tool,
+    /** A session that is stopped doesn't wait for its tool. */
+    async isDone() {
+      await saving;
+      return isDone;
+    },
+    lastFailure: () => lastFailure,
+  };
 }
 
 function isSameWork(before: CaseGraphSnapshot, now: CaseGraphSnapshot): boolean {
