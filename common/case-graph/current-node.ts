@@ -4,6 +4,7 @@ import type {
   CaseGraphState,
   GraphNode,
   GraphNodeKind,
+  NodeData,
   NodeRevision,
   RelationRevision,
 } from '../graph-records.ts';
@@ -24,8 +25,24 @@ export function currentNode(state: CaseGraphState, nodeId: string): CaseGraphNod
  * an agent's calculation is found in the folder like any evidence, and a document only afterwards.
  */
 export function nodeAt(node: GraphNode, revision: NodeRevision): CaseGraphNode {
-  const { file } = (revision.data.legacyData ?? {}) as { file?: Partial<CaseFile> };
-  return { ...node, ...(file?.role && { kind: kindOfRole(file.role) }), currentRevisionId: revision.id, revision };
+  const role = node.kind === 'material' || node.kind === 'artifact' ? recordedFile(revision.data)?.role : undefined;
+  return { ...node, ...(role && { kind: kindOfRole(role) }), currentRevisionId: revision.id, revision };
+}
+
+type RecordedFile = Partial<Pick<CaseFile, 'role'>>;
+
+const readers = new WeakMap<NodeData, () => RecordedFile>();
+
+/**
+ * For who leaves unread what the case record says of a node: of its file it is asked at the first look at the graph, and
+ * behind that stands the whole text of the paper.
+ */
+export function readFileAlone(data: NodeData, read: () => RecordedFile): void {
+  readers.set(data, read);
+}
+
+function recordedFile(data: NodeData): RecordedFile | undefined {
+  return readers.get(data)?.() ?? (data.legacyData as { file?: RecordedFile } | undefined)?.file;
 }
 
 export function kindOfRole(role: CaseFileRole): GraphNodeKind {

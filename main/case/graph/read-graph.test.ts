@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { CaseGraphLayout, GraphNodeKind } from '../../../common/graph-records.ts';
 import { documentOf, fileOf, versionOf } from './testing/sample-matter.ts';
-import { changeGraph, newCase, openGraph } from './testing/open-graph.ts';
+import { changeGraph, newCase, openGraph, reopenGraph } from './testing/open-graph.ts';
 
 /** A contract with two passages, a fact that cites the first, and a task under a stage. */
 async function openSample() {
@@ -50,6 +50,17 @@ test('Shows a case, the surroundings of a node, and any earlier state', async ()
   const { nodes, truncated } = await graph.snapshot(id);
   const kinds = new Set<GraphNodeKind>(nodes.map(({ kind }) => kind));
   expect([nodes.length, truncated, [...kinds]]).toEqual([200, true, ['case', 'fact', 'stage', 'task']]);
+});
+
+test('A file that the lawyer calls a document is one also after a start, whatever its name', async () => {
+  const opened = await openSample();
+  await opened.store.mutate(opened.id, ({ files = [] }) => {
+    Object.assign(files[0]!, { role: 'document', name: '","version":{.txt' });
+  });
+  const { graph } = await reopenGraph(opened);
+  const kindOf = async (nodeId: string) =>
+    (await graph.snapshot(opened.id)).nodes.find((one) => one.id === nodeId)!.kind;
+  expect([await kindOf('file'), await kindOf('contract-1')]).toEqual(['artifact', 'source']);
 });
 
 test('A long contract that was replaced shows its task and its present passages', async () => {

@@ -1,3 +1,5 @@
+import type { CaseFile } from '../../../common/case.ts';
+import { readFileAlone } from '../../../common/case-graph/current-node.ts';
 import type { NodeData, NodeRevision } from '../../../common/graph-records.ts';
 import type { GraphList, GraphRecord } from '../../../case-graph-worker/messages.ts';
 
@@ -5,6 +7,9 @@ import type { GraphList, GraphRecord } from '../../../case-graph-worker/messages
 
 const lineEnd = 0x0a;
 const mark = Buffer.from('"legacyData":');
+/** So begins what the record says of a file. Inside of its texts the quotation marks would be escaped. */
+const fileMark = Buffer.from('{"file":{');
+const versionMark = Buffer.from(',"version":{');
 /** Closes the content of a revision, and the revision. */
 const closing = '}}';
 
@@ -47,8 +52,14 @@ export function parseLines(list: GraphList, piece: Uint8Array): GraphRecord[] {
 function parseRevision(bytes: Buffer, start: number, markAt: number, end: number): NodeRevision {
   // Before the mark lies a comma.
   const revision = parseText(bytes.toString('utf8', start, markAt - 1) + closing) as NodeRevision;
-  unread.set(revision.data, bytes.subarray(markAt + mark.length, end - closing.length));
+  const record = bytes.subarray(markAt + mark.length, end - closing.length);
+  unread.set(revision.data, record);
   Object.defineProperty(revision.data, 'legacyData', later);
+  const fileEnd = record.subarray(0, fileMark.length).equals(fileMark) ? record.indexOf(versionMark) : -1;
+  if (fileEnd > 0) {
+    const file = record.subarray(fileMark.length - 1, fileEnd);
+    readFileAlone(revision.data, () => parseText(file.toString()) as Partial<CaseFile>);
+  }
   return revision;
 }
 
