@@ -66,10 +66,15 @@ export class ClauseCounter {
   private count(id: string, { definition, starts }: ClauseList, levels: readonly ClauseLevel[], index: number): Counts {
     const counts = this.counts.get(definition) ?? [];
     this.counts.set(definition, counts);
-    const start = starts.get(index);
-    const isFirst = start !== undefined && !this.begun.has(`${id} ${index}`);
-    this.begun.add(`${id} ${index}`);
-    counts[index] = isFirst ? start : (counts[index] ?? levels[index]!.start - 1) + 1;
+    const countOn = (level: number) => {
+      const start = starts.get(level);
+      const isFirst = start !== undefined && !this.begun.has(`${id} ${level}`);
+      this.begun.add(`${id} ${level}`);
+      counts[level] = isFirst ? start : (counts[level] ?? (levels[level]?.start ?? 0) - 1) + 1;
+    };
+    // A clause 9.1 without a 9 above it begins the 9.
+    for (let higher = 0; higher < index; higher++) if (counts[higher] === undefined) countOn(higher);
+    countOn(index);
     for (let deeper = index + 1; deeper < levels.length; deeper++) {
       const restart = levels[deeper]?.restart ?? deeper;
       if (index < restart) counts[deeper] = undefined;
@@ -80,10 +85,10 @@ export class ClauseCounter {
 
 function textOf(levels: readonly ClauseLevel[], index: number, counts: Counts): string | undefined {
   const { format, text, isPlain } = levels[index]!;
-  if (format === 'bullet' || format === 'none') return undefined;
+  if (format === 'bullet') return undefined;
   const number = text.replace(/%(\d)/g, (_, digit: string) => {
     const level = levels[Number(digit) - 1];
-    if (!level) return '';
+    if (!level || level.format === 'bullet' || level.format === 'none') return '';
     return formatNumber(counts[Number(digit) - 1] ?? level.start, isPlain ? 'decimal' : level.format);
   });
   return number.trim() || undefined;

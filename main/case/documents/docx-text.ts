@@ -1,8 +1,10 @@
 import type { Anchor } from '../../../common/case.ts';
 import { drawnFields, fieldCodes } from '../../../common/field-codes.ts';
-import { fraction, power, root as rootOf } from '../../../common/linear-formula.ts';
+import { fraction, power, root } from '../../../common/linear-formula.ts';
 import { raiseNumbers } from '../../../common/raised-numbers.ts';
 import { readableSigns, signOfSymbol } from '../../../common/symbol-fonts.ts';
+import { child, childrenOf, isOn, valueOf } from '../../../common/word-elements.ts';
+import type { Look } from '../../../common/word-styles.ts';
 import { joinStruck, struck } from './marked-words.ts';
 import { redlineOf } from './redline.ts';
 import { descendants, parseXml, type XmlElement } from './xml.ts';
@@ -15,6 +17,11 @@ const wordNamespaces = new Set([
 
 export function isWord(element: XmlElement, name: string): boolean {
   return element.name === name && wordNamespaces.has(element.uri);
+}
+
+/** The outermost element of a part that a document needn't have. */
+export function rootOf(xml: string | undefined): XmlElement | undefined {
+  return xml === undefined ? undefined : childrenOf(parseBody(xml))[0];
 }
 
 /** The text part of a document, which may have been made by anyone. */
@@ -35,9 +42,6 @@ export interface DocxParagraph {
   /** Where the paragraph's contents begin in the source. */
   place?: number;
 }
-
-/** Hidden text is seen by no reader, so that nobody must be told what it says. */
-export type Look = 'isHidden' | 'isStruck' | 'isRaised';
 
 /** What the text itself doesn't tell. */
 export interface DocxContext {
@@ -202,7 +206,7 @@ function formulaText(element: XmlElement, inner: (part: XmlElement | undefined) 
     case 'sSup':
       return power(part('e'), part('sup'));
     case 'rad':
-      return rootOf(part('e'), part('deg'));
+      return root(part('e'), part('deg'));
     case 'd':
       return (sign('begChr') ?? '(') + inner(element) + (sign('endChr') ?? ')');
     case 'nary':
@@ -225,19 +229,6 @@ function shownChildren(element: XmlElement): XmlElement[] {
 /** An element's own part of that name. */
 export function named(parent: XmlElement | undefined, name: string): XmlElement[] {
   return (parent?.children ?? []).filter((one): one is XmlElement => typeof one !== 'string' && isWord(one, name));
-}
-
-export function child(element: XmlElement | undefined, name: string): XmlElement | undefined {
-  return element?.children.find((part) => typeof part === 'object' && part.name === name) as XmlElement | undefined;
-}
-
-export function valueOf(element: XmlElement | undefined): string | undefined {
-  return element?.attributes['w:val'];
-}
-
-/** A property that is there counts as set, unless it says otherwise. */
-export function isOn(element: XmlElement | undefined): boolean | undefined {
-  return element && !/^(0|false|off)$/.test(valueOf(element) ?? '');
 }
 
 function isDeletedRow(element: XmlElement): boolean {

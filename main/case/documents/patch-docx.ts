@@ -1,9 +1,10 @@
 import { diffWordsWithSpace } from 'diff';
 import { lowerNumbers } from '../../../common/raised-numbers.ts';
-import { child, isWord, named, parseBody, symbolText, valueOf } from './docx-text.ts';
+import { child, valueOf } from '../../../common/word-elements.ts';
+import { WordStyles } from '../../../common/word-styles.ts';
+import { isWord, named, parseBody, rootOf, symbolText } from './docx-text.ts';
 import { placesOfPassages } from './read-docx.ts';
 import { readDocxParts, replaceDocxBody } from './docx-package.ts';
-import { DocxStyles } from './docx-styles.ts';
 import { changeEach, type TextChange } from './text-change.ts';
 import { refitTables } from './word-tables.ts';
 import { descendants, startOf, type XmlElement } from './xml.ts';
@@ -26,7 +27,7 @@ export async function patchDocx(
   leftOut?: LeftOut,
 ): Promise<Uint8Array> {
   const places = leftOut || changes.some(({ passages }) => passages) ? await placesOfPassages(bytes) : [];
-  const styles = await readDocxParts(bytes, async (parts) => new DocxStyles(await parts.related('styles')));
+  const styles = await readDocxParts(bytes, async (parts) => new WordStyles(rootOf(await parts.related('styles'))));
   return replaceDocxBody(bytes, (xml) => {
     // No edit adds or removes a paragraph before the end, so their numbers stay true.
     const paragraphs = [...descendants(parseBody(xml))].filter((element) => isWord(element, 'p'));
@@ -81,7 +82,7 @@ const newParagraph = '\u2029';
  * A new claim in a pleading is a paragraph like the one before it, with its indent and its number, not a line in it. Behind a
  * heading it is one like those of the text.
  */
-function splitParagraphs(xml: string, styles: DocxStyles): string {
+function splitParagraphs(xml: string, styles: WordStyles): string {
   if (!xml.includes(newParagraph)) return xml;
   const root = parseBody(xml);
   const paragraphs = [...descendants(root)].filter((element) => isWord(element, 'p'));
@@ -109,14 +110,14 @@ function splitParagraphs(xml: string, styles: DocxStyles): string {
 /** In many contracts the clauses themselves have the styles of headings, for the sake of their numbers. */
 const isClause = /[.;:,。；：，](?: *(?:and|or|且|或|以及))?\s*$/;
 
-function isHeading(paragraph: XmlElement, styles: DocxStyles): boolean {
+function isHeading(paragraph: XmlElement, styles: WordStyles): boolean {
   const [words = ''] = [...descendants(paragraph)].map(textOf).join('').split(newParagraph);
   const style = valueOf(child(child(paragraph, 'pPr'), 'pStyle'));
   return styles.find(style, 'isHeading') === true && !isClause.test(words);
 }
 
 /** The next paragraph of the text itself, or else the last one before. */
-function textNear(root: XmlElement, heading: XmlElement, styles: DocxStyles) {
+function textNear(root: XmlElement, heading: XmlElement, styles: WordStyles) {
   const siblings = [...descendants(root)].find(({ children }) => children.includes(heading))?.children ?? [];
   const texts = siblings.flatMap((paragraph, place) => {
     if (typeof paragraph === 'string' || !isWord(paragraph, 'p') || isHeading(paragraph, styles)) return [];

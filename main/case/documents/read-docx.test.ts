@@ -88,7 +88,7 @@ test('What is offered in tracked changes stands beside the passage that has it',
 
 test('A clause that somebody takes out leaves the others their numbers', async () => {
   const numbering = `<w:numbering ${w}><w:abstractNum w:abstractNumId="0">
-    <w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl><w:lvl w:ilvl="1"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1.%2"/></w:lvl>
+    <w:lvl w:ilvl="0"><w:start w:val="1"/><w:lvlText w:val="%1."/></w:lvl><w:lvl w:ilvl="1"><w:start w:val="1"/><w:lvlText w:val="%1.%2"/></w:lvl>
   </w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
   const level = (index: number) => `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="1"/></w:numPr>`;
   const gone = (text: string, properties = '') =>
@@ -149,6 +149,10 @@ test('Text that no reader sees is left out, also where a style hides it', async 
     `<w:p>${run('甲方')}${run('orders', '<w:vanish/>')}${run('乙方', '<w:vanish w:val="0"/>')}</w:p>` +
     `<w:p>${run('orders', '<w:rStyle w:val="Heir"/>')}</w:p>${p('orders', '<w:pStyle w:val="Ghost"/>')}`;
   expect(await read(body, { styles })).toEqual([['第 1 段', '甲方乙方']]);
+
+  const usual = `<w:styles ${w}><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:rPr><w:vanish/></w:rPr></w:style></w:styles>`;
+  const form = `<w:p>${run('orders')}${run('姓名', '<w:vanish w:val="0"/>')}</w:p>`;
+  expect(await read(form, { styles: usual })).toEqual([['第 1 段', '姓名']]);
 });
 
 const mark = (type: string, form = '') => `<w:r><w:fldChar w:fldCharType="${type}">${form}</w:fldChar></w:r>`;
@@ -224,7 +228,7 @@ test('What Word writes with other prefixes is read alike', async () => {
   const hidden = run('orders', '<w:rStyle w:val="Ghost"/>');
   const body = `<w:p ${w}><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>${run('租金', '<w:vanish w:val="0"/>')}${hidden}</w:p>`;
   const styles = `<w:styles ${w}><w:style w:styleId="Ghost"><w:rPr><w:vanish/></w:rPr></w:style></w:styles>`;
-  const numbering = `<w:numbering ${w}><w:abstractNum w:abstractNumId="7"><w:lvl w:ilvl="0"><w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum>
+  const numbering = `<w:numbering ${w}><w:abstractNum w:abstractNumId="7"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum>
     <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num></w:numbering>`;
   const parts = { styles: other(styles), numbering: other(numbering) };
   expect(await read(other(body), parts)).toEqual([['第 1 段 · 第1条', '租金']]);
@@ -277,6 +281,22 @@ test('The numbers that Word puts before clauses stand in their labels', async ()
     '第 11 段 · Second Schedule',
     '第 12 段 · Part I',
   ]);
+});
+
+test('A clause without one above it begins that number, and a list without a first number begins with 0', async () => {
+  const level = (index: number, text: string, more = '') =>
+    `<w:lvl w:ilvl="${index}">${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+  const one = '<w:start w:val="1"/>';
+  const list = (id: number, ...levels: string[]) =>
+    `<w:abstractNum w:abstractNumId="${id}">${levels.join('')}</w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`;
+  const numbering = `<w:numbering ${w}>
+    ${list(1, level(0, '%1', one), level(1, '%1.%2', one))}
+    ${list(2, level(0, '%1'), level(1, '%1.', '<w:numFmt w:val="none"/>'), level(2, '%1.%2.%3', one))}</w:numbering>`;
+  const item = (id: number, index: number) =>
+    p('…', `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${id}"/></w:numPr>`);
+  const body = [item(1, 1), item(1, 1), item(1, 0), item(1, 1), item(2, 0), item(2, 1), item(2, 2), item(2, 0)];
+  const labels = (await read(body.join(''), { numbering })).map(([label]) => label!.split(' · ')[1]);
+  expect(labels).toEqual(['1.1', '1.2', '2', '2.1', '0', '0', '0..1', '1']);
 });
 
 test.each([

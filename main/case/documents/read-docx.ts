@@ -1,9 +1,10 @@
 import { posix } from 'node:path';
 import { shortenLine } from '../../../base/shorten-line.ts';
-import { ClauseNumbers } from './clause-numbers.ts';
+import { ClauseNumbers } from '../../../common/clause-numbers.ts';
+import { child, isOn, valueOf } from '../../../common/word-elements.ts';
+import { WordStyles } from '../../../common/word-styles.ts';
 import { type DocxParts, readDocxParts } from './docx-package.ts';
-import { DocxStyles } from './docx-styles.ts';
-import { child, type DocxContext, type DocxParagraph, isOn, named, parseBody, readParagraphs } from './docx-text.ts';
+import { type DocxContext, type DocxParagraph, named, parseBody, readParagraphs, rootOf } from './docx-text.ts';
 import { decodeHtml, htmlParagraphs, readWebArchive } from './html-text.ts';
 import { descendants, type XmlElement } from './xml.ts';
 import type { Block } from './block.ts';
@@ -63,15 +64,23 @@ async function readText(
   root: XmlElement,
   noted: (reference: XmlElement) => void,
 ): Promise<DocxParagraph[]> {
-  const styles = new DocxStyles(await parts.related('styles'));
-  const numbers = new ClauseNumbers(await parts.related('numbering'), styles);
+  const styles = new WordStyles(rootOf(await parts.related('styles')));
+  const numbers = new ClauseNumbers(rootOf(await parts.related('numbering')), styles);
+  const numberOf = (paragraph: XmlElement) => {
+    const properties = child(paragraph, 'pPr');
+    const numbering = child(properties, 'numPr');
+    const [list, level] = ['numId', 'ilvl'].map((name) => valueOf(child(numbering, name)));
+    const style = valueOf(child(properties, 'pStyle'));
+    const number = numbers.next({ style, list, level: level === undefined ? undefined : Number(level) });
+    return number?.replace(/[.、．:：]$/, '') || undefined;
+  };
   const inserted = new Map<XmlElement, DocxParagraph[]>();
   for (const element of descendants(root)) {
     if (element.name === 'altChunk') inserted.set(element, await readInserted(parts, element));
   }
   return readParagraphs(root, {
     styles,
-    numberOf: (paragraph) => numbers.next(paragraph),
+    numberOf,
     inserted: (element) => inserted.get(element) ?? [],
     noted,
   });
@@ -132,7 +141,7 @@ async function readNotes(
 /** How what stands outside of the text itself is read. */
 async function besideText(parts: DocxParts): Promise<DocxContext> {
   return {
-    styles: new DocxStyles(await parts.related('styles')),
+    styles: new WordStyles(rootOf(await parts.related('styles'))),
     numberOf: () => undefined,
     inserted: () => [],
     noted: () => undefined,
@@ -146,13 +155,13 @@ async function readEdges(parts: DocxParts, root: XmlElement): Promise<Block[]> {
   const blocks: Block[] = [];
   const [context, settings] = [await besideText(parts), await parts.related('settings')];
   const seen = new Set<string | undefined>();
-  const hasEven = settings !== undefined && isSet(parseBody(settings).children[0], 'evenAndOddHeaders');
+  const hasEven = isOn(child(rootOf(settings), 'evenAndOddHeaders'));
   for (const section of descendants(root)) {
     if (section.name !== 'sectPr') continue;
     for (const [name, label] of Object.entries(edgeLabels)) {
       for (const { attributes } of named(section, name)) {
         const kind = attributes['w:type'];
-        if ((kind === 'first' && !isSet(section, 'titlePg')) || (kind === 'even' && !hasEven)) continue;
+        if ((kind === 'first' && !isOn(child(section, 'titlePg'))) || (kind === 'even' && !hasEven)) continue;
         const id = attributes['r:id'];
         if (seen.has(id)) continue;
         seen.add(id);
@@ -170,10 +179,6 @@ async function readEdges(parts: DocxParts, root: XmlElement): Promise<Block[]> {
     }
   }
   return blocks;
-}
-
-function isSet(parent: XmlElement | string | undefined, name: string): boolean {
-  return typeof parent === 'object' && isOn(child(parent, name)) === true;
 }
 
 /** The words that each remark stands beside, or their beginning. */

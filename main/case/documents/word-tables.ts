@@ -1,5 +1,6 @@
+import { child } from '../../../common/word-elements.ts';
 import { columnWidths } from './column-widths.ts';
-import { child, isWord, named, parseBody } from './docx-text.ts';
+import { isWord, named, parseBody } from './docx-text.ts';
 import { descendants, startOf, type XmlElement } from './xml.ts';
 
 /** How the tables of our own Word files are measured: in twentieths of a point, letters in half points. */

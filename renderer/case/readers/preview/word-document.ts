@@ -1,16 +1,17 @@
 import { type HElement, parseAsync, renderDocument } from 'docx-preview';
+import { ClauseNumbers } from '../../../../common/clause-numbers.ts';
+import { WordStyles } from '../../../../common/word-styles.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 import { baseFonts } from './word-fonts.ts';
 import { leastHeight, styledLooks, takeLooks } from './word-looks.ts';
 import { makeDrawable } from './word-omissions.ts';
-import { readLists } from './word-numbers.ts';
 import { markPageNumbers, numberPages, separateSections } from './word-pages.ts';
 import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
 import { heightsOfStyles, numberNotes, readableBullets, readableModel } from './word-signs.ts';
 import { setTabs } from './word-tabs.ts';
 import { takeLongText } from './word-text.ts';
-import { valueOf } from './word-xml.ts';
+import { treeOf, valueOf } from './word-xml.ts';
 import { holdBackEnd } from './word-turns.ts';
 
 /** Nothing that a document brings along runs or is fetched. It stands in the frame too, whose sandbox allows no scripts. */
@@ -100,8 +101,10 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   }
   setTabs(documentPart.body, allStyles);
   separateSections(documentPart.body);
-  const lists = readLists(word.numberingPart?._xmlDocument.documentElement);
-  nameRoles(documentPart.body, allStyles, lists, pictures);
+  const [styleTree, listTree] = [word.stylesPart, word.numberingPart].map((part: KeptPart | undefined) =>
+    part?._xmlDocument ? treeOf(part._xmlDocument.documentElement) : undefined,
+  );
+  nameRoles(documentPart.body, allStyles, new ClauseNumbers(listTree, new WordStyles(styleTree)), pictures);
   const notes = readableModel(documentPart.body, heightsOfStyles(word.stylesPart?._xmlDocument));
   await nextTurn();
   const nodes = await renderDocument(word, options);
@@ -137,6 +140,10 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
 
 /** Each step of a long document takes a moment; between them the window does what it is asked. */
 const nextTurn = () => new Promise((resolve) => setTimeout(resolve));
+
+interface KeptPart {
+  _xmlDocument?: Document;
+}
 
 /** As much of the renderer's model as a text that comes in pieces needs. */
 interface TextPart {

@@ -1,4 +1,4 @@
-import type { ClauseCounter } from '../../../../common/clause-counter.ts';
+import type { ClauseNumbers } from '../../../../common/clause-numbers.ts';
 import type { TabStop } from './word-tabs.ts';
 import { valueOf } from './word-xml.ts';
 
@@ -28,7 +28,7 @@ interface Numbering {
 export interface WordStyle {
   id: string;
   basedOn?: string | null;
-  paragraphProps?: { outlineLevel?: number; numbering?: Numbering; tabs?: TabStop[] };
+  paragraphProps?: { outlineLevel?: number; tabs?: TabStop[] };
 }
 
 /** What each picture shows, by the id under which the document links it. */
@@ -46,29 +46,19 @@ export function readPictureTexts(root: Element, texts: PictureTexts): void {
 export function nameRoles(
   body: WordElement,
   styles: readonly WordStyle[],
-  lists: ClauseCounter,
+  numbers: ClauseNumbers,
   pictures: PictureTexts,
 ): void {
   const byId = new Map(styles.map((style) => [style.id, style]));
-  const known = new Map<string, { outlineLevel?: number | undefined; numbering?: Numbering }>();
+  const levels = new Map<string, number | undefined>();
   /** A style has what it doesn't say itself from the one that it is based on. */
-  const propertiesOf = (name: string | null | undefined, depth = 0): WordElement => {
-    if (!name || depth > 20) return {};
-    let properties = known.get(name);
-    if (!properties) {
-      const { basedOn, paragraphProps: own = {} } = byId.get(name) ?? {};
-      const base = propertiesOf(basedOn, depth + 1);
-      const numbering = { ...base.numbering, ...own.numbering };
-      known.set(name, (properties = { outlineLevel: own.outlineLevel ?? base.outlineLevel, numbering }));
+  const levelOf = (name: string | null | undefined, depth = 0): number | undefined => {
+    if (!name || depth > 20) return undefined;
+    if (!levels.has(name)) {
+      const { basedOn, paragraphProps } = byId.get(name) ?? {};
+      levels.set(name, paragraphProps?.outlineLevel ?? levelOf(basedOn, depth + 1));
     }
-    return properties as WordElement;
-  };
-  const numberOf = ({ numbering, styleName }: WordElement, style: WordElement): string | undefined => {
-    const id = numbering?.id ?? style.numbering?.id;
-    const ofStyle =
-      lists.levelsOf(id)?.findIndex((level) => level.style !== undefined && level.style === styleName) ?? -1;
-    const level = numbering?.level ?? (ofStyle < 0 ? style.numbering?.level : ofStyle) ?? 0;
-    return id === undefined ? undefined : lists.next(id, level);
+    return levels.get(name);
   };
   const name = (element: WordElement, role: string) => {
     element.className = `${element.className ?? ''} ${role}`.trim();
@@ -76,10 +66,10 @@ export function nameRoles(
   const visit = (element: WordElement) => {
     const { type, children = [] } = element;
     if (type === 'paragraph') {
-      const style = propertiesOf(element.styleName);
-      const number = numberOf(element, style);
+      const { styleName: style, numbering } = element;
+      const number = numbers.next({ style, list: numbering?.id, level: numbering?.level ?? undefined });
       if (number !== undefined) name(element, `role:number:${encodeURIComponent(number)}`);
-      const level = element.outlineLevel ?? style.outlineLevel;
+      const level = element.outlineLevel ?? levelOf(style);
       // The tenth level is that of plain text.
       if (level !== undefined && level < 9) name(element, `role:heading:${level + 1}`);
     } else if (type === 'row' && element.isHeader !== undefined && element.isHeader !== false) {

@@ -1,7 +1,9 @@
-import { child, isOn, type Look, parseBody, valueOf } from './docx-text.ts';
-import type { XmlElement } from './xml.ts';
+import { child, childrenOf, isOn, valueOf, type WordElement } from './word-elements.ts';
 
 /** What the styles of a Word document say of its paragraphs and runs, as far as the text depends on it. */
+
+/** Hidden text is seen by no reader, so that nobody must be told what it says. */
+export type Look = 'isHidden' | 'isStruck' | 'isRaised';
 
 interface Style extends Partial<Record<Look, boolean | undefined>> {
   basedOn?: string | undefined;
@@ -10,14 +12,17 @@ interface Style extends Partial<Record<Look, boolean | undefined>> {
   level?: string | undefined;
 }
 
-export class DocxStyles {
+export class WordStyles {
+  /** The style of the paragraphs that name none. */
+  readonly usual: string | undefined;
   private readonly styles = new Map<string, Style>();
 
-  constructor(xml: string | undefined) {
-    const [root] = xml === undefined ? [] : parseBody(xml).children;
-    for (const element of typeof root === 'object' ? root.children : []) {
-      const id = typeof element === 'object' ? element.attributes['w:styleId'] : undefined;
-      if (typeof element !== 'object' || id === undefined) continue;
+  constructor(root: WordElement | undefined) {
+    for (const element of childrenOf(root, 'style')) {
+      const id = element.attributes['w:styleId'];
+      if (id === undefined) continue;
+      const isUsual = /^(1|true|on)$/.test(element.attributes['w:default'] ?? '');
+      if (isUsual && element.attributes['w:type'] === 'paragraph') this.usual = id;
       const numbering = child(child(element, 'pPr'), 'numPr');
       this.styles.set(id, {
         basedOn: valueOf(child(element, 'basedOn')),
@@ -28,6 +33,11 @@ export class DocxStyles {
         level: valueOf(child(numbering, 'ilvl')),
       });
     }
+  }
+
+  /** Most documents hide nothing by a style. */
+  get canHide(): boolean {
+    return [...this.styles.values()].some(({ isHidden }) => isHidden);
   }
 
   /** What the style itself says, or the nearest one that it is based on. */
@@ -42,18 +52,18 @@ export class DocxStyles {
   }
 
   /** What a run's own looks say, or its style, or that of its paragraph. */
-  has(run: XmlElement, paragraph: XmlElement, look: Look): boolean {
+  has(run: WordElement, paragraph: WordElement | undefined, look: Look): boolean {
     const own = child(run, 'rPr');
     return (
       looksOf(own)[look] ??
       this.find(valueOf(child(own, 'rStyle')), look) ??
-      this.find(valueOf(child(child(paragraph, 'pPr'), 'pStyle')), look) ??
+      this.find(valueOf(child(child(paragraph, 'pPr'), 'pStyle')) ?? this.usual, look) ??
       false
     );
   }
 }
 
-function looksOf(properties: XmlElement | undefined): Pick<Style, Look> {
+function looksOf(properties: WordElement | undefined): Pick<Style, Look> {
   const place = valueOf(child(properties, 'vertAlign'));
   const height = valueOf(child(properties, 'position'));
   return {
