@@ -82,6 +82,7 @@ test.each(['chat', 'messages', 'responses'] as const)('stopping in mid-answer, i
   await driver.sendUserMessage(ref, { text: 'Go on?' });
   expect(server.requests[1]?.messages.map((message) => message.role)).toEqual(['user', 'assistant', 'user']);
   expect(server.requests[1]?.messages[1]?.text).toMatch(/^Once more/);
+  expect(server.requests[1]?.messages[2]?.text).toMatch(/^\[The lawyer stopped the work .*\n\nGo on\?$/s);
 });
 
 test('stopping a tool that does not listen', async () => {
@@ -109,7 +110,7 @@ test('stopping a tool that does not listen', async () => {
     '',
     'Aborted by the user.',
     'Aborted by the user.',
-    'And now?',
+    expect.stringMatching(/\n\nAnd now\?$/),
   ]);
 });
 
@@ -164,7 +165,11 @@ test('a stopped run leaves the queue to the user, and a message handed over too 
   expect(story(events).at(-1)).toBe('runCompleted idle +two');
   await driver.sendUserMessage(ref, { text: 'Three' });
   await until(() => story(events).at(-1) === 'runCompleted idle');
-  expect(server.requests.map((request) => request.messages.at(-1)?.text)).toEqual(['One', 'Three', 'two']);
+  expect(server.requests.map((request) => request.messages.at(-1)?.text)).toEqual([
+    'One',
+    expect.stringMatching(/\n\nThree$/),
+    'two',
+  ]);
   await driver.replaceQueuedMessages(ref, [queued('four')]);
   await until(() => server.requests.length === 4 && story(events).at(-1) === 'runCompleted idle');
 });
@@ -184,7 +189,7 @@ test('what was said to a run that was stopped waits in the queue, and goes with 
   await completion;
   expect(server.requests.at(-1)?.messages.filter(({ role }) => role === 'user')).toMatchObject([
     { text: 'One' },
-    { text: 'Two' },
+    { text: expect.stringMatching(/\n\nTwo$/) },
   ]);
 });
 

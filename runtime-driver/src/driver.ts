@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { GIVEN_UP } from './agent/agent-session.ts';
 import { createTitle } from './agent/title.ts';
 import type { Catalog, JsonCatalogStore, SessionRecord } from './catalog.ts';
 import {
@@ -322,7 +323,7 @@ export class CorvelaneSdkDriver implements RuntimeDriver {
   }
 
   async cancelCurrentRun(ref: SessionRef): Promise<void> {
-    await this.open.get(sessionKey(ref))?.cancel();
+    await this.open.get(sessionKey(ref))?.cancel(GIVEN_UP);
   }
 
   async respondToHostUiRequest(ref: SessionRef, response: HostUiResponse): Promise<void> {

@@ -103,10 +103,10 @@ export class ThreadRuns {
   }
 
   /** Ends what is going on; comes back when it has ended. */
-  async cancel(): Promise<void> {
+  async cancel(reason?: Error): Promise<void> {
     const { run } = this;
     if (!run) return;
-    run.controller.abort();
+    run.controller.abort(reason);
     await run.completion.catch(() => {});
     // One that was still being prepared ends only now.
     if (this.run === run) await run.completion.catch(() => {});

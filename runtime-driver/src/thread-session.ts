@@ -261,8 +261,8 @@ export class ThreadSession {
     if (from === undefined) this.runs.endHold();
   }
 
-  cancel(): Promise<void> {
-    return this.runs.cancel();
+  cancel(reason?: Error): Promise<void> {
+    return this.runs.cancel(reason);
   }
 
   answerDialog(response: Parameters<Dialogs['answer']>[0]): void {

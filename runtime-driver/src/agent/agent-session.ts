@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider';
+import { helpOf } from '../caught-errors.ts';
 import type { KeyGuard } from '../config/key-guard.ts';
 import type { Dialogs } from '../extensions/dialogs.ts';
 import { SessionExtensions } from '../extensions/session-extensions.ts';
@@ -215,8 +216,7 @@ export class AgentSession {
       return { status: 'completed' };
     } catch (error) {
       const failure = error instanceof Error ? error : new Error(String(error));
-      const reason = signal.aborted ? undefined : failure;
-      await this.log.keepEnd(this.arriving, this.lastModel, reason, (message) =>
+      await this.log.keepEnd(this.arriving, this.lastModel, endOfWork(signal, failure), (message) =>
         withinTime(this.extensions.messageEnd(message), LONGEST_REVISION_S, 'finish').catch(() => message),
       );
       this.arriving = undefined;
@@ -452,6 +452,15 @@ export class AgentSession {
       reportIssue: (issue) => options.emit({ type: 'issue', issue }),
     };
   }
+}
+
+/** Why work is stopped that nobody waits for any more; any other stop only interrupts it. */
+export const GIVEN_UP = new Error('Stopped by the user.');
+
+function endOfWork({ aborted, reason }: AbortSignal, failure: Error) {
+  if (aborted) return { stopReason: 'aborted' as const, ...(reason === GIVEN_UP && { isGivenUp: true as const }) };
+  const help = helpOf(failure);
+  return { stopReason: 'error' as const, errorMessage: failure.message, ...(help && { help }) };
 }
 
 function durationOf(ms: number): string {

@@ -1,4 +1,3 @@
-import { helpOf } from '../caught-errors.ts';
 import type { ModelInfo } from '../internal.ts';
 import { textOf } from '../sessions/entries.ts';
 import type { AssistantMessage, AssistantPart } from '../sessions/entries.ts';
@@ -9,6 +8,7 @@ import { completeParts, keptText } from './answer.ts';
 import type { ArrivingAnswer } from './answer.ts';
 import type { ToolCall } from './tool-calls.ts';
 
+type EndOfWork = Pick<AssistantMessage, 'stopReason' | 'errorMessage' | 'help' | 'isGivenUp'>;
 type Revise = (message: AgentMessage) => Promise<AgentMessage>;
 
 /** Puts the answers of a session's models into its file, whole or broken off. */
@@ -42,14 +42,10 @@ export class AnswerLog {
   async keepEnd(
     arriving: ArrivingAnswer | undefined,
     model: ModelInfo | undefined,
-    failure: Error | undefined,
+    end: EndOfWork,
     revise: Revise,
   ): Promise<void> {
-    const help = helpOf(failure);
-    const reason = failure
-      ? { stopReason: 'error' as const, errorMessage: failure.message, ...(help && { help }) }
-      : { stopReason: 'aborted' as const };
-    const said = messageOfModel(model, { content: arriving ? keptText(arriving) : [], ...reason });
+    const said = messageOfModel(model, { content: arriving ? keptText(arriving) : [], ...end });
     // Half an answer is read and cited too.
     const message = said.content.length > 0 ? await revised(said, revise) : said;
     if (textOf(message) !== textOf(said)) this.emit({ type: 'textReplaced', text: textOf(message) });

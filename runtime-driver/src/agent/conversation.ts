@@ -46,6 +46,7 @@ export function promptOf(
       results.set(entry.message.callId, entry.message);
   }
   const prompt: LanguageModelV3Prompt = [{ role: 'system', content: systemPrompt }];
+  let isGivenUp = false;
   for (const entry of context) {
     if (entry.type === 'compaction') {
       prompt.push(note(`The conversation so far, in summary. ${AFTER_MINUTES}\n\n${entry.summary}`));
@@ -56,25 +57,30 @@ export function promptOf(
         ),
       );
     } else if (entry.type === 'message' && entry.message.role === 'user') {
-      const notice = notices.get(entry.id)?.notice;
-      prompt.push({ role: 'user', content: userContent(entry.message, model, pictures, notice) });
+      const before = [isGivenUp && GIVEN_UP_WORK, notices.get(entry.id)?.notice];
+      isGivenUp = false;
+      prompt.push({ role: 'user', content: userContent(entry.message, model, pictures, before) });
     } else if (entry.type === 'message' && entry.message.role === 'assistant') {
       const { message } = entry;
       const content = assistantContent(message, model);
       // Thoughts alone are no message: many services refuse every later question for one.
-      if (content.every((part) => part.type === 'reasoning')) continue;
-      prompt.push({ role: 'assistant', content });
+      if (content.some((part) => part.type !== 'reasoning')) prompt.push({ role: 'assistant', content });
       // Every call needs its result right behind it, whatever became of the run.
       const answers = message.content.flatMap((part) =>
         part.type === 'toolCall' ? [resultPart(part, results.get(part.id), model, pictures)] : [],
       );
       if (answers.length > 0) prompt.push({ role: 'tool', content: answers });
+      isGivenUp = message.isGivenUp === true;
     }
   }
   return prompt;
 }
 
 const AFTER_MINUTES = 'Before you rely on the wording of a document that is not quoted here, read the passage again.';
+
+/** Otherwise the earlier question would wait for its answer beside the next one. */
+const GIVEN_UP_WORK =
+  '[The lawyer stopped the work on what was asked before. Do nothing more for it, unless the following goes on with it.]';
 
 function note(text: string): LanguageModelV3Message {
   return { role: 'user', content: [{ type: 'text', text }] };
@@ -84,7 +90,7 @@ function userContent(
   message: UserMessage,
   model: ModelInfo,
   pictures: ShownPictures,
-  notice: string | undefined,
+  before: readonly (string | false | undefined)[],
 ): UserContent {
   const attachments = message.attachments ?? [];
   const files = attachments.flatMap((attachment) => (attachment.kind === 'file' ? [`- ${attachment.fsPath}`] : []));
@@ -92,7 +98,7 @@ function userContent(
     attachment.kind === 'image' ? (attachment.name ?? []) : [],
   );
   const text = [
-    notice,
+    ...before,
     // Without their names nobody could say which of them proves something.
     pictureNames.length > 1 ? `Attached pictures, in this order: ${pictureNames.join(', ')}` : '',
     message.expanded ?? message.text,

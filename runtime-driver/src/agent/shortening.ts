@@ -93,7 +93,10 @@ function isQuestion(entry: SessionEntry): entry is Question {
 }
 
 function isAnswer({ message }: MessageEntry): boolean {
-  if (message.role !== 'assistant' || message.stopReason === 'aborted' || message.stopReason === 'error') return false;
+  if (message.role !== 'assistant') return false;
+  // Nobody waits for it any more.
+  if (message.isGivenUp) return true;
+  if (message.stopReason === 'aborted' || message.stopReason === 'error') return false;
   return message.content.every((part) => part.type !== 'toolCall');
 }
 

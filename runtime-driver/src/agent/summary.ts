@@ -79,8 +79,8 @@ const LONGEST_SAYING = 600;
  * the lawyer set must not depend on them. Where room is short, the short messages stay.
  */
 export function wordsOfLawyer(entries: readonly SessionEntry[], room: number): string {
-  const lines = entries.flatMap((entry) => {
-    if (entry.type !== 'message' || entry.message.role !== 'user') return [];
+  const lines = entries.flatMap((entry, at) => {
+    if (entry.type !== 'message' || entry.message.role !== 'user' || isGivenUp(entries, at)) return [];
     const { text } = entry.message;
     const half = LONGEST_SAYING / 2;
     const said = text.length > LONGEST_SAYING ? `${text.slice(0, half)} […] ${text.slice(-half)}` : text;
@@ -96,6 +96,17 @@ export function wordsOfLawyer(entries: readonly SessionEntry[], room: number): s
   // Said again, it counts where it was said last.
   const staying = lines.filter((line, at) => kept.has(line) && lines.lastIndexOf(line) === at);
   return staying.length > 0 ? [OWN_WORDS, ...staying, END_OF_WORDS].join('\n') : '';
+}
+
+/** Whether the work on a question was stopped by hand, before the next one. */
+function isGivenUp(entries: readonly SessionEntry[], question: number): boolean {
+  for (let at = question + 1; at < entries.length; at++) {
+    const entry = entries[at]!;
+    if (entry.type !== 'message' || entry.message.role === 'toolResult') continue;
+    if (entry.message.role === 'user') return false;
+    if (entry.message.isGivenUp) return true;
+  }
+  return false;
 }
 
 /** Half an answer to a question that nobody sees would be taken for a whole one. */
@@ -195,7 +206,8 @@ function lineOf(entry: SessionEntry): string {
     part.type === 'toolCall' ? [`Agent calls ${part.name}: ${withoutMiddle(part.arguments)}`] : [],
   );
   const text = textOf(message);
-  return [...(text ? [`Agent: ${text}`] : []), ...calls].join('\n');
+  const end = message.isGivenUp ? ['The lawyer stopped the work on this.'] : [];
+  return [...(text ? [`Agent: ${text}`] : []), ...calls, ...end].join('\n');
 }
 
 /** The end of a contract, with its schedules, often changes what stands at its beginning. */

@@ -55,6 +55,8 @@ export interface AssistantMessage {
   stopReason: StopReason;
   errorMessage?: string;
   help?: FailureHelp;
+  /** The user ended the work by hand, and doesn't wait for it any more. */
+  isGivenUp?: true;
   usage?: { input: number; output: number; cacheRead?: number; cacheWrite?: number };
 }
 
