@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { caseContextBlock, splitCaseContext } from '../../common/case-context.ts';
-import { promptForSkill, promptToGoOnWith } from './joined-prompts.ts';
+import { joinPrompts, promptForSkill, promptToGoOnWith } from './joined-prompts.ts';
 
 test.each([
   ['', '/skill:timeline ', '/skill:timeline '],
@@ -19,4 +19,17 @@ test.each([
   const context = caseContextBlock({ files: [{ fileId: 'f', versionId: 'v', name: 'Lease.docx' }] });
   const prompt = promptToGoOnWith(instruction + context);
   expect(splitCaseContext(prompt)).toMatchObject({ text: shown, contexts: [{ files: [{ fileId: 'f' }] }] });
+});
+
+test('a button that is pressed again adds only what is new', () => {
+  const about = (quote: string) =>
+    `Revise the passage. ${caseContextBlock({ files: [{ fileId: 'f', versionId: 'v', name: 'Lease.docx' }], quote })}`;
+  const first = joinPrompts('Hello', about('Rent'));
+  expect(splitCaseContext(first)).toMatchObject({
+    text: 'Hello\n\nRevise the passage. ',
+    contexts: [{ quote: 'Rent' }],
+  });
+  expect(joinPrompts(first, about('Rent'))).toBe(first);
+  const { text, contexts } = splitCaseContext(joinPrompts(first, about('Term')));
+  expect([text, contexts.map(({ quote }) => quote)]).toEqual(['Hello\n\nRevise the passage. ', ['Rent', 'Term']]);
 });

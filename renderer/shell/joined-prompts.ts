@@ -1,7 +1,12 @@
-import { replaceCaseContextText, splitCaseContext } from '../../common/case-context.ts';
+import { caseContextBlock, replaceCaseContextText, splitCaseContext } from '../../common/case-context.ts';
 
+/** What is written already isn't added again: a button may be pressed twice, or for one passage after the other. */
 export function joinPrompts(before: string, added: string): string {
-  return [before, added].filter(Boolean).join('\n\n');
+  const [written, more] = [splitCaseContext(before), splitCaseContext(added)];
+  const known = new Set(written.contexts.map(caseContextBlock));
+  const contexts = more.contexts.map(caseContextBlock).filter((context) => !known.has(context));
+  const text = written.text.includes(more.text.trim()) ? '' : more.text;
+  return (before && text ? `${before}\n\n${text}` : before + text) + contexts.join('');
 }
 
 /** A prompt that others wrote is often gone on with, and behind an English sentence a blank is expected. */
