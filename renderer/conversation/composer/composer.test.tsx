@@ -268,6 +268,25 @@ test('the add menu puts a file where the caret was, and is left by keys alone', 
   await expect.element(button('Add to conversation')).toHaveFocus();
 });
 
+test('skills are found and listed by the names that the window shows', async () => {
+  const bridges = await showComposer();
+  const { runtimeByWorkspace } = bridges.getState();
+  const named = Object.entries(runtimeByWorkspace).map(([id, runtime]) => {
+    const names = ['民事起诉状', '案卷时间线'];
+    const skills = runtime.skills.slice(0, 2).map((skill, at) => ({ ...skill, displayName: names[at]! }));
+    return [id, { ...runtime, skills }];
+  });
+  bridges.change({ runtimeByWorkspace: Object.fromEntries(named) });
+  await userEvent.keyboard('/timeline{Enter}');
+  await expect.element(field()).toHaveValue('/skill:evidence-index ');
+  await button('Add to conversation').click();
+  const entries = () => Array.from(document.querySelectorAll('.add-menu [data-entry]'), (row) => row.textContent);
+  expect(entries().slice(2, 4)).toEqual([
+    expect.stringMatching(/^Statement of claim/),
+    expect.stringMatching(/^Timeline/),
+  ]);
+});
+
 test('files are dropped, images pasted; text is left to the text area, what is too large is named', async () => {
   const bridges = await showComposer();
   const files = [

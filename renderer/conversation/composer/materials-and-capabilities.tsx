@@ -28,21 +28,22 @@ export function MaterialsAndCapabilities(props: MaterialsAndCapabilitiesProps) {
   const sought = props.query.trim().toLocaleLowerCase();
   const matches = (...texts: readonly string[]) => texts.some((text) => text.toLocaleLowerCase().includes(sought));
   const skills = useMemo(
-    () => props.skills.toSorted((left, right) => left.title.localeCompare(right.title)),
-    [props.skills],
+    () => props.skills.toSorted((left, right) => t(left.title).localeCompare(t(right.title))),
+    [props.skills, t],
   );
   const extensions = useMemo(
-    () => props.extensions.toSorted((left, right) => left.displayName.localeCompare(right.displayName)),
-    [props.extensions],
+    () => props.extensions.toSorted((left, right) => t(left.displayName).localeCompare(t(right.displayName))),
+    [props.extensions, t],
   );
 
   const offersFiles = matches('Add files', t('Add files'), t('Images, documents, and more'));
   const offersReference = matches('Mention a project file', t('Mention a project file'), t('Choose from this project'));
   const foundSkills = skills.filter(({ title, description, command }) =>
-    matches(title, t(title), description, command),
+    matches(title, t(title), description, t(description), command),
   );
   const foundExtensions = extensions.filter(
-    ({ enabled, displayName, description }) => enabled && matches(displayName, description),
+    ({ enabled, displayName, description }) =>
+      enabled && matches(displayName, t(displayName), description, t(description)),
   );
   const hasNone = !sought && props.skills.length === 0 && props.extensions.length === 0;
   const foundNothing = !offersFiles && !offersReference && foundSkills.length === 0 && foundExtensions.length === 0;

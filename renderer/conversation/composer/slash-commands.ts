@@ -101,10 +101,10 @@ export function buildSlashCommandSections(
   runtime: RuntimeSnapshot | undefined,
   sessionCommands: readonly SessionCommand[],
   compatibility: readonly CommandCompatibilityRecord[] = [],
-  { allowTreeCommand = true }: { allowTreeCommand?: boolean } = {},
+  { allowTreeCommand = true, t = (text) => text }: { allowTreeCommand?: boolean; t?: (text: string) => string } = {},
 ): readonly SlashSection[] {
   const sought = query.trim().toLowerCase();
-  const isSought = (entry: SlashCommandEntry) => matchesCommand(entry, sought);
+  const isSought = (entry: SlashCommandEntry) => matchesCommand(entry, sought, t);
   const runtimeEntries = resolveRuntimeCommands(runtime, sessionCommands)
     .map((command) => runtimeEntry(command, compatibility, runtime?.skills ?? []))
     .filter(isSought);
@@ -167,11 +167,14 @@ function formatRuntimeSourceLabel({ source, sourceInfo }: SessionCommand): strin
 }
 
 /** `sought` is trimmed and in lower case. */
-function matchesCommand(entry: SlashCommandEntry, sought: string): boolean {
+function matchesCommand(entry: SlashCommandEntry, sought: string, t: (text: string) => string): boolean {
   if (!sought.startsWith('/')) return false;
   if (sought === '/' || entry.command.toLowerCase().includes(sought)) return true;
   const words = sought.replace(/^\/+/, '').trim();
-  return words !== '' && buildSlashSearchAliases(entry).some((alias) => alias.includes(words));
+  return (
+    words !== '' &&
+    [t(entry.title).toLowerCase(), ...buildSlashSearchAliases(entry)].some((alias) => alias.includes(words))
+  );
 }
 
 function buildSlashSearchAliases(entry: SlashCommandEntry): readonly string[] {

@@ -89,9 +89,12 @@ export function useSlashMenu(options: SlashMenuOptions) {
   const slashSections = useMemo(() => {
     const sought = extractActiveSlashQuery(text)?.query;
     if (sought === undefined) return noSections;
-    const sections = buildSlashCommandSections(sought, runtime, sessionCommands, compatibility, { allowTreeCommand });
+    const sections = buildSlashCommandSections(sought, runtime, sessionCommands, compatibility, {
+      allowTreeCommand,
+      t,
+    });
     return managedModels ? withoutManaged(sections) : sections;
-  }, [text, runtime, sessionCommands, compatibility, allowTreeCommand, managedModels]);
+  }, [text, runtime, sessionCommands, compatibility, allowTreeCommand, managedModels, t]);
   const slashSuggestions = useMemo(() => flattenSlashSections(slashSections), [slashSections]);
   const availableSkills = useMemo(
     () =>
