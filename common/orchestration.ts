@@ -1,6 +1,6 @@
 /** Child threads that a thread started by a tool call, and the record of what they did. */
 
-export type OrchestrationStatus = 'queued' | 'running' | 'waiting' | 'complete' | 'failed';
+export type OrchestrationStatus = 'queued' | 'running' | 'waiting' | 'complete' | 'stopped' | 'failed';
 
 export interface ChildTranscriptMessage {
   id: string;

@@ -10,6 +10,7 @@ import type {
   TranscriptRole,
 } from '../../common/transcript.ts';
 import type { DriverTranscriptItem, SessionEvent } from '../../runtime-driver/src/types.ts';
+import { isRefusedThreadTool } from './child-threads/thread-tool-details.ts';
 import { RunMemory, type SessionMemory } from './session-memory.ts';
 import { changed } from '../../common/changed.ts';
 import { replaceSessionRecord, updateSessionRecord } from './session-records.ts';
@@ -57,6 +58,7 @@ export function timelineFromDriverTranscript(transcript: readonly DriverTranscri
     if (entry.kind !== 'tool') return entry;
     const item: ToolItem = {
       ...entry,
+      status: isRefusedThreadTool(entry.output) ? 'error' : entry.status,
       id: entry.callId,
       label: toolLabel(entry.toolName, entry.input, entry.output),
     };

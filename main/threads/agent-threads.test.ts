@@ -15,6 +15,7 @@ import { cancelCurrentRun } from './cancel-run.ts';
 import { startThread } from './start-thread.ts';
 import { submitComposer } from './submit-composer.ts';
 import { flushPersistence } from '../store/persistence.ts';
+import { reloadTranscriptFromDriver } from '../store/session-loading.ts';
 
 /** The store over real agents, whose model says what the test tells it to. */
 async function openStoreWithAgents() {
@@ -90,6 +91,19 @@ test('an agent starts child threads; two answer, one fails, and everybody is tol
     ]),
   );
   expect(store.selectedSessionRef()).toEqual(parent);
+});
+
+test('a thread that could not be read is told as a failure, also when the conversation is opened again', async () => {
+  const { store, server } = await openStoreWithAgents();
+  server.script({ pieces: [{ tool: 'read_thread', arguments: { thread_id: 'nobody' } }] }, 'There is none.');
+  const [project] = store.state.workspaces;
+  await startThread(store, { rootWorkspaceId: project!.id, environment: 'local', prompt: 'Read it' });
+  const parent = store.selectedSessionRef()!;
+  await vi.waitFor(() => expect(messagesOf(store, parent).at(-1)).toBe('assistant: There is none.'), 10_000);
+  const status = () => timelineOf(store, parent).flatMap((item) => (item.kind === 'tool' ? item.status : []));
+  expect(status()).toEqual(['error']);
+  await reloadTranscriptFromDriver(store, parent);
+  expect(status()).toEqual(['error']);
 });
 
 test('what an agent writes for another is known as its own, also later, and its words make the title', async () => {
@@ -192,5 +206,11 @@ test('an agent that waits for its child hears at once what the lawyer says, and 
   await vi.waitFor(
     () => expect(messagesOf(store, parent).at(-1)).toMatch(/Last answer:\n- child: .*\n- system: Stopped$/),
     10_000,
+  );
+  await store.driver.replaceQueuedMessages(childSession, []);
+  await vi.waitFor(() =>
+    expect(store.state.orchestrationChildren).toMatchObject([
+      { status: 'stopped', supervisionLoop: { reason: 'Child was stopped; its last answer is not complete.' } },
+    ]),
   );
 });

@@ -75,7 +75,8 @@ export function toOrchestrationStatus(
   if (status === 'failed') return 'failed';
   if (status === 'running') return 'running';
   const transcript = store.sessions.of(session).transcript;
-  return transcript.some(isResponse) ? 'complete' : 'queued';
+  if (!transcript.some(isResponse)) return 'queued';
+  return whyItBrokeOff(transcript).length > 0 ? 'stopped' : 'complete';
 }
 
 /** True for what only a running agent puts into a timeline. */

@@ -23,7 +23,7 @@ export function toPersistedOrchestrationChildren(
   }));
 }
 
-const statuses: readonly OrchestrationStatus[] = ['queued', 'waiting', 'complete', 'failed', 'running'];
+const statuses: readonly OrchestrationStatus[] = ['queued', 'waiting', 'complete', 'stopped', 'failed', 'running'];
 
 /** One child thread of the UI state file; nothing when it lacks what names it. */
 export function readPersistedChild(value: unknown): OrchestrationChild | undefined {

@@ -31,6 +31,13 @@ export function createSupervisionLoop(status: OrchestrationStatus, now: string):
   };
 }
 
+/** Why the parent should look at a child that does nothing more by itself. */
+const attentionReasons: Partial<Record<OrchestrationStatus, string>> = {
+  complete: 'Child completed; parent review is ready.',
+  stopped: 'Child was stopped; its last answer is not complete.',
+  failed: 'Child failed; parent review is needed.',
+};
+
 /** The loop as the child's present status makes it. A loop that the parent stopped stays stopped. */
 export function projectSupervisionLoop(
   loop: SupervisionLoop | undefined,
@@ -39,15 +46,15 @@ export function projectSupervisionLoop(
 ): SupervisionLoop {
   if (!loop) return createSupervisionLoop(status, now);
   if (loop.status === 'stopped' || loop.gate === 'stop') return loop;
-  if (status === 'complete' || status === 'failed') {
+  const reason = attentionReasons[status];
+  if (reason !== undefined) {
     if (loop.gate === 'wake' && loop.lastChildStatus === status) return loop;
     return changed(loop, {
       status: 'attention',
       gate: 'wake',
       lastCheckedAt: now,
       nextRunAt: undefined,
-      reason:
-        status === 'failed' ? 'Child failed; parent review is needed.' : 'Child completed; parent review is ready.',
+      reason,
       lastChildStatus: status,
     });
   }

@@ -17,6 +17,13 @@ export const listThreadsAction = 'corvelane_list_threads';
 export const readThreadAction = 'corvelane_read_thread';
 export const sendMessageToThreadAction = 'corvelane_send_message_to_thread';
 
+const threadActions: ReadonlySet<string> = new Set([
+  createChildThreadAction,
+  listThreadsAction,
+  readThreadAction,
+  sendMessageToThreadAction,
+]);
+
 /** Whether a new child had answered its first prompt when the tool came back, or was still at it. */
 export type InitialPromptDeliveryStatus = 'responded' | 'running';
 
@@ -121,6 +128,13 @@ export function sendMessageToThreadFromToolOutput(output: unknown): { threadId: 
 export function toolOutputDetails(output: unknown): Record<string, unknown> | undefined {
   const details = isRecord(output) ? output['details'] : undefined;
   return isRecord(details) ? details : undefined;
+}
+
+/** A thread tool that was refused comes back like any other, and says so in its details. */
+export function isRefusedThreadTool(output: unknown): boolean {
+  const { action, error } = toolOutputDetails(output) ?? {};
+  const isOfThreads = typeof action === 'string' && threadActions.has(action);
+  return isOfThreads && typeof error === 'string';
 }
 
 export function toolOutputText(output: unknown): string {
