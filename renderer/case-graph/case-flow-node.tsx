@@ -47,6 +47,12 @@ export function cardMarks({ entity, zh, milestones, awaitingConfirmation, summar
   const say = (sign: string, pair: Pair) => `${sign} ${name(pair, zh)}`;
   const { status = 'planned' } = revision.data;
   const marks: (Mark | false | undefined)[] = [
+    // A card has room for a few: what somebody has to do comes before what is done.
+    summary !== undefined &&
+      summary.reviewPending > 0 && {
+        text: `${name(['待复核', 'To review'], zh)} ${summary.reviewPending}`,
+        tone: 'tone-pending',
+      },
     awaitingConfirmation && { text: say('◴', ['待确认', 'Awaiting confirmation']), tone: 'tone-pending' },
     kind === 'task' && { text: say(statusIcons[status], taskNames[status]), tone: statusTones[status] },
     needsReview && { text: say('↻', ['依据已变化', 'Evidence changed']), tone: 'tone-changed' },
@@ -60,11 +66,6 @@ export function cardMarks({ entity, zh, milestones, awaitingConfirmation, summar
       const count = summary?.statuses[each];
       return count ? { text: `${name(taskNames[each], zh)} ${count}`, tone: statusTones[each] } : undefined;
     }),
-    summary !== undefined &&
-      summary.reviewPending > 0 && {
-        text: `${name(['待复核', 'To review'], zh)} ${summary.reviewPending}`,
-        tone: 'tone-pending',
-      },
   ];
   return marks.filter((mark) => mark !== false && mark !== undefined);
 }

@@ -49,7 +49,7 @@ test('a changed file shows what has changed, or says why it can’t', async () =
   await expect.element(page.getByRole('alert')).toHaveTextContent('无法暂存 Letters/Notice 14 April.pdf');
 });
 
-test('a folder without Git says in a whole sentence where the versions of its files are', async () => {
+test('a folder without Git says only where the versions of its files are, in a whole sentence', async () => {
   const message =
     'This folder has no Git records, so its changes can’t be listed here. Each file’s versions are under Materials and Results.';
   const { desktop } = showPane(
@@ -58,9 +58,9 @@ test('a folder without Git says in a whole sentence where the versions of its fi
     </div>,
   );
   desktop.getChangedFiles = () => ({ state: 'unavailable', error: { code: 'git-status-failed', message } });
-  await page.getByRole('button', { name: 'Refresh' }).click();
   const sentence = page.getByText('Each file’s versions are under Materials and Results.');
   await expect.element(sentence).toBeVisible();
+  await expect.element(page.getByText('Select a file')).not.toBeInTheDocument();
   const { scrollWidth, clientWidth } = sentence.element();
   expect(scrollWidth).toBeLessThanOrEqual(clientWidth);
 });

@@ -123,6 +123,18 @@ export function DiffPanel({ session, contexts, fileRequest, panelMode = 'changes
   };
 
   const isChanges = panelMode === 'changes';
+  const notes = contexts.map(({ workspace }) => noteOf(changes.get(workspace.id)));
+  // Nothing can be chosen, so there is nothing else to say.
+  if (isChanges && !viewed && notes.every((note) => note !== undefined))
+    return (
+      <section className="changes">
+        <div className="empty is-centred" role="status">
+          {[...new Set(notes)].map((note) => (
+            <p key={note}>{t(note)}</p>
+          ))}
+        </div>
+      </section>
+    );
   return (
     <section className="changes">
       <header className="changes-header">
@@ -242,6 +254,13 @@ function scopeOf(
     return result?.state === 'available' && result.files.some((file) => file.path === path);
   };
   return ids.find(hasChanged) ?? ids.find((id) => files.get(id)?.includes(path));
+}
+
+/** Why a folder has no list of changes, where that is no fault: most folders of cases have no Git records. */
+function noteOf(result: ChangedFilesResult | undefined): string | undefined {
+  return result?.state === 'unavailable' && result.error.code === 'git-status-failed'
+    ? result.error.message
+    : undefined;
 }
 
 function countOf(result: ChangedFilesResult | undefined, t: Translate): string {
