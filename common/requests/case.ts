@@ -118,19 +118,11 @@ export const caseRequests = {
       ) => Matter
     >(),
   list: reading<() => readonly MatterSummary[]>(),
-  create: writing<(input: { name: string; position: string; objective: string }) => Matter>(),
-  demo: writing<(variant: 'complete' | 'missing' | 'conflict') => Matter>(),
   get: reading<(id: string) => Matter>(),
   importFiles: writing<(id: string, paths?: readonly string[], folder?: boolean) => Matter>(),
   retryDocument: writing<(id: string, documentId: string) => Matter>(),
-  categorizeDocument: writing<(id: string, documentId: string, category: MaterialCategory) => Matter>(),
-  source: reading<(id: string, anchorId: string) => SourcePreview>(),
   updateFact: writing<(id: string, factId: string, text: string, kind: FactKind) => Matter>(),
-  saveArtifact: writing<(id: string, artifactId: string, body: string, reviewed: boolean) => Matter>(),
-  run: writing<(id: string, kind: 'analyze' | 'draft', instruction: string) => Matter>(),
-  cancel: writing<(id: string) => Matter>(),
   exportArtifact: writing<(id: string, artifactId: string, format: 'docx' | 'pdf') => string | null>(),
-  rewrite: writing<(id: string, artifactId: string, start: number, end: number, instruction: string) => Matter>(),
 
   beginBrowserLogin: accountAction<(accountId?: string) => LegalBootstrap>(),
   cancelBrowserLogin: accountAction<() => LegalBootstrap>(),
@@ -140,6 +132,16 @@ export const caseRequests = {
   switchAccount: accountAction<(accountId: string) => LegalBootstrap>(),
   removeAccount: accountAction<(accountId: string) => LegalBootstrap>(),
   refreshAccount: accountAction<() => LegalBootstrap>(),
+
+  // For callers outside the windows, which rely on them: no window asks these.
+  create: writing<(input: { name: string; position: string; objective: string }) => Matter>(),
+  demo: writing<(variant: 'complete' | 'missing' | 'conflict') => Matter>(),
+  categorizeDocument: writing<(id: string, documentId: string, category: MaterialCategory) => Matter>(),
+  source: reading<(id: string, anchorId: string) => SourcePreview>(),
+  saveArtifact: writing<(id: string, artifactId: string, body: string, reviewed: boolean) => Matter>(),
+  run: writing<(id: string, kind: 'analyze' | 'draft', instruction: string) => Matter>(),
+  cancel: writing<(id: string) => Matter>(),
+  rewrite: writing<(id: string, artifactId: string, start: number, end: number, instruction: string) => Matter>(),
 };
 
 export const caseEvents = {

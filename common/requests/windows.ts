@@ -15,13 +15,9 @@ export const windowRequests = {
   getState: reply<() => DesktopAppState>(),
   getSelectedTranscript: reply<() => SelectedTranscript | null>(),
   getConfiguration: reply<(workspaceId?: string) => ConfigurationSnapshot>(),
-  getThemeMode: reply<() => ThemeMode>(),
   getResolvedTheme: reply<() => ResolvedTheme>(),
   /** What the user prefers; the requests for single preferences are ways to the same. */
   setPreferences: reply<(changes: PreferenceChanges) => DesktopAppState>(),
-  setThemeMode: reply<(mode: ThemeMode) => DesktopAppState>(),
-  setEnableTransparency: reply<(enabled: boolean) => DesktopAppState>(),
-  setLanguage: reply<(language: AppLanguage) => DesktopAppState>(),
   pickWorkspace: reply<() => DesktopAppState>(),
   removeWorktree: reply<(input: RemoveWorktreeInput) => DesktopAppState>(),
   moveConversation: reply<(input: MoveConversationInput) => DesktopAppState>(),
@@ -58,5 +54,11 @@ export const windowRequests = {
   probeCustomProviderModels: reply<(input: ProviderProbeInput) => ProviderProbeResult>(),
   toggleWindowMaximize: reply<() => void>(),
   openExternal: reply<(address: string) => void>(),
+
+  // For callers outside the windows, which rely on them: no window asks these.
+  getThemeMode: reply<() => ThemeMode>(),
+  setThemeMode: reply<(mode: ThemeMode) => DesktopAppState>(),
+  setEnableTransparency: reply<(enabled: boolean) => DesktopAppState>(),
+  setLanguage: reply<(language: AppLanguage) => DesktopAppState>(),
   ping: reply<() => string>(),
 };
