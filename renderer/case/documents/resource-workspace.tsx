@@ -102,13 +102,15 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
   const panesArea = useRef<HTMLDivElement>(null);
   const width = useWidth(panesArea);
   const { panes, splits, isTight } = placePanes(comparison ? withComparedInSight(layout) : layout, width);
+  const place = useRef<HTMLDivElement>(null);
+  const isBesideGraph = useWidth(place) >= roomForBoth && graphActive;
   // Then the toolbar needs no line of its own: it stands at both ends of their row.
-  const isBesideTabs = hasTabs && splits.length === 0;
+  const isBesideTabs = hasTabs && splits.length === 0 && !isBesideGraph;
+  const behind = filesActive ? undefined : graphActive ? 'graph' : 'files';
   useFollowedNodes(matter.id, legal, held);
   useFollowedFiles({ matter, workspaceId, legal, held, isRevealing: readerShown && filesActive, onOpenResource });
 
   // Where one of them takes all the room, a window begins with what its tab names.
-  const place = useRef<HTMLDivElement>(null);
   const beginWithGraph = useStableCallback(() => {
     if (graphActive && place.current!.clientWidth < roomForBoth) documents.update({ browsing: true });
   });
@@ -156,7 +158,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
           documents={documents}
           hiddenPane={layout.groups.find(({ id, tabs }) => tabs.length > 0 && panes.get(id)?.isBehind)?.id}
           defaultKey={`${storageKey}:default`}
-          behind={filesActive ? undefined : graphActive ? 'graph' : 'files'}
+          behind={behind}
           isBesideTabs={isBesideTabs}
         />
       )}
@@ -203,7 +205,7 @@ export function ResourceWorkspace(props: ResourceWorkspaceProps) {
           .filter(Boolean)
           .join(' ')}
         hidden={!documentsShown && !graphActive}
-        style={{ '--case-files': JSON.stringify(t('Case files')) } as CSSProperties}
+        style={{ '--case-files': JSON.stringify(t('Case files')), '--bar-buttons': behind ? 4 : 3 } as CSSProperties}
       >
         {graph && (
           <div className="graph-place" hidden={!graphActive}>
