@@ -21,6 +21,8 @@ export const fileRequests = {
   getChangedFiles: reply<(workspaceId: string) => ChangedFilesResult>(),
   getFileDiff: reply<(workspaceId: string, filePath: string) => string>(),
   stageFile: reply<(workspaceId: string, filePath: string, sourcePath?: string) => void>(),
+  /** Papers that have changed since the commit that a separate copy of the project begins with. */
+  papersNotInCopy: reply<(workspaceId: string) => readonly string[]>(),
   openConfiguration: reply<(scope: ConfigurationScope, workspaceId?: string) => void>(),
   openSkillInFinder: reply<(workspaceId: string, filePath: string) => void>(),
   openExtensionInFinder: reply<(workspaceId: string, extensionPath: string) => void>(),

@@ -6,6 +6,7 @@ import { now } from '../../base/now.ts';
 import type { PromptedSession } from '../../runtime-driver/src/types.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { listCaseFolderFiles } from '../threads/workspace-files.ts';
+import { papersNotInCopy } from '../threads/worktrees.ts';
 import type { CaseGraphOpener } from './record/case-graph.ts';
 import { AccountMutationGate } from './account/account-mutation-gate.ts';
 import { followAccount } from './owners/account-changes.ts';
@@ -130,6 +131,7 @@ async function projectContext(side: CaseSide, folder: string, sessionId?: string
     snapshot: matter,
     publish: (matter) => side.publish('onChanged', matter),
     ...(notice && { notice: notice.message }),
+    ...(workspace.rootWorkspaceId && { notInCopy: await papersNotInCopy(side.application, workspace.id) }),
     otherFiles: unreadPapers((await listCaseFolderFiles(path)).files, matter),
   };
 }

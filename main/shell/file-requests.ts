@@ -14,6 +14,7 @@ import {
   previewWorkspaceFile,
   readWorkspaceFile,
 } from '../threads/workspace-files.ts';
+import { papersNotInCopy } from '../threads/worktrees.ts';
 import { resolveExistingWorkspacePath } from '../../base/workspace-paths.ts';
 import type { Desktop } from './desktop.ts';
 import { getConfiguration } from '../store/configuration.ts';
@@ -69,6 +70,8 @@ export const fileActions = {
     const folder = workspaceFolder(desktop, workspaceId);
     await stageFile(folder, filePath, sourcePath, trustIn(desktop, folder));
   },
+
+  papersNotInCopy: async ({ store }, workspaceId) => papersNotInCopy(store, workspaceId),
 
   openConfiguration: async (desktop, scope, workspaceId) =>
     openPath(desktop.shell, await configurationFile(desktop.store, scope, workspaceId)),

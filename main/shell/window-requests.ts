@@ -17,7 +17,7 @@ import { installApplicationMenu } from './application-menu.ts';
 import { validateComposerAttachmentPayload } from './composer-attachments.ts';
 import type { Desktop } from './desktop.ts';
 import { openExternalAddress } from './external-addresses.ts';
-import { moveConversationWithWindows } from './move-with-windows.ts';
+import { moveConversationWithWindows, removeWorktreeWithWindows } from './move-with-windows.ts';
 import { createRuntimeLoginCallbacks } from './provider-sign-in-prompts.ts';
 import {
   runImmediateStateResultForWindow,
@@ -27,7 +27,7 @@ import {
 } from './request-runner.ts';
 import { threadMeant, viewForWebContents } from './window-views.ts';
 import { pickWorkspaceViaDialog, resolveDialogWindow, stateForWindow } from './workspace-picker.ts';
-import { filesLostWithWorktree, removeWorktree } from '../threads/worktrees.ts';
+import { filesLostWithWorktree } from '../threads/worktrees.ts';
 import { withError } from '../store/errors.ts';
 import { respondToHostUiRequest } from '../threads/answer-extension.ts';
 import { applySessionTreeMove, moveInSessionTree } from '../store/session-tree.ts';
@@ -98,7 +98,7 @@ export const windowActions = {
       return queued(desktop, window, () => withError(desktop.store, error));
     }
     if (lost.length > 0 && !(await confirmLoss(desktop, window, lost))) return stateForWindow(desktop, window);
-    return queued(desktop, window, () => removeWorktree(desktop.store, input));
+    return queued(desktop, window, () => removeWorktreeWithWindows(desktop, input));
   },
   moveConversation: (desktop, window, input) =>
     queued(desktop, window, () => moveConversationWithWindows(desktop, input)),

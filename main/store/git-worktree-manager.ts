@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, realpath } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { WorkspaceRef, WorktreeCatalog, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { holdsNoPapers, isLeftBeside, isPaper } from '../../common/unread-papers.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
 import { type GitOptions, hasGitRecords, runGit } from '../../base/run-git.ts';
+import { isInside } from '../../base/workspace-paths.ts';
 import { describeStoreError } from './describe-error.ts';
 
 export interface WorktreeCreateOptions {
@@ -17,7 +19,16 @@ export interface GitWorkspaceInspection {
   canonicalPath: string;
   /** The folder that all checkouts of one repository share. */
   commonDir: string;
+  /** The topmost folder of the checkout that the workspace lies in. */
+  top: string;
+  /** Where it lies below that. A copy of a project lies at the same place of another checkout. */
+  place: string;
+  /** What lies in the repository's main checkout is a project, and never a copy. */
+  isMain: boolean;
 }
+
+/** Whether a linked checkout is listed with a workspace, given who lists it now. */
+export type Belongs = (top: string, owner: string | undefined) => boolean;
 
 /** Names the branches that the application makes. Only these are ever deleted. */
 export const APP_BRANCH_PREFIX = 'corvelane/';
@@ -53,40 +64,55 @@ export class GitWorktreeManager {
     this.isTrusted = options.isTrusted;
   }
 
-  private trustOf({ path }: WorkspaceRef): Trust {
+  private trustOf({ path }: Pick<WorkspaceRef, 'path'>): Trust {
     return { trusted: this.isTrusted(path) };
   }
 
-  /** Reads the checkouts of the workspace's repository anew and makes them the workspace's catalog entries. */
-  async refreshWorktrees(workspace: WorkspaceRef): Promise<{ worktrees: WorktreeCatalogEntry[] }> {
-    const trust = this.trustOf(workspace);
-    const { top } = await requireRepository(workspace.path, trust);
-    const ownPath = await canonicalPath(workspace.path);
-    const { worktrees: stored } = await this.catalog.listWorktrees(workspace.workspaceId);
-    const checkouts = await listCheckouts(top, trust);
-    if (!checkouts.some((checkout) => checkout.path === ownPath)) checkouts.push({ path: ownPath, status: 'ready' });
+  /**
+   * Reads the checkouts of the workspace's repository anew. The catalog then lists the workspace's own folder and its
+   * copies: of each linked checkout the folder at the same place. Other projects of the repository have their own.
+   */
+  async refreshWorktrees(
+    workspace: WorkspaceRef,
+    belongs: Belongs = (_top, owner) => owner === undefined || owner === workspace.workspaceId,
+  ): Promise<{ worktrees: WorktreeCatalogEntry[] }> {
+    const { canonicalPath: ownPath, top, place } = await this.inspectWorkspace(workspace);
+    const [main, ...linked] = await listCheckouts(top, this.trustOf(workspace));
+    const { worktrees: stored } = await this.catalog.listWorktrees();
+    const storedAs = (id: string) => stored.find((entry) => entry.worktreeId === id);
     const now = new Date().toISOString();
-    const worktrees = checkouts
-      .map((checkout) =>
-        mergeEntry(
-          freshEntry(workspace, ownPath, checkout, now),
-          stored.find((entry) => entry.worktreeId === checkout.path),
-        ),
-      )
+    const own = [main, ...linked].find((checkout) => checkout?.path === top);
+    const copies = linked.filter(({ path }) => path !== top && belongs(path, storedAs(path)?.workspaceId));
+    const worktrees = [
+      primaryEntry(workspace, ownPath, own, now),
+      ...copies.map((checkout) => linkedEntry(workspace, place, checkout, now)),
+    ]
+      .map((entry) => mergeEntry(entry, storedAs(entry.worktreeId)))
       .sort(compareEntries);
     await this.catalog.replaceWorkspaceWorktrees(workspace.workspaceId, worktrees);
     return { worktrees: structuredClone(worktrees) };
   }
 
-  async inspectWorkspace(workspace: WorkspaceRef): Promise<GitWorkspaceInspection> {
-    const { commonDir } = await requireRepository(workspace.path, this.trustOf(workspace));
-    return { canonicalPath: await canonicalPath(workspace.path), commonDir };
+  async inspectWorkspace({ path }: WorkspaceRef): Promise<GitWorkspaceInspection> {
+    if (!(await hasGitRecords(path)))
+      throw new Error('This folder has no Git records, so it can have no separate copy.');
+    const questions = ['--show-toplevel', '--git-dir', '--git-common-dir'];
+    const answer = await runGit(path, ['rev-parse', ...questions], this.trustOf({ path }));
+    const found = answer.replace(/\n$/, '').split('\n');
+    const [top = '', gitDir, commonDir = ''] = await Promise.all(
+      found.map((line) => canonicalPath(resolve(path, line))),
+    );
+    const own = await canonicalPath(path);
+    return { canonicalPath: own, commonDir, top, place: relative(top, own), isMain: gitDir === commonDir };
   }
 
   async createWorktree(workspace: WorkspaceRef, options: WorktreeCreateOptions): Promise<WorktreeCatalogEntry> {
     const trust = this.trustOf(workspace);
-    const { top } = await requireRepository(workspace.path, trust);
+    const { top } = await this.inspectWorkspace(workspace);
     if (!options.path.trim()) throw new Error('A separate copy needs a folder.');
+    await runGit(top, ['rev-parse', '--verify', '--quiet', 'HEAD'], trust).catch(() => {
+      throw new Error('A separate copy holds what was last committed in Git, and nothing has been committed here yet.');
+    });
     const path = resolve(options.path.trim());
     await mkdir(dirname(path), { recursive: true });
     this.created.add(join(await canonicalPath(dirname(path)), basename(path)));
@@ -104,11 +130,34 @@ export class GitWorktreeManager {
     const { worktrees } = await this.refreshWorktrees(workspace);
     const entry = worktrees.find((worktree) => worktree.worktreeId === worktreeId);
     if (!entry) throw new Error(`The separate copy ${worktreeId} was made, but is not listed. Open the project again.`);
+    // A folder that was never committed is empty there.
+    await mkdir(entry.path, { recursive: true });
     const displayName = options.displayName.trim();
     if (!displayName) return entry;
     const named = { ...entry, displayName };
     await this.catalog.upsertWorktree(named);
     return named;
+  }
+
+  /**
+   * The papers of the project that have changed or come since the commit that its copies begin with, or that this copy
+   * has in common with it. Git ignores some of them.
+   */
+  async papersNotInCopy(project: WorkspaceRef, copy?: string): Promise<string[]> {
+    const trust = this.trustOf(project);
+    const ask = async (folder: string, ...args: string[]) => (await runGit(folder, args, trust)).trim();
+    const start = copy ? await ask(project.path, 'merge-base', 'HEAD', await ask(copy, 'rev-parse', 'HEAD')) : 'HEAD';
+    const answers = await Promise.all([
+      runGit(
+        project.path,
+        ['diff', '--name-only', '-z', '--relative', '--no-renames', '--diff-filter=d', start],
+        trust,
+      ),
+      runGit(project.path, ['ls-files', '-z', '--others'], trust),
+    ]);
+    const isOne = (path: string) =>
+      isPaper(path) && !isLeftBeside(path) && !path.split('/').slice(0, -1).some(holdsNoPapers);
+    return answers.flatMap((answer) => answer.split('\0').filter(isOne));
   }
 
   /**
@@ -131,12 +180,11 @@ export class GitWorktreeManager {
   /** Git refuses a checkout that holds changes, and so does this; files that git ignores go with it. */
   async removeWorktree(workspace: WorkspaceRef, worktreeId: string): Promise<void> {
     const trust = this.trustOf(workspace);
-    const { top } = await requireRepository(workspace.path, trust);
-    const id = await canonicalPath(worktreeId);
-    const entry = await this.catalog.getWorktree(id);
-    const target = entry ? await canonicalPath(entry.path) : id;
-    const isPrimary = entry ? entry.kind === 'primary' : target === (await canonicalPath(workspace.path));
-    if (isPrimary) throw new Error('This is the project’s own folder, not a copy of it. Nothing was removed.');
+    const { top } = await this.inspectWorkspace(workspace);
+    const target = await canonicalPath(worktreeId);
+    const entry = await this.catalog.getWorktree(target);
+    if (entry?.kind === 'primary' || target === top)
+      throw new Error('This is the project’s own folder, not a copy of it. Nothing was removed.');
 
     try {
       if (existsSync(target)) await this.listIgnored(target, workspace);
@@ -155,7 +203,7 @@ export class GitWorktreeManager {
   /** Takes back a checkout that the caller has just made and nobody has worked in. Never fails. */
   async destroyWorktree(workspace: WorkspaceRef, made: { path: string; branchName?: string }): Promise<void> {
     const trust = this.trustOf(workspace);
-    const repository = await requireRepository(workspace.path, trust).catch(() => undefined);
+    const repository = await this.inspectWorkspace(workspace).catch(() => undefined);
     if (!repository) return;
     const ignore = () => undefined;
     const path = await canonicalPath(made.path);
@@ -175,13 +223,16 @@ export class GitWorktreeManager {
     const candidates = await listWorktreeFolders(options.worktreeRoot);
     if (candidates.length === 0) return;
     const referenced = await options.readReferencedPaths();
-    for (const candidate of candidates) {
-      if (!referenced.has(candidate) && !this.created.has(candidate)) await this.pruneWorktree(candidate);
+    for (const folder of candidates) {
+      const candidate = await canonicalPath(folder);
+      // A project below the top of its repository has copies below the top of theirs.
+      const isReferenced = [...referenced].some((path) => isInside(candidate, path));
+      if (!isReferenced && !this.created.has(candidate)) await this.pruneWorktree(candidate, folder);
     }
   }
 
-  private async pruneWorktree(path: string): Promise<void> {
-    const copy = { workspaceId: '', path };
+  private async pruneWorktree(path: string, folder: string): Promise<void> {
+    const copy = { workspaceId: '', path: folder };
     const trust = this.trustOf(copy);
     const checkouts = await listCheckouts(path, trust).catch(() => []);
     const root = checkouts[0]?.path;
@@ -224,17 +275,6 @@ export class GitWorktreeManager {
 
 type Trust = Pick<GitOptions, 'trusted'>;
 
-async function requireRepository(folder: string, trust: Trust): Promise<{ top: string; commonDir: string }> {
-  if (!(await hasGitRecords(folder)))
-    throw new Error('This folder has no Git records, so it can have no separate copy.');
-  const ask = async (question: string) => {
-    const answer = await runGit(folder, ['rev-parse', question], trust);
-    return canonicalPath(resolve(folder, answer.replace(/\n$/, '')));
-  };
-  const [top, commonDir] = await Promise.all([ask('--show-toplevel'), ask('--git-common-dir')]);
-  return { top, commonDir };
-}
-
 interface Checkout {
   path: string;
   status: 'ready' | 'missing';
@@ -271,15 +311,38 @@ function parseCheckouts(porcelain: string): Checkout[] {
   });
 }
 
-function freshEntry(workspace: WorkspaceRef, ownPath: string, checkout: Checkout, now: string): WorktreeCatalogEntry {
-  const isOwn = checkout.path === ownPath;
-  const displayName = (isOwn && workspace.displayName?.trim()) || basename(checkout.path) || checkout.path;
+function primaryEntry(
+  { workspaceId, displayName }: WorkspaceRef,
+  path: string,
+  checkout: Checkout | undefined,
+  now: string,
+): WorktreeCatalogEntry {
+  return {
+    status: 'ready',
+    ...checkout,
+    path,
+    worktreeId: path,
+    workspaceId,
+    displayName: displayName?.trim() || basename(path) || path,
+    kind: 'primary',
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+function linkedEntry(
+  { workspaceId }: WorkspaceRef,
+  place: string,
+  checkout: Checkout,
+  now: string,
+): WorktreeCatalogEntry {
   return {
     ...checkout,
+    path: join(checkout.path, place),
     worktreeId: checkout.path,
-    workspaceId: workspace.workspaceId,
-    displayName,
-    kind: isOwn ? 'primary' : 'linked',
+    workspaceId,
+    displayName: basename(checkout.path) || checkout.path,
+    kind: 'linked',
     createdAt: now,
     updatedAt: now,
   };
@@ -309,7 +372,5 @@ async function listWorktreeFolders(worktreeRoot: string): Promise<string[]> {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     return entries.filter((entry) => entry.isDirectory()).map((entry) => join(folder, entry.name));
   };
-  const repositories = await foldersIn(await canonicalPath(worktreeRoot));
-  const folders = (await Promise.all(repositories.map(foldersIn))).flat();
-  return Promise.all(folders.map(canonicalPath));
+  return (await Promise.all((await foldersIn(worktreeRoot)).map(foldersIn))).flat();
 }

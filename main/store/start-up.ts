@@ -77,10 +77,11 @@ async function showFirstState(
 
 async function refreshWorktrees(store: DesktopAppStore): Promise<void> {
   await store.whenCalm();
+  // First: what a crash has left of a copy would be listed as one.
+  await reconcileWorktrees(store);
   if (await syncWorktrees(store, await store.driver.listWorkspaces())) {
     await refreshState(store, { hydrateSelectedSession: false, markSelectedSessionViewed: false });
   }
-  await reconcileWorktrees(store);
 }
 
 /**

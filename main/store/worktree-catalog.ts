@@ -4,7 +4,8 @@ import type { CatalogWorkspace, WorkspaceRef, WorktreeCatalogEntry } from '../..
 import { compareTexts } from '../../base/compare-texts.ts';
 import { hasGitRecords } from '../../base/run-git.ts';
 import type { DesktopAppStore } from './store.ts';
-import { canonicalPath, type GitWorkspaceInspection } from './git-worktree-manager.ts';
+import { type Belongs, canonicalPath, type GitWorkspaceInspection } from './git-worktree-manager.ts';
+import { groupBy } from '../../base/group-by.ts';
 import { describeStoreError } from './describe-error.ts';
 
 /** Looks at the checkouts of all projects. Answers whether windows have something new to show. */
@@ -37,8 +38,8 @@ export function gitOf(
 }
 
 /**
- * Reads the checkouts of every repository that is open, once per repository: a project and its worktrees opened as
- * workspaces share one list, which one of them owns.
+ * A project and its copies are the folders at one place of a repository. They share one list, which the project owns: the
+ * one in the main checkout. While that isn't open, one of the copies stands for it.
  */
 async function syncCheckouts(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): Promise<void> {
   const catalog = store.driver.worktrees;
@@ -51,30 +52,40 @@ async function syncCheckouts(store: DesktopAppStore, workspaces: readonly Catalo
       return inspection ? [{ workspace, isOwner: owners.has(workspace.workspaceId), ...inspection }] : [];
     }),
   );
+  const repositories = groupBy(inspected.flat(), ({ commonDir }) => commonDir);
+  await Promise.all([...repositories.values()].map((open) => syncRepository(store, open)));
+}
 
-  const repositories = new Map<string, PossibleOwner[]>();
-  for (const one of inspected.flat())
-    repositories.set(one.commonDir, [...(repositories.get(one.commonDir) ?? []), one]);
-  await Promise.all(
-    [...repositories.values()].flatMap((checkouts) => {
-      const [owner, ...others] = checkouts.sort(compareOwners);
-      return [
-        owner && store.worktreeManager.refreshWorktrees(owner.workspace),
-        ...others.map((other) => catalog.replaceWorkspaceWorktrees(other.workspace.workspaceId, [])),
-      ].map((update) => Promise.resolve(update).catch(() => undefined));
-    }),
-  );
+async function syncRepository(store: DesktopAppStore, open: readonly OpenFolder[]): Promise<void> {
+  const families = [...groupBy(open, ({ place }) => place)].map(([place, family]) => {
+    const [owner, ...copies] = family.toSorted(compareOwners);
+    return { place, owner: owner!.workspace, copies };
+  });
+  const ownerIds = new Set(families.map(({ owner }) => owner.workspaceId));
+  const placesIn = groupBy(open, ({ top }) => top);
+  // One after the other, the outermost first: a checkout that nobody has opened or listed yet goes to the first one.
+  for (const { place, owner, copies } of families.toSorted((a, b) => a.place.length - b.place.length)) {
+    const belongs: Belongs = (top, listedBy) => {
+      const opened = placesIn.get(top);
+      if (opened) return opened.some((folder) => folder.place === place);
+      return listedBy === undefined || listedBy === owner.workspaceId || !ownerIds.has(listedBy);
+    };
+    await store.worktreeManager.refreshWorktrees(owner, belongs).catch(() => undefined);
+    for (const { workspace } of copies)
+      await store.driver.worktrees.replaceWorkspaceWorktrees(workspace.workspaceId, []).catch(() => undefined);
+  }
 }
 
 const reachable = (store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]) =>
   workspaces.filter(({ path }) => !store.silentFolders.has(path));
 
-type PossibleOwner = GitWorkspaceInspection & { workspace: CatalogWorkspace; isOwner: boolean };
+type OpenFolder = GitWorkspaceInspection & { workspace: CatalogWorkspace; isOwner: boolean };
 
-function compareOwners(a: PossibleOwner, b: PossibleOwner): number {
+function compareOwners(a: OpenFolder, b: OpenFolder): number {
   const [first, second] = [a.workspace, b.workspace];
   const bothOrdered = first.sortOrder !== undefined && second.sortOrder !== undefined;
   return (
+    Number(b.isMain) - Number(a.isMain) ||
     Number(b.isOwner) - Number(a.isOwner) ||
     (bothOrdered ? first.sortOrder! - second.sortOrder! : 0) ||
     compareTexts(first.lastOpenedAt, second.lastOpenedAt) ||

@@ -6,12 +6,11 @@ import { composerContentsOf } from './composer-drafts.ts';
 import { requireWorkspace } from './workspaces.ts';
 import { refreshState } from '../store/rebuild.ts';
 import { ensureSessionReady, reloadTranscriptFromDriver } from '../store/session-loading.ts';
-import { persistUiState } from '../store/persistence.ts';
 import { migrateMovedSessionState, prepareSessionMove } from '../store/session-moves.ts';
 import { cancelPendingDialogsForSession } from '../store/extension-ui.ts';
 import { withErrorHandling } from '../store/errors.ts';
 
-/** Moves a thread to another project. Between a worktree and its own project there is nothing to move. */
+/** Moves a thread to another project, or from a separate copy into its own one. */
 export async function moveConversation(store: DesktopAppStore, input: MoveConversationInput): Promise<DesktopAppState> {
   await store.initialize();
   return withErrorHandling(store, async () => {
@@ -21,38 +20,48 @@ export async function moveConversation(store: DesktopAppStore, input: MoveConver
     if (!record) throw new Error('This conversation is no longer in the list.');
     const target = workspaces.find((workspace) => workspace.id === input.targetWorkspaceId);
     if (target?.kind !== 'primary') throw new Error(`Unknown project: ${input.targetWorkspaceId}`);
-    const home = workspaces.find((workspace) => workspace.id === source.workspaceId);
-    if ((home?.rootWorkspaceId ?? source.workspaceId) === target.id) return store.state;
+    if (source.workspaceId === target.id) return store.state;
     if (record.status === 'running') {
       throw new Error('Wait for this conversation to finish before moving it to another project.');
     }
-    const hasWorkAhead =
-      store.sessions.of(source).live.queue.length > 0 || store.sessions.of(source).live.pendingCommand !== undefined;
-    if (hasWorkAhead) {
+    if (isAtWork(store, source)) {
       throw new Error('Wait for this conversation and its queued messages to finish before moving it.');
     }
     return moveSession(store, source, requireWorkspace(store, target.id));
   });
 }
 
+/** It runs, or has something to do next. */
+export function isAtWork(store: DesktopAppStore, session: SessionRef): boolean {
+  const { queue, pendingCommand } = store.sessions.of(session).live;
+  return store.findSessionRecord(session)?.status === 'running' || queue.length > 0 || pendingCommand !== undefined;
+}
+
 /**
  * The driver keeps the move open until it is told to finish, and the application saves first what it knows under the
  * new address: a crash at any point is made good at the next start.
  */
-async function moveSession(store: DesktopAppStore, source: SessionRef, target: WorkspaceRef): Promise<DesktopAppState> {
+export async function relocateSession(
+  store: DesktopAppStore,
+  source: SessionRef,
+  target: WorkspaceRef,
+): Promise<SessionRef> {
   await cancelPendingDialogsForSession(store, source);
   await prepareSessionMove(store, source);
   const { ref, config } = await store.driver.moveSession(source, target);
   await migrateMovedSessionState(store, source, ref);
   store.updateSessionConfig(ref, config);
+  await store.driver.finishSessionMove(source);
+  return ref;
+}
+
+async function moveSession(store: DesktopAppStore, source: SessionRef, target: WorkspaceRef): Promise<DesktopAppState> {
+  const ref = await relocateSession(store, source, target);
   store.changeState({
     selectedWorkspaceId: ref.workspaceId,
     selectedSessionId: ref.sessionId,
     composerDraft: composerContentsOf(store, ref).draft,
   });
-  await persistUiState(store);
-  await store.driver.finishSessionMove(source);
-
   await ensureSessionReady(store, ref);
   await reloadTranscriptFromDriver(store, ref);
   return refreshState(store, {

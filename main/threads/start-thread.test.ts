@@ -154,10 +154,14 @@ test('threads work in their own checkouts, and a failed start leaves none behind
   const [, , options] = driver.calls.findLast(([name]) => name === 'forkSession')!;
   expect(options).toMatchObject({ sourceMessageIndex: 0, position: 'after' });
 
-  const { worktreesByWorkspace, workspaces } = await removeWorktree(store, {
-    workspaceId: project.workspaceId,
-    worktreeId: started!.path,
-  });
+  // Its conversation goes to the project, once it has come to an end.
+  const copy = { workspaceId: project.workspaceId, worktreeId: started!.path };
+  const conversation = { workspaceId: started!.id, sessionId: started!.sessions[0]!.id };
+  expect((await removeWorktree(store, copy)).lastError).toContain('is still at work');
+  driver.endRun(conversation);
+  await store.sessionEventQueues.settled(sessionKey(conversation));
+  const { worktreesByWorkspace, workspaces } = await removeWorktree(store, copy);
+  expect(store.findSessionRecord({ ...conversation, workspaceId: project.workspaceId })).toBeDefined();
   expect(worktreesByWorkspace[project.workspaceId]).toHaveLength(1);
   expect(workspaces.some((workspace) => workspace.id === started!.id)).toBe(false);
 });

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Dialog } from '../ui/dialog.tsx';
 import { useI18n } from '../ui/i18n.tsx';
 import { plainPreview } from '../../common/markdown/plain-preview.ts';
+import { PapersNotInCopy } from './papers-not-in-copy.tsx';
 
 export type ForkEnvironment = 'local' | 'worktree';
 
@@ -9,13 +10,14 @@ interface ForkModalProps {
   submitting: boolean;
   error?: string | undefined;
   messagePreview?: string | undefined;
-  canUseWorktree: boolean;
+  /** The project, where copies of it can be made. */
+  copiedProjectId: string | undefined;
   onClose: () => void;
   onSubmit: (environment: ForkEnvironment) => void;
 }
 
 /** Asks where a conversation that begins at an answer is to go on. */
-export function ForkModal({ submitting, error, messagePreview, canUseWorktree, onClose, onSubmit }: ForkModalProps) {
+export function ForkModal({ submitting, error, messagePreview, copiedProjectId, onClose, onSubmit }: ForkModalProps) {
   const { t } = useI18n();
   const [environment, setEnvironment] = useState<ForkEnvironment>('local');
   const forkButton = useRef<HTMLButtonElement>(null);
@@ -61,7 +63,7 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
         )}
       </p>
       {messagePreview && <p className="fork-preview">{plainPreview(messagePreview)}</p>}
-      {canUseWorktree && (
+      {copiedProjectId && (
         <div className="segments" role="group" aria-label={t('Fork environment')}>
           <button type="button" aria-pressed={environment === 'local'} onClick={() => setEnvironment('local')}>
             {t('Same folder')}
@@ -71,6 +73,7 @@ export function ForkModal({ submitting, error, messagePreview, canUseWorktree, o
           </button>
         </div>
       )}
+      {copiedProjectId && environment === 'worktree' && <PapersNotInCopy workspaceId={copiedProjectId} />}
     </Dialog>
   );
 }

@@ -72,7 +72,7 @@ function Thread() {
       {forkModalState.open && (
         <ForkModal
           {...forkModalState}
-          canUseWorktree={controller.canUseWorktree}
+          copiedProjectId={controller.copiedProjectId}
           onClose={controller.closeForkModal}
           onSubmit={controller.handleForkSubmit}
         />

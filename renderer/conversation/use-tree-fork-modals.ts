@@ -143,7 +143,7 @@ export function useTreeForkModals(options: TreeForkOptions) {
   return {
     treeModalState,
     forkModalState,
-    canUseWorktree: rootWorkspace?.hasGit === true,
+    copiedProjectId: rootWorkspace?.hasGit ? rootWorkspace.id : undefined,
     openTreeModal,
     closeTreeModal,
     navigateTreeSelection,

@@ -317,7 +317,14 @@ export function Page() {
                     onOpenModelSettings={(section) => openSettings(projectId, section)}
                   />
                 ) : selectedWorkspace ? (
-                  <EmptyProject name={selectedWorkspace.name} onNewThread={() => openNewThread(projectId)} />
+                  <EmptyProject
+                    name={selectedWorkspace.name}
+                    onNewThread={() => {
+                      const { id, kind } = selectedWorkspace;
+                      if (kind === 'worktree') send(() => app.createSession({ workspaceId: id }));
+                      else openNewThread(id);
+                    }}
+                  />
                 ) : (
                   <NoProject onOpenFolder={pickWorkspace} onConnectModel={() => openSettings(undefined, 'providers')} />
                 )}

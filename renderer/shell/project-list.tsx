@@ -69,7 +69,7 @@ export function ProjectList(props: ProjectListProps) {
     onNewThread: props.onNewThread,
     onNotice: props.onNotice,
     conversationDragActive: Boolean(drag.dragged),
-    activeConversationRootId: drag.dragged?.rootId,
+    draggedFromWorkspaceId: drag.dragged?.workspaceId,
     dropTargetWorkspaceId: drag.dropTargetWorkspaceId,
     movingSessionKey: drag.movingSessionKey,
   });
@@ -118,7 +118,7 @@ export function ProjectList(props: ProjectListProps) {
       <DragOverlay dropAnimation={null}>
         {drag.dragged && (
           <ThreadSessionRow
-            thread={drag.dragged.thread}
+            thread={drag.dragged}
             active={false}
             showContext
             overlay

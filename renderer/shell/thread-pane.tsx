@@ -110,7 +110,7 @@ export function ThreadPane(props: ThreadPaneProps) {
       {modals.forkModalState.open && (
         <ForkModal
           {...modals.forkModalState}
-          canUseWorktree={modals.canUseWorktree}
+          copiedProjectId={modals.copiedProjectId}
           onClose={modals.closeForkModal}
           onSubmit={modals.handleForkSubmit}
         />

@@ -30,8 +30,8 @@ export function useSidebarDrag(options: SidebarDragOptions) {
   const projectIds = useUnchangedList(rootGroups.map(({ rootWorkspace }) => `project:${rootWorkspace.id}`));
   const dragged = findThread(threadGroups, activeId);
 
-  const move = async ({ thread, rootId }: DraggedThread, targetWorkspaceId: string) => {
-    if (!targetWorkspaceId || targetWorkspaceId === rootId) return;
+  const move = async (thread: ThreadEntry, targetWorkspaceId: string) => {
+    if (!targetWorkspaceId || targetWorkspaceId === thread.workspaceId) return;
     const conversation = thread.session.title;
     if (thread.session.status === 'running') {
       setAnnouncement(t('Wait for this conversation to finish before moving it.'));
@@ -109,19 +109,11 @@ function useUnchangedList(list: string[]): string[] {
   return list;
 }
 
-interface DraggedThread {
-  thread: ThreadEntry;
-  rootId: string;
-}
-
-function findThread(groups: readonly ThreadGroup[], dragId: string | undefined): DraggedThread | undefined {
+function findThread(groups: readonly ThreadGroup[], dragId: string | undefined): ThreadEntry | undefined {
   const key = dragId && sessionKeyFromDragId(dragId);
   if (!key) return undefined;
-  for (const { rootWorkspace, pinnedThreads, threads } of groups) {
-    const thread = [...pinnedThreads, ...threads].find((one) => sessionThreadKey(one) === key);
-    if (thread) return { thread, rootId: rootWorkspace.id };
-  }
-  return undefined;
+  const threads = groups.flatMap((group) => [...group.pinnedThreads, ...group.threads]);
+  return threads.find((thread) => sessionThreadKey(thread) === key);
 }
 
 function dropProject(over: DragOverEvent['over']): string | undefined {

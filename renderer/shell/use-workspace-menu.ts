@@ -119,7 +119,8 @@ export function useWorkspaceMenu(confirm: Confirm, askForGitTrust: AskForGitTrus
       removeWorktree: (project: WorkspaceRecord, worktree: WorktreeRecord) => {
         setEnvironmentMenuOpen(false);
         const remove = async () => {
-          const question = 'Remove the copy “{worktree}”? Its folder is deleted from the disk.';
+          const question =
+            'Remove the copy “{worktree}”? Its folder is deleted from the disk. Its conversations go to the project.';
           const isConfirmed = await ask(question, { worktree: worktree.name }, 'Remove this copy');
           if (!isConfirmed || !(await askForGitTrust(project))) return;
           send(() => app.removeWorktree({ workspaceId: project.id, worktreeId: worktree.id }));

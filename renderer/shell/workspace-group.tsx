@@ -17,7 +17,8 @@ import type { ProjectMenuState } from './use-workspace-menu.ts';
 /** What a drag in the sidebar means for one project. */
 interface ConversationDrag {
   conversationDragActive: boolean;
-  activeConversationRootId: string | undefined;
+  /** A conversation of a separate copy can also be moved into its own project. */
+  draggedFromWorkspaceId: string | undefined;
   dropTargetWorkspaceId: string | undefined;
   /** The thread whose move is under way. */
   movingSessionKey: string | undefined;
@@ -127,7 +128,7 @@ function ProjectHeader(props: WorkspaceGroupProps) {
   const { t } = useI18n();
   const menuOpen = wsMenu.workspaceMenuId === project.id;
   const count = group.pinnedThreads.length + group.threads.length;
-  const canReceive = props.conversationDragActive && props.activeConversationRootId !== project.id;
+  const canReceive = props.conversationDragActive && props.draggedFromWorkspaceId !== project.id;
   const { setNodeRef } = useDroppable({ id: `project-drop:${project.id}`, disabled: !canReceive });
   return (
     <div

@@ -36,7 +36,7 @@ export function promptWithoutCase(systemPrompt: string, unavailable: string): st
 
 export function promptWithCase(
   systemPrompt: string,
-  { snapshot, notice, otherFiles }: ProjectCaseContext,
+  { snapshot, notice, notInCopy = [], otherFiles }: ProjectCaseContext,
   graphView: GraphView | undefined,
 ): string {
   const { name, parties, position, objective } = snapshot;
@@ -50,6 +50,7 @@ export function promptWithCase(
   // What isn't named here would pass for what isn't there.
   const lists = [
     [documents, mostDocuments, '份较早的文件未在此列出：case_search 同样查得到，read_case_file 可逐页列出'],
+    [notInCopy, mostOtherFiles, '份 notInCopy 中的文件未在此列出'],
     [otherFiles ?? [], mostOtherFiles, '份 otherFiles 未在此列出：用 find 查找'],
     [facts, mostFacts, '条较早的事实未在此列出：用 case_search 查找，scope 为 facts'],
     [removed, mostOtherFiles, '份较早移走的材料未在此列出'],
@@ -72,11 +73,17 @@ export function promptWithCase(
       .slice(-mostArtifacts)
       .map(({ id, kind, title }) => ({ id, kind, title })),
     folderNotice: notice,
+    notInCopy:
+      notInCopy.length > 0 ? { meaning: NOT_IN_COPY, files: notInCopy.slice(0, mostOtherFiles).map(shown) } : undefined,
     removed: removed.length > 0 ? removed.slice(-mostOtherFiles) : undefined,
     otherFiles: otherFiles?.length ? otherFiles.slice(0, mostOtherFiles).map(shown) : undefined,
   };
   return `${systemPrompt}\n\n${rules.join('\n')}\n${CASE_CONTEXT_LABEL}\n${JSON.stringify(state)}`;
 }
+
+/** Else old papers would pass for those of today. */
+const NOT_IN_COPY =
+  '本文件夹是工作副本，文件为案件上次提交时的版本。以下文件在案件主目录中此后有改动或新增，此处没有其现状。回答涉及这些文件时，须告知律师所依据的是较早的版本，或此处没有该文件。';
 
 const rules = [LEGAL_SYSTEM, SAVE_OR_ANSWER, CASE_RULES, placeOfSkills(), EXECUTION_INSTRUCTIONS];
 

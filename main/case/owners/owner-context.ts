@@ -25,6 +25,8 @@ export interface ProjectCaseContext extends Pick<OwnerCaseContext, 'store' | 'fi
   readonly publish: ReportMatter;
   /** What the lawyer should know of the folder. */
   readonly notice?: string;
+  /** In a separate copy: papers that its project has in a newer form, or alone. */
+  readonly notInCopy?: readonly string[];
   /** What lies in the folder beside the materials and can't be read: paths. */
   readonly otherFiles?: readonly string[];
 }

@@ -165,6 +165,7 @@ export class FakeDriver implements RuntimeDriver {
   async removeWorkspace(workspaceId: string): Promise<void> {
     this.workspaces = this.workspaces.filter((workspace) => workspace.workspaceId !== workspaceId);
     for (const [key, { record }] of this.sessions) if (record.workspaceId === workspaceId) this.sessions.delete(key);
+    await this.worktrees.replaceWorkspaceWorktrees(workspaceId, []);
   }
 
   async createSession(

@@ -12,6 +12,7 @@ import {
 } from '../../ui/icons.tsx';
 import { replaceCaseContextText, splitCaseContext } from '../../../common/case-context.ts';
 import { ComposerSurface } from '../composer/composer-surface.tsx';
+import { PapersNotInCopy } from '../papers-not-in-copy.tsx';
 import { ModelOnboardingNoticeBanner } from '../models/model-onboarding.tsx';
 import { ModelSelector } from '../models/model-selector.tsx';
 import { MODEL_OPTIONS_EMPTY_TITLE } from '../../settings/models/model-options.ts';
@@ -132,6 +133,11 @@ export function NewThreadView(props: NewThreadViewProps) {
             />
           )}
         />
+        {workspace?.hasGit && controller.environment === 'worktree' && (
+          <div className="below-composer">
+            <PapersNotInCopy workspaceId={workspace.id} />
+          </div>
+        )}
       </div>
     </div>
   );

@@ -632,8 +632,9 @@ export const chinese = {
     '从 Corvelane 中移除“{workspace}”？它的文件夹已不在原处，移除后将无法再打开此项目的对话。如需保留，请先把对话拖到其他项目。',
   'Remove {workspace} from Corvelane? This will not delete any files.':
     '从 Corvelane 中移除“{workspace}”？文件不会被删除。',
-  'Remove the copy “{worktree}”? Its folder is deleted from the disk.':
-    '移除工作副本“{worktree}”？磁盘上的这份工作副本将被删除。',
+  'Remove the copy “{worktree}”? Its folder is deleted from the disk. Its conversations go to the project.':
+    '移除工作副本“{worktree}”？磁盘上的这份工作副本将被删除，其中的对话归入案件。',
+  '{count} changed papers are not in the copy.': '{count} 份有改动的文件不在副本中。',
   'Current conversation': '当前对话',
   'No workspace selected': '未选择案件',
   Default: '默认',

@@ -7,6 +7,7 @@ export const english: Readonly<Record<string, string>> = Object.fromEntries(
 
 /** Texts with a number, for one. */
 export const singularEnglish: Readonly<Record<string, string>> = {
+  '{count} changed papers are not in the copy.': '1 changed paper is not in the copy.',
   '{count} commands': '1 command',
   '{count} conversations': '1 conversation',
   '{count} more are not named here.': 'One more is not named here.',

@@ -251,6 +251,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '无法使用此文件夹的 Git 记录，不能在这里列出变更。各文件的版本请见“材料”和“成果”。',
   'Git returned an unreadable changed-file status.': 'Git 返回的变更列表无法读取。',
   "This project is no longer in the list, so its changes can't be shown.": '此案件已不在列表中，无法列出变更。',
+  'A separate copy holds what was last committed in Git, and nothing has been committed here yet.':
+    '工作副本取自 Git 中最近一次提交的内容，而此文件夹还没有任何提交。',
+  'A conversation in this copy is still at work. Stop it, or wait for its end, and remove the copy again.':
+    '此工作副本中有对话仍在进行。请先停止或等待其结束，再移除工作副本。',
   'This folder has no Git records, so it can have no separate copy.': '此文件夹未使用 Git 管理，不能建立工作副本。',
   'Enter a key.': '请填写密钥。',
   'This key holds signs that no key has. Copy it again.': '密钥中含有无效字符。请重新复制。',
