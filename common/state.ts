@@ -26,7 +26,9 @@ export type ResolvedTheme = 'light' | 'dark';
 
 export type StartupDiagnostic =
   | { scope: 'application'; message: string }
-  | { scope: 'workspace'; message: string; workspacePath: string };
+  | { scope: 'workspace'; message: string; workspacePath: string }
+  /** The program stopped while this project was being opened: it isn't listed until the user opens it all the same. */
+  | { scope: 'held'; message: string; workspacePath: string };
 
 /** "running", "idle" and "failed" are acted on; any other text of the runtime passes through. */
 export type SessionStatus = 'running' | 'idle' | 'failed' | (string & {});

@@ -52,6 +52,10 @@ export const windowRequests = {
   loginProvider: reply<(workspaceId: string, providerId: string) => DesktopAppState>(),
   listCustomProviders: reply<() => readonly CustomProviderEntry[]>(),
   probeCustomProviderModels: reply<(input: ProviderProbeInput) => ProviderProbeResult>(),
+  /** Before something is opened. False when it was being opened as the program or a window stopped, unless that is no matter. */
+  beginOpening: reply<(what: string, anyway?: boolean) => boolean>(),
+  /** It is seen, or given up. */
+  endOpening: reply<(what: string) => void>(),
   toggleWindowMaximize: reply<() => void>(),
   openExternal: reply<(address: string) => void>(),
 

@@ -80,6 +80,8 @@ export async function startApplication(launch: Launch): Promise<void> {
   shell.onBeforeQuit((event) => application && onBeforeQuit(application, event));
   shell.onBrowserLost((message) => {
     console.error(`corvelane: ${message}`);
+    const { store, appWindows = [] } = application?.desktop ?? {};
+    for (const { page } of appWindows) store?.openings.lose(page.id);
     const end = () => shell.exit(1);
     Promise.resolve(application && flushEverything(application)).then(end, end);
   });

@@ -154,6 +154,13 @@ export const windowActions = {
     ),
   listCustomProviders: (desktop) => listCustomProviders(desktop.store),
   probeCustomProviderModels: (desktop, _window, input) => probeCustomProviderModels(desktop.store, input),
+  beginOpening({ store: { openings } }, { page }, what, anyway) {
+    if (anyway) openings.release(what);
+    else if (openings.isHeld(what)) return false;
+    openings.begin(what, page.id);
+    return true;
+  },
+  endOpening: ({ store }, { page }, what) => store.openings.end(what, page.id),
   toggleWindowMaximize(_desktop, window) {
     if (window.isMaximized()) window.unmaximize();
     else window.maximize();

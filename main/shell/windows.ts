@@ -45,6 +45,7 @@ export function followWindow(desktop: Desktop, window: ShellWindow, source?: Win
   attachStatePublisher(desktop, window);
   attachViewedSessionTracking(desktop, window);
   holdCloseUntilSaved(desktop, window);
+  window.page.on('crashed', () => desktop.store.openings.lose(window.page.id));
   window.on('closed', () => forgetWindow(desktop, window));
   return window;
 }
@@ -103,6 +104,7 @@ function forgetWindow(desktop: Desktop, window: ShellWindow): void {
   desktop.appWindows.delete(window);
   desktop.windowViews.delete(pageId);
   desktop.pages.forget(window);
+  desktop.store.openings.close(pageId);
   desktop.terminalService?.disposePageTerminals(pageId);
   // Whatever window's request runs now: only the closed one no longer shows its thread.
   cancelPendingDialogsWithoutVisibleWindow(desktop.store, (session) => isSessionVisible(desktop, session)).catch(

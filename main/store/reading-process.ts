@@ -22,8 +22,8 @@ const sentences = {
   ended: 'The process that reads this has ended. Try again.',
 };
 
-/** For what the user looks at, which no agent may hold up. */
-const attending = new WorkerProcesses<ReadingJobs>({ size: 1, program, sentences });
+/** For what the user looks at, which neither an agent nor a bad mail may hold up. */
+const attending = new WorkerProcesses<ReadingJobs>({ size: 3, program, sentences });
 const forAgents = new WorkerProcesses<ReadingJobs>({ size: 2, program, sentences });
 /** A start waits for the skills of its project. */
 const forProjects = new WorkerProcesses<ReadingJobs>({ size: 1, program, sentences, maxMs: 10_000 });

@@ -148,7 +148,12 @@ async function refreshWorktrees(store: DesktopAppStore, workspaces: readonly Cat
 
 async function listCatalog(store: DesktopAppStore): Promise<Omit<Catalog, 'worktrees'>> {
   const [workspaces, sessions] = await Promise.all([store.driver.listWorkspaces(), store.driver.listSessions()]);
-  return { workspaces, sessions };
+  if (store.heldProjects.size === 0) return { workspaces, sessions };
+  const held = new Set(
+    workspaces.flatMap(({ path, workspaceId }) => (store.heldProjects.has(path) ? [workspaceId] : [])),
+  );
+  const isShown = ({ workspaceId }: { workspaceId: string }) => !held.has(workspaceId);
+  return { workspaces: workspaces.filter(isShown), sessions: sessions.filter(isShown) };
 }
 
 /** Without a wish of the caller it is the selection of this moment: the user may choose while a rebuild runs. */

@@ -1,3 +1,4 @@
+import { openingOfProject } from '../../common/openings.ts';
 import { resolveRepoWorkspaceId } from '../../common/workspace-family.ts';
 import type { CatalogWorkspace, WorkspaceRef, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
 import { describeStoreError } from './describe-error.ts';
@@ -26,9 +27,15 @@ export async function ensureRuntimeLoaded(
 
 async function loadRuntime(store: DesktopAppStore, workspace: WorkspaceRef): Promise<void> {
   const { workspaceId, path } = workspace;
-  store.runtimeByWorkspace.set(workspaceId, await store.driver.runtimeSupervisor.getRuntimeSnapshot(workspace));
-  store.resourceConfigurationSignatures.set(workspaceId, resourceConfigurationSignature(store, workspace));
-  await seedSettingsMtimeBaseline(store, path);
+  const opening = openingOfProject(workspaceId);
+  store.openings.begin(opening, 'program');
+  try {
+    store.runtimeByWorkspace.set(workspaceId, await store.driver.runtimeSupervisor.getRuntimeSnapshot(workspace));
+    store.resourceConfigurationSignatures.set(workspaceId, resourceConfigurationSignature(store, workspace));
+    await seedSettingsMtimeBaseline(store, path);
+  } finally {
+    store.openings.end(opening, 'program');
+  }
 }
 
 /** What the selected workspace needs: its own runtime, and that of the project whose model settings apply to it. */

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { sessionKey, type StartupDiagnostic } from '../../common/state.ts';
+import { holdProjectsBack } from './held-projects.ts';
 import { migrateLegacyPersistence, restorePersistedUiState } from './persistence.ts';
 import { followPreferences } from './follow-preferences.ts';
 import { importDesktopPreferences } from './preferences-import.ts';
@@ -103,11 +104,17 @@ async function recoverSessionMoves(store: DesktopAppStore): Promise<StartupDiagn
 }
 
 async function openWorkspaces(store: DesktopAppStore, diagnostics: StartupDiagnostic[]): Promise<void> {
-  const known = new Map(
-    (await store.driver.listWorkspaces()).map((workspace) => [workspace.path, workspace.displayName]),
-  );
+  const listed = await store.driver.listWorkspaces();
+  const known = new Map(listed.map((workspace) => [workspace.path, workspace.displayName]));
   const named = store.initialWorkspacePaths.map((path) => path.trim()).filter(Boolean);
-  const paths = [...new Set([...named, ...known.keys()])];
+  // Whoever names one at launch wants it open.
+  diagnostics.push(
+    ...holdProjectsBack(
+      store,
+      listed.filter(({ path }) => !named.includes(path)),
+    ),
+  );
+  const paths = [...new Set([...named, ...known.keys()])].filter((path) => !store.heldProjects.has(path));
   const open = async (paths: readonly string[]) => {
     const outcomes = await Promise.all(paths.map((path) => openWorkspace(store, path, known.get(path))));
     diagnostics.push(...outcomes.filter((outcome) => outcome !== undefined));

@@ -20,6 +20,7 @@ import { GitWorktreeManager } from './git-worktree-manager.ts';
 import { HalfWrittenStore } from './half-written-store.ts';
 import { JsonFileStore } from './json-file-store.ts';
 import { tell } from './listeners.ts';
+import { Openings } from './openings.ts';
 import { type PendingAutoTitle, SessionMemories } from './session-memory.ts';
 import { UiStateWriter } from './ui-state-writer.ts';
 
@@ -120,6 +121,10 @@ export class DesktopAppStore {
   readonly silentFolders = new Set<string>();
   /** Whether a project's folder lies in a git repository, by workspace id, as it was found last. */
   readonly gitRecords = new Map<string, boolean>();
+  /** The folders of projects that this start has left out (`held-projects.ts`). */
+  readonly heldProjects = new Set<string>();
+  /** What is being opened, and what isn't opened again by itself. */
+  readonly openings: Openings;
   readonly extensionCommandCompatibilityByWorkspace = new Map<string, Map<string, CommandCompatibilityRecord>>();
 
   readonly defaultLanguage: AppLanguage;
@@ -167,6 +172,7 @@ export class DesktopAppStore {
       oldBranchPrefixes: options.oldBranchPrefixes ?? [],
       isTrusted: (folder) => this.isTrusted(folder),
     });
+    this.openings = new Openings(join(options.userDataDir, 'opening'));
     this.worktreeRoot = join(options.userDataDir, 'worktrees');
     this.uiStateFilePath = join(options.userDataDir, 'ui-state.json');
     const report = (message: string) => this.addDiagnostics([{ scope: 'application', message }]);

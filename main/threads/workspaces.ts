@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import type { DesktopAppState } from '../../common/state.ts';
 import type { WorkspaceRef } from '../../runtime-driver/src/types.ts';
+import { releaseProject } from '../store/held-projects.ts';
 import { refreshState, type RefreshStateOptions } from '../store/rebuild.ts';
 import type { DesktopAppStore } from '../store/store.ts';
 import { cancelPendingDialogsForSession } from '../store/extension-ui.ts';
@@ -29,6 +30,7 @@ export async function addWorkspace(store: DesktopAppStore, path: string): Promis
       });
     }
     const { workspace, sessions } = await store.driver.syncWorkspace(folder);
+    releaseProject(store, workspace);
     const first = sessions[0]?.sessionRef;
     return refreshState(store, {
       selectedWorkspaceId: workspace.workspaceId,

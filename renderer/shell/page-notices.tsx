@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { StartupDiagnostic } from '../../common/state.ts';
-import { useAppState, useRequests } from '../ui/app-state.tsx';
+import { reportRequest, useAppState, useRequests } from '../ui/app-state.tsx';
 import { sentenceGap, useI18n } from '../ui/i18n.tsx';
 import { PlusIcon } from '../ui/icons.tsx';
 
@@ -16,10 +16,33 @@ export function LoadingCard() {
   );
 }
 
-export function StartupDiagnostics({ diagnostics }: { diagnostics: readonly StartupDiagnostic[] }) {
+export function StartupDiagnostics({ diagnostics: all }: { diagnostics: readonly StartupDiagnostic[] }) {
+  const diagnostics = all.filter(({ scope }) => scope !== 'held');
+  return (
+    <>
+      {diagnostics.length > 0 && <FoundProblems diagnostics={diagnostics} />}
+      {all.map((found) => found.scope === 'held' && <HeldProject key={found.workspacePath} {...found} />)}
+    </>
+  );
+}
+
+function HeldProject({ message, workspacePath }: Extract<StartupDiagnostic, { scope: 'held' }>) {
+  const { t } = useI18n();
+  const { app, change } = useRequests();
+  const open = () => void change(() => app.addWorkspacePath(workspacePath)).catch(reportRequest);
+  return (
+    <p className="banner startup-diagnostics" role="status">
+      <span title={workspacePath}>{t(message)}</span>
+      <button type="button" className="button is-small" onClick={open}>
+        {t('Open it all the same')}
+      </button>
+    </p>
+  );
+}
+
+function FoundProblems({ diagnostics }: { diagnostics: readonly StartupDiagnostic[] }) {
   const { t, language } = useI18n();
   const gap = sentenceGap(language);
-  if (diagnostics.length === 0) return null;
   const sentences = diagnostics.map((diagnostic) =>
     diagnostic.scope === 'workspace'
       ? t('{workspace} is unavailable.', {

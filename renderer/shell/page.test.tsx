@@ -8,7 +8,7 @@ import { showPage } from '../testing/show.tsx';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const names = (asked: readonly { name: string }[]) => asked.map(({ name }) => name);
-const noAnswer = (name: string) => !/^(get|on|bootstrap|project|list)/.test(name);
+const noAnswer = (name: string) => !/^(get|on|bootstrap|project|list|beginOpening|endOpening)/.test(name);
 
 test('the shown thread follows the selection; an answer to a thread left behind is never shown', async () => {
   const bridges = await showPage();

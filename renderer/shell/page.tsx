@@ -26,6 +26,7 @@ import { useDesktopCommands } from './use-desktop-commands.ts';
 import { useExtensionDock } from './use-extension-dock.ts';
 import { useFileActionError } from './use-file-action-error.ts';
 import { useGraphRestart } from './use-graph-restart.ts';
+import { useNotedProject } from './use-noted-project.ts';
 import { useIncomingPrompts } from './use-incoming-prompts.ts';
 import { usePanes, type Panes } from './use-panes.ts';
 import { useProjectsToBegin } from './use-projects-to-begin.ts';
@@ -55,6 +56,8 @@ export function Page() {
   const { selectedWorkspace, rootWorkspace, rootWorkspaceOptions, visibleWorkspaces } = useWorkspaceContext();
   const projectId = (rootWorkspace ?? selectedWorkspace)?.id;
   const thread = selectedThread(state, selectedWorkspace, heldTranscript);
+
+  useNotedProject(selectedWorkspace?.id);
 
   const [lastPrimaryView, setLastPrimaryView] = useState<'threads' | 'new-thread'>('threads');
   const primaryView = view === 'threads' || view === 'new-thread' ? view : undefined;

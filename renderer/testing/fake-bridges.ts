@@ -250,6 +250,8 @@ function createFakeBridges(options: FakeBridgeOptions = {}) {
 
     listWorkspaceFiles: () => ['Lease 2019.docx', 'Letters/Reply to landlord.md', 'Letters/Notice 14 April.pdf'],
     listWorkspaceDirectory: cases.listFolder,
+    beginOpening: () => true,
+    endOpening: () => undefined,
     previewWorkspaceFile: (_workspaceId, path) => ({
       path,
       format: 'txt',

@@ -11,8 +11,8 @@ const tooLarge = 'takes too much memory to be read here';
 
 const mail = (head: string, body = 'Hello') => `Subject: Rent\n${head}\n\n${body}`;
 const mails = {
-  // Where so many blanks before such a sign belong takes hours to tell.
-  endless: mail(`X: ${' '.repeat(2_000_000)}\rx`),
+  // Which blanks belong to a line that is none takes hours to tell.
+  endless: mail(`X: ${' '.repeat(2_000_000)}x\rx`),
   // Each letter becomes a part of its own.
   huge: mail('Content-Type: text/html', '<'.repeat(40_000_000)),
   good: mail('X: y'),

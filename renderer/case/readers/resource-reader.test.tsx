@@ -254,6 +254,17 @@ test('A file that can not be loaded says so and is tried again, also when the wi
   await expect.element(page.getByText('June rent paid today')).toBeVisible();
 });
 
+test('A paper at which the program stopped is fetched only when it is wanted all the same', async () => {
+  const { asked, bridges } = showReader({ name: 'Messages with agent.txt' });
+  bridges.desktop.beginOpening = (_what, anyway = false) => anyway;
+  await expect.element(page.getByRole('alert')).toHaveTextContent('stopped while this file was being opened');
+  expect(asked('previewFile')).toEqual([]);
+  await button('Open it all the same').click();
+  await expect.element(page.getByText('June rent paid today')).toBeVisible();
+  const [opening] = asked('beginOpening').at(-1)!.args;
+  await expect.poll(() => asked('endOpening').at(-1)?.args).toEqual([opening]);
+});
+
 test('A format that nobody could draw is not fetched, and its marks can still be set', async () => {
   const { asked } = showReader({
     name: 'Lease 2019.docx',

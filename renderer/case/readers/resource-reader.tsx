@@ -12,6 +12,7 @@ import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { FileResource, OpenFileOptions, ReadingState } from '../case-resource.ts';
 import { CitedSources } from './cited-sources.tsx';
 import { FileDetails } from './file-details.tsx';
+import { HeldBack } from './held-back.tsx';
 import { PassageActions } from './passage-actions.tsx';
 import { previewKind } from './preview/previewed-file.ts';
 import { ReaderNotices } from './reader-notices.tsx';
@@ -60,7 +61,9 @@ export function ResourceReader(props: ResourceReaderProps) {
 
   const known = shownVersion(matter, resource, undefined);
   const isPreviewed = known.document === undefined || previewKind(known.document.format) !== undefined;
-  const { preview, error: loadError, retry } = useFilePreview(known.owner, ref, isPreviewed);
+  const reader = useRef<HTMLDivElement>(null);
+  const fetched = useFilePreview(known.owner, ref, isPreviewed, reader);
+  const { preview, error: loadError } = fetched;
   const shown = preview ? shownVersion(matter, resource, preview) : known;
   const { owner, isReadOnly, file, version, document, result } = shown;
   const { busy, isRunning, error, setError, run } = useReaderActions(isReadOnly);
@@ -150,7 +153,7 @@ export function ResourceReader(props: ResourceReaderProps) {
   const drawn = previewOf(preview, shown, isPreviewed);
 
   return (
-    <div className="reader" onContextMenu={openMenu}>
+    <div ref={reader} className="reader" onContextMenu={openMenu}>
       {file && version && (
         <div className="reader-bar">
           <VersionChoice
@@ -205,12 +208,15 @@ export function ResourceReader(props: ResourceReaderProps) {
       {loadError !== undefined && (
         <div className="empty is-centred" role="alert">
           <p>{t(loadError)}</p>
-          <button type="button" className="button" onClick={retry}>
+          <button type="button" className="button" onClick={fetched.retry}>
             {t('Retry')}
           </button>
         </div>
       )}
-      {!drawn && loadError === undefined && <p className="empty is-centred">{t('Loading preview…')}</p>}
+      {fetched.isHeld && <HeldBack onOpen={fetched.openAnyway} />}
+      {!drawn && !fetched.isHeld && loadError === undefined && (
+        <p className="empty is-centred">{t('Loading preview…')}</p>
+      )}
       {drawn && (
         <Suspense fallback={<p className="empty is-centred">{t('Loading preview…')}</p>}>
           <CaseFilePreview

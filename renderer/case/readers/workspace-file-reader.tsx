@@ -1,9 +1,11 @@
-import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
+import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { openingOfFile } from '../../../common/openings.ts';
 import type { WorkspaceFilePreview } from '../../../common/workspace-files.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { failureMessage } from '../../ui/failure-message.ts';
 import { useI18n, useLabels } from '../../ui/i18n.tsx';
 import type { ReadingState, WorkspaceFileResource } from '../case-resource.ts';
+import { HeldBack, openNoted, useEndOfOpening } from './held-back.tsx';
 import { loadPreviewCode } from './use-file-preview.ts';
 
 const DocumentPreview = lazy(async () => ({ default: (await loadPreviewCode()).CaseFilePreview }));
@@ -23,20 +25,28 @@ export function WorkspaceFileReader({ resource, reading, onReading, onActivate }
   const { app } = useRequests();
   const [refreshes, setRefreshes] = useState(0);
   const of = JSON.stringify([workspaceId, path, refreshes]);
-  const [answer, setAnswer] = useState<{ of: string; file?: WorkspaceFilePreview; error?: string }>();
-  const { file, error } = answer?.of === of ? answer : { file: undefined, error: undefined };
+  const opening = openingOfFile(workspaceId, path);
+  const reader = useRef<HTMLDivElement>(null);
+  /** Neither a file nor an error when it is held back. */
+  const [answer, setAnswer] = useState<{ of: string; file?: WorkspaceFilePreview | undefined; error?: string }>();
+  const current = answer?.of === of ? answer : undefined;
+  const { file, error } = current ?? {};
+  const isHeld = current !== undefined && !file && error === undefined;
+  const [wanted, setWanted] = useState<string>();
 
   useEffect(() => {
     let isCurrent = true;
-    const show = (found: { file?: WorkspaceFilePreview; error?: string }) => isCurrent && setAnswer({ of, ...found });
-    app.previewWorkspaceFile(workspaceId, path).then(
+    const show = (found: { file?: WorkspaceFilePreview | undefined; error?: string }) =>
+      isCurrent && setAnswer({ of, ...found });
+    openNoted(app, { opening, anyway: wanted === opening }, () => app.previewWorkspaceFile(workspaceId, path)).then(
       (loaded) => show({ file: loaded }),
       (failure: unknown) => show({ error: failureMessage(failure) }),
     );
     return () => {
       isCurrent = false;
     };
-  }, [app, workspaceId, path, of]);
+  }, [app, workspaceId, path, of, opening, wanted]);
+  useEndOfOpening(opening, reader, file ?? error);
 
   const outside = (open: () => Promise<unknown>) => () => {
     open().catch((failure: unknown) =>
@@ -59,7 +69,7 @@ export function WorkspaceFileReader({ resource, reading, onReading, onActivate }
   );
   const loading = <p className="empty is-centred">{l('正在载入预览…', 'Loading preview…')}</p>;
   return (
-    <div className="reader">
+    <div ref={reader} className="reader">
       <div className="reader-bar">
         <small className="path one-line" title={path}>
           {path}
@@ -94,7 +104,8 @@ export function WorkspaceFileReader({ resource, reading, onReading, onActivate }
           )}
         </div>
       )}
-      {!file && error === undefined && loading}
+      {isHeld && <HeldBack onOpen={() => setWanted(opening)} />}
+      {!file && !isHeld && error === undefined && loading}
       {file?.unavailable && (
         <p className="empty is-centred">
           {file.unavailable === 'too-large'

@@ -215,6 +215,8 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The process that reads this has ended. Try again.': '读取进程已退出，请重试。',
   'This skill takes too long to be read.': '读取此技能耗时过长。',
   'The skills and prompts in {path} are too long to be used.': '{path} 中的技能和提示词过长，无法使用。',
+  'Corvelane stopped while {project} was being opened, so it was not opened again.':
+    '打开 {project} 时 Corvelane 意外停止，因此没有再次打开。',
   "The folder of this project can't be reached: {path}. It was moved or deleted, or its drive is not connected.":
     '无法访问此案件的文件夹：{path}。它可能已被移动、删除，或所在磁盘未连接。',
   'The folder could not be added: {path}': '无法添加文件夹：{path}',
