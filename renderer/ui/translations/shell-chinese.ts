@@ -1,6 +1,7 @@
 /** Texts of the window's panes that the general table lacks. */
 export const shellChinese = {
   'File tree': '文件树',
+  'Open it all the same': '仍然打开',
   'Footnote {number}': '脚注 {number}',
   'Endnote {number}': '尾注 {number}',
   'Comment {number}': '批注 {number}',
